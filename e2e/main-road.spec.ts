@@ -1,0 +1,27 @@
+import { expect, test } from './site';
+
+test('a new person agrees, signs in, records and reads the minutes', async ({ page, person }) => {
+  await page.goto('/odalen/app/');
+  await page.getByRole('button', { name: '同意并继续' }).tap();
+  await page.getByLabel('手机号').fill(person.phone);
+  await page.getByRole('button', { name: '获取验证码' }).tap();
+  await page.getByLabel('验证码').fill('123456');
+  await page.getByRole('button', { name: '登录', exact: true }).tap();
+
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  await page.getByRole('button', { name: '开始录音' }).tap();
+  await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
+  await page.locator('[data-proto-state="transcript"] [data-kx-rec-act="done"]').tap();
+
+  await page.locator('.record-row').first().tap();
+  await expect(page.locator('[data-proto-state="summary"]')).toContainText('这是本地服务的示例转写');
+});
+
+test('hostile text in a record shows as text', async ({ page, person }) => {
+  const hostile = '<img src=x onerror="document.title=1">“\'&\u202e';
+  person.has({ title: hostile, summary: hostile, decisions: [hostile], todos: [hostile], transcript: hostile });
+  await person.open();
+  await page.locator('.record-row').tap();
+  await expect(page.locator('[data-proto-state="summary"]')).toContainText('<img src=x');
+  await expect(page).not.toHaveTitle('1');
+});

@@ -1,0 +1,96 @@
+import { test as base, expect, type Page } from '@playwright/test';
+import type { AddressInfo } from 'node:net';
+import { preview } from 'vite';
+import type { Record } from '../src/core/record';
+import { LocalService } from '../local/service';
+import { localService } from '../local/vite-plugin';
+
+export { expect };
+
+interface Site {
+  service: LocalService;
+  /** Where the built site is served. */
+  origin: string;
+}
+
+let phones = 0;
+
+interface Person {
+  phone: string;
+  /** Opens the app as somebody who has agreed, signed in and seen the welcome. */
+  open(path?: string): Promise<void>;
+  /** Gives this person finished recordings. */
+  has(...records: Partial<Record>[]): void;
+}
+
+/** A page, a service of its own for each worker, and a person of its own for each test. */
+export const test = base.extend<{ person: Person; failOnPageErrors: void }, { site: Site }>({
+  site: [
+    async ({}, use) => {
+      const service = new LocalService({ stepMs: 300 });
+      const server = await preview({
+        configFile: false,
+        appType: 'mpa',
+        logLevel: 'error',
+        plugins: [localService(service)],
+        preview: { host: '127.0.0.1', port: 0 },
+      });
+      const { port } = server.httpServer.address() as AddressInfo;
+      await use({ service, origin: `http://127.0.0.1:${port}` });
+      await server.close();
+    },
+    { scope: 'worker' },
+  ],
+
+  baseURL: async ({ site }, use) => use(site.origin),
+
+  failOnPageErrors: [
+    async ({ page }, use) => {
+      const errors: string[] = [];
+      page.on('pageerror', (error) => errors.push(String(error)));
+      await use();
+      expect(errors, 'uncaught errors in the page').toEqual([]);
+    },
+    { auto: true },
+  ],
+
+  person: async ({ page, site }, use, info) => {
+    const phone = `13${String(info.parallelIndex).padStart(3, '0')}${String(phones++).padStart(6, '0')}`;
+    site.service.faults.clear();
+    await use({
+      phone,
+      async open(path = '/odalen/app/') {
+        await signIn(page, site.service, phone);
+        await page.goto(path);
+      },
+      has(...records) {
+        const account = site.service.store.account(phone);
+        for (const record of records) {
+          const final = { id: `r${account.records.length + 1}`, title: '录音', created_at: new Date().toISOString(), duration_sec: 60, status: 'done', enrichment_status: 'done' as const, ...record };
+          account.records.push({ final });
+        }
+      },
+    });
+  },
+});
+
+async function signIn(page: Page, service: LocalService, phone: string): Promise<void> {
+  const session = service.store.startSession(service.store.account(phone));
+  await page.addInitScript((stored) => {
+    // Only on the first page: later ones go on with what the app itself has stored.
+    if (sessionStorage.getItem('signed-in-by-test')) return;
+    sessionStorage.setItem('signed-in-by-test', '1');
+    for (const [key, value] of Object.entries(stored)) localStorage.setItem(key, value);
+  }, {
+    kestro_access: session.access,
+    kestro_access_exp: String(session.access_exp_sec),
+    kestro_refresh: session.refresh,
+    kestro_refresh_exp: String(session.refresh_exp_sec),
+    kestro_user: JSON.stringify(session.user),
+    kestro_consent: '1',
+    od_consent_v: '1.2',
+    od_accepted_legal: JSON.stringify({ privacy: '1.7', terms: '1.4', at: Date.now() }),
+    kx_entry: 'phone',
+    kx_onboarded: '1',
+  });
+}

@@ -1,0 +1,162 @@
+import { randomUUID } from 'node:crypto';
+import type { LocalService } from '..';
+import type { Record, RecordMetadata } from '../../../src/core/record';
+import { notFound, type Call, type Family } from '../http';
+import { progressOf } from '../processing';
+import { minutesOf } from '../sample';
+import type { Account, StoredRecord } from '../store';
+
+export function records(service: LocalService): Family {
+  const { store } = service;
+  const shown = (record: StoredRecord) => progressOf(record, service.stepMs);
+  const find = ({ account, params }: Call) => account.records.find(({ final }) => final.id === params.id);
+
+  /** Pinned first, then newest first. */
+  const sorted = (account: Account) =>
+    account.records
+      .map(shown)
+      .sort((one, other) =>
+        Number(other.metadata?.pinned ?? false) - Number(one.metadata?.pinned ?? false)
+        || new Date(other.created_at ?? 0).getTime() - new Date(one.created_at ?? 0).getTime());
+
+  const page = (all: Record[], query: URLSearchParams) => {
+    const offset = Number(query.get('offset') ?? 0);
+    const items = all.slice(offset, offset + Number(query.get('limit') ?? 100)).map(light);
+    return { records: items, total_records: all.length };
+  };
+
+  const add = (account: Account, stored: StoredRecord) => {
+    account.records.push(stored);
+    store.changed();
+    return shown(stored);
+  };
+
+  const upload = async (call: Call) => {
+    const form = await call.form();
+    const text = (name: string) => String(form.get(name) ?? '');
+    const clientRef = text('client_ref');
+    const known = call.account.records.find(({ final }) => clientRef && final.metadata?.client_ref === clientRef);
+    if (known) return shown(known);
+    const id = randomUUID();
+    const audio = form.get('audio');
+    if (audio instanceof Blob) store.saveAudio(id, audio.type, Buffer.from(await audio.arrayBuffer()));
+    const metadata = JSON.parse(text('metadata') || '{}') as RecordMetadata;
+    const imported = text('source_app') === 'import';
+    const accepted: Record = {
+      id,
+      title: text('title'),
+      created_at: new Date().toISOString(),
+      updated_at: new Date().toISOString(),
+      duration_sec: Number(text('duration_sec')) || 0,
+      language: text('language') || 'zh',
+      ...(imported && { source_app: 'import' }),
+      metadata: { ...metadata, client_ref: clientRef, ...(audio instanceof Blob && { audio_path: `audio/${id}` }), ...(imported && { source: 'import' }) },
+    };
+    return add(call.account, { final: minutesOf(accepted, text('draft_transcript')), since: Date.now(), generateSummary: text('generate_summary') !== 'false' });
+  };
+
+  /** An archived translation: already text, so there is nothing to wait for. */
+  const archive = ({ account, body }: Call) => {
+    const { text, ...fields } = body as { text?: string } & Partial<Record>;
+    return add(account, { final: { ...fields, id: randomUUID(), created_at: new Date().toISOString(), transcript: text, status: 'done' } });
+  };
+
+  const matching = (account: Account, words: string) =>
+    sorted(account).filter((record) => JSON.stringify([record.title, record.summary, record.transcript]).toLowerCase().includes(words.toLowerCase()));
+
+  return {
+    'GET records': ({ account, query }) => page(sorted(account), query),
+    'GET records/search': ({ account, query }) => page(matching(account, query.get('q') ?? ''), query),
+    'GET stats': ({ account }) => ({ total_records: account.records.length, records: account.records.length }),
+    'POST records': (call) => (call.request.headers['content-type']?.includes('json') ? archive(call) : upload(call)),
+    'GET records/:id': (call) => {
+      const record = find(call);
+      return record ? shown(record) : notFound();
+    },
+    'PATCH records/:id': (call) => {
+      const record = find(call);
+      if (!record) return notFound();
+      Object.assign(record.final, call.body, { updated_at: new Date().toISOString() });
+      store.changed();
+      return shown(record);
+    },
+    'DELETE records/:id': (call) => {
+      const record = find(call);
+      if (!record) return notFound();
+      call.account.records.splice(call.account.records.indexOf(record), 1);
+      store.changed();
+      return {};
+    },
+    'POST records/:id/pin': (call) => {
+      const record = find(call);
+      if (!record) return notFound();
+      record.final.metadata = { ...record.final.metadata, pinned: !record.final.metadata?.pinned };
+      store.changed();
+      return { pinned: record.final.metadata.pinned };
+    },
+    'POST records/:id/reprocess': (call) => {
+      const record = find(call);
+      if (!record) return notFound();
+      delete record.outcome;
+      delete record.generateSummary;
+      if (call.body.summary_only) Object.assign(record.final, minutesOf(record.final, record.final.transcript));
+      else record.since = Date.now();
+      store.changed();
+      return shown(record);
+    },
+    'GET records/:id/chapters': (call) => {
+      const segments = find(call)?.final.segments ?? [];
+      return {
+        chapters: segments.filter((_, index) => index % 3 === 0).map(({ text, start_sec, speaker }, idx) => ({ idx, start_sec, speaker, title: text.slice(0, 14), preview: text })),
+      };
+    },
+    'GET records/:id/mindmap': (call) => {
+      const record = find(call);
+      if (!record) return notFound();
+      const { mindmap } = shown(record).metadata ?? {};
+      return mindmap ? { mindmap } : {};
+    },
+    'POST records/:id/template': (call) => {
+      const record = find(call);
+      if (!record) return notFound();
+      record.final.metadata = { ...record.final.metadata, template: String(call.body.template) };
+      store.changed();
+      const { summary, decisions, todos } = record.final;
+      return { summary, decisions, todos, cached: false };
+    },
+    'POST records/:id/trace': (call) => {
+      const quote = String(call.body.quote).slice(0, 8);
+      const segment = find(call)?.final.segments?.find(({ text }) => text.includes(quote));
+      return segment ? { found: true, segment } : { found: false };
+    },
+    'POST records/:id/view-lang': () => ({}),
+    'GET records/:id/export': (call) => {
+      const record = find(call);
+      if (!record) return notFound();
+      const { title, summary, transcript } = record.final;
+      return new Response(`# ${title}\n\n${summary}\n\n${transcript}\n`, { headers: { 'Content-Type': 'text/markdown; charset=utf-8' } });
+    },
+    'GET agent/audio/:id': ({ params, request }) => {
+      const audio = store.loadAudio(params.id!);
+      return audio ? ranged(audio.bytes, audio.type || 'audio/webm', request.headers.range) : notFound();
+    },
+  };
+}
+
+function light({ transcript, segments: _, enrichment_status: __, ...record }: Record): Record {
+  return { ...record, transcript_preview: transcript?.slice(0, 120) };
+}
+
+/** Players jump about in a file by asking for pieces of it. */
+function ranged(bytes: Buffer, type: string, range?: string): Response {
+  const [, from, to] = /bytes=(\d+)-(\d*)/.exec(range ?? '') ?? [];
+  const headers = { 'Content-Type': type, 'Accept-Ranges': 'bytes' };
+  if (from === undefined) return new Response(new Uint8Array(bytes), { headers: { ...headers, 'Content-Length': String(bytes.length) } });
+  const start = Math.min(Number(from), bytes.length);
+  const end = Math.min(to ? Number(to) + 1 : bytes.length, bytes.length);
+  if (start >= bytes.length) return new Response(null, { status: 416, headers: { 'Content-Range': `bytes */${bytes.length}` } });
+  return new Response(new Uint8Array(bytes.subarray(start, end)), {
+    status: 206,
+    headers: { ...headers, 'Content-Range': `bytes ${start}-${end - 1}/${bytes.length}`, 'Content-Length': String(end - start) },
+  });
+}

@@ -1,0 +1,64 @@
+import { randomUUID } from 'node:crypto';
+import type { LocalService } from '..';
+import { notFound, type Family } from '../http';
+import { shelf, type Account } from '../store';
+
+interface TranslateSession {
+  id: string;
+  kind?: string;
+  title?: string;
+  created_at: number;
+  archived: boolean;
+  record_id: string | null;
+}
+
+/** There is no translator here: a translation is the text itself, marked with the target language. */
+export function translation({ store }: LocalService): Family {
+  const sessions = (account: Account) => shelf<TranslateSession[]>(account, 'translate-sessions', () => []);
+  return {
+    'POST translate/text': ({ body }) => ({ translated: `[${String(body.target_lang)}] ${String(body.text)}` }),
+    'POST translate/photo': () => ({ items: [{ src: '本地服务的示例文字' }] }),
+    'POST translate/tts': () => new Response(new Uint8Array(silence(1)), { headers: { 'Content-Type': 'audio/wav' } }),
+    'GET translate-sessions': ({ account, query }) => {
+      const [kind, words] = [query.get('kind'), query.get('q') ?? ''];
+      const items = sessions(account).filter((session) => (!kind || session.kind === kind) && JSON.stringify(session).includes(words));
+      return { items: items.slice(0, Number(query.get('limit') ?? 50)) };
+    },
+    'POST translate-sessions': ({ account, body }) => {
+      const session = { ...body, id: randomUUID(), created_at: Date.now(), archived: false, record_id: null };
+      sessions(account).unshift(session);
+      store.changed();
+      return session;
+    },
+    'PATCH translate-sessions/:id': ({ account, params, body }) => {
+      const session = sessions(account).find(({ id }) => id === params.id);
+      if (!session) return notFound();
+      store.changed();
+      return Object.assign(session, body);
+    },
+    'DELETE translate-sessions/:id': ({ account, params }) => {
+      account.shelves['translate-sessions'] = sessions(account).filter(({ id }) => id !== params.id);
+      store.changed();
+      return {};
+    },
+  };
+}
+
+/** A WAV file without a sound. */
+export function silence(seconds: number, rate = 16_000): Buffer {
+  const data = Buffer.alloc(Math.round(seconds * rate) * 2);
+  const head = Buffer.alloc(44);
+  head.write('RIFF', 0);
+  head.writeUInt32LE(36 + data.length, 4);
+  head.write('WAVEfmt ', 8);
+  head.writeUInt32LE(16, 16);
+  head.writeUInt16LE(1, 20);
+  head.writeUInt16LE(1, 22);
+  head.writeUInt32LE(rate, 24);
+  head.writeUInt32LE(rate * 2, 28);
+  head.writeUInt16LE(2, 32);
+  head.writeUInt16LE(16, 34);
+  head.write('data', 36);
+  head.writeUInt32LE(data.length, 40);
+  return Buffer.concat([head, data]);
+}

@@ -1,0 +1,142 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { API_PREFIX } from '../api-prefix';
+import { account, signIn } from './families/account';
+import { assistant } from './families/assistant';
+import { memory } from './families/memory';
+import { records } from './families/records';
+import { shell } from './families/shell';
+import { translation } from './families/translation';
+import { workspace } from './families/workspace';
+import { Faults, type Fault } from './faults';
+import { findRoute, parseForm, readBytes, Refusal, routesOf, send, type Call, type Route } from './http';
+import { openSocket } from './sockets';
+import { Store, type Account } from './store';
+
+export interface ServiceOptions {
+  /** Where data is kept; without it everything lives in memory. */
+  folder?: string;
+  /** How long each step of the work on a recording takes. */
+  stepMs?: number;
+  accessSeconds?: number;
+}
+
+export interface LoggedCall {
+  method: string;
+  path: string;
+  status: number;
+  headers: IncomingMessage['headers'];
+}
+
+/** The whole API that the page uses, on one machine. */
+export class LocalService {
+  readonly store: Store;
+  readonly faults = new Faults();
+  /** What was asked, newest last, for tests that count requests. */
+  readonly log: LoggedCall[] = [];
+  readonly stepMs: number;
+
+  private readonly routes: Route[];
+
+  constructor(options: ServiceOptions = {}) {
+    this.store = new Store(options.folder, options.accessSeconds);
+    this.stepMs = options.stepMs ?? 3000;
+    const families = [account, records, shell, workspace, memory, translation, assistant];
+    this.routes = [...routesOf(signIn(this), true), ...families.flatMap((family) => routesOf(family(this)))];
+  }
+
+  /** Answers a request of the API; false when the address belongs to somebody else. */
+  async handle(request: IncomingMessage, response: ServerResponse): Promise<boolean> {
+    const url = new URL(request.url ?? '/', 'http://local');
+    if (url.pathname === '/__local/faults') {
+      this.switchFaults(request.method ?? 'GET', await readBytes(request));
+      response.end();
+      return true;
+    }
+    if (!url.pathname.startsWith(API_PREFIX)) return false;
+    this.allowOtherOrigins(request, response);
+    const method = request.method ?? 'GET';
+    if (method === 'OPTIONS') {
+      response.writeHead(204).end();
+      return true;
+    }
+
+    const path = url.pathname.slice(API_PREFIX.length);
+    const fault = this.faults.take(method, path);
+    if (fault?.delayMs) await new Promise((resolve) => setTimeout(resolve, fault.delayMs));
+    if (fault?.drop === 'request') {
+      request.destroy();
+      return true;
+    }
+
+    const result = fault?.status
+      ? new Response(fault.body ?? '', { status: fault.status, headers: fault.headers })
+      : await this.answer(request, method, path, url.searchParams);
+    if (fault?.drop === 'reply') {
+      request.destroy();
+      return true;
+    }
+    this.log.push({ method, path: path + url.search, status: statusOf(result), headers: request.headers });
+    await send(result, response);
+    return true;
+  }
+
+  private async answer(request: IncomingMessage, method: string, path: string, query: URLSearchParams): Promise<unknown> {
+    const found = findRoute(this.routes, method, path);
+    if (!found) return new Refusal(404, 'NO_ROUTE', `${method} ${path}`);
+    const bytes = method === 'GET' ? Buffer.alloc(0) : await readBytes(request);
+    const signedIn = this.accountOf(request, query);
+    if (!signedIn && !found.route.open) return new Refusal(401, 'UNAUTHORIZED', '请先登录');
+    const type = request.headers['content-type'] ?? '';
+    const call: Call = {
+      account: signedIn as Account,
+      params: found.params,
+      query,
+      request,
+      body: type.includes('json') && bytes.length ? (JSON.parse(bytes.toString()) as Call['body']) : {},
+      form: () => parseForm(bytes, type),
+    };
+    try {
+      return await found.route.handler(call);
+    } catch (error) {
+      console.error(`${method} ${path}`, error);
+      return new Refusal(500, 'INTERNAL', '服务出错了');
+    }
+  }
+
+  /** Answers a socket's opening; false when the address belongs to somebody else. */
+  upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean {
+    const url = new URL(request.url ?? '/', 'http://local');
+    if (!url.pathname.startsWith(API_PREFIX)) return false;
+    const path = url.pathname.slice(API_PREFIX.length);
+    const refused = this.faults.take('GET', path) || !this.accountOf(request, url.searchParams);
+    this.log.push({ method: 'SOCKET', path, status: refused ? 401 : 101, headers: request.headers });
+    if (refused) socket.end('HTTP/1.1 401 Unauthorized\r\n\r\n');
+    else openSocket(path, request, socket, head);
+    return true;
+  }
+
+  /** Media elements and sockets can't send headers; they carry the token in the query. */
+  private accountOf(request: IncomingMessage, query: URLSearchParams): Account | undefined {
+    const token = request.headers.authorization?.replace(/^Bearer /, '') || query.get('access') || query.get('token');
+    return token ? this.store.accountOf(token) : undefined;
+  }
+
+  /** `POST /__local/faults` with a fault adds it, DELETE clears all. */
+  private switchFaults(method: string, bytes: Buffer): void {
+    if (method === 'DELETE') this.faults.clear();
+    else this.faults.add(JSON.parse(bytes.toString()) as Fault);
+  }
+
+  private allowOtherOrigins(request: IncomingMessage, response: ServerResponse): void {
+    if (!request.headers.origin) return;
+    response.setHeader('Access-Control-Allow-Origin', request.headers.origin);
+    response.setHeader('Access-Control-Allow-Credentials', 'true');
+    response.setHeader('Access-Control-Allow-Headers', 'X-App-Key, Authorization, Content-Type, Accept, Idempotency-Key');
+    response.setHeader('Access-Control-Allow-Methods', 'GET, POST, PUT, PATCH, DELETE');
+  }
+}
+
+function statusOf(result: unknown): number {
+  return result instanceof Response || result instanceof Refusal ? result.status : 200;
+}

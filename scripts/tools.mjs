@@ -1,0 +1,73 @@
+// What the commands in this folder share: bringing in what a fresh machine lacks, and running steps.
+import { spawn, spawnSync } from 'node:child_process';
+import { accessSync, constants, existsSync, statSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+// The local service in Vite's configuration is bundled with it; the hint about another way to load it is no help.
+process.env.VITE_CONFIG_NATIVE_IGNORE_WARNING = 'true';
+
+export const root = fileURLToPath(new URL('..', import.meta.url));
+
+/** Installs the packages when they are missing or older than the lock file. */
+export function ensurePackages() {
+  const installed = join(root, 'node_modules/.package-lock.json');
+  const wanted = join(root, 'package-lock.json');
+  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(wanted).mtimeMs) return;
+  mustRun('npm', ['ci', '--include=dev']);
+}
+
+const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+
+export function findBrowser() {
+  const named = process.env.CHROMIUM_PATH;
+  if (named) return named;
+  for (const folder of (process.env.PATH ?? '').split(delimiter)) {
+    for (const name of BROWSERS) {
+      try {
+        accessSync(join(folder, name), constants.X_OK);
+        return join(folder, name);
+      } catch {
+        // not in this folder
+      }
+    }
+  }
+  return undefined;
+}
+
+/** The browser for tests: the one on PATH, else Debian's package, else Playwright's own download. */
+export function ensureBrowser() {
+  let path = findBrowser();
+  const mayInstall = process.getuid?.() === 0 && spawnSync('apt-get', ['--version']).status === 0;
+  if (mayInstall && (!path || spawnSync('sh', ['-c', 'fc-list :lang=zh | grep -q .']).status !== 0)) {
+    mustRun('apt-get', ['update', '-qq']);
+    mustRun('apt-get', ['install', '-y', '-qq', 'chromium', 'fonts-noto-cjk', 'fontconfig'], { DEBIAN_FRONTEND: 'noninteractive' });
+    path = findBrowser();
+  }
+  if (!path) mustRun('npx', ['playwright', 'install', 'chromium']);
+  if (path) process.env.CHROMIUM_PATH = path;
+}
+
+export function mustRun(command, args, env = {}) {
+  const { status } = spawnSync(command, args, { cwd: root, stdio: 'inherit', env: { ...process.env, ...env } });
+  if (status !== 0) {
+    console.error(`${command} ${args.join(' ')} failed`);
+    process.exit(status ?? 1);
+  }
+}
+
+/** Runs a step beside others; its output is printed whole when it ends, so that steps don't mix. */
+export function runStep(name, command, args) {
+  const started = Date.now();
+  return new Promise((resolve) => {
+    const child = spawn(command, args, { cwd: root, env: { ...process.env, FORCE_COLOR: '0' } });
+    let output = '';
+    child.stdout.on('data', (chunk) => (output += chunk));
+    child.stderr.on('data', (chunk) => (output += chunk));
+    child.on('close', (code) => {
+      const seconds = ((Date.now() - started) / 1000).toFixed(1);
+      console.log(`\n== ${name}: ${code === 0 ? 'ok' : 'FAILED'} (${seconds} s)\n${output.trimEnd()}`);
+      resolve(code === 0);
+    });
+  });
+}

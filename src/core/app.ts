@@ -1,0 +1,66 @@
+import type { Record } from './record';
+
+/** State that features share. What belongs to one recording lives in its session object, not here. */
+export interface AppState {
+  /** The last list of the service, in its order, without translation archives. */
+  records: Record[];
+  /** The record being opened or shown. */
+  activeId: string | null;
+  /** The last record received for the open id. */
+  activeRecord: Record | null;
+  /** True while a capture runs, paused or not. */
+  recording: boolean;
+  summaryMode: 'list' | 'detail';
+  _recTotal: number | null;
+}
+
+/**
+ * The published operations. Each feature declares its own beside their code:
+ * `declare module '../core/app' { interface AppOperations { loadThing(): Promise<void> } }`
+ */
+// eslint-disable-next-line @typescript-eslint/no-empty-object-type -- filled by declaration merging
+export interface AppOperations {}
+
+const state: AppState = {
+  records: [],
+  activeId: null,
+  activeRecord: null,
+  recording: false,
+  summaryMode: 'list',
+  _recTotal: null,
+};
+
+/** The one application object. Callers go through `App.x()`, so a replaced operation reaches everybody. */
+export const App = state as AppState & AppOperations;
+
+/** Adds a feature's operations. */
+export function define(operations: Partial<AppOperations>): void {
+  Object.assign(App, operations);
+}
+
+type Operation<Name extends keyof AppOperations> = AppOperations[Name] extends (...args: infer Args) => infer Result
+  ? (next: (...args: Args) => Result, ...args: Args) => Result
+  : never;
+
+/**
+ * Wraps an operation, for the few cases where one feature must change or skip another's. The last installed runs
+ * first; pass the arguments on and return what `next` returns.
+ */
+export function around<Name extends keyof AppOperations>(name: Name, wrapper: Operation<Name>): void {
+  const slots = App as unknown as { [name: string]: (...args: unknown[]) => unknown };
+  const next = slots[name]!;
+  slots[name] = (...args) => (wrapper as (...args: unknown[]) => unknown)(next, ...args);
+}
+
+/** Sets global names for the shell, for scripts outside the bundle and for tests. Inside the bundle, import. */
+export function publish<Name extends keyof Window>(names: Pick<Window, Name>): void {
+  Object.assign(window, names);
+}
+
+declare global {
+  interface Window {
+    __kx_app: typeof App;
+  }
+}
+
+publish({ __kx_app: App });

@@ -1,0 +1,23 @@
+export function $<Found extends HTMLElement = HTMLElement>(selector: string, root: ParentNode = document): Found | null {
+  return root.querySelector<Found>(selector);
+}
+
+export function $$<Found extends HTMLElement = HTMLElement>(selector: string, root: ParentNode = document): Found[] {
+  return [...root.querySelectorAll<Found>(selector)];
+}
+
+/** The element of a view, which the page's markup or a feature has declared. */
+export function viewElement(view: string): HTMLElement {
+  const found = $(`.phone-view[data-proto-state="${CSS.escape(view)}"]`);
+  if (!found) throw new Error(`no view ${view}`);
+  return found;
+}
+
+/** Adds a view that the page's markup doesn't declare. */
+export function addView(view: string): HTMLElement {
+  const element = document.createElement('section');
+  element.className = 'phone-view';
+  element.dataset.protoState = view;
+  $('.phone-screen-content')!.append(element);
+  return element;
+}

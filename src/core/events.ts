@@ -1,0 +1,36 @@
+import type { Record } from './record';
+
+/** What happened, for features that keep in step. A feature may add its own by declaration merging. */
+export interface AppEvents {
+  /** Another view is shown, or the same one was entered again. */
+  'view-entered': { view: string; previous: string | null };
+  /** `App.records` changed. */
+  'records-changed': void;
+  /** `App.activeRecord` is another record, or a newer state of the same one. */
+  'record-changed': Record | null;
+}
+
+type Handler<Name extends keyof AppEvents> = (detail: AppEvents[Name]) => void;
+
+const handlers = new Map<keyof AppEvents, Set<Handler<never>>>();
+
+/** Listens until the signal aborts, or until the returned function is called. */
+export function on<Name extends keyof AppEvents>(name: Name, handler: Handler<Name>, signal?: AbortSignal): () => void {
+  const listening = handlers.get(name) ?? new Set();
+  handlers.set(name, listening);
+  listening.add(handler as Handler<never>);
+  const off = () => void listening.delete(handler as Handler<never>);
+  signal?.addEventListener('abort', off, { once: true });
+  return off;
+}
+
+export function emit<Name extends keyof AppEvents>(name: Name, ...detail: AppEvents[Name] extends void ? [] : [AppEvents[Name]]): void {
+  for (const handler of [...(handlers.get(name) ?? [])]) {
+    try {
+      (handler as (detail: unknown) => void)(detail[0]);
+    } catch (error) {
+      // One feature's fault must not keep the others from hearing; the page's error hook reports it.
+      reportError(error);
+    }
+  }
+}

@@ -1,0 +1,34 @@
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { fmtClock, fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone } from './format';
+
+afterEach(() => void vi.useRealTimers());
+
+test.each([
+  [59.6, '01:00'],
+  [3600, '1:00:00'],
+  [-5, '00:00'],
+  [undefined, '00:00'],
+])('a length of %s s reads %s', (seconds, text) => expect(fmtDur(seconds)).toBe(text));
+
+test('a running clock counts a second once it has passed', () => expect(fmtClock(3665.9)).toBe('01:01:05'));
+
+describe('days, seen on a Wednesday at ten', () => {
+  test.each([
+    ['2026-03-18T09:00:00', '今天'],
+    ['2026-03-19T09:00:00', '今天'],
+    ['2026-03-17T23:50:00', '昨天'],
+    ['2026-03-12T08:00:00', '周四'],
+    ['2026-03-07T08:00:00', '3月7'],
+    ['no date', ''],
+  ])('%s reads %s', (time, label) => {
+    vi.useFakeTimers({ now: new Date('2026-03-18T10:00:00') });
+    expect(fmtDayLabel(time)).toBe(label);
+  });
+  test('no time reads as nothing', () => expect(fmtWhen(0)).toBe(''));
+});
+
+test.each([
+  ['+8613812345678', '138****5678'],
+  ['12345', '12345'],
+  [undefined, ''],
+])('the phone %s is masked as %s', (phone, text) => expect(kxMaskPhone(phone)).toBe(text));

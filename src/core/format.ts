@@ -1,0 +1,51 @@
+// Every way in which the app writes a duration, a day or a size, by name.
+
+const two = (value: number) => String(value).padStart(2, '0');
+
+function parts(seconds: number | undefined, toWhole: (value: number) => number): [number, number, number] {
+  const whole = Math.max(0, toWhole(seconds || 0));
+  return [Math.floor(whole / 3600), Math.floor(whole / 60) % 60, whole % 60];
+}
+
+/** 01:00, 1:02:05 */
+export function fmtDur(seconds: number | undefined): string {
+  const [h, m, s] = parts(seconds, Math.round);
+  return h > 0 ? `${h}:${two(m)}:${two(s)}` : `${two(m)}:${two(s)}`;
+}
+
+/** 00:01:05, for a running clock: a second counts once it has passed. */
+export function fmtClock(seconds: number): string {
+  return parts(seconds, Math.floor).map(two).join(':');
+}
+
+const DAY_MS = 86_400_000;
+
+/** 今天, 昨天, 周三, 3月7 */
+export function fmtDayLabel(time: string | number | undefined | null): string {
+  const date = parseTime(time);
+  if (!date) return '';
+  const midnight = (of: Date) => new Date(of.getFullYear(), of.getMonth(), of.getDate()).getTime();
+  const difference = midnight(new Date()) - midnight(date);
+  if (difference <= 0) return '今天';
+  if (difference <= DAY_MS) return '昨天';
+  if (difference < 7 * DAY_MS) return `周${'日一二三四五六'[date.getDay()]}`;
+  return `${date.getMonth() + 1}月${date.getDate()}`;
+}
+
+/** 今天 09:05 */
+export function fmtWhen(time: string | number | undefined | null): string {
+  const date = parseTime(time);
+  return date ? `${fmtDayLabel(time)} ${two(date.getHours())}:${two(date.getMinutes())}` : '';
+}
+
+export function parseTime(time: string | number | undefined | null): Date | null {
+  if (!time) return null;
+  const date = new Date(time);
+  return Number.isNaN(date.getTime()) ? null : date;
+}
+
+/** 138****5678 */
+export function kxMaskPhone(phone: string | undefined): string {
+  const digits = String(phone ?? '').replace(/^\+?86/, '');
+  return digits.length >= 7 ? `${digits.slice(0, 3)}****${digits.slice(-4)}` : digits;
+}

@@ -1,0 +1,33 @@
+export { App, around, define, publish, type AppOperations, type AppState } from './app';
+export { navigateBack, skipInHistory } from './back-stack';
+export { $, $$, addView, viewElement } from './dom';
+export { emit, on, type AppEvents } from './events';
+export * from './format';
+export { latest } from './latest';
+export { activeView, navigateTo, whenEntered } from './navigation';
+export type * from './record';
+export { openRecord } from './records-store';
+export { kxConfirmDialog, type ConfirmDialogOptions } from './ui/confirm-dialog';
+export { icon, type IconName } from './ui/icons';
+export { LAYER, openOverlay, type Overlay, type OverlayOptions } from './ui/overlay';
+export { openSheet, type Sheet, type SheetOptions } from './ui/sheet';
+export { toast } from './ui/toast';
+
+import { installBackStack } from './back-stack';
+import { installBoot } from './boot';
+import { installNavigation } from './navigation';
+import { installRecordsStore } from './records-store';
+import { installConfirmDialog } from './ui/confirm-dialog';
+import { installToast } from './ui/toast';
+import { whenRateLimited } from '../net';
+import { toast } from './ui/toast';
+
+export function installCore(): void {
+  installToast();
+  installConfirmDialog();
+  installNavigation();
+  installBackStack();
+  installRecordsStore();
+  installBoot();
+  whenRateLimited((message) => toast(message, 2600));
+}

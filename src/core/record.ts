@@ -1,0 +1,101 @@
+// A recording as the service returns it. Every field may be absent; list items are lighter than a single read.
+
+export interface Record {
+  id: string;
+  title?: string;
+  created_at?: string | number;
+  updated_at?: string | number;
+  duration_sec?: number;
+  /** "processing", "transcribing" and "summarizing" mean that the service still works on it. */
+  status?: string;
+  /** Present only on a single read. */
+  enrichment_status?: 'done' | 'processing' | 'failed' | 'none';
+  language?: string;
+  transcript?: string;
+  transcript_preview?: string;
+  segments?: TranscriptSegment[];
+  summary?: string;
+  decisions?: string[];
+  todos?: (RecordTodo | string)[];
+  people?: string[];
+  topics?: string[];
+  tags?: string[];
+  speakers?: number | unknown[];
+  source_app?: string;
+  metadata?: RecordMetadata;
+}
+
+export interface TranscriptSegment {
+  speaker?: string;
+  text: string;
+  start_sec?: number;
+  end_sec?: number;
+  time?: string;
+  /** Only in archived translations: the translated text and who spoke. */
+  trans?: string;
+  dir?: string;
+}
+
+export interface RecordTodo {
+  tid?: string;
+  title?: string;
+  task?: string;
+  owner?: string;
+  due?: string;
+  risk_level?: 'L0' | 'L1' | 'L2';
+}
+
+export interface MindNode {
+  label: string;
+  children?: MindNode[];
+}
+
+export interface RelatedRecord {
+  id: string;
+  title?: string;
+  score?: number;
+  note?: string;
+}
+
+export interface RecordMetadata {
+  /** "conversation" and "listen" mark archived translations, which stay out of the list. */
+  source?: string;
+  source_app?: string;
+  import_source_kind?: string;
+  import_id?: string;
+  client_ref?: string;
+  pinned?: boolean;
+  marks?: (number | { t?: number; start_sec?: number })[];
+  speaker_names?: { [label: string]: string };
+  segment_speaker_overrides?: { [index: string]: string };
+  diarization?: { source?: string; speakers?: number; talk_time?: { [label: string]: number } };
+  speakers?: number | unknown[];
+  decisions?: string[];
+  todos?: (RecordTodo | string)[];
+  todo_status?: { [index: string]: 'open' | 'done' | 'snoozed' };
+  people?: string[];
+  topics?: string[];
+  mindmap?: { root?: MindNode };
+  /** Present when the audio is stored and can be played. */
+  audio_path?: string;
+  audio_url?: string;
+  related_records?: RelatedRecord[];
+  user_links?: RelatedRecord[];
+  user_note?: string;
+  view_lang?: string;
+  translations?: { [language: string]: unknown };
+  template?: string;
+  summary_source?: string;
+  asr_pending?: boolean;
+  asr_failed?: boolean;
+  asr_failure_reason?: string;
+  capture_integrity?: string;
+  asr_quality?: { level?: string };
+  pipeline_failed?: boolean;
+  summary_failed?: boolean;
+  enrichment_status?: string;
+  eta_sec?: number;
+  action_ledger?: { [key: string]: { status?: string; label?: string } };
+  lang_pair?: string;
+  translate_session_id?: string;
+}

@@ -1,0 +1,70 @@
+import { html, nothing, render } from 'lit-html';
+import { publish } from '../app';
+import { LAYER, openOverlay } from './overlay';
+
+export interface ConfirmDialogOptions {
+  title?: string;
+  body?: string;
+  okLabel?: string;
+  cancelLabel?: string;
+  /** The confirming button warns: what it does can't be undone. */
+  danger?: boolean;
+  /** A single choice to make before confirming. */
+  choices?: string[];
+  selectedIndex?: number;
+  onOk?: (choice?: number) => void;
+  onCancel?: () => void;
+}
+
+declare global {
+  interface Window {
+    kxConfirmDialog: typeof kxConfirmDialog;
+  }
+}
+
+/** Asks before something happens; answers once, through one of the callbacks, after the dialog is gone. */
+export function kxConfirmDialog(options: ConfirmDialogOptions): void {
+  let chosen = options.choices?.length ? (options.selectedIndex ?? 0) : undefined;
+  if (chosen !== undefined && !options.choices?.[chosen]) chosen = undefined;
+  let confirmed = false;
+  const { element, close } = openOverlay({
+    name: 'confirm',
+    layer: LAYER.confirm,
+    label: options.title ?? '确认',
+    onClose: () => (confirmed ? options.onOk?.(chosen) : options.onCancel?.()),
+  });
+  render(
+    html`<div class="dialog">
+      <h2 class="kx-cfm-t">${options.title ?? '确认'}</h2>
+      ${options.body ? html`<p class="kx-cfm-b">${options.body}</p>` : nothing}
+      ${options.choices?.length
+        ? html`<div class="kx-cfm-choices" role="radiogroup">
+            ${options.choices.map(
+              (choice, index) => html`<label class="kx-cfm-choice">
+                <input type="radio" name="kx-cfm-choice" .checked=${index === chosen} @change=${() => (chosen = index)} />
+                <span>${choice}</span>
+              </label>`,
+            )}
+          </div>`
+        : nothing}
+      <div class="kx-cfm-btns">
+        <button type="button" class="button kx-cfm-cancel" @click=${close}>${options.cancelLabel ?? '取消'}</button>
+        <button
+          type="button"
+          class="button ${options.danger ? 'danger' : 'primary'} kx-cfm-ok"
+          @click=${() => {
+            confirmed = true;
+            close();
+          }}
+        >
+          ${options.okLabel ?? '确定'}
+        </button>
+      </div>
+    </div>`,
+    element,
+  );
+}
+
+export function installConfirmDialog(): void {
+  publish({ kxConfirmDialog });
+}

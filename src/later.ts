@@ -1,0 +1,5 @@
+// Features that the first screen works without. They are fetched as soon as it has been painted; what happened
+// meanwhile they read from `App`.
+import { installDetail } from './detail';
+
+installDetail();

@@ -1,0 +1,18 @@
+// The load order: one line a feature, from the ground up. Only what the first screen needs stands here; the rest
+// follows in later.ts once that screen has been painted.
+import './core/styles/index.css';
+import { App, installCore } from './core';
+import { installNetwork } from './net';
+import { installAccount } from './account';
+import { installLibrary } from './library';
+import { installRecording } from './recording';
+
+installNetwork();
+installCore();
+installLibrary();
+installRecording();
+installAccount();
+
+void App.boot();
+
+requestAnimationFrame(() => setTimeout(() => void import('./later')));

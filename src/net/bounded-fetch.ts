@@ -1,0 +1,41 @@
+import { KestroTimeoutError, requestMethod, requestTimeoutMs, type Input, type KestroInit } from './timeouts';
+
+/** The platform's request function as it was before the request layer took its place. */
+export const originalFetch: typeof fetch = window.fetch.bind(window);
+
+/** One request, bounded until its response head; reading the body is not. */
+export async function boundedOriginalFetch(input: Input, init: KestroInit = {}): Promise<Response> {
+  const { __kestroTimeoutMs: _, ...rest } = init;
+  const limit = requestTimeoutMs(input, init);
+  const outer = callerSignal(input, init);
+  const own = new AbortController();
+  const follow = () => own.abort(outer?.reason);
+  if (outer?.aborted) follow();
+  outer?.addEventListener('abort', follow);
+  const timer = setTimeout(() => own.abort(new KestroTimeoutError(limit)), limit);
+  try {
+    return await originalFetch(input, { ...rest, signal: own.signal });
+  } finally {
+    clearTimeout(timer);
+    outer?.removeEventListener('abort', follow);
+  }
+}
+
+const RETRY_DELAY_MS = 120;
+
+/** Reads are sent once more after a gateway error or a failure; everything else has one try. */
+export async function fetchWithRetry(input: Input, init: KestroInit = {}): Promise<Response> {
+  if (!['GET', 'HEAD', 'OPTIONS'].includes(requestMethod(input, init))) return boundedOriginalFetch(input, init);
+  try {
+    const response = await boundedOriginalFetch(input, init);
+    if (![502, 503, 504].includes(response.status)) return response;
+  } catch (error) {
+    if (callerSignal(input, init)?.aborted) throw error;
+  }
+  await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
+  return boundedOriginalFetch(input, init);
+}
+
+function callerSignal(input: Input, init: RequestInit): AbortSignal | null {
+  return init.signal ?? (input instanceof Request ? input.signal : null);
+}

@@ -1,0 +1,103 @@
+import { apiBase } from './api-base';
+import { API_PREFIX } from './settings';
+import { read } from './storage';
+
+const path = (...pieces: string[]) => API_PREFIX + pieces.map(encodeURIComponent).join('/');
+
+/** A document's path: each piece is encoded, and none may lead out of the folder. */
+function documentPath(relative: string): string {
+  const pieces = relative.split('/');
+  if (pieces.some((piece) => piece === '..' || piece === '.')) throw new Error('not a document path');
+  return path('agent', 'artifacts', ...pieces);
+}
+
+function query(values: { [name: string]: string | number | undefined }): string {
+  const given = Object.entries(values).filter(([, value]) => value !== undefined && value !== '');
+  return given.length ? `?${given.map(([name, value]) => `${name}=${encodeURIComponent(String(value))}`).join('&')}` : '';
+}
+
+const unlessAll = (value?: string) => (value === 'all' ? undefined : value);
+
+/** Every server path of the app. Ids and names are encoded here and nowhere else. */
+export const API = {
+  records: path('records'),
+  record: (id: string) => path('records', id),
+  recordChapters: (id: string) => path('records', id, 'chapters'),
+  recordMindmap: (id: string) => path('records', id, 'mindmap'),
+  recordPin: (id: string) => path('records', id, 'pin'),
+  recordExport: (id: string) => path('records', id, 'export'),
+  recordReprocess: (id: string) => path('records', id, 'reprocess'),
+  recordTemplate: (id: string) => path('records', id, 'template'),
+  recordTrace: (id: string) => path('records', id, 'trace'),
+  recordsSearch: path('records', 'search'),
+  search: path('search'),
+  stats: path('stats'),
+
+  audioGet(id: string): string {
+    return apiBase() + path('agent', 'audio', id) + query({ access: read('kestro_access') ?? undefined });
+  },
+
+  aggPeople: path('aggregates', 'people'),
+  aggTopics: path('aggregates', 'topics'),
+  aggThreads: path('aggregates', 'threads'),
+  aggDigest: path('aggregates', 'weekly-digest'),
+  aggPortrait: path('aggregates', 'decision-portrait'),
+  aggPerson: (name: string) => path('aggregates', 'person', name),
+  aggTopic: (name: string) => path('aggregates', 'topic', name),
+  aggMerge: path('aggregates', 'merge'),
+  aggInsightWeekly: `${path('aggregates', 'personal-insight')}?window_days=7`,
+  aggInsightMonthly: path('aggregates', 'monthly-report'),
+  timeTravel: (person?: string, topic?: string, days = 365) =>
+    `${path('aggregates', 'time-travel')}?person=${encodeURIComponent(person ?? '')}${topic ? `&topic=${encodeURIComponent(topic)}` : ''}&window_days=${days}`,
+
+  agentRuns: path('agent', 'runs'),
+  agentRunStream: path('agent', 'runs', 'stream'),
+  agentContinue: (id: string) => path('agent', 'runs', id, 'continue'),
+  agentApprove: (id: string) => path('agent', 'runs', id, 'approve'),
+  agentBulk: path('agent', 'approve-bulk'),
+  agentCrossRun: path('agent', 'cross-runs', 'stream'),
+  agentMultiRun: path('agent', 'multi-runs', 'stream'),
+  agentCrossBatch: path('agent', 'cross-batch', 'stream'),
+  agentChat: path('agent', 'chat', 'stream'),
+  artifactRead: documentPath,
+  artifactWrite: documentPath,
+
+  wsTodos: path('workspace', 'todos'),
+  wsTodo: (id: string, field: 'status' | 'due' | 'owner' | 'reminder', recordId?: string) =>
+    path('workspace', 'todos', id, field) + query({ record_id: recordId }),
+  wsProjects: path('workspace', 'projects'),
+  wsCalendar: path('workspace', 'calendar'),
+  wsArtifacts: (category?: string) => path('workspace', 'artifacts') + query({ category: unlessAll(category) }),
+  wsRuns: path('workspace', 'runs'),
+  wsTimeline: path('workspace', 'timeline'),
+  wsHealth: path('workspace', 'health'),
+
+  initiativesScan: path('initiatives', 'scan'),
+  initiativesList: `${path('initiatives')}?status=pending`,
+  initiativeSent: (id: string) => path('initiatives', id, 'sent'),
+  initiativeDismiss: (id: string) => path('initiatives', id, 'dismiss'),
+  commitmentsList: `${path('commitments')}?limit=200`,
+  conflictsList: `${path('conflicts')}?status=pending`,
+  conflictResolve: (id: string) => path('conflicts', id, 'resolve'),
+  conflictDismiss: (id: string) => path('conflicts', id, 'dismiss'),
+  prefList: (kind?: string, muted?: boolean) => path('preferences') + query({ kind: unlessAll(kind), include_muted: muted ? 1 : undefined }),
+  prefCreate: path('preferences'),
+  prefUpdate: (id: string) => path('preferences', id),
+  prefDelete: (id: string) => path('preferences', id),
+  reflectionStart: path('reflections', 'start'),
+  reflectionAnswer: (id: string) => path('reflections', id, 'answer'),
+  reflectionAbandon: (id: string) => path('reflections', id, 'abandon'),
+  reflectionList: (status?: string) => path('reflections') + query({ status }),
+
+  notifications: path('notifications'),
+  notificationsUnread: path('notifications', 'unread-count'),
+  notificationsRead: path('notifications', 'read'),
+  translateSessions: path('translate-sessions'),
+  vocab: path('vocab'),
+  reports: path('reports'),
+  telemetry: path('_telemetry'),
+  features: (deviceId: string) => path('_features') + query({ device_id: deviceId }),
+
+  asrStream: path('records', 'asr-stream'),
+  translateStream: path('records', 'translate-stream'),
+};

@@ -1,0 +1,20 @@
+/** The body of every JSON reply of the API, except the flat replies of the sign-in endpoints. */
+export interface ApiEnvelope<Data = unknown> {
+  ok: boolean;
+  data?: Data;
+  error?: { code?: string; message?: string; retryable?: boolean; retryAfter?: number };
+}
+
+/**
+ * Reads a reply as an envelope. A body that is no JSON object gives a refusal of code BAD_REPLY rather than an
+ * exception, so that a gateway's error page reads like any other refusal.
+ */
+export async function readEnvelope<Data>(response: Response): Promise<ApiEnvelope<Data>> {
+  try {
+    const body: unknown = await response.json();
+    if (body && typeof body === 'object' && !Array.isArray(body)) return { ...body, ok: (body as { ok?: unknown }).ok === true };
+  } catch {
+    // falls through to the refusal
+  }
+  return { ok: false, error: { code: 'BAD_REPLY', message: `HTTP ${response.status}` } };
+}

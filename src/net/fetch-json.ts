@@ -1,0 +1,26 @@
+/**
+ * A read for screens: tried again after 400 and 800 ms on a server error or a failed connection. Gives the last
+ * response; the caller reads its status and body.
+ */
+export async function fetchJson(url: string, retries = 2): Promise<Response> {
+  for (let attempt = 0; ; attempt++) {
+    try {
+      const response = await fetch(url);
+      if (response.status < 500 || attempt >= retries) return response;
+    } catch (error) {
+      if (attempt >= retries) throw error;
+    }
+    await new Promise((resolve) => setTimeout(resolve, 400 * (attempt + 1)));
+  }
+}
+
+/** A request with its own abort after `ms`; never joined with other reads, so every poll is a real request. */
+export async function fetchTimed(url: string, options: RequestInit = {}, ms = 20_000): Promise<Response> {
+  const own = new AbortController();
+  const timer = setTimeout(() => own.abort(), ms || 20_000);
+  try {
+    return await fetch(url, { ...options, signal: own.signal });
+  } finally {
+    clearTimeout(timer);
+  }
+}

@@ -1,0 +1,26 @@
+// No planned reload (ended session, new version) happens while something exists only in the page's memory.
+
+const holders = new Set<symbol>();
+let waiting: (() => void)[] = [];
+
+/** Forbids planned reloads until the returned function is called. */
+export function holdReload(reason: string): () => void {
+  const holder = Symbol(reason);
+  holders.add(holder);
+  return () => {
+    if (!holders.delete(holder) || holders.size > 0) return;
+    const due = waiting;
+    waiting = [];
+    for (const step of due) step();
+  };
+}
+
+export function mayReload(): boolean {
+  return holders.size === 0;
+}
+
+/** Runs `step` at the next turn, or as soon as nothing forbids a reload any more. */
+export function whenReloadIsSafe(step: () => void): void {
+  if (mayReload()) setTimeout(() => (mayReload() ? step() : waiting.push(step)));
+  else waiting.push(step);
+}

@@ -1,0 +1,95 @@
+import { isKestroApi, withApiBase } from './api-base';
+import { fetchWithRetry } from './bounded-fetch';
+import type { ApiEnvelope } from './envelope';
+import { ensureFreshToken, refreshAccess } from './session';
+import { API_PREFIX, APP_KEY } from './settings';
+import { requestMethod, requestUrl, type Input, type KestroInit } from './timeouts';
+import { loadTokens } from './tokens';
+
+/** Takes the place of the platform's request function: every module calls the server with a bare API path. */
+export async function patchedFetch(input: Input, init: KestroInit = {}): Promise<Response> {
+  const target = addressed(input);
+  const url = requestUrl(target);
+  if (!isKestroApi(url)) return fetchWithRetry(target, init);
+  if (isAuthEndpoint(url)) return fetchWithRetry(target, withAppKey(target, init));
+  if (requestMethod(target, init) === 'GET') {
+    if (Date.now() < rateCooldownUntil) return rateLimitedResponse();
+    if (!(target instanceof Request) && !init.signal) return coalesceGet(url, () => sendKestroApi(target, init));
+  }
+  return sendKestroApi(target, init);
+}
+
+function addressed(input: Input): Input {
+  if (input instanceof Request) {
+    const { pathname, search, origin } = new URL(input.url);
+    const moved = origin === location.origin ? withApiBase(pathname + search) : input.url;
+    return moved.startsWith('/') || moved === input.url ? input : new Request(moved, input);
+  }
+  return withApiBase(String(input));
+}
+
+function isAuthEndpoint(url: string): boolean {
+  return ['auth/anon', 'auth/refresh', 'auth/sms/send', 'auth/sms/verify'].some((path) => url.includes(API_PREFIX + path));
+}
+
+async function sendKestroApi(input: Input, init: KestroInit): Promise<Response> {
+  await ensureFreshToken();
+  const keyed = withAppKey(input, init);
+  const { access } = loadTokens();
+  if (access && !keyed.headers.has('Authorization')) keyed.headers.set('Authorization', `Bearer ${access}`);
+  // A request record's body can be read once; the resend after a 401 needs a copy of its own.
+  const again = input instanceof Request ? input.clone() : input;
+  const response = await fetchWithRetry(input, keyed);
+  if (response.status === 429) noteRateLimited(response);
+  if (response.status !== 401) return response;
+  try {
+    await refreshAccess();
+    const renewed = loadTokens().access;
+    if (renewed) keyed.headers.set('Authorization', `Bearer ${renewed}`);
+    return await fetchWithRetry(again, keyed);
+  } catch {
+    return response;
+  }
+}
+
+function withAppKey(input: Input, init: KestroInit): KestroInit & { headers: Headers } {
+  const headers = new Headers(init.headers ?? (input instanceof Request ? input.headers : undefined));
+  if (!headers.get('X-App-Key')) headers.set('X-App-Key', APP_KEY);
+  return { ...init, headers };
+}
+
+// Reads of one address that are under way at the same time share one request.
+const inflightGets = new Map<string, Promise<Response>>();
+
+async function coalesceGet(key: string, run: () => Promise<Response>): Promise<Response> {
+  let shared = inflightGets.get(key);
+  if (!shared) {
+    shared = run().finally(() => inflightGets.delete(key));
+    inflightGets.set(key, shared);
+  }
+  return (await shared).clone();
+}
+
+let rateCooldownUntil = 0;
+const RATE_MESSAGE = '操作过于频繁，请稍后再试';
+
+let showRateMessage: (message: string) => void = () => undefined;
+
+/** The layer has no screen of its own; whoever owns the toast shows the service's rate-limit message. */
+export function whenRateLimited(show: (message: string) => void): void {
+  showRateMessage = show;
+}
+
+function noteRateLimited(response: Response): void {
+  const wait = Number(response.headers.get('Retry-After')) || 5;
+  rateCooldownUntil = Date.now() + Math.min(20, Math.max(1, wait)) * 1000;
+  response.clone().json().then(
+    (body: ApiEnvelope) => showRateMessage(body?.error?.message || RATE_MESSAGE),
+    () => undefined,
+  );
+}
+
+function rateLimitedResponse(): Response {
+  const error = { code: 'QUOTA_RATE_LIMITED', message: RATE_MESSAGE, retryable: true };
+  return Response.json({ ok: false, error } satisfies ApiEnvelope, { status: 429 });
+}

@@ -1,0 +1,51 @@
+import { plugin } from '../shell';
+
+/** Keys also kept in the shell's backup store, because a web view can lose its own storage. */
+export const MIRROR_KEYS = [
+  'kestro_dfp', 'kestro_access', 'kestro_access_exp', 'kestro_refresh', 'kestro_refresh_exp', 'kestro_user',
+  'kestro_consent', 'kx_raw_capture', 'kx_onboarded',
+] as const;
+
+const mirrored: ReadonlySet<string> = new Set(MIRROR_KEYS);
+
+/** The stored text; null when absent or when storage can't be read. */
+export function read(key: string): string | null {
+  try {
+    return localStorage.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+/** Stores a text, or removes the key for null. False when storage refused (private mode, full). */
+export function write(key: string, value: string | null): boolean {
+  try {
+    if (value === null) localStorage.removeItem(key);
+    else localStorage.setItem(key, value);
+  } catch {
+    return false;
+  }
+  if (mirrored.has(key)) backUp(key, value ?? '');
+  return true;
+}
+
+/** Hands a value to the shell's backup store without waiting; "" stands for a removed key. */
+export function backUp(key: string, value: string): void {
+  try {
+    void plugin('KestroNative')?.setBackupItem?.({ key, value })?.catch(() => undefined);
+  } catch {
+    // the backup is a second copy; the first one stands
+  }
+}
+
+export function readJson<T>(key: string): T | null {
+  try {
+    return JSON.parse(read(key) ?? 'null') as T | null;
+  } catch {
+    return null;
+  }
+}
+
+export function writeJson(key: string, value: unknown): boolean {
+  return write(key, JSON.stringify(value));
+}

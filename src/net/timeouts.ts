@@ -1,0 +1,40 @@
+/** Adds a caller's own limit to the platform's request options. */
+export interface KestroInit extends RequestInit {
+  __kestroTimeoutMs?: number;
+}
+
+export type Input = string | URL | Request;
+
+export function requestUrl(input: Input): string {
+  return input instanceof Request ? input.url : String(input);
+}
+
+export function requestMethod(input: Input, init?: RequestInit): string {
+  return (init?.method ?? (input instanceof Request ? input.method : 'GET')).toUpperCase();
+}
+
+const RULES: [RegExp, number][] = [
+  [/\/stream([/?]|$)/, 45_000],
+  [/\/translate\/tts([/?]|$)/, 60_000],
+  [/\/ai\/asr([/?]|$)/, 90_000],
+  [/\/aggregates\/(personal-insight|monthly-report|weekly-digest|decision-portrait).*[?&]force=1(&|$)/, 180_000],
+];
+
+/** How long a request may take until its response head. */
+export function requestTimeoutMs(input: Input, init?: KestroInit): number {
+  const own = init?.__kestroTimeoutMs;
+  if (typeof own === 'number' && Number.isFinite(own) && own > 0) return Math.max(1000, Math.round(own));
+  const url = requestUrl(input);
+  const rule = RULES.find(([pattern]) => pattern.test(url));
+  if (rule) return rule[1];
+  const uploadsRecording = requestMethod(input, init) === 'POST' && /\/records([/?]|$)/.test(url) && init?.body instanceof FormData;
+  return uploadsRecording ? 180_000 : 30_000;
+}
+
+export class KestroTimeoutError extends Error {
+  override name = 'TimeoutError';
+  code = 'KESTRO_FETCH_TIMEOUT';
+  constructor(readonly timeoutMs: number) {
+    super(`请求超时（${Math.round(timeoutMs / 1000)} 秒）`);
+  }
+}

@@ -1,0 +1,81 @@
+import { read, readJson, write, writeJson } from './storage';
+
+export interface TokenSet {
+  access: string | null;
+  /** Unix seconds; 0 when not stored. */
+  access_exp: number;
+  refresh: string | null;
+  refresh_exp: number;
+}
+
+export interface UserProfile {
+  id?: string;
+  phone?: string;
+  display_name?: string;
+  is_anonymous?: boolean;
+  avatar?: string;
+  occupation?: string;
+  locale?: string;
+  has_password?: boolean;
+  transcribe_lang?: 'zh' | 'en' | 'auto' | '';
+  gender?: string;
+  bio?: string;
+}
+
+/** The flat reply of the sign-in endpoints; `access` present means success. */
+export interface AuthReply {
+  ok?: boolean;
+  access?: string;
+  access_exp_sec?: number;
+  refresh?: string;
+  refresh_exp_sec?: number;
+  user?: UserProfile;
+  message?: string;
+  error?: { message?: string };
+}
+
+export function nowSec(): number {
+  return Math.floor(Date.now() / 1000);
+}
+
+export function loadTokens(): TokenSet {
+  return {
+    access: read('kestro_access') || null,
+    access_exp: Number(read('kestro_access_exp')) || 0,
+    refresh: read('kestro_refresh') || null,
+    refresh_exp: Number(read('kestro_refresh_exp')) || 0,
+  };
+}
+
+export function saveTokens(reply: AuthReply | null | undefined): void {
+  if (!reply) return;
+  if (reply.access) {
+    write('kestro_auth_expired', null);
+    write('kestro_access', reply.access);
+  }
+  if (reply.access_exp_sec) write('kestro_access_exp', String(reply.access_exp_sec));
+  if (reply.refresh) write('kestro_refresh', reply.refresh);
+  if (reply.refresh_exp_sec) write('kestro_refresh_exp', String(reply.refresh_exp_sec));
+  if (reply.user) saveUser(reply.user);
+}
+
+export function clearTokens(): void {
+  for (const key of ['kestro_access', 'kestro_access_exp', 'kestro_refresh', 'kestro_refresh_exp', 'kestro_user']) write(key, null);
+}
+
+export function loadUser(): UserProfile | null {
+  return readJson<UserProfile>('kestro_user');
+}
+
+export function saveUser(user: UserProfile): void {
+  writeJson('kestro_user', user);
+}
+
+/** Users who held tokens before consent was recorded count as having agreed. */
+export function hasConsent(): boolean {
+  if (read('kestro_consent') === '1') return true;
+  const { access, refresh } = loadTokens();
+  if (!access && !refresh) return false;
+  write('kestro_consent', '1');
+  return true;
+}

@@ -1,0 +1,142 @@
+// What the shell offers. Every member is optional: older shells lack some, a browser lacks all.
+
+export interface InjectedBridge {
+  isAndroid?: boolean;
+  isIOS?: boolean;
+  /** True when `kestro-native-pcm` events come while the native recorder runs. */
+  nativePcmStream?: boolean;
+
+  startRecording?(): Promise<{ id?: string } | undefined>;
+  stopRecording?(): Promise<NativeRecordingInfo | undefined>;
+  pauseRecording?(): Promise<{ ok?: boolean } | undefined>;
+  resumeRecording?(): Promise<{ ok?: boolean } | undefined>;
+  cancelRecording?(): Promise<unknown>;
+  getCurrentLevel?(): { peak?: number; rms?: number } | undefined;
+  getRecordingStatus?(): Promise<NativeRecordingStatus | undefined>;
+  startRecordingKeepAlive?(): Promise<unknown>;
+  updateRecordingKeepAlive?(notice: { title: string; text: string; ticking: boolean }): Promise<unknown>;
+  stopRecordingKeepAlive?(): Promise<unknown>;
+  uploadRecording?(
+    id: string,
+    url: string,
+    headers: { [name: string]: string },
+    fields: { [name: string]: string },
+  ): Promise<{ ok: boolean; status: number; body: string } | undefined>;
+  listRecoverable?(): Promise<{ items?: RecoverableSession[] } | undefined>;
+  recoverRecording?(id: string): Promise<NativeRecordingInfo | undefined>;
+  discardRecording?(id: string): Promise<unknown>;
+
+  pickImportFiles?(): Promise<{ items?: StagedFile[]; rejected?: unknown[] } | undefined>;
+  startImportTasks?(ids: string[], apiBase: string, token: string, language: string, generateSummary: boolean): Promise<unknown>;
+  listImportTasks?(): Promise<{ items?: NativeImportItem[] } | undefined>;
+  cancelImportTask?(id: string): Promise<unknown>;
+  retryImportTask?(id: string, token: string): Promise<unknown>;
+
+  notifyResult?(result: { recordId: string; title: string; decisions: number; todos: number }): Promise<unknown>;
+  isNetworkAvailable?(): Promise<{ available?: boolean } | undefined>;
+  openAppSettings?(): Promise<unknown>;
+  vibrate?(ms: number): Promise<unknown>;
+  checkUpdate?(): Promise<{ needsUpdate?: boolean; latest?: string; current?: string } | undefined>;
+}
+
+/** The shell's report of a finished native recording; a missing number counts as 0. */
+export interface NativeRecordingInfo {
+  id?: string;
+  uri?: string;
+  path?: string;
+  ext?: string;
+  mimeType?: string;
+  durationSec?: number;
+  sizeBytes?: number;
+  peakAbs?: number;
+  peakDb?: number;
+  rmsDb?: number;
+  isSilent?: boolean;
+  captureRecovered?: boolean;
+  segmentCount?: number;
+  sampleRate?: number;
+  clippingRatio?: number;
+  zeroRatio?: number;
+}
+
+export interface NativeRecordingStatus {
+  recording?: boolean;
+  paused?: boolean;
+  session?: { durationSec?: number; sampleRate?: number; channels?: number };
+}
+
+export interface RecoverableSession extends NativeRecordingInfo {
+  id: string;
+  state?: 'recording' | 'paused' | 'paused_storage' | 'interrupted' | 'finalizing' | 'ready';
+  finalizeAttempts?: number;
+  qualityMetricsAvailable?: boolean;
+}
+
+export interface StagedFile {
+  id: string;
+  name: string;
+  size: number;
+  mime: string;
+  createdAt?: number;
+}
+
+export interface NativeImportItem extends StagedFile {
+  state: string;
+  progress?: number;
+  recordId?: string | null;
+  clientRef?: string;
+  sourceKind?: string;
+  retryable?: boolean;
+  errorCategory?: string;
+  errorMessage?: string;
+}
+
+/** The second injected object; its calls are synchronous and answer in text. */
+export interface AndroidBridge {
+  versionSync?(): string;
+  versionCodeSync?(): number;
+  getCurrentLevel?(): string;
+}
+
+/** Plugins registered with the shell's bridge. */
+export interface NativePlugins {
+  KestroNative: {
+    setBackupItem?(item: { key: string; value: string }): Promise<unknown>;
+    getBackupBundle?(): Promise<{ [key: string]: string } | undefined>;
+    getRawCapture?(): Promise<{ value?: string } | undefined>;
+    setRawCapture?(flag: { value: string }): Promise<unknown>;
+  };
+  OneKey: {
+    isAvailable?(): Promise<{ available?: boolean }>;
+    login?(): Promise<{ token?: string }>;
+  };
+  App: {
+    addListener?(event: 'backButton', handler: () => void): unknown;
+    minimizeApp?(): Promise<unknown>;
+    exitApp?(): Promise<unknown>;
+  };
+  StatusBar: {
+    setOverlaysWebView?(options: { overlay: boolean }): Promise<unknown>;
+    setBackgroundColor?(options: { color: string }): Promise<unknown>;
+    setStyle?(options: { style: string }): Promise<unknown>;
+  };
+  AudioRoute: { [operation: string]: ((...args: unknown[]) => Promise<unknown>) | undefined };
+}
+
+declare global {
+  interface Window {
+    KestroNative?: InjectedBridge;
+    AndroidNative?: AndroidBridge;
+    Capacitor?: {
+      isNativePlatform?(): boolean;
+      getPlatform?(): string;
+      convertFileSrc?(path: string): string;
+      Plugins?: Partial<NativePlugins>;
+    };
+    __KESTRO_API_BASE__?: string;
+    __KESTRO_NATIVE?: string;
+    __KESTRO_NATIVE_MODEL?: string;
+    __KESTRO_NATIVE_OS_VERSION?: string;
+    __KESTRO_APP_VERSION?: string;
+  }
+}
