@@ -1,6 +1,6 @@
 import tseslint from 'typescript-eslint';
 
-const features = ['account', 'recording', 'pipeline', 'detail', 'library', 'translation', 'assistant', 'memory', 'card', 'me', 'legal'];
+const features = ['account', 'recording', 'pipeline', 'imports', 'detail', 'library', 'translation', 'assistant', 'memory', 'card', 'me', 'legal'];
 
 /** Imports point one way: features, core, net, shell. A feature is used through its index alone. */
 function layer(folder, forbidden) {

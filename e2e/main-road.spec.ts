@@ -1,6 +1,6 @@
 import { expect, test } from './site';
 
-test('a new person agrees, signs in, records and reads the minutes', async ({ page, person }) => {
+test('a new person agrees, signs in, records and reads the minutes', async ({ page, person, site }) => {
   await page.goto('/odalen/app/');
   await page.getByRole('button', { name: '同意并继续' }).tap();
   await page.getByLabel('手机号').fill(person.phone);
@@ -13,6 +13,7 @@ test('a new person agrees, signs in, records and reads the minutes', async ({ pa
   await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
   await page.locator('[data-proto-state="transcript"] [data-kx-rec-act="done"]').tap();
 
+  await expect.poll(() => site.service.shownRecords(person.phone)[0]?.enrichment_status).toBe('done');
   await page.locator('.record-row').first().tap();
   await expect(page.locator('[data-proto-state="summary"]')).toContainText('这是本地服务的示例转写');
 });

@@ -1,6 +1,6 @@
 import { test as base, expect, type Page } from '@playwright/test';
 import type { AddressInfo } from 'node:net';
-import { preview } from 'vite';
+import { build, preview } from 'vite';
 import type { Record } from '../src/core/record';
 import { LocalService } from '../local/service';
 import { localService } from '../local/vite-plugin';
@@ -9,6 +9,8 @@ export { expect };
 
 interface Site {
   service: LocalService;
+  /** The script of the stand-in for the native shell. */
+  shellScript: string;
   /** Where the built site is served. */
   origin: string;
 }
@@ -19,6 +21,8 @@ interface Person {
   phone: string;
   /** Opens the app as somebody who has agreed, signed in and seen the welcome. */
   open(path?: string): Promise<void>;
+  /** The same inside the local shell. */
+  openInShell(): Promise<void>;
   /** Gives this person finished recordings. */
   has(...records: Partial<Record>[]): void;
 }
@@ -36,7 +40,7 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void }, { si
         preview: { host: '127.0.0.1', port: 0 },
       });
       const { port } = server.httpServer.address() as AddressInfo;
-      await use({ service, origin: `http://127.0.0.1:${port}` });
+      await use({ service, shellScript: await bundleShell(), origin: `http://127.0.0.1:${port}` });
       await server.close();
     },
     { scope: 'worker' },
@@ -63,6 +67,10 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void }, { si
         await signIn(page, site.service, phone);
         await page.goto(path);
       },
+      async openInShell() {
+        await page.addInitScript({ content: site.shellScript });
+        await this.open('/odalen/app/?embed=android');
+      },
       has(...records) {
         const account = site.service.store.account(phone);
         for (const record of records) {
@@ -73,6 +81,17 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void }, { si
     });
   },
 });
+
+async function bundleShell(): Promise<string> {
+  const built = await build({
+    configFile: false,
+    logLevel: 'error',
+    publicDir: false,
+    build: { write: false, minify: false, lib: { entry: 'local/shell/index.ts', formats: ['iife'], name: 'localShell' } },
+  });
+  const [{ output }] = built as unknown as [{ output: [{ code: string }] }];
+  return output[0].code;
+}
 
 async function signIn(page: Page, service: LocalService, phone: string): Promise<void> {
   const session = service.store.startSession(service.store.account(phone));

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
+import type { Record } from '../../src/core/record';
 import { API_PREFIX } from '../api-prefix';
 import { account, signIn } from './families/account';
 import { assistant } from './families/assistant';
@@ -10,6 +11,7 @@ import { translation } from './families/translation';
 import { workspace } from './families/workspace';
 import { Faults, type Fault } from './faults';
 import { findRoute, parseForm, readBytes, Refusal, routesOf, send, type Call, type Route } from './http';
+import { progressOf } from './processing';
 import { openSocket } from './sockets';
 import { Store, type Account } from './store';
 
@@ -79,6 +81,11 @@ export class LocalService {
     this.log.push({ method, path: path + url.search, status: statusOf(result), headers: request.headers });
     await send(result, response);
     return true;
+  }
+
+  /** A person's recordings as the API would show them now, for tests. */
+  shownRecords(phone: string): Record[] {
+    return this.store.account(phone).records.map((record) => progressOf(record, this.stepMs));
   }
 
   private async answer(request: IncomingMessage, method: string, path: string, query: URLSearchParams): Promise<unknown> {

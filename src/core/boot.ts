@@ -12,10 +12,11 @@ declare module './app' {
 async function boot(): Promise<void> {
   const warm = showCachedList();
   showCachedRecord();
+  const openAtStart = App.activeId;
   if (warm) await new Promise((resolve) => setTimeout(resolve));
   await App.loadList({ silent: true }).catch(() => undefined);
   // Whoever opened a record meanwhile keeps it.
-  if (App.activeId && App.activeId !== lastOpened()) return;
+  if (App.activeId !== openAtStart) return;
   const wanted = App.records.find(({ id }) => id === lastOpened()) ?? App.records[0];
   if (wanted) await App.setActive(wanted.id, { silent: true });
 }

@@ -7,6 +7,11 @@ export { latest } from './latest';
 export { activeView, navigateTo, whenEntered } from './navigation';
 export type * from './record';
 export { openRecord } from './records-store';
+export { showError, type ShowErrorOptions } from './feedback/error-card';
+export { classifyError, isTerminalError, type ErrorKind } from './feedback/error-kinds';
+export { withLoaderBar } from './feedback/loader-bar';
+export { showFailToast, showReadyToast } from './feedback/result-toasts';
+export { telemetry, type TelemetryLevel } from './telemetry';
 export { kxConfirmDialog, type ConfirmDialogOptions } from './ui/confirm-dialog';
 export { icon, type IconName } from './ui/icons';
 export { LAYER, openOverlay, type Overlay, type OverlayOptions } from './ui/overlay';
@@ -18,11 +23,13 @@ import { installBoot } from './boot';
 import { installNavigation } from './navigation';
 import { installRecordsStore } from './records-store';
 import { installConfirmDialog } from './ui/confirm-dialog';
+import { installTelemetry } from './telemetry';
 import { installToast } from './ui/toast';
 import { whenRateLimited } from '../net';
 import { toast } from './ui/toast';
 
 export function installCore(): void {
+  installTelemetry();
   installToast();
   installConfirmDialog();
   installNavigation();

@@ -1,0 +1,30 @@
+import type { InjectedBridge, NativePlugins } from '../../src/shell/types';
+
+/** Notifications, network, settings. What a phone would show is written to the console. */
+export const system: InjectedBridge = {
+  vibrate: async () => undefined,
+  isNetworkAvailable: async () => ({ available: navigator.onLine }),
+  notifyResult: async (result) => console.info('shell notification', result),
+};
+
+const BACKUP = 'local-shell-backup';
+const backup = () => caches.open(BACKUP);
+
+export const systemPlugins: Partial<NativePlugins> = {
+  // Kept apart from the page's local storage, as the real one is, so that wiping that can be tried out.
+  KestroNative: {
+    async setBackupItem({ key, value }) {
+      await (await backup()).put(`/${key}`, new Response(value));
+    },
+    async getBackupBundle() {
+      const store = await backup();
+      const entries = (await store.keys()).map(async (request) => [new URL(request.url).pathname.slice(1), await (await store.match(request))!.text()]);
+      return Object.fromEntries(await Promise.all(entries)) as { [key: string]: string };
+    },
+  },
+  App: {
+    addListener: (_event, handler) => window.addEventListener('keydown', (event) => event.key === 'F2' && handler()),
+    minimizeApp: async () => console.info('shell: app moved to the background'),
+    exitApp: async () => console.info('shell: app ended'),
+  },
+};

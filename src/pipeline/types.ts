@@ -1,0 +1,139 @@
+import type { Record } from '../core';
+
+// What the pipeline tells and takes. Recording, library and detail are written against these shapes.
+
+export type PendingState = 'transcribing' | 'summarizing' | 'done' | 'tr_failed';
+
+/** A recording whose minutes are awaited; stored, so that it is followed over restarts. */
+export interface PendingEntry {
+  recId: string;
+  /** The native recorder session that this entry stands for; "" when none. */
+  nativeId: string;
+  kind: 'rec' | 'import';
+  title: string;
+  durationSec: number;
+  etaSec: number;
+  state: PendingState;
+  startedAt: number;
+  lastPollAt: number;
+  tries: number;
+  localAudio: LocalAudio | null;
+  draftSeen: boolean;
+  draftDecisions: number;
+  draftTodos: number;
+  summaryRetried: boolean;
+  expiredAt?: number;
+  /** False when the user wanted no minutes for an import. */
+  wantsSummary?: boolean;
+}
+
+export interface LocalAudio {
+  url: string;
+  dur: number;
+}
+
+export interface EnqueueOptions {
+  nativeId?: string;
+  localAudio?: LocalAudio | null;
+  /** The live captions of this very recording, to read while waiting. */
+  draft?: string;
+  wantsSummary?: boolean;
+}
+
+/** One row of work in progress, as every list draws it. */
+export interface PendingRow {
+  recId: string;
+  kind: 'rec' | 'import';
+  state: PendingState | 'uploading';
+  /** The title to show; `titleRaw` is empty when the recording has no name of its own yet. */
+  title: string;
+  titleRaw: string;
+  nativeId: string;
+  sub: string;
+  pct: number;
+  failed: boolean;
+  draftReady: boolean;
+  draftCount: number;
+  /** The placeholder of an upload that has no record yet. */
+  local: boolean;
+}
+
+/** Payload of the event "pending-changed". */
+export interface PendingEvent {
+  recId?: string;
+  state?: PendingState | 'uploading' | 'gone';
+  sub?: string;
+  remainText?: string;
+  pct?: number;
+  data?: Record | null;
+  draftJustReady?: true;
+  /** How many entries ran out of time. */
+  expired?: number;
+}
+
+export interface WebUploadPayload {
+  blob: Blob;
+  title: string;
+  duration_sec: number;
+  audioExt: string;
+  client_ref: string;
+  dft: string;
+  language: string;
+  /** JSON text of the first attempt's metadata; absent in items of older versions. */
+  metadata?: string;
+}
+
+export interface NativeUploadPayload {
+  id: string;
+  title: string;
+  duration_sec: number;
+  client_ref: string;
+  dft: string;
+  format?: string;
+  capture_recovered?: boolean;
+  segment_count?: number;
+  metadata?: string;
+}
+
+export interface OfflineItemSummary {
+  id: number;
+  type: 'web' | 'native';
+  retries: number;
+  failed: boolean;
+  terminal: boolean;
+  createdAt: number;
+  nextRetryAt: number;
+  lastError: string;
+  nativeId: string;
+  title: string;
+  durationSec: number;
+}
+
+export interface OfflineSummary {
+  pending: number;
+  failed: number;
+  items: OfflineItemSummary[];
+}
+
+export type ImportUserState = 'uploading' | 'waiting_network' | 'processing' | 'done' | 'failed';
+
+export interface ImportTaskView {
+  tid: string;
+  name: string;
+  /** The task's own state; `userState` is what a person is told. */
+  state: string;
+  userState: ImportUserState;
+  pct: number;
+  err: string;
+  retryable: boolean;
+  recId: string;
+  sourceKind: string;
+}
+
+declare module '../core/events' {
+  interface AppEvents {
+    'pending-changed': PendingEvent;
+    'offline-changed': void;
+    'imports-changed': void;
+  }
+}

@@ -1,0 +1,30 @@
+import type { RecoverableSession } from '../shell';
+
+export interface OverLimit {
+  reason: 'over_limit';
+  text: string;
+}
+
+/** What the service takes as one recording. */
+export const UPLOAD_LIMITS = { maxSec: 18_000, maxBytes: 524_288_000 } as const;
+
+export function checkUploadable(durationSec: number | undefined, sizeBytes: number | undefined): OverLimit | null {
+  const over = (text: string): OverLimit => ({ reason: 'over_limit', text });
+  const [seconds, bytes] = [durationSec || 0, sizeBytes || 0];
+  const minutes = (value: number) => Math.round(value / 60);
+  const megabytes = (value: number) => Math.round(value / 1_048_576);
+  if (seconds > UPLOAD_LIMITS.maxSec) return over(`这段录音 ${minutes(seconds)} 分钟，超过单条上限 ${minutes(UPLOAD_LIMITS.maxSec)} 分钟`);
+  if (bytes > UPLOAD_LIMITS.maxBytes) return over(`这段录音 ${megabytes(bytes)}MB，超过单条上限 ${megabytes(UPLOAD_LIMITS.maxBytes)}MB`);
+  return null;
+}
+
+/** Why a finished native recording may not be uploaded without the user; null when it may. */
+export function readyClaimReject(session: Partial<RecoverableSession>): 'over_limit' | 'too_small' | 'too_short' | 'silent' | null {
+  const { durationSec = 0, sizeBytes = 0, peakAbs = 0 } = session;
+  if (checkUploadable(durationSec, sizeBytes)) return 'over_limit';
+  if (sizeBytes > 0 && sizeBytes < 4000) return 'too_small';
+  if (durationSec > 0 && durationSec < 0.8) return 'too_short';
+  // A recovered session reports silence without having measured anything.
+  if (session.qualityMetricsAvailable === true && (session.isSilent === true || peakAbs < 500)) return 'silent';
+  return null;
+}
