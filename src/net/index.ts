@@ -13,7 +13,7 @@ export { whenRateLimited } from './request';
 export { API_PREFIX, APP_KEY } from './settings';
 export { backUp, read, readJson, write, writeJson } from './storage';
 export type { KestroInit } from './timeouts';
-export { loadTokens, loadUser, type AuthReply, type UserProfile } from './tokens';
+export { loadTokens, loadUser, whenUserLeaves, type AuthReply, type UserProfile } from './tokens';
 
 declare global {
   interface Window {
