@@ -4,6 +4,8 @@ import type { Record } from './record';
 export interface AppState {
   /** The last list of the service, in its order, without translation archives. */
   records: Record[];
+  /** True when the service holds no recordings beyond `records`. */
+  recordsComplete: boolean;
   /** The record being opened or shown. */
   activeId: string | null;
   /** The last record received for the open id. */
@@ -23,6 +25,7 @@ export interface AppOperations {}
 
 const state: AppState = {
   records: [],
+  recordsComplete: false,
   activeId: null,
   activeRecord: null,
   recording: false,

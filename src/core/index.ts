@@ -6,7 +6,7 @@ export * from './format';
 export { latest } from './latest';
 export { activeView, navigateTo, whenEntered } from './navigation';
 export type * from './record';
-export { openRecord } from './records-store';
+export { isArchivedTranslation, openRecord } from './records-store';
 export { showError, type ShowErrorOptions } from './feedback/error-card';
 export { classifyError, isTerminalError, type ErrorKind } from './feedback/error-kinds';
 export { withLoaderBar } from './feedback/loader-bar';

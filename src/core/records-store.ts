@@ -30,7 +30,7 @@ const LIST_CACHE = 'kx_list_cache_v1';
 const ACTIVE_CACHE = 'kx_active_cache_v1';
 const LAST_ACTIVE = 'kx_last_active_id';
 
-const isArchivedTranslation = ({ metadata }: Record) => metadata?.source === 'conversation' || metadata?.source === 'listen';
+export const isArchivedTranslation = ({ metadata }: Record) => metadata?.source === 'conversation' || metadata?.source === 'listen';
 
 async function loadList(): Promise<void> {
   try {
@@ -39,6 +39,7 @@ async function loadList(): Promise<void> {
     const list = Array.isArray(reply.data?.records) ? reply.data.records : [];
     App.records = list.filter((record) => !isArchivedTranslation(record));
     App._recTotal = typeof reply.data?.total_records === 'number' ? reply.data.total_records : null;
+    App.recordsComplete = App._recTotal !== null && list.length >= App._recTotal;
   } catch (error) {
     // The list on screen stays; only an empty one is filled from the cache.
     if (App.records.length === 0 && !showCachedList()) {

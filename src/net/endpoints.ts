@@ -29,7 +29,9 @@ export const API = {
   recordReprocess: (id: string) => path('records', id, 'reprocess'),
   recordTemplate: (id: string) => path('records', id, 'template'),
   recordTrace: (id: string) => path('records', id, 'trace'),
-  recordsSearch: path('records', 'search'),
+  /** One page of the list, or of what is found for `words`. */
+  recordsPage: (offset: number, limit: number, words?: string) =>
+    path('records', ...(words ? ['search'] : [])) + query({ q: words, limit, offset }),
   search: path('search'),
   stats: path('stats'),
 

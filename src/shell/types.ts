@@ -68,7 +68,10 @@ export interface NativeRecordingStatus {
 export interface RecoverableSession extends NativeRecordingInfo {
   id: string;
   state?: 'recording' | 'paused' | 'paused_storage' | 'interrupted' | 'finalizing' | 'ready';
+  title?: string;
+  startedAt?: number;
   finalizeAttempts?: number;
+  lastFinalizeError?: string;
   qualityMetricsAvailable?: boolean;
 }
 
