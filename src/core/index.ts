@@ -11,7 +11,7 @@ export { showError, type ShowErrorOptions } from './feedback/error-card';
 export { classifyError, isTerminalError, type ErrorKind } from './feedback/error-kinds';
 export { withLoaderBar } from './feedback/loader-bar';
 export { showFailToast, showReadyToast } from './feedback/result-toasts';
-export { telemetry, type TelemetryLevel } from './telemetry';
+export { buildStamp, reportStart, telemetry, type TelemetryLevel } from './telemetry';
 export { kxConfirmDialog, type ConfirmDialogOptions } from './ui/confirm-dialog';
 export { icon, type IconName } from './ui/icons';
 export { LAYER, openOverlay, type Overlay, type OverlayOptions } from './ui/overlay';
@@ -20,6 +20,7 @@ export { toast } from './ui/toast';
 
 import { installBackStack } from './back-stack';
 import { installBoot } from './boot';
+import { installFeedback } from './feedback';
 import { installNavigation } from './navigation';
 import { installRecordsStore } from './records-store';
 import { installConfirmDialog } from './ui/confirm-dialog';
@@ -32,6 +33,7 @@ export function installCore(): void {
   installTelemetry();
   installToast();
   installConfirmDialog();
+  installFeedback();
   installNavigation();
   installBackStack();
   installRecordsStore();

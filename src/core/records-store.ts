@@ -1,6 +1,7 @@
 import { API, backUp, read, readEnvelope, readJson, write, writeJson } from '../net';
 import { App, define } from './app';
 import { emit } from './events';
+import { withLoaderBar } from './feedback/loader-bar';
 import { latest } from './latest';
 import { navigateTo } from './navigation';
 import type { Record } from './record';
@@ -70,7 +71,11 @@ export function showCachedList(): boolean {
 
 const opening = latest();
 
-async function setActive(id: string): Promise<void> {
+function setActive(id: string, { silent = false } = {}): Promise<void> {
+  return silent ? open(id) : withLoaderBar('正在打开录音', open(id));
+}
+
+async function open(id: string): Promise<void> {
   if (!id) return;
   App.activeId = id;
   const isNewest = opening.begin();

@@ -1,19 +1,117 @@
-import { toast } from '../ui/toast';
+import { html, nothing, render } from 'lit-html';
+import { API, readEnvelope, type KestroInit } from '../../net';
+import { injected } from '../../shell';
+import { App } from '../app';
+import { $$ } from '../dom';
+import { navigateTo } from '../navigation';
+import { telemetry } from '../telemetry';
+import { icon } from '../ui/icons';
+import { LAYER, openOverlay } from '../ui/overlay';
 import type { ErrorKind } from './error-kinds';
+import { ERROR_TEXTS } from './error-texts';
+import './feedback.css';
 
 export interface ShowErrorOptions {
   primaryLabel?: string;
-  /** What was kept safe; false when nothing was. */
+  /** What was kept safe; false when nothing was (then give a `subOverride` too: several kinds promise a kept copy). */
   preserved?: string | false;
   subOverride?: string;
   secondary?: false;
+  /** Runs instead of what the kind's primary button does by itself. */
   onPrimary?: () => void;
+  /** Runs when the card is closed by anything but its primary button. */
   onClose?: () => void;
   /** For telemetry; never shown. */
   detail?: string;
 }
 
+/** Takes the card on screen away without running its callbacks. */
+let dropShown: (() => void) | null = null;
+
 /** Tells the user of a failure that needs them. What the background can still mend is told with a toast. */
 export function showError(kind: ErrorKind, options: ShowErrorOptions = {}): void {
-  toast(options.subOverride ?? kind);
+  const text = ERROR_TEXTS[kind] ?? ERROR_TEXTS.unknown;
+  const label = options.primaryLabel ?? text.primary;
+  const preserved = options.preserved === false ? '' : (options.preserved ?? text.preserved);
+  const onlyCloses = label === '关闭' || label === '知道了';
+
+  dropShown?.();
+  let answer = options.onClose;
+  const { element, close } = openOverlay({
+    name: 'error',
+    layer: LAYER.notice,
+    label: text.title,
+    onClose: () => {
+      dropShown = null;
+      answer?.();
+    },
+  });
+  element.id = 'kxRecErr';
+  dropShown = () => {
+    answer = undefined;
+    close();
+  };
+  const primary = () => {
+    answer = options.onPrimary ?? (() => void defaultAction(kind));
+    close();
+  };
+  render(
+    html`<div class="dialog error-card">
+      <span class="error-icon">${icon(text.icon)}</span>
+      <h2>${text.title}</h2>
+      <p>${options.subOverride ?? text.sub}</p>
+      ${preserved ? html`<p class="preserved">${icon('check')}<span>${preserved}</span></p>` : nothing}
+      <div class="error-actions">
+        ${options.secondary === false || onlyCloses
+          ? nothing
+          : html`<button type="button" class="button" data-act="close" @click=${close}>关闭</button>`}
+        <button type="button" class="button primary" data-act="primary" @click=${primary}>${label}</button>
+      </div>
+    </div>`,
+    element,
+  );
+
+  if (options.detail) console.warn('[odalen-error]', kind, options.detail.slice(0, 300));
+  telemetry(`err_modal_${kind}`, 'info', options.detail?.slice(0, 200) ?? '');
+}
+
+async function defaultAction(kind: ErrorKind): Promise<void> {
+  switch (kind) {
+    case 'too-short':
+    case 'silent':
+    case 'asr-empty':
+    case 'network':
+      return navigateTo('rec');
+    case 'summary-no-transcript':
+      App.summaryMode = 'detail';
+      return navigateTo('summary');
+    case 'summary-failed':
+      // The transcript is the second tab of the open record's page.
+      return $$('.kx-zdt-tabs button')[1]?.click();
+    case 'mic-blocked':
+      return void (await injected()?.openAppSettings?.()?.catch(() => undefined));
+    case 'asr-failed':
+      return processAgain();
+    default:
+  }
+}
+
+const REPROCESS_TIMEOUT_MS = 60_000;
+
+async function processAgain(): Promise<void> {
+  const id = App.activeRecord?.id;
+  if (!id) return;
+  const request: KestroInit = {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ summary_only: false }),
+    __kestroTimeoutMs: REPROCESS_TIMEOUT_MS,
+  };
+  try {
+    const reply = await readEnvelope(await fetch(API.recordReprocess(id), request));
+    if (!reply.ok) throw new Error(reply.error?.message);
+    if (App.activeId === id) await App.setActive(id);
+  } catch (error) {
+    showError('asr-failed', { detail: String(error) });
+  }
 }

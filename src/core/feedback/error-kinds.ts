@@ -4,13 +4,33 @@ export type ErrorKind =
   | 'network' | 'translation-empty' | 'translation-failed' | 'start-fail' | 'stop-fail' | 'no-api' | 'unknown'
   | 'export-fail' | 'stale' | 'rate-limited' | 'throttled';
 
-/** Finds the kind of a failure from its message; the order of the rules decides. */
-export function classifyError(raw: unknown, scope: 'recording' | 'translation' = 'recording'): ErrorKind {
-  void raw;
-  return scope === 'translation' ? 'translation-failed' : 'unknown';
+type Scope = 'recording' | 'translation';
+
+// The first match wins, and the order decides a lot: a reply over the per-minute limit also says 429, a final refusal
+// also says "HTTP 429", and the native upload reports every refusal as "HTTP", the status and the body.
+const RULES: readonly [kind: ErrorKind, pattern: RegExp, scope?: Scope][] = [
+  ['mic-blocked', /permission|notallowed|record_audio|麦克风.*权限|权限.*麦克风/is],
+  ['throttled', /QUOTA_RATE_LIMITED|exceeded\s+\d+\s*req\s*\/?\s*min|请求(过于)?频繁|too\s+many\s+requests/i],
+  ['rate-limited', /超出系统处理范围|单条时长上限|单条大小上限|quota\s+exceeded|HTTP\s+429|RATE_LIMITED/i],
+  ['summary-no-transcript', /summary\s+source\s+transcript\s+(empty|too\s+short)|transcript\s+too\s+short|可用转写内容过短|转写内容为空|没有可生成纪要的文字/i],
+  ['summary-failed', /纪要生成失败|摘要生成失败|summary\s+generation\s+failed|summary.*empty|纪要仍在生成|纪要.*为空|这次纪要还没有生成/is],
+  ['asr-empty', /没识别到说话|没有识别到.*语音|empty\s+transcript|ASR.*empty|no\s+speech/is],
+  ['asr-failed', /转写(服务)?失败|ASR.*failed|transcri(be|ption).*failed|speech.*service.*unavailable/is],
+  ['translation-failed', /empty\s+translation|translation.*empty|译文.*为空|没有.*译文/is, 'translation'],
+  ['translation-empty', /text\s+required|empty\s+input|输入.*为空|没有可翻译/is, 'translation'],
+  ['network', /HTTP\s+\d|fetch|network|timeout|aborted|load\s+failed|unable\s+to\s+resolve\s+host|no\s+address\s+associated|connect|socket|ENET|EHOST|网络|超时/i],
+];
+
+/** Finds the kind of a failure from its message. Any value, also none, has a kind. */
+export function classifyError(raw: unknown, scope: Scope = 'recording'): ErrorKind {
+  const message = String((raw as { message?: unknown } | null | undefined)?.message || raw || '');
+  const kind = RULES.find(([, pattern, only]) => (!only || only === scope) && pattern.test(message))?.[0] ?? 'unknown';
+  return scope === 'translation' && (kind === 'network' || kind === 'unknown') ? 'translation-failed' : kind;
 }
+
+const TERMINAL: ReadonlySet<ErrorKind> = new Set<ErrorKind>(['rate-limited', 'mic-blocked', 'asr-empty']);
 
 /** Kinds that fail again however often they are tried. */
 export function isTerminalError(kind: ErrorKind): boolean {
-  return kind === 'rate-limited' || kind === 'mic-blocked' || kind === 'asr-empty';
+  return TERMINAL.has(kind);
 }

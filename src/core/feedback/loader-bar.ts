@@ -1,5 +1,55 @@
+import './feedback.css';
+
+// A thin bar that acknowledges a tap; it doesn't accompany a slow load, and it keeps away from a running recording.
+
+const SHOWN_MS = 1500;
+
+/** Captions of the loads under way, by key. */
+const loads = new Map<string, string>();
+let hideTimer = 0;
+
+function show(caption: string): void {
+  let bar = document.getElementById('kxLoader');
+  if (!bar) {
+    bar = document.createElement('div');
+    bar.id = 'kxLoader';
+    bar.role = 'status';
+    document.body.append(bar);
+  }
+  bar.textContent = caption;
+  bar.classList.add('on');
+  clearTimeout(hideTimer);
+  hideTimer = window.setTimeout(hide, SHOWN_MS);
+}
+
+function hide(): void {
+  clearTimeout(hideTimer);
+  document.getElementById('kxLoader')?.classList.remove('on');
+}
+
+function done(key: string): void {
+  loads.delete(key);
+  if (loads.size === 0) hide();
+}
+
+export const kxLoader = {
+  start(key: string, { label = '' }: { label?: string } = {}): void {
+    loads.set(key, label);
+    show(label);
+  },
+  done,
+  fail: done,
+};
+
+let count = 0;
+
 /** Shows the loader bar with a caption while `work` runs; brief work shows nothing. */
-export function withLoaderBar<T>(caption: string, work: Promise<T>): Promise<T> {
-  void caption;
-  return work;
+export async function withLoaderBar<T>(caption: string, work: Promise<T>): Promise<T> {
+  const key = `load-${++count}`;
+  kxLoader.start(key, { label: caption });
+  try {
+    return await work;
+  } finally {
+    done(key);
+  }
 }

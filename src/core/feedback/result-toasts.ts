@@ -1,9 +1,47 @@
+import { html, render } from 'lit-html';
+import { activeView, navigateTo } from '../navigation';
+import { openRecord } from '../records-store';
+import { icon } from '../ui/icons';
+import './feedback.css';
+
+const SHOWN_MS = 8000;
+
+let remove: () => void = () => undefined;
+
 /** Says that a recording's minutes are ready; a tap opens them. Stays away while a record is being read. */
 export function showReadyToast(recordId: string): void {
-  void recordId;
+  show(recordId, '✓ 纪要已生成 · 查看', false);
 }
 
 /** Says that a recording could not be processed; a tap opens that recording and no other. */
 export function showFailToast(recordId: string): void {
-  void recordId;
+  show(recordId, '这条没能整理好，去看看', true);
+}
+
+function show(recordId: string, message: string, failed: boolean): void {
+  const view = activeView();
+  if (view === 'transcript' || view === 'summary') return;
+  remove();
+  const element = document.createElement('div') as HTMLElement & { __kxClose?: () => void };
+  element.id = 'kxReadyToast';
+  element.className = failed ? 'on is-fail' : 'on';
+  element.dataset.kxOverlay = '';
+  element.role = 'status';
+  const timer = setTimeout(() => remove(), SHOWN_MS);
+  remove = element.__kxClose = () => {
+    clearTimeout(timer);
+    element.remove();
+  };
+  const open = () => {
+    remove();
+    if (recordId) void openRecord(recordId);
+    else navigateTo('summary');
+  };
+  document.body.append(element);
+  // Filled once it is in the page: a screen reader announces what changes, not what arrives with its text.
+  render(
+    html`<button type="button" class="msg" @click=${open}>${message}${icon('forward')}</button>
+      <button type="button" class="icon-button" data-act="close" aria-label="关闭" @click=${() => remove()}>${icon('close')}</button>`,
+    element,
+  );
 }

@@ -29,6 +29,10 @@ const PATHS = {
   copy: 'M9 9h11v11H9ZM5 15H4V4h11v1',
   globe: 'M12 4a8 8 0 1 1 0 16 8 8 0 0 1 0-16ZM4 12h16M12 4c3 3 3 13 0 16M12 4c-3 3-3 13 0 16',
   plus: 'M12 5v14M5 12h14',
+  blocked: 'M12 4a8 8 0 1 1 0 16 8 8 0 0 1 0-16ZM6.500 6.500l11 11',
+  alert: 'M12 4a8 8 0 1 1 0 16 8 8 0 0 1 0-16ZM12 8v4.500M12 16h.01',
+  signal: 'M4.500 10.500a10.500 10.500 0 0 1 15 0M8 14a5.700 5.700 0 0 1 8 0M12 17.500h.01',
+  download: 'M12 4v12M7 11l5 5 5-5M4 16v4h16v-4',
 } as const;
 
 export type IconName = keyof typeof PATHS;

@@ -1,0 +1,27 @@
+import { publish } from '../app';
+import { showError } from './error-card';
+import { classifyError, isTerminalError } from './error-kinds';
+import { kxLoader } from './loader-bar';
+import { showFailToast, showReadyToast } from './result-toasts';
+
+declare global {
+  interface Window {
+    kxClassifyError: typeof classifyError;
+    kxIsTerminalError: typeof isTerminalError;
+    kxShowError: typeof showError;
+    kxShowReadyToast: typeof showReadyToast;
+    kxShowFailToast: typeof showFailToast;
+    kxLoader: typeof kxLoader;
+  }
+}
+
+export function installFeedback(): void {
+  publish({
+    kxClassifyError: classifyError,
+    kxIsTerminalError: isTerminalError,
+    kxShowError: showError,
+    kxShowReadyToast: showReadyToast,
+    kxShowFailToast: showFailToast,
+    kxLoader,
+  });
+}

@@ -1,0 +1,34 @@
+// Takes out of texts what names a person or opens a door, before anything is kept for the service's operators.
+
+// Written without look-behind, which older web views can't parse: the character before a number is put back.
+const RULES: readonly [pattern: RegExp, replacement: string][] = [
+  [/(^|\D)1[3-9]\d{9}(?!\d)/g, '$1[phone]'],
+  [/\+\d{6,14}/g, '[phone]'],
+  [/[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}/gi, '[email]'],
+  [/(^|\D)\d{17}[\dXx](?!\d)/g, '$1[idcard]'],
+  [/(^|\D)\d{13,19}(?!\d)/g, '$1[card]'],
+  [/file:\/\/[^\s"']*/gi, '[file]'],
+  [/[A-Z]:\\(?:[^\s"'\\]+\\)+[^\s"'\\]+/g, '[winpath]'],
+  // Addresses of audio and sockets carry the session's token in their query; within the app they may lack the origin.
+  [/((?:(?:https?|wss?):\/\/|\/api\/)[^\s"'?]*)\?[^\s"']*(?:token|sig|sign|auth|key|secret|access)[^\s"']*/gi, '$1?[redacted]'],
+];
+
+export function redactText(text: string): string {
+  return RULES.reduce((clean, [pattern, replacement]) => clean.replace(pattern, replacement), text);
+}
+
+const DROPPED = /^(phone|mobile|email|password|token|secret|authorization|sessionid|cookie|idcard)$/i;
+const MAX_DEPTH = 4;
+const MAX_ITEMS = 50;
+
+/** A copy of any value that is safe to keep. */
+export function redactDeep(value: unknown, depth = 0): unknown {
+  if (depth > MAX_DEPTH) return '[deep]';
+  if (typeof value === 'string') return redactText(value);
+  if (typeof value === 'number' || typeof value === 'boolean' || value === null) return value;
+  if (Array.isArray(value)) return value.slice(0, MAX_ITEMS).map((item) => redactDeep(item, depth + 1));
+  if (typeof value !== 'object') return undefined;
+  return Object.fromEntries(
+    Object.entries(value).map(([name, item]) => [name, DROPPED.test(name) ? '[dropped]' : redactDeep(item, depth + 1)]),
+  );
+}
