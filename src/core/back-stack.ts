@@ -126,7 +126,7 @@ interface ClosableOverlay extends HTMLElement {
 }
 
 function closeTopOverlay(): boolean {
-  const onScreen = $$<ClosableOverlay>('[data-kx-overlay]').reverse().filter((overlay) => {
+  const onScreen = $$<ClosableOverlay>('[data-kx-overlay]:not([data-kx-overlay="closing"])').reverse().filter((overlay) => {
     const { width, height } = overlay.getBoundingClientRect();
     return width > 0 && height > 0 && getComputedStyle(overlay).visibility !== 'hidden';
   });

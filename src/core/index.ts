@@ -12,27 +12,20 @@ export { classifyError, isTerminalError, type ErrorKind } from './feedback/error
 export { withLoaderBar } from './feedback/loader-bar';
 export { showFailToast, showReadyToast } from './feedback/result-toasts';
 export { buildStamp, reportStart, telemetry, type TelemetryLevel } from './telemetry';
-export { kxConfirmDialog, type ConfirmDialogOptions } from './ui/confirm-dialog';
-export { icon, type IconName } from './ui/icons';
-export { LAYER, openOverlay, type Overlay, type OverlayOptions } from './ui/overlay';
-export { openSheet, type Sheet, type SheetOptions } from './ui/sheet';
-export { toast } from './ui/toast';
+export * from './ui';
 
 import { installBackStack } from './back-stack';
 import { installBoot } from './boot';
 import { installFeedback } from './feedback';
 import { installNavigation } from './navigation';
 import { installRecordsStore } from './records-store';
-import { installConfirmDialog } from './ui/confirm-dialog';
 import { installTelemetry } from './telemetry';
-import { installToast } from './ui/toast';
 import { whenRateLimited } from '../net';
-import { toast } from './ui/toast';
+import { installUi, toast } from './ui';
 
 export function installCore(): void {
   installTelemetry();
-  installToast();
-  installConfirmDialog();
+  installUi();
   installFeedback();
   installNavigation();
   installBackStack();

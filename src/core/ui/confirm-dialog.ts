@@ -22,6 +22,8 @@ declare global {
   }
 }
 
+let dialogs = 0;
+
 /** Asks before something happens; answers once, through one of the callbacks, after the dialog is gone. */
 export function kxConfirmDialog(options: ConfirmDialogOptions): void {
   let chosen = options.choices?.length ? (options.selectedIndex ?? 0) : undefined;
@@ -33,15 +35,17 @@ export function kxConfirmDialog(options: ConfirmDialogOptions): void {
     label: options.title ?? '确认',
     onClose: () => (confirmed ? options.onOk?.(chosen) : options.onCancel?.()),
   });
+  // The browser groups radio buttons by name, across all dialogs that are open.
+  const group = `kx-cfm-choice-${++dialogs}`;
   render(
     html`<div class="dialog">
       <h2 class="kx-cfm-t">${options.title ?? '确认'}</h2>
       ${options.body ? html`<p class="kx-cfm-b">${options.body}</p>` : nothing}
       ${options.choices?.length
-        ? html`<div class="kx-cfm-choices" role="radiogroup">
+        ? html`<div class="kx-cfm-choices" role="radiogroup" aria-label=${options.title ?? '选项'}>
             ${options.choices.map(
               (choice, index) => html`<label class="kx-cfm-choice">
-                <input type="radio" name="kx-cfm-choice" .checked=${index === chosen} @change=${() => (chosen = index)} />
+                <input type="radio" name=${group} .checked=${index === chosen} @change=${() => (chosen = index)} />
                 <span>${choice}</span>
               </label>`,
             )}

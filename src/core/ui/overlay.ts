@@ -32,9 +32,24 @@ export interface Overlay {
   signal: AbortSignal;
 }
 
+interface OpenOverlay {
+  element: HTMLElement;
+  layer: number;
+  /** What had the focus before, and gets it back. */
+  cameFrom: Element | null;
+}
+
+/** The overlays on screen, the lowest first. */
+let stack: OpenOverlay[] = [];
+
+const FADE_MS = 180;
+/** A second tap of a double tap lands on the overlay that the first one opened. */
+const DOUBLE_TAP_MS = 300;
+
 /** Mounts an empty overlay on the body; render into its element. A tap on the element itself is a tap beside the content. */
 export function openOverlay({ name, layer, label, onClose, dismissible = true }: OverlayOptions): Overlay {
   const scope = new AbortController();
+  const { signal } = scope;
   const element = document.createElement('div') as HTMLElement & { __kxClose?: () => void };
   element.className = `overlay ${name}`;
   element.dataset.kxOverlay = name;
@@ -44,39 +59,70 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
   element.ariaLabel = label;
   element.tabIndex = -1;
 
-  const cameFrom = document.activeElement as HTMLElement | null;
+  const own: OpenOverlay = { element, layer, cameFrom: document.activeElement };
   const close = () => {
-    if (scope.signal.aborted) return;
+    if (signal.aborted) return;
     scope.abort();
-    element.remove();
-    cameFrom?.focus?.({ preventScroll: true });
+    delete element.__kxClose;
+    leave(own);
     onClose?.();
   };
   if (dismissible) {
+    const openedAt = performance.now();
     element.__kxClose = close;
-    element.addEventListener('click', (event) => event.target === element && close());
+    element.addEventListener('click', (event) => {
+      if (event.target === element && performance.now() - openedAt > DOUBLE_TAP_MS) close();
+    });
   }
-  element.addEventListener('keydown', (event) => {
+  document.addEventListener('keydown', (event) => {
+    if (stack.at(-1) !== own || event.defaultPrevented || event.isComposing) return;
     if (event.key === 'Escape' && dismissible) {
-      event.stopPropagation();
+      event.preventDefault();
       close();
     }
     if (event.key === 'Tab') keepFocusInside(element, event);
-  });
+  }, { signal });
+
   document.body.append(element);
+  stack = [...stack, own].sort((one, other) => one.layer - other.layer);
+  uncoverTop();
   element.focus({ preventScroll: true });
-  return { element, close, signal: scope.signal };
+  return { element, close, signal };
 }
 
-const FOCUSABLE = 'a[href], button:not([disabled]), input:not([disabled]), textarea:not([disabled]), select, [tabindex="0"]';
+/** Only the topmost overlay can be reached, by finger, key or screen reader. */
+function uncoverTop(): void {
+  const top = stack.at(-1);
+  for (const { element } of stack) element.inert = element !== top?.element;
+  const page = document.querySelector('main');
+  if (page) page.inert = stack.length > 0;
+}
+
+function leave(own: OpenOverlay): void {
+  const { element, cameFrom } = own;
+  const wasTop = stack.at(-1) === own;
+  stack = stack.filter((other) => other !== own);
+  // What was opened from here gives the focus back to where this overlay came from.
+  for (const other of stack) if (element.contains(other.cameFrom)) other.cameFrom = cameFrom;
+  uncoverTop();
+  element.inert = true;
+  element.dataset.kxOverlay = 'closing';
+  setTimeout(() => element.remove(), FADE_MS);
+  if (!wasTop) return;
+  const target = cameFrom?.isConnected ? cameFrom : stack.at(-1)?.element;
+  (target as HTMLElement | undefined)?.focus({ preventScroll: true });
+}
+
+const FOCUSABLE = 'a[href], button:not([disabled]), input:not([disabled]), textarea:not([disabled]), select:not([disabled]), [tabindex="0"]';
 
 function keepFocusInside(element: HTMLElement, event: KeyboardEvent): void {
   const stops = [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((stop) => stop.offsetParent !== null);
   const first = stops[0];
   const last = stops.at(-1);
   if (!first || !last) return event.preventDefault();
-  const leaving = event.shiftKey ? document.activeElement === first || document.activeElement === element : document.activeElement === last;
-  if (!leaving) return;
+  const focused = document.activeElement;
+  const inside = element.contains(focused) && focused !== element;
+  if (inside && focused !== (event.shiftKey ? first : last)) return;
   event.preventDefault();
   (event.shiftKey ? last : first).focus();
 }

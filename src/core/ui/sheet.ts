@@ -1,38 +1,74 @@
-import { html, render, type TemplateResult } from 'lit-html';
+import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { define } from '../app';
+import { icon, type IconName } from './icons';
 import { LAYER, openOverlay, type Overlay } from './overlay';
 
-export interface SheetOptions {
+declare module '../app' {
+  interface AppOperations {
+    /** Shows the one shared sheet; a second call takes the place of the first. A text is shown as text. */
+    _showSheet(content: TemplateResult | string, title?: string): void;
+    _closeSheet(): void;
+  }
+}
+
+/** What stands in a sheet's head. */
+export interface SheetHead {
   title: string;
+  icon?: IconName;
+  /** A second line under the title. */
+  sub?: string | TemplateResult;
+  /** Buttons beside the close button. */
+  actions?: TemplateResult;
+}
+
+export interface SheetOptions extends SheetHead {
   name?: string;
   layer?: number;
   onClose?: () => void;
 }
 
 export interface Sheet extends Overlay {
-  /** Replaces the content; only what differs is touched. */
-  update(content: TemplateResult): void;
+  /** Replaces the content, and of the head what is given; only what differs is touched. */
+  update(content: TemplateResult | string, head?: Partial<SheetHead>): void;
 }
 
 /** A bottom sheet with a title and a close button. */
-export function openSheet(options: SheetOptions, content: TemplateResult): Sheet {
-  const overlay = openOverlay({
-    name: options.name ?? 'sheet',
-    layer: options.layer ?? LAYER.sheet,
-    label: options.title,
-    onClose: options.onClose,
-  });
+export function openSheet(options: SheetOptions, content: TemplateResult | string): Sheet {
+  const { name = 'sheet-overlay', layer = LAYER.sheet, onClose, ...head } = options;
+  const overlay = openOverlay({ name, layer, label: head.title, onClose });
   overlay.element.classList.add('sheet-mask');
-  const update = (body: TemplateResult) =>
+  const update = (body: TemplateResult | string, changed?: Partial<SheetHead>) => {
+    Object.assign(head, changed);
+    overlay.element.ariaLabel = head.title;
     render(
       html`<div class="sheet">
         <header class="sheet-head">
-          <h2>${options.title}</h2>
-          <button type="button" class="icon-button" data-act="close" aria-label="关闭" @click=${overlay.close}>✕</button>
+          ${head.icon ? html`<span class="sheet-icon">${icon(head.icon)}</span>` : nothing}
+          <div class="sheet-titles">
+            <h2>${head.title}</h2>
+            ${head.sub ? html`<p>${head.sub}</p>` : nothing}
+          </div>
+          ${head.actions ?? nothing}
+          <button type="button" class="icon-button" data-act="close" aria-label="关闭" @click=${overlay.close}>${icon('close')}</button>
         </header>
         <div class="sheet-body">${body}</div>
       </div>`,
       overlay.element,
     );
+  };
   update(content);
   return { ...overlay, update };
+}
+
+let shared: Sheet | undefined;
+
+export function installSheet(): void {
+  define({
+    _showSheet(content, title = '') {
+      if (shared) return shared.update(content, { title });
+      shared = openSheet({ title, onClose: () => (shared = undefined) }, content);
+      shared.element.id = 'kx-sheet-host';
+    },
+    _closeSheet: () => shared?.close(),
+  });
 }

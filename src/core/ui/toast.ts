@@ -8,21 +8,24 @@ declare module '../app' {
 
 declare global {
   interface Window {
-    kxWalletToast: typeof toast;
+    kxWalletToast: (message: string) => void;
   }
 }
 
 let hideTimer = 0;
 
-/** A short message that blocks nothing; a new one takes the place of the one on screen. */
+/** There from the start: a screen reader reads out only changes in an element that it already knows. */
+function mount(): HTMLElement {
+  const element = document.createElement('div');
+  element.id = 'kx-toast';
+  element.role = 'status';
+  document.body.append(element);
+  return element;
+}
+
+/** A short message that blocks nothing; a new one takes the place of the one on screen and has its full time. */
 export function toast(message: string, ms = 2400): void {
-  let element = document.getElementById('kx-toast');
-  if (!element) {
-    element = document.createElement('div');
-    element.id = 'kx-toast';
-    element.role = 'status';
-    document.body.append(element);
-  }
+  const element = document.getElementById('kx-toast') ?? mount();
   element.textContent = message;
   element.classList.add('show');
   clearTimeout(hideTimer);
@@ -30,6 +33,7 @@ export function toast(message: string, ms = 2400): void {
 }
 
 export function installToast(): void {
+  mount();
   define({ _toast: (message) => toast(message) });
-  publish({ kxWalletToast: toast });
+  publish({ kxWalletToast: (message) => toast(message) });
 }

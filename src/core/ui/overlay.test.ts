@@ -1,0 +1,133 @@
+import { userEvent } from 'vitest/browser';
+import { html, render } from 'lit-html';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import '../styles/index.css';
+import { App } from '../app';
+import { $, $$ } from '../dom';
+import { kxConfirmDialog, type ConfirmDialogOptions } from './confirm-dialog';
+import { LAYER, openOverlay } from './overlay';
+import { installSheet, openSheet } from './sheet';
+import { toast } from './toast';
+
+const opener = () => $('#opener')!;
+
+beforeEach(() => {
+  const page = document.createElement('main');
+  render(html`<button id="opener">open</button>`, page);
+  document.body.append(page);
+  opener().focus();
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  for (const overlay of $$<HTMLElement & { __kxClose?: () => void }>('[data-kx-overlay]')) overlay.__kxClose?.();
+  document.body.replaceChildren();
+});
+
+function openWithButtons(layer: number, ...labels: string[]) {
+  const overlay = openOverlay({ name: 'test', layer, label: 'test' });
+  render(labels.map((label) => html`<button>${label}</button>`), overlay.element);
+  return overlay;
+}
+
+const focused = () => document.activeElement?.textContent;
+
+test('the focus stays inside the top overlay and goes back to where it was', async () => {
+  openWithButtons(LAYER.sheet, 'first', 'last');
+  await userEvent.tab({ shift: true });
+  expect(focused()).toBe('last');
+  await userEvent.tab();
+  expect(focused()).toBe('first');
+
+  openWithButtons(LAYER.confirm, 'above');
+  await userEvent.tab();
+  await userEvent.tab();
+  expect(focused()).toBe('above');
+
+  await userEvent.keyboard('{Escape}');
+  expect(focused()).toBe('first');
+  await userEvent.keyboard('{Escape}');
+  expect(document.activeElement).toBe(opener());
+});
+
+test('Escape still closes when the focused control was taken away, but not while a word is being composed', async () => {
+  const overlay = openWithButtons(LAYER.sheet, 'gone');
+  await userEvent.tab();
+  render(html`<p>other content</p>`, overlay.element);
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', isComposing: true, bubbles: true }));
+  expect(overlay.signal.aborted).toBe(false);
+  await userEvent.keyboard('{Escape}');
+  expect(overlay.signal.aborted).toBe(true);
+});
+
+test('a dialog opened from a sheet outlives it and gives the focus back to the page', () => {
+  const sheet = openWithButtons(LAYER.sheet, 'ask');
+  $('button', sheet.element)!.focus();
+  const dialog = openWithButtons(LAYER.confirm, 'yes');
+  sheet.close();
+  expect(dialog.element.contains(document.activeElement)).toBe(true);
+  dialog.close();
+  expect(document.activeElement).toBe(opener());
+});
+
+test('the second tap of a double tap does not close what the first one opened', async () => {
+  const { element, signal } = openWithButtons(LAYER.sheet, 'x');
+  element.click();
+  expect(signal.aborted).toBe(false);
+  await new Promise((resolve) => setTimeout(resolve, 320));
+  element.click();
+  expect(signal.aborted).toBe(true);
+});
+
+describe('confirm dialog', () => {
+  const ok = (dialog: HTMLElement) => $('.kx-cfm-ok', dialog)!.click();
+  const pick = (index: number) => (dialog: HTMLElement) => $$('input', dialog)[index]!.click();
+  test.each<[string, ConfirmDialogOptions, ((dialog: HTMLElement) => void)[], string]>([
+    ['no choices', {}, [ok], 'ok undefined'],
+    ['the first choice is the default', { choices: ['a', 'b'] }, [ok], 'ok 0'],
+    ['another choice', { choices: ['a', 'b'] }, [pick(1), ok], 'ok 1'],
+    ['a default outside the list', { choices: ['a', 'b'], selectedIndex: 5 }, [ok], 'ok undefined'],
+    ['cancel', { choices: ['a'] }, [(dialog) => $('.kx-cfm-cancel', dialog)!.click()], 'cancel'],
+    ['two quick taps answer once', {}, [ok, ok], 'ok undefined'],
+    ['a tap on the text answers nothing', { body: 'text' }, [(dialog) => $('.kx-cfm-b', dialog)!.click()], ''],
+  ])('%s', (_, options, taps, expected) => {
+    const answers: string[] = [];
+    kxConfirmDialog({ ...options, onOk: (choice) => answers.push(`ok ${choice}`), onCancel: () => answers.push('cancel') });
+    const dialog = $('[data-kx-overlay="confirm"]')!;
+    for (const tap of taps) tap(dialog);
+    expect(answers.join()).toBe(expected);
+  });
+});
+
+test('the shared sheet shows one content at a time, and texts as texts', () => {
+  installSheet();
+  App._closeSheet();
+  App._showSheet('<b>one</b>', 'first');
+  App._showSheet(html`<i>two</i>`, 'second');
+  expect($$('.sheet')).toHaveLength(1);
+  expect($('.sheet-body')!.textContent).toBe('two');
+  App._showSheet('<b>three</b>');
+  expect($('.sheet-body')!.textContent).toBe('<b>three</b>');
+  App._closeSheet();
+  App._showSheet('four');
+  expect($('#kx-sheet-host:not([inert]) .sheet-body')!.textContent).toBe('four');
+});
+
+test('a sheet taller than the screen scrolls inside', () => {
+  const { element } = openSheet({ title: '很长的标题'.repeat(20) }, html`${Array.from({ length: 90 }, (_, line) => html`<p>${line}</p>`)}`);
+  const { height } = $('.sheet', element)!.getBoundingClientRect();
+  expect(height).toBeLessThanOrEqual(innerHeight * 0.86);
+  expect($('.sheet-body', element)!.scrollHeight).toBeGreaterThan(height);
+});
+
+test('a new toast replaces the one on screen and has its full time', () => {
+  vi.useFakeTimers();
+  const shown = () => $('#kx-toast.show')?.textContent;
+  toast('one');
+  vi.advanceTimersByTime(1000);
+  toast('two');
+  vi.advanceTimersByTime(2399);
+  expect(shown()).toBe('two');
+  vi.advanceTimersByTime(1);
+  expect(shown()).toBeUndefined();
+});
