@@ -61,6 +61,7 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void }, { si
   person: async ({ page, site }, use, info) => {
     const phone = `13${String(info.parallelIndex).padStart(3, '0')}${String(phones++).padStart(6, '0')}`;
     site.service.faults.clear();
+    site.service.rateLimit.perMinute = Infinity;
     await use({
       phone,
       async open(path = '/odalen/app/') {

@@ -5,10 +5,12 @@ import { App, installCore } from './core';
 import { installNetwork } from './net';
 import { installAccount } from './account';
 import { installLibrary } from './library';
+import { installPipeline } from './pipeline';
 import { installRecording } from './recording';
 
 installNetwork();
 installCore();
+installPipeline();
 installLibrary();
 installRecording();
 installAccount();

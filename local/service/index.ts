@@ -12,6 +12,7 @@ import { workspace } from './families/workspace';
 import { Faults, type Fault } from './faults';
 import { findRoute, parseForm, readBytes, Refusal, routesOf, send, type Call, type Route } from './http';
 import { progressOf } from './processing';
+import { RateLimit } from './rate-limit';
 import { openSocket } from './sockets';
 import { Store, type Account } from './store';
 
@@ -34,6 +35,7 @@ export interface LoggedCall {
 export class LocalService {
   readonly store: Store;
   readonly faults = new Faults();
+  readonly rateLimit = new RateLimit();
   /** What was asked, newest last, for tests that count requests. */
   readonly log: LoggedCall[] = [];
   readonly stepMs: number;
@@ -94,6 +96,8 @@ export class LocalService {
     const bytes = method === 'GET' ? Buffer.alloc(0) : await readBytes(request);
     const signedIn = this.accountOf(request, query);
     if (!signedIn && !found.route.open) return new Refusal(401, 'UNAUTHORIZED', '请先登录');
+    const tooMany = signedIn && this.rateLimit.refuse(signedIn);
+    if (tooMany) return tooMany;
     const type = request.headers['content-type'] ?? '';
     const call: Call = {
       account: signedIn as Account,

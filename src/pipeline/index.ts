@@ -1,4 +1,15 @@
-export { offlineQueue } from './offline-queue';
+export { follow, followRecord, type FollowOptions, type Unanswered } from './follow-record';
+export { offlineQueue, type KeptUpload } from './offline-queue';
 export { pending } from './pending-queue';
+export { hasMinutes, stateOf } from './record-state';
+export { reprocess } from './reprocess';
 export type * from './types';
 export { checkUploadable, readyClaimReject, UPLOAD_LIMITS, type OverLimit } from './upload-limits';
+
+import { installOfflineQueue } from './offline-queue';
+import { installPendingQueue } from './pending-queue';
+
+export function installPipeline(): void {
+  installOfflineQueue();
+  installPendingQueue();
+}

@@ -1,6 +1,245 @@
+import { App, emit, on, publish, telemetry } from '../core';
+import { injected } from '../shell';
+import { addUpload, allUploads, editUpload, removeUpload, type OfflineUpload } from './offline-store';
+import { resend } from './resend';
+import { afterFailure, cutMessage, firstRetryAt, isDue, isThrottled, MAX_TRIES, refuseRetry, revived, type RetryRefusal } from './retry-policy';
 import type { NativeUploadPayload, OfflineSummary, WebUploadPayload } from './types';
 
-type Refusal = { ok: false; reason: 'terminal'; lastError: string } | { ok: false; reason: 'cooldown'; waitSec: number };
+interface ScanStats {
+  trigger: string;
+  candidates: number;
+  claimed: number;
+  succeeded: number;
+  failed: number;
+  skipped: number;
+  startedAt: number;
+  finishedAt: number;
+  elapsedMs: number;
+  skippedReason?: 'network_unavailable';
+}
+
+type Stopped = 'terminal' | 'stopped';
+
+/** A recording that is stored while its first upload runs, so that the end of the page doesn't lose it. */
+export interface KeptUpload {
+  /** The service has the recording: the stored copy goes. */
+  delivered(): Promise<void>;
+  /** The upload failed. From now on the queue sends it, unless it is stopped. */
+  failed(lastError: string, stopped?: Stopped): Promise<void>;
+}
+
+declare global {
+  interface Window {
+    __kxEnqueueOffline: typeof enqueue;
+    __kxScanOffline: (trigger?: string) => Promise<ScanStats | null>;
+    __kxOfflineScanStats: () => ScanStats | null;
+    __kxOfflineSummary: typeof summary;
+    __kxRetryOffline: typeof retry;
+    __kxCancelOffline: typeof cancel;
+    __kxDeleteOffline: typeof remove;
+  }
+  interface WindowEventMap {
+    'kestro-native-network': CustomEvent<{ available?: boolean; trigger?: string }>;
+  }
+}
+
+/** Longest time that one attempt holds up the others. */
+const ATTEMPT_MS = 120_000;
+/** While a first upload runs, its stored copy is leased in short steps: it is free again soon after the page has ended. */
+const LEASE_STEP_MS = 30_000;
+const FIRST_UPLOAD = 'first-upload';
+
+function newItem(type: 'web' | 'native', payload: WebUploadPayload | NativeUploadPayload) {
+  const now = Date.now();
+  return { type, payload, retries: 0, maxRetries: MAX_TRIES, nextRetryAt: firstRetryAt(now), createdAt: now } as Omit<OfflineUpload, 'id'> as OfflineUpload;
+}
+
+const stop = (stopped?: Stopped) => (stopped ? { failed: true, terminal: stopped === 'terminal', nextRetryAt: 0 } : {});
+
+async function store(item: OfflineUpload): Promise<number | null> {
+  try {
+    const id = await addUpload(item);
+    telemetry('offline_enqueue', 'info', '', { type: item.type });
+    return id;
+  } catch (error) {
+    telemetry('offline_enqueue_fail', 'warn', String(error));
+    return null;
+  }
+}
+
+async function enqueue(type: 'web' | 'native', payload: WebUploadPayload | NativeUploadPayload, lastError?: string, stopped?: Stopped): Promise<boolean> {
+  const id = await store({ ...newItem(type, payload), ...(lastError && { lastError: cutMessage(lastError) }), ...stop(stopped) });
+  emit('offline-changed');
+  return id !== null;
+}
+
+async function keep(type: 'web' | 'native', payload: WebUploadPayload | NativeUploadPayload): Promise<KeptUpload | null> {
+  const lease = () => ({ leaseOwner: FIRST_UPLOAD, leaseUntil: Date.now() + LEASE_STEP_MS });
+  const id = await store({ ...newItem(type, payload), ...lease() });
+  if (id === null) return null;
+  const renewing = setInterval(() => void editUpload(id, lease).catch(() => undefined), LEASE_STEP_MS / 3);
+  return {
+    async delivered() {
+      clearInterval(renewing);
+      await remove(id);
+    },
+    async failed(lastError, stopped) {
+      clearInterval(renewing);
+      const free = { lastError: cutMessage(lastError), nextRetryAt: firstRetryAt(Date.now()), leaseOwner: '', leaseUntil: 0 };
+      await change(id, () => ({ ...free, ...stop(stopped) }));
+    },
+  };
+}
+
+/** For everything after the first storing: what can't be changed now is found by a later scan. */
+async function change(id: number, edit: Parameters<typeof editUpload>[1]): Promise<void> {
+  await editUpload(id, edit).catch(() => undefined);
+  emit('offline-changed');
+}
+
+async function remove(id: number): Promise<void> {
+  await removeUpload(id).catch(() => undefined);
+  emit('offline-changed');
+}
+
+/** A recording made in the page has its only copy here: it stays, and is no longer sent by itself. */
+async function cancel(id: number): Promise<void> {
+  const item = (await list()).find((one) => one.id === id);
+  if (item?.type === 'web') await change(id, () => ({ failed: true, nextRetryAt: 0 }));
+  else await remove(id);
+}
+
+const list = () => allUploads().catch((): OfflineUpload[] => []);
+
+async function summary(): Promise<OfflineSummary> {
+  const now = Date.now();
+  // A running first upload has a row of its own.
+  const items = (await list()).filter((item) => item.leaseOwner !== FIRST_UPLOAD || (item.leaseUntil ?? 0) <= now);
+  return {
+    pending: items.filter(({ failed }) => !failed).length,
+    failed: items.filter(({ failed }) => failed).length,
+    items: items.map(({ id, type, payload, ...item }) => ({
+      id,
+      type,
+      retries: item.retries || 0,
+      failed: item.failed === true,
+      terminal: item.terminal === true,
+      createdAt: item.createdAt || 0,
+      nextRetryAt: item.nextRetryAt || 0,
+      lastError: item.lastError ?? '',
+      nativeId: 'id' in payload ? payload.id : '',
+      title: payload.title || '',
+      durationSec: Number(payload.duration_sec) || 0,
+    })),
+  };
+}
+
+async function retry(id: number): Promise<RetryRefusal | ScanStats | null> {
+  const item = (await list()).find((one) => one.id === id);
+  if (!item) return null;
+  const refusal = refuseRetry(item, Date.now());
+  if (refusal) return refusal;
+  await change(id, revived);
+  return scan('manual_retry');
+}
+
+let scanning = false;
+let lastScan: ScanStats | null = null;
+
+/** Sends what is due, one after another. While a scan runs, another one only answers with the last result. */
+async function scan(trigger: string): Promise<ScanStats | null> {
+  if (scanning) return lastScan;
+  scanning = true;
+  const startedAt = Date.now();
+  const stats: ScanStats = { trigger, candidates: 0, claimed: 0, succeeded: 0, failed: 0, skipped: 0, startedAt, finishedAt: 0, elapsedMs: 0 };
+  try {
+    if (await networkAvailable()) await sendDue(stats);
+    else stats.skippedReason = 'network_unavailable';
+  } finally {
+    stats.finishedAt = Date.now();
+    stats.elapsedMs = stats.finishedAt - startedAt;
+    lastScan = stats;
+    scanning = false;
+    telemetry('offline_scan', stats.failed ? 'warn' : 'info', '', stats);
+  }
+  return stats;
+}
+
+/** The web view's "offline" may be wrong inside the shell; its "online" is tried. */
+async function networkAvailable(): Promise<boolean> {
+  if (navigator.onLine) return true;
+  const asked = injected()?.isNetworkAvailable?.().catch(() => undefined);
+  return (await withLimit(5000, asked ?? Promise.resolve(undefined)).catch(() => undefined))?.available === true;
+}
+
+async function sendDue(stats: ScanStats): Promise<void> {
+  const items = await list();
+  stats.candidates = items.length;
+  const owner = `${stats.trigger}:scan_${stats.startedAt.toString(36)}_${Math.random().toString(36).slice(2, 8)}`;
+  for (const item of items) {
+    if (!(await claim(item, owner))) {
+      stats.skipped++;
+      continue;
+    }
+    stats.claimed++;
+    const refusal = await attempt(item);
+    if (refusal === null) {
+      stats.succeeded++;
+      await listDelivered();
+      continue;
+    }
+    stats.failed++;
+    // The limit counts every request of the account: the others would only be refused too.
+    if (isThrottled(refusal)) break;
+  }
+  if (stats.succeeded > 0) await App.loadList({ silent: true }).catch(() => undefined);
+}
+
+/** Several pages may share the store; the lease keeps two of them from sending the same recording together. */
+async function claim(item: OfflineUpload, leaseOwner: string): Promise<boolean> {
+  const now = Date.now();
+  if (!isDue(item, now)) return false;
+  const lease = { leaseOwner, leaseUntil: now + ATTEMPT_MS, lastTrigger: leaseOwner.split(':')[0] };
+  return editUpload(item.id, (stored) => (isDue(stored, now) ? lease : null)).catch(() => false);
+}
+
+/** Null when the service has the recording, else why not. */
+async function attempt(item: OfflineUpload): Promise<string | null> {
+  const { id, type, retries } = item;
+  // Also when it arrives after the limit: the recording must not be sent again then.
+  const sending = resend(item).then(() => remove(id));
+  try {
+    await withLimit(ATTEMPT_MS, sending, 'offline upload timeout');
+    telemetry('offline_resend_ok', 'info', '', { type, retries });
+    return null;
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    await change(id, (stored) => {
+      const outcome = afterFailure(stored, message, Date.now());
+      if (outcome.terminal) telemetry('offline_resend_terminal', 'warn', cutMessage(message), { type, retries: outcome.retries });
+      else if (outcome.failed) telemetry('offline_resend_giveup', 'warn', message, { type, retries: outcome.retries });
+      return outcome;
+    });
+    return message;
+  }
+}
+
+let listedAt = 0;
+
+/** Shows delivered recordings while a long queue drains, without a list request for each of them. */
+async function listDelivered(): Promise<void> {
+  if (Date.now() - listedAt < 10_000) return;
+  listedAt = Date.now();
+  await App.loadList({ silent: true }).catch(() => undefined);
+}
+
+function withLimit<T>(ms: number, work: Promise<T>, message = 'timeout'): Promise<T> {
+  let timer = 0;
+  const limit = new Promise<never>((_, reject) => {
+    timer = window.setTimeout(() => reject(new Error(message)), ms);
+  });
+  return Promise.race([work, limit]).finally(() => clearTimeout(timer));
+}
 
 /** Keeps recordings whose upload failed and sends them again. */
 export const offlineQueue = {
@@ -8,17 +247,34 @@ export const offlineQueue = {
    * True once the recording is stored. `stopped` keeps it without sending it again by itself: "terminal" for a final
    * refusal, "stopped" when only the user may start it.
    */
-  async enqueue(
-    _type: 'web' | 'native',
-    _payload: WebUploadPayload | NativeUploadPayload,
-    _lastError?: string,
-    _stopped?: 'terminal' | 'stopped',
-  ): Promise<boolean> {
-    return false;
-  },
-  summary: async (): Promise<OfflineSummary> => ({ pending: 0, failed: 0, items: [] }),
-  retry: async (_id: number): Promise<Refusal | object | null> => null,
+  enqueue,
+  /** Stores a recording before its first upload; null when it can't be stored. */
+  keep,
+  summary,
+  /** Sends a stopped or waiting recording now; answers why not when that is refused. */
+  retry,
   /** Stops the automatic re-sending; the audio stays. */
-  cancel: async (_id: number): Promise<void> => undefined,
-  delete: async (_id: number): Promise<void> => undefined,
+  cancel,
+  delete: remove,
+  /** Sends what is due. */
+  scan,
 };
+
+export function installOfflineQueue(): void {
+  publish({
+    __kxEnqueueOffline: enqueue,
+    __kxScanOffline: (trigger = 'manual') => scan(trigger),
+    __kxOfflineScanStats: () => lastScan,
+    __kxOfflineSummary: summary,
+    __kxRetryOffline: retry,
+    __kxCancelOffline: cancel,
+    __kxDeleteOffline: remove,
+  });
+  on('offline-changed', () => window.dispatchEvent(new Event('kx-offline-queue-change')));
+  setTimeout(() => scan('boot'), 5000);
+  setInterval(() => scan('periodic'), 60_000);
+  addEventListener('online', () => setTimeout(() => scan('web_online'), 250));
+  addEventListener('kestro-native-network', ({ detail }) => {
+    if (detail?.available === true) void scan(`native_${detail.trigger || 'available'}`);
+  });
+}

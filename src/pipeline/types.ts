@@ -23,6 +23,10 @@ export interface PendingEntry {
   draftTodos: number;
   summaryRetried: boolean;
   expiredAt?: number;
+  /** The last remaining time shown, in seconds: it never rises. */
+  _lastRemain?: number;
+  /** The open record was refreshed when its transcript became ready. */
+  _segLoaded?: boolean;
   /** False when the user wanted no minutes for an import. */
   wantsSummary?: boolean;
 }
@@ -54,6 +58,8 @@ export interface PendingRow {
   failed: boolean;
   draftReady: boolean;
   draftCount: number;
+  /** 需处理, 初稿可读 or 处理中 */
+  tag: string;
   /** The placeholder of an upload that has no record yet. */
   local: boolean;
 }
@@ -62,10 +68,14 @@ export interface PendingRow {
 export interface PendingEvent {
   recId?: string;
   state?: PendingState | 'uploading' | 'gone';
+  kind?: 'rec' | 'import';
   sub?: string;
   remainText?: string;
   pct?: number;
   data?: Record | null;
+  /** Counts of the record's minutes. */
+  decisions?: number;
+  todos?: number;
   draftJustReady?: true;
   /** How many entries ran out of time. */
   expired?: number;
