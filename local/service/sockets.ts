@@ -51,7 +51,7 @@ function speak(client: WebSocket, say: (text: string, final: boolean) => object 
   client.on('message', (data: Buffer, binary) => {
     if (!binary) {
       if (shown > 0) emit(true);
-      shown = 0;
+      client.close();
       return;
     }
     heard += data.length;

@@ -17,6 +17,7 @@ export * from './ui';
 import { installBackStack } from './back-stack';
 import { installBoot } from './boot';
 import { installFeedback } from './feedback';
+import { installDurationRepair } from './media';
 import { installNavigation } from './navigation';
 import { installRecordsStore } from './records-store';
 import { installTelemetry } from './telemetry';
@@ -30,6 +31,7 @@ export function installCore(): void {
   installNavigation();
   installBackStack();
   installRecordsStore();
+  installDurationRepair();
   installBoot();
   whenRateLimited((message) => toast(message, 2600));
 }

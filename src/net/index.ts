@@ -8,6 +8,7 @@ export { KestroAuth } from './auth';
 export { API } from './endpoints';
 export { readEnvelope, type ApiEnvelope } from './envelope';
 export { fetchJson, fetchTimed } from './fetch-json';
+export { LiveSocket, growingDelay, type LostConnection, type SocketMessage } from './live-socket';
 export { holdReload, mayReload, whenReloadIsSafe } from './reload';
 export { whenRateLimited } from './request';
 export { API_PREFIX, APP_KEY } from './settings';

@@ -2,6 +2,7 @@ import { $, App, activeView, define, fmtClock, navigateTo, on, toast } from '../
 import { API, readEnvelope } from '../net';
 import type { Record } from '../core';
 import { startCapture, type Capture } from './capture';
+import { installCaptions } from './captions';
 import './recording.css';
 
 declare module '../core/app' {
@@ -60,6 +61,7 @@ async function upload(audio: Blob, seconds: number): Promise<void> {
 }
 
 export function installRecording(): void {
+  installCaptions();
   define({ _startRecord: start, _stopRecord: stop, toggleRecord: start });
   $('.phone-recbtn')!.addEventListener('click', (event) => {
     event.stopPropagation();

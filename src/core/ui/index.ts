@@ -1,4 +1,5 @@
 export { kxConfirmDialog, type ConfirmDialogOptions } from './confirm-dialog';
+export { followNewest } from './follow-newest';
 export { icon, type IconName } from './icons';
 export { LAYER, openOverlay, type Overlay, type OverlayOptions } from './overlay';
 export { openSheet, type Sheet, type SheetHead, type SheetOptions } from './sheet';

@@ -1,0 +1,108 @@
+import type { Page } from '@playwright/test';
+import { dropSockets, openSockets } from '../local/service/sockets';
+import { expect, test } from './site';
+
+/** Counts what a capture may leave behind. */
+async function watchAudio(page: Page): Promise<() => Promise<{ tracks: number; contexts: number }>> {
+  await page.addInitScript(() => {
+    const tracks: MediaStreamTrack[] = [];
+    const contexts: AudioContext[] = [];
+    Object.assign(window, { opened: { tracks, contexts } });
+    const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+    navigator.mediaDevices.getUserMedia = async (wanted) => {
+      const stream = await ask(wanted);
+      tracks.push(...stream.getTracks());
+      return stream;
+    };
+    window.AudioContext = class extends AudioContext {
+      constructor(options?: AudioContextOptions) {
+        super(options);
+        contexts.push(this);
+      }
+    };
+  });
+  return () =>
+    page.evaluate(() => {
+      const { opened } = window as unknown as { opened: { tracks: MediaStreamTrack[]; contexts: AudioContext[] } };
+      return {
+        tracks: opened.tracks.filter(({ readyState }) => readyState === 'live').length,
+        contexts: opened.contexts.filter(({ state }) => state !== 'closed').length,
+      };
+    });
+}
+
+const start = (page: Page) => page.evaluate(() => window.kxStreamASR.start());
+const stop = (page: Page) => page.evaluate(() => window.kxStreamASR.stop());
+const finalText = (page: Page) => page.evaluate(() => window.kxStreamASR._state.finalText);
+
+test('five lost connections cost no confirmed text', async ({ page, person }) => {
+  test.setTimeout(60_000);
+  await person.open();
+  await start(page);
+  let confirmed = '';
+  for (let drop = 0; drop < 5; drop++) {
+    await expect.poll(() => finalText(page), { timeout: 15_000 }).not.toBe(confirmed);
+    dropSockets();
+    const before = confirmed;
+    confirmed = await finalText(page);
+    expect(confirmed.startsWith(before)).toBe(true);
+  }
+  await expect.poll(() => finalText(page), { timeout: 15_000 }).not.toBe(confirmed);
+  expect((await stop(page)).startsWith(confirmed)).toBe(true);
+});
+
+test('a stop at any moment of the start leaves nothing open', async ({ page, person }) => {
+  const open = await watchAudio(page);
+  await person.open();
+  for (const wait of [0, 1, 3, 8, 20, 50, 120, 400]) {
+    await page.evaluate(async (ms) => {
+      void window.kxStreamASR.start();
+      if (ms) await new Promise((resolve) => setTimeout(resolve, ms));
+      await window.kxStreamASR.stop();
+    }, wait);
+    await expect.poll(open, `stopped after ${wait} ms`).toEqual({ tracks: 0, contexts: 0 });
+  }
+  await expect.poll(openSockets).toBe(0);
+});
+
+test('the last words of one recording stay out of the next', async ({ page, person }) => {
+  await person.open();
+  await start(page);
+  await expect.poll(() => page.evaluate(() => window.kxStreamASR.text())).not.toBe('');
+  const [first, second] = await page.evaluate(async () => {
+    const stopped = window.kxStreamASR.stop();
+    await window.kxStreamASR.start();
+    return [await stopped, window.kxStreamASR.text()];
+  });
+  expect(first).not.toBe('');
+  expect(second).toBe('');
+  await stop(page);
+});
+
+test('refused captions say so once and keep trying', async ({ page, person, site }) => {
+  await person.open();
+  site.service.faults.add({ path: 'records/asr-stream', times: 2 });
+  await start(page);
+  await expect.poll(() => finalText(page), { timeout: 15_000 }).not.toBe('');
+  await stop(page);
+});
+
+test('inside the shell the phone is heard and the card is not', async ({ page, person }) => {
+  await person.openInShell();
+  const text = await page.evaluate(async () => {
+    window.KestroNative!.nativePcmStream = true;
+    await window.kxStreamASR.start({ native: true });
+    const speak = async (source: string | undefined, byteCount: number) => {
+      const pcmBase64 = btoa('\0'.repeat(byteCount));
+      for (let frame = 0; frame < 20; frame++) {
+        window.dispatchEvent(new CustomEvent('kestro-native-pcm', { detail: { pcmBase64, source, sampleRate: 16_000 } }));
+        await new Promise((resolve) => setTimeout(resolve, 20));
+      }
+      await new Promise((resolve) => setTimeout(resolve, 200));
+      return window.kxStreamASR.text();
+    };
+    return { card: await speak('pen', 3200), odd: await speak(undefined, 3201), phone: await speak(undefined, 3200) };
+  });
+  expect(text).toMatchObject({ card: '', odd: '' });
+  expect(text.phone).not.toBe('');
+});

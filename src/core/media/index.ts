@@ -1,0 +1,6 @@
+export { microphoneConstraints, rememberRawCapture, wantsRawCapture } from './microphone';
+export { listenToShell, type NativePcmEvent } from './native-pcm';
+export { peakOf, type Pcm } from './pcm';
+export { capturePcm, type PcmCapture } from './pcm-capture';
+export { installDurationRepair, repairDuration } from './recorded-duration';
+export { SpeechLevel, type ZeroGate } from './speech-level';

@@ -1,0 +1,35 @@
+// Runs on the audio thread: joins the short render blocks of one channel and hands them to the page. Kept as plain
+// text that the page loads itself, so that it is there without a network.
+const BATCH_SAMPLES = 1600;
+
+class PcmBatcher extends AudioWorkletProcessor {
+  constructor() {
+    super();
+    this.blocks = [];
+    this.length = 0;
+  }
+
+  process([input]) {
+    const channel = input[0];
+    if (!channel) return true;
+    // The engine uses the block again for the next round.
+    this.blocks.push(channel.slice());
+    this.length += channel.length;
+    if (this.length >= BATCH_SAMPLES) this.post();
+    return true;
+  }
+
+  post() {
+    const batch = new Float32Array(this.length);
+    let at = 0;
+    for (const block of this.blocks) {
+      batch.set(block, at);
+      at += block.length;
+    }
+    this.port.postMessage(batch, [batch.buffer]);
+    this.blocks = [];
+    this.length = 0;
+  }
+}
+
+registerProcessor('pcm-sender', PcmBatcher);

@@ -1,0 +1,80 @@
+import batcher from './pcm-batcher.js?raw';
+import { toPcm, type Pcm } from './pcm';
+
+export interface PcmCapture {
+  /** What the frames really have: 16000 where the device allows it. */
+  sampleRate: number;
+  path: 'worklet' | 'script';
+  /** "suspended" until the page may play audio; the first touch starts it then. */
+  state(): AudioContextState;
+}
+
+const WANTED_RATE = 16_000;
+
+/**
+ * Delivers a microphone's audio in frames of about 100 ms until the signal aborts. The stream stays the caller's;
+ * it is never stopped here. Fails with the signal's reason when that aborts first.
+ */
+export async function capturePcm(microphone: MediaStream, onFrame: (frame: Pcm) => void, signal: AbortSignal): Promise<PcmCapture> {
+  signal.throwIfAborted();
+  const { context, source } = listenTo(microphone);
+  signal.addEventListener('abort', () => void context.close(), { once: true });
+  startWhenAllowed(context, signal);
+  const deliver = (samples: Float32Array) => !signal.aborted && onFrame(toPcm(samples));
+  const path = (await throughWorklet(context, source, deliver)) ? 'worklet' : 'script';
+  signal.throwIfAborted();
+  if (path === 'script') throughScript(context, source, deliver);
+  return { sampleRate: context.sampleRate, path, state: () => context.state };
+}
+
+/** Some devices refuse 16 kHz, and some only once the microphone is connected; those give their own rate. */
+function listenTo(microphone: MediaStream) {
+  const open = (options?: AudioContextOptions) => {
+    const context = new AudioContext(options);
+    try {
+      return { context, source: context.createMediaStreamSource(microphone) };
+    } catch (error) {
+      void context.close();
+      throw error;
+    }
+  };
+  try {
+    return open({ sampleRate: WANTED_RATE });
+  } catch {
+    return open();
+  }
+}
+
+/** Without a user's gesture, and after a phone call, the engine stands still until the page is touched. */
+function startWhenAllowed(context: AudioContext, signal: AbortSignal): void {
+  const resume = () => {
+    if (context.state !== 'running' && context.state !== 'closed') context.resume().catch(() => undefined);
+  };
+  resume();
+  for (const gesture of ['touchend', 'click']) document.addEventListener(gesture, resume, { capture: true, signal });
+}
+
+type Deliver = (samples: Float32Array) => void;
+
+async function throughWorklet(context: AudioContext, source: AudioNode, deliver: Deliver): Promise<boolean> {
+  if (!context.audioWorklet) return false;
+  const address = URL.createObjectURL(new Blob([batcher], { type: 'text/javascript' }));
+  try {
+    await context.audioWorklet.addModule(address);
+    const node = new AudioWorkletNode(context, 'pcm-sender');
+    node.port.onmessage = ({ data }: MessageEvent<Float32Array>) => deliver(data);
+    source.connect(node);
+    return true;
+  } catch {
+    return false;
+  } finally {
+    URL.revokeObjectURL(address);
+  }
+}
+
+function throughScript(context: AudioContext, source: AudioNode, deliver: Deliver): void {
+  const node = context.createScriptProcessor(4096, 1, 1);
+  node.onaudioprocess = ({ inputBuffer }) => deliver(inputBuffer.getChannelData(0));
+  // It only runs while it leads somewhere; what it puts out is silence.
+  source.connect(node).connect(context.destination);
+}

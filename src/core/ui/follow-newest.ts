@@ -1,0 +1,29 @@
+/** How far from the end a reader still counts as being there: about two lines. */
+const NEAR_END = 48;
+
+/**
+ * Keeps the newest text of a growing pane in sight, unless the reader has scrolled up; back at the end, it follows
+ * again. Call what it returns after each change of the text.
+ */
+export function followNewest(pane: HTMLElement): () => void {
+  let following = true;
+  let touching = false;
+  let last = 0;
+  const nearEnd = () => pane.scrollHeight - pane.scrollTop - pane.clientHeight <= NEAR_END;
+  pane.addEventListener('touchstart', () => (touching = true), { passive: true });
+  for (const end of ['touchend', 'touchcancel']) {
+    pane.addEventListener(end, () => {
+      touching = false;
+      following = nearEnd();
+    }, { passive: true });
+  }
+  pane.addEventListener('scroll', () => {
+    // Only a reader scrolls up; following always goes down.
+    if (nearEnd()) following = true;
+    else if (pane.scrollTop < last) following = false;
+    last = pane.scrollTop;
+  }, { passive: true });
+  return () => {
+    if (following && !touching) pane.scrollTop = pane.scrollHeight;
+  };
+}

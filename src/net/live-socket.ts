@@ -1,0 +1,124 @@
+export interface SocketMessage {
+  type?: string;
+  [field: string]: unknown;
+}
+
+export interface LostConnection {
+  /** The socket's close code; "constructor" when there was no socket to close. */
+  code: number | 'constructor';
+  /** How many attempts in a row this makes, and how long the next one waits. */
+  attempt: number;
+  delayMs: number;
+}
+
+export interface LiveSocketOptions {
+  /** Asked anew at each attempt, so that a token renewed meanwhile is used. */
+  address(): Promise<string>;
+  onOpen?(): void;
+  /** The connection failed; its loss is reported next. */
+  onError?(): void;
+  /** A JSON message; anything else is ignored. */
+  onMessage(message: SocketMessage): void;
+  /** The connection ended without being asked to; the next attempt follows by itself. */
+  onLost?(lost: LostConnection): void;
+  retryDelay?(attempt: number): number;
+}
+
+/** 0.8 s at first, then longer, at most 10 s. There is no last attempt: a service may take long to restart. */
+export function growingDelay(attempt: number): number {
+  return Math.min(10_000, Math.round(800 * 1.6 ** Math.min(attempt - 1, 6)));
+}
+
+/** A socket that connects again whenever it is cut off, until it is finished or its signal aborts. */
+export class LiveSocket {
+  private socket: WebSocket | null = null;
+  private attempts = 0;
+  private retry: ReturnType<typeof setTimeout> | undefined;
+  private ended = false;
+
+  constructor(private readonly options: LiveSocketOptions, signal: AbortSignal) {
+    signal.addEventListener('abort', () => this.close(), { once: true });
+    if (signal.aborted) this.ended = true;
+    else void this.connect();
+  }
+
+  /** "waiting" for the next attempt, or ended for good. */
+  get state(): 'connecting' | 'open' | 'waiting' | 'ended' {
+    if (this.ended) return 'ended';
+    if (this.retry !== undefined) return 'waiting';
+    return this.socket?.readyState === WebSocket.OPEN ? 'open' : 'connecting';
+  }
+
+  /** Sends at once or not at all. */
+  send(data: string | ArrayBufferView<ArrayBuffer>): boolean {
+    if (this.state !== 'open') return false;
+    this.socket!.send(data);
+    return true;
+  }
+
+  /** The service does its work: the next attempt after a cut comes quickly again. */
+  proven(): void {
+    this.attempts = 0;
+  }
+
+  /** Says a last word and leaves the service up to `ms` for its last messages; resolves once it has closed. */
+  async finish(lastWord: string, ms: number): Promise<void> {
+    const socket = this.socket;
+    if (this.send(lastWord)) {
+      // From now on a close is what was asked for.
+      this.ended = true;
+      await new Promise<void>((resolve) => {
+        socket!.addEventListener('close', () => resolve(), { once: true });
+        setTimeout(resolve, ms);
+      });
+    }
+    this.close();
+  }
+
+  close(): void {
+    this.ended = true;
+    clearTimeout(this.retry);
+    const socket = this.socket;
+    this.socket = null;
+    socket?.close();
+  }
+
+  private async connect(): Promise<void> {
+    this.retry = undefined;
+    let socket: WebSocket;
+    try {
+      const address = await this.options.address();
+      if (this.ended) return;
+      socket = new WebSocket(address);
+    } catch {
+      return this.lost('constructor');
+    }
+    this.socket = socket;
+    socket.binaryType = 'arraybuffer';
+    socket.onopen = () => this.socket === socket && this.options.onOpen?.();
+    socket.onmessage = ({ data }: MessageEvent<unknown>) => {
+      const message = this.socket === socket ? parse(data) : null;
+      if (message) this.options.onMessage(message);
+    };
+    socket.onerror = () => this.socket === socket && this.options.onError?.();
+    socket.onclose = ({ code }) => this.socket === socket && this.lost(code);
+  }
+
+  private lost(code: number | 'constructor'): void {
+    this.socket = null;
+    if (this.ended) return;
+    const attempt = ++this.attempts;
+    const delayMs = (this.options.retryDelay ?? growingDelay)(attempt);
+    this.retry = setTimeout(() => void this.connect(), delayMs);
+    this.options.onLost?.({ code, attempt, delayMs });
+  }
+}
+
+function parse(data: unknown): SocketMessage | null {
+  try {
+    const message = JSON.parse(String(data)) as SocketMessage | null;
+    return typeof message === 'object' ? message : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,50 @@
+import { publish } from '../../core';
+import { CaptionSession } from './session';
+import type { CaptionOptions } from './source';
+import { emptyCaptions } from './state';
+
+const state = emptyCaptions();
+let session: CaptionSession | null = null;
+
+/** The live captions of the running recording. Nothing here ever fails or delays a recording. */
+export const captions = {
+  /** Starts them for a new recording. Whatever an earlier one still waits for ends now. */
+  async start(options: CaptionOptions = {}): Promise<void> {
+    session?.close();
+    Object.assign(state, emptyCaptions());
+    session = new CaptionSession(state);
+    await session.open(options);
+  },
+
+  pause(): void {
+    state.paused = true;
+  },
+
+  resume(): void {
+    state.paused = false;
+  },
+
+  /** The microphone is free at once. Resolves with the recording's text when the last words are in, after 2.5 s at most. */
+  stop: async (): Promise<string> => session?.finish() ?? '',
+
+  /** Finished text and the sentence under way. */
+  text: (): string => state.finalText + state.partialText,
+
+  /** Offers text that another stream has recognised; taken only while the captions' own recogniser is silent. */
+  acceptSourceFallback: (text: string, final: boolean): boolean => session?.accept(text, final) ?? false,
+
+  /** Shows what live interpretation has written into the state. */
+  repaint: (): void => session?.draw(),
+
+  _state: state,
+};
+
+declare global {
+  interface Window {
+    kxStreamASR: typeof captions;
+  }
+}
+
+export function installCaptions(): void {
+  publish({ kxStreamASR: captions });
+}

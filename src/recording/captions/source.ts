@@ -1,0 +1,64 @@
+import { telemetry } from '../../core';
+import { capturePcm, listenToShell, microphoneConstraints, peakOf, rememberRawCapture, SpeechLevel, wantsRawCapture, type Pcm, type ZeroGate } from '../../core/media';
+import { injected } from '../../shell';
+
+export interface CaptionOptions {
+  /** The recording's own microphone. A second capture is refused by some devices, or stays silent. */
+  microphone?: MediaStream;
+  /** The shell records. */
+  native?: boolean;
+}
+
+export interface CaptionSource {
+  sampleRate: number;
+  /** How the capture is doing, for the operators. */
+  report(): string;
+}
+
+/** Opens the recording's audio, from the shell or from the microphone, until the signal aborts. */
+export async function openSource(options: CaptionOptions, onFrame: (frame: Pcm) => void, signal: AbortSignal): Promise<CaptionSource> {
+  return options.native && injected()?.nativePcmStream ? fromShell(onFrame, signal) : fromMicrophone(options.microphone, onFrame, signal);
+}
+
+function fromShell(onFrame: (frame: Pcm) => void, signal: AbortSignal): CaptionSource {
+  let peak = 0;
+  listenToShell('phone', (frame) => {
+    peak = Math.max(peak, peakOf(frame, 16));
+    onFrame(frame);
+  }, signal);
+  return { sampleRate: 16_000, report: () => `path=native peak=${peak}` };
+}
+
+async function fromMicrophone(shared: MediaStream | undefined, onFrame: (frame: Pcm) => void, signal: AbortSignal): Promise<CaptionSource> {
+  const wasRaw = wantsRawCapture();
+  const level = new SpeechLevel(wasRaw, (found) => reportZeroGate(found, wasRaw));
+  const microphone = isLive(shared) ? shared : await ownMicrophone(signal);
+  const { sampleRate, path, state } = await capturePcm(microphone, (frame) => {
+    level.adjust(frame);
+    onFrame(frame);
+  }, signal);
+  return {
+    sampleRate,
+    report: () => `path=${path} peak=${level.peak} ctx=${state()} sr=${sampleRate} zr=${level.zeroRatio ?? 'n/a'} raw=${level.raw} g=${level.gain.toFixed(1)}`,
+  };
+}
+
+function isLive(stream?: MediaStream): stream is MediaStream {
+  return stream?.getAudioTracks().some(({ readyState }) => readyState === 'live') ?? false;
+}
+
+/** Closed with the captions, unlike the recording's microphone. */
+async function ownMicrophone(signal: AbortSignal): Promise<MediaStream> {
+  const microphone = await navigator.mediaDevices.getUserMedia({ audio: microphoneConstraints() });
+  const close = () => microphone.getTracks().forEach((track) => track.stop());
+  if (signal.aborted) close();
+  signal.throwIfAborted();
+  signal.addEventListener('abort', close, { once: true });
+  return microphone;
+}
+
+/** What was cut is lost; the next recording asks for the microphone without the processing that cuts. */
+function reportZeroGate({ ratio, peak }: ZeroGate, wasRaw: boolean): void {
+  rememberRawCapture();
+  telemetry('capture_gate_detected', 'warn', `zr=${ratio}% peak=${peak} raw=${wasRaw}`);
+}

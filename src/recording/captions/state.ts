@@ -1,0 +1,19 @@
+/** The text of the recording under way, read live by others. One object for the page's life, updated in place. */
+export interface CaptionState {
+  /** All finished sentences, with nothing between them. */
+  finalText: string;
+  /** The sentence being spoken; each new guess takes the place of the one before. */
+  partialText: string;
+  /** The same for the translation line, which live interpretation writes. */
+  transFinalText: string;
+  transPartialText: string;
+  paused: boolean;
+}
+
+export const emptyCaptions = (): CaptionState => ({
+  finalText: '',
+  partialText: '',
+  transFinalText: '',
+  transPartialText: '',
+  paused: false,
+});
