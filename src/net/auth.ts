@@ -1,22 +1,39 @@
 import { withApiBase } from './api-base';
 import { boundedOriginalFetch } from './bounded-fetch';
+import { buildDeviceBody, detectPlatform } from './device';
+import { getOneKeyToken, hasOneKeyBridge, oneKeyAvailable } from './one-key';
 import { ensureFreshToken } from './session';
 import { API_PREFIX } from './settings';
 import { write } from './storage';
-import { clearTokens, hasConsent, loadTokens, loadUser, saveTokens, type AuthReply } from './tokens';
+import { clearTokens, hasConsent, loadTokens, loadUser, saveTokens, saveUser, type AuthReply, type UserProfile } from './tokens';
+import { userLeaves } from './user-change';
 
 export interface SmsSendReply {
   ok?: boolean;
+  /** Present when a code was sent. */
   ttl_sec?: number;
   error?: { message?: string };
 }
 
-/** Signs the user in and out and keeps the account. A refusal completes with the service's reply. */
+export interface AccountReply {
+  ok?: boolean;
+  user?: UserProfile;
+  message?: string;
+  error?: { message?: string };
+}
+
+/**
+ * Signs the user in and out and keeps the account. A refusal by the service completes with its reply, whose text the
+ * screens show; only a network failure, a time-out or an unreadable reply rejects.
+ */
 export const KestroAuth = {
   getUser: loadUser,
   hasConsent,
+  hasOneKeyBridge,
+  oneKeyAvailable,
+  getOneKeyToken,
 
-  async grantConsent() {
+  grantConsent() {
     write('kestro_consent', '1');
     return ensureFreshToken();
   },
@@ -27,27 +44,111 @@ export const KestroAuth = {
     return loadTokens().access ?? '';
   },
 
-  sendSms: (phone: string) => post<SmsSendReply>('auth/sms/send', { phone }),
+  isAnonymous: () => loadUser()?.is_anonymous !== false,
+
+  async sendSms(phone: string): Promise<SmsSendReply> {
+    return (await send('auth/sms/send', { phone })).json();
+  },
 
   async verifySms(phone: string, code: string): Promise<AuthReply> {
-    const reply = await post<AuthReply>('auth/sms/verify', { phone, code });
-    saveTokens(reply);
+    return stored(await send('auth/sms/verify', { phone, code, device: buildDeviceBody() }));
+  },
+
+  /** Turns a session without a phone account into one. */
+  async upgrade(phone: string, code: string): Promise<AuthReply> {
+    return stored(await send('auth/upgrade', { phone, code }, await currentBearer()));
+  },
+
+  /** The one SMS sign-in that screens call. */
+  loginOtp(phone: string, code: string): Promise<AuthReply> {
+    const withoutAccount = loadTokens().access !== null && KestroAuth.isAnonymous();
+    return withoutAccount ? KestroAuth.upgrade(phone, code) : KestroAuth.verifySms(phone, code);
+  },
+
+  async onekey(token: string, platform = detectPlatform()): Promise<AuthReply> {
+    const authorization = await currentBearer();
+    return storedOnSuccess(await send('auth/onekey', { token, platform, device: buildDeviceBody() }, authorization));
+  },
+
+  async passwordLogin(phone: string, password: string): Promise<AuthReply> {
+    const authorization = await currentBearer();
+    return storedOnSuccess(await send('auth/password/login', { phone, password, device: buildDeviceBody() }, authorization));
+  },
+
+  async passwordReset(phone: string, code: string, newPassword: string): Promise<AuthReply> {
+    const authorization = await currentBearer();
+    return storedOnSuccess(await send('auth/password/reset', { phone, code, new_password: newPassword, device: buildDeviceBody() }, authorization));
+  },
+
+  /** Keeps a changed profile; one that arrives after a logout is dropped. */
+  _setUser(user: UserProfile | null | undefined): void {
+    if (user && loadTokens().access) saveUser(user);
+  },
+
+  async updateProfile(patch: Partial<UserProfile> = {}): Promise<AccountReply> {
+    return withUserKept(await send('auth/me', patch, await currentBearer(), 'PATCH'));
+  },
+
+  async setPassword(newPassword: string, oldPassword?: string): Promise<AccountReply> {
+    return withUserKept(await send('auth/password/set', { new_password: newPassword, old_password: oldPassword || undefined }, await currentBearer()));
+  },
+
+  /** Signs out only once the service has accepted the deletion; a refusal rejects with the service's words. */
+  async deleteAccount(): Promise<AccountReply> {
+    const response = await send('auth/me/delete', {}, await currentBearer());
+    const reply = (await response.json()) as AccountReply;
+    if (!response.ok || reply.ok === false) throw new Error(reply.message ?? reply.error?.message ?? `HTTP ${response.status}`);
+    signOut();
     return reply;
   },
 
-  logout(all = false) {
-    const { access, refresh } = loadTokens();
-    const sent = post('auth/logout', { all, refresh_token: refresh ?? undefined }, { Authorization: access ? `Bearer ${access}` : '' });
-    clearTokens();
-    return sent;
+  /** Signs out at once, whatever becomes of the request. */
+  async logout(all = false): Promise<unknown> {
+    const sent = send('auth/logout', { all: Boolean(all), refresh_token: loadTokens().refresh ?? undefined }, bearer());
+    signOut();
+    return (await sent).json();
   },
 };
 
-async function post<Reply>(path: string, body: object, headers: { [name: string]: string } = {}): Promise<Reply> {
-  const response = await boundedOriginalFetch(withApiBase(API_PREFIX + path), {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json', ...headers },
+function signOut(): void {
+  clearTokens();
+  write('kx_entry', null);
+  userLeaves();
+}
+
+/** An empty value when nobody is signed in; the service accepts that on the calls that take a session along. */
+function bearer(): string {
+  const { access } = loadTokens();
+  return access ? `Bearer ${access}` : '';
+}
+
+async function currentBearer(): Promise<string> {
+  await ensureFreshToken();
+  return bearer();
+}
+
+function send(path: string, body: object, authorization?: string, method = 'POST'): Promise<Response> {
+  return boundedOriginalFetch(withApiBase(API_PREFIX + path), {
+    method,
+    headers: { 'Content-Type': 'application/json', ...(authorization === undefined ? {} : { Authorization: authorization }) },
     body: JSON.stringify(body),
   });
-  return (await response.json()) as Reply;
+}
+
+async function stored(response: Response): Promise<AuthReply> {
+  const reply = (await response.json()) as AuthReply;
+  saveTokens(reply);
+  return reply;
+}
+
+async function storedOnSuccess(response: Response): Promise<AuthReply> {
+  const reply = (await response.json()) as AuthReply;
+  if (reply.access) saveTokens(reply);
+  return reply;
+}
+
+async function withUserKept(response: Response): Promise<AccountReply> {
+  const reply = (await response.json()) as AccountReply;
+  KestroAuth._setUser(reply.user);
+  return reply;
 }

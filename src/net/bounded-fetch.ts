@@ -15,6 +15,9 @@ export async function boundedOriginalFetch(input: Input, init: KestroInit = {}):
   const timer = setTimeout(() => own.abort(new KestroTimeoutError(limit)), limit);
   try {
     return await originalFetch(input, { ...rest, signal: own.signal });
+  } catch (error) {
+    // Older web views report any abort alike; the reason tells a time-out from the caller's own.
+    throw own.signal.aborted ? own.signal.reason : error;
   } finally {
     clearTimeout(timer);
     outer?.removeEventListener('abort', follow);

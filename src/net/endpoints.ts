@@ -2,14 +2,13 @@ import { apiBase } from './api-base';
 import { API_PREFIX } from './settings';
 import { read } from './storage';
 
-const path = (...pieces: string[]) => API_PREFIX + pieces.map(encodeURIComponent).join('/');
-
-/** A document's path: each piece is encoded, and none may lead out of the folder. */
-function documentPath(relative: string): string {
-  const pieces = relative.split('/');
-  if (pieces.some((piece) => piece === '..' || piece === '.')) throw new Error('not a document path');
-  return path('agent', 'artifacts', ...pieces);
+/** Each piece is encoded. "." and ".." stay what they are in an address, however they are written, so none is let in. */
+function path(...pieces: string[]): string {
+  if (pieces.some((piece) => piece === '..' || piece === '.')) throw new Error('not a path of the service');
+  return API_PREFIX + pieces.map(encodeURIComponent).join('/');
 }
+
+const documentPath = (relative: string) => path('agent', 'artifacts', ...relative.split('/'));
 
 function query(values: { [name: string]: string | number | undefined }): string {
   const given = Object.entries(values).filter(([, value]) => value !== undefined && value !== '');
@@ -32,7 +31,9 @@ export const API = {
   /** One page of the list, or of what is found for `words`. */
   recordsPage: (offset: number, limit: number, words?: string) =>
     path('records', ...(words ? ['search'] : [])) + query({ q: words, limit, offset }),
+  recordLink: (id: string) => path('records', id, 'link'),
   search: path('search'),
+  ask: path('ask'),
   stats: path('stats'),
 
   audioGet(id: string): string {
@@ -52,9 +53,12 @@ export const API = {
   timeTravel: (person?: string, topic?: string, days = 365) =>
     `${path('aggregates', 'time-travel')}?person=${encodeURIComponent(person ?? '')}${topic ? `&topic=${encodeURIComponent(topic)}` : ''}&window_days=${days}`,
 
+  agentTools: path('agent', 'tools'),
   agentRuns: path('agent', 'runs'),
   agentRunStream: path('agent', 'runs', 'stream'),
   agentContinue: (id: string) => path('agent', 'runs', id, 'continue'),
+  agentContinueStream: (id: string) => path('agent', 'runs', id, 'continue', 'stream'),
+  agentAbort: (id: string) => path('agent', 'runs', id, 'abort'),
   agentApprove: (id: string) => path('agent', 'runs', id, 'approve'),
   agentBulk: path('agent', 'approve-bulk'),
   agentCrossRun: path('agent', 'cross-runs', 'stream'),

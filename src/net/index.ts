@@ -1,12 +1,21 @@
 import { KestroAuth } from './auth';
 import { chooseApiBase } from './api-base';
+import { readWithIdleTimeout } from './event-stream';
+import { installFeatures } from './features';
 import { fetchJson, fetchTimed } from './fetch-json';
+import { installMediaTokens } from './media-token';
+import { restoreFromNative, restoreRawCapture } from './native-restore';
 import { patchedFetch } from './request';
+import { patchRequestObject } from './request-object';
+import { ensureFreshToken } from './session';
+import { hasConsent } from './tokens';
 
 export { absoluteApi, apiBase, socketAddress } from './api-base';
 export { KestroAuth } from './auth';
 export { API } from './endpoints';
 export { readEnvelope, type ApiEnvelope } from './envelope';
+export { streamEvents, StreamRefused, type StreamEvent, type StreamEvents, type StreamOptions } from './event-stream';
+export { featureEnabled } from './features';
 export { fetchJson, fetchTimed } from './fetch-json';
 export { LiveSocket, growingDelay, type LostConnection, type SocketMessage } from './live-socket';
 export { holdReload, mayReload, whenReloadIsSafe } from './reload';
@@ -14,13 +23,15 @@ export { whenRateLimited } from './request';
 export { API_PREFIX, APP_KEY } from './settings';
 export { backUp, read, readJson, write, writeJson } from './storage';
 export type { KestroInit } from './timeouts';
-export { loadTokens, loadUser, whenUserLeaves, type AuthReply, type UserProfile } from './tokens';
+export { loadTokens, loadUser, type AuthReply, type UserProfile } from './tokens';
+export { whenUserLeaves } from './user-change';
 
 declare global {
   interface Window {
     KestroAuth: typeof KestroAuth;
     __kxFetchTimed: typeof fetchTimed;
     __kxFetchJson: typeof fetchJson;
+    __kestroReadWithTimeout: typeof readWithIdleTimeout;
     __KESTRIX_BOOTSTRAP_LOADED?: boolean;
   }
 }
@@ -30,6 +41,12 @@ export function installNetwork(): void {
   if (window.__KESTRIX_BOOTSTRAP_LOADED) return;
   window.__KESTRIX_BOOTSTRAP_LOADED = true;
   chooseApiBase();
+  void restoreFromNative();
+  void restoreRawCapture();
   window.fetch = patchedFetch as typeof fetch;
-  Object.assign(window, { KestroAuth, __kxFetchTimed: fetchTimed, __kxFetchJson: fetchJson });
+  patchRequestObject();
+  installMediaTokens();
+  Object.assign(window, { KestroAuth, __kxFetchTimed: fetchTimed, __kxFetchJson: fetchJson, __kestroReadWithTimeout: readWithIdleTimeout });
+  installFeatures();
+  if (hasConsent()) ensureFreshToken().catch((error: unknown) => console.warn('token check failed', error));
 }

@@ -28,24 +28,26 @@ function addressed(input: Input): Input {
   return withApiBase(String(input));
 }
 
-function isAuthEndpoint(url: string): boolean {
+export function isAuthEndpoint(url: string): boolean {
   return ['auth/anon', 'auth/refresh', 'auth/sms/send', 'auth/sms/verify'].some((path) => url.includes(API_PREFIX + path));
 }
 
 async function sendKestroApi(input: Input, init: KestroInit): Promise<Response> {
   await ensureFreshToken();
   const keyed = withAppKey(input, init);
-  const { access } = loadTokens();
-  if (access && !keyed.headers.has('Authorization')) keyed.headers.set('Authorization', `Bearer ${access}`);
+  const sent = loadTokens().access;
+  if (sent && !keyed.headers.has('Authorization')) keyed.headers.set('Authorization', `Bearer ${sent}`);
   // A request record's body can be read once; the resend after a 401 needs a copy of its own.
   const again = input instanceof Request ? input.clone() : input;
   const response = await fetchWithRetry(input, keyed);
   if (response.status === 429) noteRateLimited(response);
   if (response.status !== 401) return response;
   try {
-    await refreshAccess();
+    // Another request may have had the tokens renewed since this one left.
+    if (loadTokens().access === sent) await refreshAccess();
     const renewed = loadTokens().access;
-    if (renewed) keyed.headers.set('Authorization', `Bearer ${renewed}`);
+    if (!renewed) return response;
+    keyed.headers.set('Authorization', `Bearer ${renewed}`);
     return await fetchWithRetry(again, keyed);
   } catch {
     return response;

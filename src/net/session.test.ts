@@ -1,49 +1,103 @@
+import { service } from './service.fixture';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { KestroAuth } from './auth';
+import { patchedFetch } from './request';
+import { ensureFreshToken } from './session';
+import { loadTokens, nowSec, saveTokens } from './tokens';
+import { keepCachesFor, whenUserLeaves } from './user-change';
 
 const path = '/api/v1/kestrix/records';
-const calls: { url: string; headers: Headers }[] = [];
-let answer: (url: string, headers: Headers) => Response | Promise<Response>;
-
-// The layer keeps the platform's request function when it loads, so the stand-in must be there first.
-window.fetch = async (input, init) => {
-  const call = { url: String(input), headers: new Headers(init?.headers) };
-  calls.push(call);
-  return answer(call.url, call.headers);
-};
-const { patchedFetch } = await import('./request');
-const { KestroAuth } = await import('./auth');
-const { loadTokens, nowSec, saveTokens } = await import('./tokens');
-
-const session = (name: string, seconds: number) => ({
-  access: `${name}-access`, access_exp_sec: nowSec() + seconds, refresh: `${name}-refresh`, refresh_exp_sec: nowSec() + 10_000,
+const session = (name: string, seconds: number, refreshSeconds = 10_000) => ({
+  access: `${name}-access`, access_exp_sec: nowSec() + seconds, refresh: `${name}-refresh`, refresh_exp_sec: nowSec() + refreshSeconds,
 });
-const refreshes = () => calls.filter(({ url }) => url.endsWith('auth/refresh'));
 
 beforeEach(() => {
-  localStorage.clear();
-  calls.length = 0;
+  service.reset();
+  localStorage.setItem('kestro_device_info_v2', '1');
 });
 
 test('fifty reads on an expired token share one refresh and each succeeds once', async () => {
   saveTokens(session('old', 5));
-  answer = (url, headers) => {
-    if (url.endsWith('auth/refresh')) return Response.json(session('new', 3600));
-    return Response.json({ ok: headers.get('Authorization') === 'Bearer new-access' });
-  };
+  service.answer = ({ url, headers }) =>
+    url.endsWith('auth/refresh') ? Response.json(session('new', 3600)) : Response.json({ ok: headers.get('Authorization') === 'Bearer new-access' });
   const replies = await Promise.all(Array.from({ length: 50 }, async (_, index) => (await patchedFetch(`${path}/${index}`)).json()));
   expect(replies).toEqual(Array(50).fill({ ok: true }));
-  expect(refreshes()).toHaveLength(1);
-  expect(calls).toHaveLength(51);
+  expect(service.to('auth/refresh')).toHaveLength(1);
+  expect(service.calls).toHaveLength(51);
+});
+
+test('reads refused one after another share one refresh too', async () => {
+  saveTokens(session('old', 3600));
+  service.answer = async ({ url, headers }) => {
+    if (url.endsWith('auth/refresh')) return Response.json(session('new', 3600));
+    if (headers.get('Authorization') === 'Bearer new-access') return Response.json({ ok: true });
+    await new Promise((resolve) => setTimeout(resolve, 10 * Number(url.split('/').pop())));
+    return Response.json({ ok: false }, { status: 401 });
+  };
+  const statuses = await Promise.all([0, 1, 5, 10].map(async (index) => (await patchedFetch(`${path}/${index}`)).status));
+  expect(statuses).toEqual([200, 200, 200, 200]);
+  expect(service.to('auth/refresh')).toHaveLength(1);
+});
+
+test.each([
+  ['access for 10 s more is used as it is', 10, 10_000, 'old-access'],
+  ['access for 9 s waits for a refresh', 9, 10_000, 'new-access'],
+  ['a refresh token for 30 s more is too late', 5, 30, 'old-access'],
+  ['a refresh token for 31 s is used', 5, 31, 'new-access'],
+])('token check: %s', async (_, seconds, refreshSeconds, access) => {
+  vi.setSystemTime(Math.floor(Date.now() / 1000) * 1000);
+  service.answer = () => Response.json(session('new', 3600));
+  saveTokens(session('old', seconds, refreshSeconds));
+  expect((await ensureFreshToken()).access).toBe(access);
+  vi.useRealTimers();
 });
 
 test('a refresh that was under way does not undo a logout', async () => {
   saveTokens(session('old', 100));
   let finish!: (response: Response) => void;
-  answer = (url) => (url.endsWith('auth/refresh') ? new Promise((resolve) => (finish = resolve)) : Response.json({ ok: true }));
+  service.answer = ({ url }) => (url.endsWith('auth/refresh') ? new Promise((resolve) => (finish = resolve)) : Response.json({ ok: true }));
   await patchedFetch(path);
-  await vi.waitFor(() => expect(refreshes()).toHaveLength(1));
+  await vi.waitFor(() => expect(service.to('auth/refresh')).toHaveLength(1));
   await KestroAuth.logout();
   finish(Response.json(session('new', 3600)));
   await new Promise((resolve) => setTimeout(resolve, 20));
   expect(loadTokens().access).toBeNull();
+});
+
+test('the refusal of an old refresh does not end a session just begun', async () => {
+  saveTokens(session('old', 5));
+  let finish!: (response: Response) => void;
+  service.answer = ({ url }) => (url.endsWith('auth/refresh') ? new Promise((resolve) => (finish = resolve)) : Response.json({ ok: true }));
+  const read = patchedFetch(path);
+  await vi.waitFor(() => expect(service.to('auth/refresh')).toHaveLength(1));
+  saveTokens(session('next', 3600));
+  finish(new Response('', { status: 401 }));
+  expect((await read).status).toBe(200);
+  expect(service.to('records')[0]!.headers.get('Authorization')).toBe('Bearer next-access');
+});
+
+test('a refused account deletion keeps the session and tells why', async () => {
+  saveTokens(session('old', 3600));
+  service.answer = () => Response.json({ message: '还有未完成的订单' }, { status: 409 });
+  await expect(KestroAuth.deleteAccount()).rejects.toThrow('还有未完成的订单');
+  expect(loadTokens().access).toBe('old-access');
+});
+
+test('caches go with the user who owned them, and stay for the one who comes back', async () => {
+  const cleared = vi.fn();
+  whenUserLeaves(cleared);
+  const signIn = (id: string) => saveTokens({ ...session(id, 3600), user: { id } });
+  const expire = () => {
+    keepCachesFor('anna');
+    localStorage.removeItem('kestro_user');
+  };
+  signIn('anna');
+  expire();
+  signIn('anna');
+  expect(cleared).toHaveBeenCalledTimes(0);
+  expire();
+  signIn('ben');
+  expect(cleared).toHaveBeenCalledTimes(1);
+  await KestroAuth.logout();
+  expect(cleared).toHaveBeenCalledTimes(2);
 });

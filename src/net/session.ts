@@ -1,50 +1,57 @@
 import { withApiBase } from './api-base';
 import { boundedOriginalFetch } from './bounded-fetch';
+import { syncDeviceInfoOnce } from './device';
 import { whenReloadIsSafe } from './reload';
 import { API_PREFIX } from './settings';
 import { write } from './storage';
-import { clearTokens, loadTokens, nowSec, saveTokens, type AuthReply, type TokenSet } from './tokens';
+import { clearTokens, loadTokens, loadUser, nowSec, saveTokens, type AuthReply, type TokenSet } from './tokens';
+import { keepCachesFor } from './user-change';
 
 const EARLY_REFRESH_SEC = 300;
 
-let inFlightRefresh: Promise<AuthReply> | null = null;
+let inFlightRefresh: Promise<void> | null = null;
 
 /**
  * Renews the token pair. The service takes a refresh token presented twice for a theft and ends every session, so
- * the whole page shares one refresh.
+ * the whole page shares one refresh, and open tabs take turns.
  */
-export function refreshAccess(): Promise<AuthReply> {
-  inFlightRefresh ??= refreshOnce().finally(() => (inFlightRefresh = null));
+export function refreshAccess(): Promise<void> {
+  if (!inFlightRefresh) {
+    const seen = loadTokens().refresh;
+    inFlightRefresh = inTurn(() => refreshOnce(seen)).finally(() => (inFlightRefresh = null));
+  }
   return inFlightRefresh;
 }
 
-async function refreshOnce(): Promise<AuthReply> {
+async function inTurn(step: () => Promise<void>): Promise<void> {
+  // Absent on pages that are served without encryption.
+  if (navigator.locks) await navigator.locks.request('kestro-refresh', step);
+  else await step();
+}
+
+async function refreshOnce(seen: string | null): Promise<void> {
   const sent = loadTokens().refresh;
   if (!sent) throw new Error('no refresh token');
+  if (sent !== seen) return;
   const response = await boundedOriginalFetch(withApiBase(`${API_PREFIX}auth/refresh`), {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     credentials: 'include',
     body: JSON.stringify({ refresh_token: sent }),
   });
-  // A logout or a new sign-in while the request was under way: the reply belongs to a session that is over.
-  const stillCurrent = () => loadTokens().refresh === sent;
+  const reply = response.ok ? ((await response.json()) as AuthReply) : undefined;
+  const stored = loadTokens();
+  if (stored.refresh !== sent) {
+    // A logout or a new sign-in came first: this reply belongs to tokens that are gone.
+    if (stored.access) return;
+    throw new Error('session ended');
+  }
   if (response.status === 401) {
-    if (stillCurrent()) expireSession();
+    expireSession();
     throw new Error('refresh token expired');
   }
-  if (!response.ok) throw new Error(`refresh HTTP ${response.status}`);
-  const reply = (await response.json()) as AuthReply;
-  if (!stillCurrent()) throw new Error('session changed');
+  if (!reply) throw new Error(`refresh HTTP ${response.status}`);
   saveTokens(reply);
-  return reply;
-}
-
-let onTokensReady: (tokens: TokenSet) => void = () => undefined;
-
-/** Called with the tokens of every request that goes out on a valid access token. */
-export function whenTokensAreReady(handler: (tokens: TokenSet) => void): void {
-  onTokensReady = handler;
 }
 
 /** Waits until a request may go out; fails only when a refresh that it needed fails. */
@@ -56,12 +63,13 @@ export async function ensureFreshToken(): Promise<TokenSet> {
     return loadTokens();
   }
   if (left < EARLY_REFRESH_SEC && tokens.refresh) refreshAccess().catch(() => undefined);
-  onTokensReady(tokens);
+  syncDeviceInfoOnce(tokens);
   return tokens;
 }
 
 /** Ends a session that the service refuses to renew. Audio that exists only in the page delays the reload. */
 export function expireSession(): void {
+  keepCachesFor(loadUser()?.id);
   clearTokens();
   write('kestro_auth_expired', '1');
   window.dispatchEvent(new Event('kestro-auth-expired'));

@@ -1,3 +1,4 @@
+import { noteUser } from './user-change';
 import { read, readJson, write, writeJson } from './storage';
 
 export interface TokenSet {
@@ -59,29 +60,7 @@ export function saveTokens(reply: AuthReply | null | undefined): void {
   if (reply.user) saveUser(reply.user);
 }
 
-const leaving: (() => void)[] = [];
-
-/**
- * Runs `handler` when the stored session ends or another user takes its place: clear every cached copy of that
- * user's data. Audio that the service has not accepted is no cache and stays.
- */
-export function whenUserLeaves(handler: () => void): void {
-  leaving.push(handler);
-}
-
-function userLeaves(): void {
-  for (const handler of leaving) {
-    try {
-      handler();
-    } catch (error) {
-      // One cache that can't be cleared must not keep the others.
-      reportError(error);
-    }
-  }
-}
-
 export function clearTokens(): void {
-  userLeaves();
   for (const key of ['kestro_access', 'kestro_access_exp', 'kestro_refresh', 'kestro_refresh_exp', 'kestro_user']) write(key, null);
 }
 
@@ -90,7 +69,7 @@ export function loadUser(): UserProfile | null {
 }
 
 export function saveUser(user: UserProfile): void {
-  if (loadUser()?.id !== user.id) userLeaves();
+  noteUser(loadUser()?.id, user.id);
   writeJson('kestro_user', user);
 }
 

@@ -141,5 +141,7 @@ declare global {
     __KESTRO_NATIVE_MODEL?: string;
     __KESTRO_NATIVE_OS_VERSION?: string;
     __KESTRO_APP_VERSION?: string;
+    /** Opens the carrier's sign-in on shells without the plugin; the answer is an event. */
+    __kxInvokeNativeOneKey?: () => void;
   }
 }

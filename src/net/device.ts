@@ -1,0 +1,133 @@
+import { shellPlatform } from '../shell';
+import { withApiBase } from './api-base';
+import { boundedOriginalFetch } from './bounded-fetch';
+import { API_PREFIX, APP_KEY } from './settings';
+import { read, write } from './storage';
+import type { TokenSet } from './tokens';
+
+// Which device somebody signs in from. Built only for sign-in calls and with a stored token, so never before consent.
+
+export interface DeviceInfo {
+  fingerprint: string;
+  platform: string;
+  app_version: string;
+  model?: string;
+  os_version?: string;
+}
+
+export function buildDeviceBody(): DeviceInfo {
+  return {
+    fingerprint: computeFingerprint(),
+    platform: detectPlatform(),
+    app_version: window.__KESTRO_APP_VERSION || 'h5-1',
+    model: window.__KESTRO_NATIVE_MODEL?.slice(0, 80) || modelOf(navigator.userAgent),
+    os_version: window.__KESTRO_NATIVE_OS_VERSION?.slice(0, 40) || systemOf(navigator.userAgent),
+  };
+}
+
+/** The installation's id: the same for its whole life, also after signing out. */
+export function computeFingerprint(): string {
+  const stored = read('kestro_dfp');
+  if (stored && stored.length >= 12) return stored;
+  const hex = (value: number) => value.toString(16).padStart(8, '0');
+  const id = `kfp_${hex(hash(deviceTraits()))}_${hex(Math.floor(Math.random() * 0xffff_ffff))}`;
+  write('kestro_dfp', id);
+  return id;
+}
+
+function deviceTraits(): string {
+  const { userAgent, language, hardwareConcurrency, platform } = navigator;
+  const traits = [userAgent, language, `${screen.width}x${screen.height}`, new Date().getTimezoneOffset(), hardwareConcurrency || 0, platform || ''];
+  const drawn = drawnTrait();
+  return [...traits, ...(drawn ? [drawn] : [])].join('|');
+}
+
+function drawnTrait(): string | undefined {
+  try {
+    const canvas = document.createElement('canvas');
+    canvas.width = 80;
+    canvas.height = 30;
+    const pen = canvas.getContext('2d')!;
+    pen.textBaseline = 'top';
+    pen.font = '14px Arial';
+    pen.fillStyle = '#0c0';
+    pen.fillText('kestrix-fp', 2, 2);
+    pen.strokeStyle = '#c00';
+    pen.arc(40, 20, 8, 0, Math.PI * 2);
+    pen.stroke();
+    return canvas.toDataURL().slice(-64);
+  } catch {
+    return undefined;
+  }
+}
+
+/** FNV-1a over whole character codes. */
+function hash(text: string): number {
+  let value = 2_166_136_261;
+  for (let index = 0; index < text.length; index++) value = Math.imul(value ^ text.charCodeAt(index), 16_777_619);
+  return value >>> 0;
+}
+
+export function detectPlatform(): string {
+  return window.__KESTRO_NATIVE || shellPlatform() || platformOf(navigator.userAgent);
+}
+
+export function platformOf(userAgent: string): string {
+  const agent = userAgent.toLowerCase();
+  if (/harmonyos|openharmony|arkweb/.test(agent)) return 'harmony';
+  if (agent.includes('android')) return 'android';
+  if (/iphone|ipad|ipod/.test(agent)) return 'ios';
+  return agent.includes('electron') ? 'desktop' : 'web';
+}
+
+export function modelOf(userAgent: string): string | undefined {
+  const found = /Android[^;)]*;\s*([^)]*?)\s+Build\//.exec(userAgent)
+    ?? /Android[^;)]*;\s*([^;)]*)\)/.exec(userAgent)
+    ?? /(iPhone)/.exec(userAgent) ?? /(iPad)/.exec(userAgent) ?? /(iPod)/.exec(userAgent)
+    ?? /HarmonyOS[^;)]*;\s*([^;)]*)\)/.exec(userAgent);
+  return found?.[1]!.trim().slice(0, 80) || undefined;
+}
+
+const SYSTEMS: [RegExp, string][] = [
+  [/Android\s+(\d+(?:\.\d+)*)/, 'Android'],
+  [/CPU (?:iPhone )?OS\s+(\d+(?:_\d+)*)/, 'iOS'],
+  [/HarmonyOS\s+(\d+(?:\.\d+)*)/, 'HarmonyOS'],
+  [/Windows NT\s+(\d+\.\d+)/, 'Windows'],
+  [/Mac OS X\s+(\d+(?:_\d+)*)/, 'macOS'],
+];
+
+export function systemOf(userAgent: string): string | undefined {
+  for (const [pattern, name] of SYSTEMS) {
+    const version = pattern.exec(userAgent)?.[1];
+    if (version) return `${name} ${version.replaceAll('_', '.')}`;
+  }
+  return undefined;
+}
+
+const REPORTED = 'kestro_device_info_v2';
+const PAUSE_AFTER_FAILURE_MS = 60_000;
+let inFlight = false;
+let retryAfter = 0;
+
+/** Reports the device once for each installation, beside the first request that goes out on a valid token. */
+export function syncDeviceInfoOnce({ access }: TokenSet): void {
+  if (!access || inFlight || Date.now() < retryAfter || read(REPORTED) === '1') return;
+  inFlight = true;
+  void report(access)
+    .catch(() => false)
+    .then((accepted) => {
+      inFlight = false;
+      if (accepted) write(REPORTED, '1');
+      else retryAfter = Date.now() + PAUSE_AFTER_FAILURE_MS;
+    });
+}
+
+async function report(access: string): Promise<boolean> {
+  const response = await boundedOriginalFetch(withApiBase(`${API_PREFIX}me/device-info`), {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${access}`, 'X-App-Key': APP_KEY },
+    credentials: 'include',
+    body: JSON.stringify({ device: buildDeviceBody() }),
+  });
+  return response.ok;
+}

@@ -1,0 +1,32 @@
+import { expect, test, vi } from 'vitest';
+import { parseEvents, readWithIdleTimeout, type StreamEvent } from './event-stream';
+
+const stream = (...chunks: Uint8Array[]) =>
+  new ReadableStream<Uint8Array>({
+    start(controller) {
+      for (const chunk of chunks) controller.enqueue(chunk);
+      controller.close();
+    },
+  });
+
+async function collect(body: ReadableStream<Uint8Array>) {
+  const events: StreamEvent[] = [];
+  for await (const event of parseEvents(body)) events.push(event);
+  return events;
+}
+
+test('events come whole, however the bytes are cut', async () => {
+  const bytes = new TextEncoder().encode(
+    ': still here\n\nevent:text_delta\ndata: {"delta":"会议纪要"} \n\nevent: done\n\nevent: text_delta\ndata: no json\n\nevent: status\ndata: {"status":\ndata: "done"}\n\nevent: text_delta\ndata: {"delta":"cut off"}',
+  );
+  const expected = [{ name: 'text_delta', data: { delta: '会议纪要' } }, { name: 'status', data: { status: 'done' } }];
+  expect(await collect(stream(bytes))).toEqual(expected);
+  expect(await collect(stream(...[...bytes].map((byte) => new Uint8Array([byte]))))).toEqual(expected);
+});
+
+test('a stream that falls silent is dropped', async () => {
+  const dropped = vi.fn();
+  const reader = new ReadableStream({ cancel: dropped }).getReader();
+  await expect(readWithIdleTimeout(reader, 1)).rejects.toMatchObject({ code: 'KESTRO_FETCH_TIMEOUT', timeoutMs: 1000 });
+  expect(dropped).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,34 @@
+import { isKestroApi } from './api-base';
+import { KestroAuth } from './auth';
+import { API_PREFIX } from './settings';
+
+const RECORDING_AUDIO = new RegExp(`${API_PREFIX}(agent/audio/|records/[^/]+/audio)`);
+const ACCESS = /([?&]access=)[^&]*/;
+
+/**
+ * The address of a recording's audio carries an access token, which may run out while it is on screen. Renews it once
+ * for each audio element and goes on where it stopped. Only our own service is ever given a fresh token.
+ */
+async function healAudioToken(event: Event): Promise<void> {
+  const audio = event.target;
+  if (!(audio instanceof HTMLAudioElement) || audio.dataset.kxTokenRetried === '1') return;
+  const address = audio.currentSrc || audio.getAttribute('src') || '';
+  if (!isKestroApi(address) || !RECORDING_AUDIO.test(address) || !ACCESS.test(address)) return;
+  audio.dataset.kxTokenRetried = '1';
+
+  const { currentTime, paused, ended } = audio;
+  const token = await KestroAuth.freshAccess().catch(() => '');
+  const renewed = address.replace(ACCESS, (_, start: string) => start + encodeURIComponent(token));
+  if (!token || renewed === address) return;
+  audio.addEventListener('loadedmetadata', () => {
+    if (currentTime > 0) audio.currentTime = currentTime;
+    if (!paused && !ended) audio.play().catch(() => undefined);
+  }, { once: true });
+  audio.src = renewed;
+  audio.load();
+}
+
+export function installMediaTokens(): void {
+  // Media errors don't bubble; the document sees them only on the way down.
+  document.addEventListener('error', (event) => void healAudioToken(event), true);
+}

@@ -1,0 +1,46 @@
+import { plugin } from '../shell';
+
+// Sign-in with the phone number of the SIM card: the shell opens the carrier's page and hands back a token.
+
+export function hasOneKeyBridge(): boolean {
+  return Boolean(plugin('OneKey') ?? window.__kxInvokeNativeOneKey);
+}
+
+export async function oneKeyAvailable(): Promise<boolean> {
+  const asked = plugin('OneKey')?.isAvailable?.();
+  if (!asked) return false;
+  const answer = await within(6000, asked).catch(() => undefined);
+  return answer?.available === true;
+}
+
+/** Fails when the user cancels or the shell doesn't answer in time. */
+export async function getOneKeyToken(): Promise<string> {
+  const login = plugin('OneKey')?.login;
+  const token = login ? (await within(25_000, login()))?.token : await within(15_000, tokenFromEvent());
+  if (!token) throw new Error('onekey: empty token');
+  return token;
+}
+
+type OneKeyAnswer = string | { token?: string; error?: unknown } | null;
+
+/** Shells without the plugin answer with an event. */
+function tokenFromEvent(): Promise<string | undefined> {
+  return new Promise((resolve, reject) => {
+    const answered = (event: Event) => {
+      const detail = (event as CustomEvent<OneKeyAnswer>).detail;
+      if (typeof detail === 'string') resolve(detail);
+      else if (detail?.error) reject(new Error(String(detail.error)));
+      else resolve(detail?.token);
+    };
+    window.addEventListener('kestro:onekey-token', answered, { once: true });
+    window.__kxInvokeNativeOneKey?.();
+  });
+}
+
+async function within<T>(ms: number, answer: Promise<T>): Promise<T> {
+  let timer = 0;
+  const late = new Promise<never>((_, reject) => {
+    timer = window.setTimeout(() => reject(new Error('onekey timeout')), ms);
+  });
+  return Promise.race([answer, late]).finally(() => clearTimeout(timer));
+}

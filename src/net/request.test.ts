@@ -1,0 +1,134 @@
+import { service } from './service.fixture';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { patchedFetch } from './request';
+import { patchRequestObject } from './request-object';
+import { APP_KEY } from './settings';
+import { requestTimeoutMs } from './timeouts';
+import { nowSec, saveTokens } from './tokens';
+
+const path = '/api/v1/kestrix/records';
+
+beforeEach(() => {
+  service.reset();
+  localStorage.setItem('kestro_device_info_v2', '1');
+  saveTokens({ access: 'token', access_exp_sec: nowSec() + 3600 });
+});
+
+describe('what a request carries', () => {
+  const sent = () => [service.calls[0]!.headers.get('X-App-Key'), service.calls[0]!.headers.get('Authorization')];
+  test.each([
+    ['an API path', path, {}, [APP_KEY, 'Bearer token']],
+    ["the caller's own key", path, { 'X-App-Key': 'own' }, ['own', 'Bearer token']],
+    ['an empty key', path, { 'X-App-Key': '' }, [APP_KEY, 'Bearer token']],
+    ["the caller's own empty authorization", path, { Authorization: '' }, [APP_KEY, '']],
+    ['a sign-in call', '/api/v1/kestrix/auth/sms/verify', {}, [APP_KEY, null]],
+    ['a file of the page', '/odalen/icon.svg', {}, [null, null]],
+    ['the same path on a foreign host', `https://elsewhere.example${path}`, {}, [null, null]],
+  ])('%s', async (_, url, headers, expected) => {
+    await patchedFetch(url, { headers: headers as HeadersInit });
+    expect(sent()).toEqual(expected);
+  });
+});
+
+describe('second tries', () => {
+  test.each([
+    ['GET', 503, 2],
+    ['HEAD', 502, 2],
+    ['POST', 503, 1],
+    ['GET', 500, 1],
+  ])('%s answered %i goes out %i time(s)', async (method, status, times) => {
+    service.answer = () => new Response('', { status });
+    expect((await patchedFetch(path, { method })).status).toBe(status);
+    expect(service.calls).toHaveLength(times);
+  });
+
+  test('a read that times out is tried once more and then says so', async () => {
+    service.answer = () => new Promise(() => undefined);
+    vi.useFakeTimers();
+    const reading = patchedFetch(path).catch((error: unknown) => error);
+    await vi.advanceTimersByTimeAsync(30_000 + 120 + 30_000);
+    vi.useRealTimers();
+    expect(await reading).toMatchObject({ name: 'TimeoutError', code: 'KESTRO_FETCH_TIMEOUT', message: '请求超时（30 秒）' });
+    expect(service.calls).toHaveLength(2);
+  });
+
+  test('a read that its caller gave up is not', async () => {
+    service.answer = () => new Promise(() => undefined);
+    const caller = new AbortController();
+    const reading = patchedFetch(path, { signal: caller.signal });
+    setTimeout(() => caller.abort(new Error('left the screen')), 20);
+    await expect(reading).rejects.toThrow('left the screen');
+    expect(service.calls).toHaveLength(1);
+  });
+});
+
+test('identical reads under way are one request; each caller reads the whole body', async () => {
+  service.answer = async () => Response.json({ ok: true, data: 'x' });
+  const read = async (init?: RequestInit) => (await patchedFetch(path, init)).json();
+  expect(await Promise.all([read(), read()])).toEqual([{ ok: true, data: 'x' }, { ok: true, data: 'x' }]);
+  expect(service.calls).toHaveLength(1);
+  await Promise.all([read(), read({ signal: new AbortController().signal })]);
+  expect(service.calls).toHaveLength(3);
+});
+
+test('a rate limit holds reads back, for as long as it says within bounds, and nothing else', async () => {
+  vi.useFakeTimers();
+  for (const [retryAfter, seconds] of [[null, 5], ['0', 5], ['60', 20], ['0.5', 1]] as const) {
+    service.answer = () => Response.json({ ok: false }, { status: 429, headers: retryAfter ? { 'Retry-After': retryAfter } : {} });
+    await patchedFetch(path, { method: 'POST' });
+    service.answer = () => Response.json({ ok: true });
+    vi.advanceTimersByTime(seconds * 1000 - 1);
+    const held = await patchedFetch(path);
+    expect([held.status, (await held.json()).error.code]).toEqual([429, 'QUOTA_RATE_LIMITED']);
+    expect((await patchedFetch(path, { method: 'POST' })).status).toBe(200);
+    vi.advanceTimersByTime(1);
+    expect((await patchedFetch(path)).status).toBe(200);
+  }
+  vi.useRealTimers();
+});
+
+test.each([
+  ['/api/v1/kestrix/agent/chat/stream', { method: 'POST' }, 45_000],
+  ['/api/v1/kestrix/translate/tts', { method: 'POST' }, 60_000],
+  ['/api/v1/kestrix/ai/asr?x=1', { method: 'POST' }, 90_000],
+  ['/api/v1/kestrix/aggregates/monthly-report?a=1&force=1', {}, 180_000],
+  ['/api/v1/kestrix/aggregates/monthly-report?force=10', {}, 30_000],
+  [path, { method: 'POST', body: new FormData() }, 180_000],
+  [path, { method: 'POST', body: '{}' }, 30_000],
+  [path, { __kestroTimeoutMs: 20 }, 1000],
+])('%s may take as long as it needs', (url, init, ms) => expect(requestTimeoutMs(url, init)).toBe(ms));
+
+describe('the platform request object', () => {
+  const headers: string[][] = [];
+  const sentBodies: unknown[] = [];
+  const target = XMLHttpRequest.prototype;
+  target.setRequestHeader = (name, value) => void headers.push([name, value]);
+  target.send = (body) => void sentBodies.push(body);
+  patchRequestObject();
+
+  beforeEach(() => {
+    headers.length = 0;
+    sentBodies.length = 0;
+  });
+
+  test('carries one key and the token before its body leaves', async () => {
+    const request = new XMLHttpRequest();
+    request.open('POST', path);
+    request.setRequestHeader('x-app-key', APP_KEY);
+    request.send('body');
+    await vi.waitFor(() => expect(sentBodies).toEqual(['body']));
+    expect(headers).toEqual([['x-app-key', APP_KEY], ['Authorization', 'Bearer token']]);
+  });
+
+  test('sends nothing when it was aborted during the token check', async () => {
+    const request = new XMLHttpRequest();
+    const aborted = vi.fn();
+    request.addEventListener('abort', aborted);
+    request.open('POST', path);
+    request.send('body');
+    request.abort();
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    expect(sentBodies).toEqual([]);
+    expect(aborted).toHaveBeenCalledOnce();
+  });
+});

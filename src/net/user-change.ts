@@ -1,0 +1,38 @@
+import { read, write } from './storage';
+
+// Cached copies of a user's data go when that user signs out, deletes the account or another one signs in. They
+// stay when the service ended the session: the same user usually comes back.
+
+/** Whose caches are on the device while nobody is signed in. */
+const OWNER = 'kx_cache_owner';
+
+const handlers: (() => void)[] = [];
+
+/** Runs `handler` when the caches must go. Audio that the service has not accepted is no cache and stays. */
+export function whenUserLeaves(handler: () => void): void {
+  handlers.push(handler);
+}
+
+export function userLeaves(): void {
+  write(OWNER, null);
+  for (const handler of handlers) {
+    try {
+      handler();
+    } catch (error) {
+      // One cache that can't be cleared must not keep the others.
+      reportError(error);
+    }
+  }
+}
+
+export function keepCachesFor(userId: string | undefined): void {
+  if (userId) write(OWNER, userId);
+}
+
+/** Another user than the one whose caches are here: they must not see them. */
+export function noteUser(previous: string | undefined, next: string | undefined): void {
+  if (!next) return;
+  const owner = previous ?? read(OWNER);
+  if (owner && owner !== next) userLeaves();
+  else write(OWNER, null);
+}
