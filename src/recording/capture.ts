@@ -1,23 +1,14 @@
+/** What records the sound: the page itself or the native shell. */
 export interface Capture {
-  startedAt: number;
-  stop(): Promise<Blob>;
-}
-
-/** Opens the microphone and records it in one-second slices. */
-export async function startCapture(): Promise<Capture> {
-  const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
-  const recorder = new MediaRecorder(microphone, { audioBitsPerSecond: 64_000 });
-  const slices: Blob[] = [];
-  recorder.addEventListener('dataavailable', ({ data }) => data.size > 0 && slices.push(data));
-  const stopped = new Promise<void>((resolve) => recorder.addEventListener('stop', () => resolve()));
-  recorder.start(1000);
-  return {
-    startedAt: Date.now(),
-    async stop() {
-      recorder.stop();
-      await stopped;
-      for (const track of microphone.getTracks()) track.stop();
-      return new Blob(slices, { type: recorder.mimeType });
-    },
-  };
+  /** The shell's session id; "" when the page records. */
+  readonly nativeId: string;
+  /** The microphone that the page has open; null when the shell records. */
+  readonly microphone: MediaStream | null;
+  /** How loud it is at this moment, 0 to 1; null when that can't be told. */
+  level(): number | null;
+  /** Rejects when the recorder refuses. */
+  pause(): Promise<void>;
+  resume(): Promise<void>;
+  /** Ends the recording and drops what was recorded. */
+  discard(): Promise<void>;
 }

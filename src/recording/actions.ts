@@ -1,0 +1,73 @@
+import { App, fmtDur, kxConfirmDialog, openRecord, publish, telemetry, toast } from '../core';
+import { currentRecording, recordingChanged } from './current';
+import { cancelRecording, togglePause, vibrate } from './recording';
+
+// What the recording's controls do, on screen and in the shell's notification.
+
+declare global {
+  interface Window {
+    /** Called by the shell's notification and lock screen. */
+    __recActionHandler(action: string): void;
+    /** What was pressed there before the page was ready. */
+    __recActionPending?: string[];
+    /** The record of a result notification that was tapped before the page was ready. */
+    __recOpenPending?: string | null;
+  }
+}
+
+function mark(): void {
+  const session = currentRecording();
+  if (!session) return;
+  const second = session.mark();
+  if (second === null) return toast('刚刚已经标记');
+  recordingChanged();
+  vibrate(18);
+  toast(`已标记 ${fmtDur(second)}`);
+  telemetry('rec_mark', 'info', 'record timestamp marked', { second, count: session.marks.length });
+}
+
+function done(): void {
+  if (!App.recording) return App._switchTo(App.activeRecord ? 'summary' : 'rec');
+  vibrate(25);
+  telemetry('rec_done_click', 'info', 'done via action button');
+  void App._stopRecord();
+}
+
+function cancel(): void {
+  if (!App.recording) return App._switchTo('rec');
+  kxConfirmDialog({
+    title: '放弃本次录音？',
+    body: '已录制的内容将被删除，且无法恢复。',
+    okLabel: '放弃录音',
+    cancelLabel: '继续录音',
+    danger: true,
+    onOk: () => {
+      vibrate(20);
+      telemetry('rec_cancel_click', 'info', 'cancel via action button');
+      void cancelRecording();
+    },
+  });
+}
+
+const CONTROLS: { [action: string]: () => unknown } = { mark, pause: togglePause, done, cancel };
+const NOTIFICATION: { [action: string]: () => unknown } = { mark, pause: togglePause, finish: done };
+
+export function installActions(): void {
+  document.addEventListener('click', (event) => {
+    const control = (event.target as Element).closest<HTMLElement>('[data-kx-rec-act]');
+    if (!control) return;
+    event.preventDefault();
+    event.stopPropagation();
+    CONTROLS[control.dataset.kxRecAct!]?.();
+  }, { capture: true });
+
+  const handle = (action: string) => void NOTIFICATION[action]?.();
+  publish({ __recActionHandler: handle });
+  const parked = window.__recActionPending ?? [];
+  window.__recActionPending = [];
+  parked.forEach(handle);
+
+  const record = window.__recOpenPending;
+  window.__recOpenPending = null;
+  if (record) void openRecord(record);
+}

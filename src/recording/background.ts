@@ -1,0 +1,50 @@
+import { on, toast } from '../core';
+import { currentRecording, recordingChanged } from './current';
+import { NativeCapture } from './native-capture';
+
+// The phone stays awake while the recording is in front, and the clock is right again after the page has slept.
+
+let awake: WakeLockSentinel | null = null;
+
+async function keepScreenOn(): Promise<void> {
+  if (awake || document.hidden || !currentRecording()) return;
+  const lock = await navigator.wakeLock?.request('screen').catch(() => null);
+  if (!lock) return;
+  if (awake || !currentRecording()) return void lock.release();
+  awake = lock;
+  lock.addEventListener('release', () => awake === lock && (awake = null));
+}
+
+function letScreenSleep(): void {
+  void awake?.release();
+  awake = null;
+}
+
+async function askForClock(): Promise<void> {
+  const session = currentRecording();
+  if (!(session?.capture instanceof NativeCapture)) return;
+  const seconds = await session.capture.measuredSeconds().catch(() => 0);
+  if (seconds <= 0 || currentRecording() !== session) return;
+  session.correctClock(seconds);
+  recordingChanged();
+}
+
+export function installBackground(): void {
+  let told = false;
+  on('recording-changed', ({ recording }) => {
+    if (recording) return void keepScreenOn();
+    told = false;
+    letScreenSleep();
+  });
+  document.addEventListener('visibilitychange', () => {
+    const session = currentRecording();
+    if (!session) return;
+    if (!document.hidden) {
+      void keepScreenOn();
+      void askForClock();
+    } else if (!told) {
+      told = true;
+      toast(session.kind === 'native' ? '已切到后台 · 原生录音继续中' : '已切到后台 · 请保持页面运行');
+    }
+  });
+}

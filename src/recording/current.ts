@@ -1,0 +1,42 @@
+import { App, emit } from '../core';
+import type { RecordingSession } from './session';
+
+export interface RecordingChange {
+  /** True from a successful start until Done or cancel, also while paused. */
+  recording: boolean;
+  paused: boolean;
+  /** Open while the page itself records. Share it; never stop its tracks. */
+  microphone: MediaStream | null;
+  /** The recording that runs; null when none does. */
+  session: RecordingSession | null;
+}
+
+declare module '../core/events' {
+  interface AppEvents {
+    'recording-changed': RecordingChange;
+  }
+}
+
+let current: RecordingSession | null = null;
+
+/** The recording that runs; null when none does. A stopped one that is still uploading is not current. */
+export const currentRecording = (): RecordingSession | null => current;
+
+export function setCurrentRecording(session: RecordingSession | null): void {
+  current = session;
+  App.recording = session !== null;
+  recordingChanged();
+}
+
+/** Tells everybody that the running recording was paused, resumed, marked or interrupted. */
+export function recordingChanged(): void {
+  const root = document.documentElement.classList;
+  root.toggle('is-recording', current !== null);
+  root.toggle('is-paused', current?.paused ?? false);
+  emit('recording-changed', {
+    recording: current !== null,
+    paused: current?.paused ?? false,
+    microphone: current?.capture.microphone ?? null,
+    session: current,
+  });
+}

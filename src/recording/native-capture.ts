@@ -1,0 +1,57 @@
+import { injected, type NativeRecordingInfo } from '../shell';
+import type { Capture } from './capture';
+
+export function canRecordNatively(): boolean {
+  const shell = injected();
+  return Boolean((shell?.isAndroid || shell?.isIOS) && shell.startRecording);
+}
+
+/** Records through the shell, which goes on when the page sleeps or dies. */
+export class NativeCapture implements Capture {
+  readonly microphone = null;
+
+  private constructor(readonly nativeId: string) {}
+
+  static async open(): Promise<NativeCapture> {
+    const started = await injected()?.startRecording?.();
+    if (!started) throw new Error('native start gave no result');
+    return new NativeCapture(String(started.id ?? ''));
+  }
+
+  level(): number | null {
+    return injected()?.getCurrentLevel?.()?.peak ?? null;
+  }
+
+  async pause(): Promise<void> {
+    await this.ask('pauseRecording', 'pause capability unavailable');
+  }
+
+  async resume(): Promise<void> {
+    await this.ask('resumeRecording', 'resume capability unavailable');
+  }
+
+  private async ask(operation: 'pauseRecording' | 'resumeRecording', missing: string): Promise<void> {
+    const shell = injected();
+    if (!shell?.[operation]) throw new Error(missing);
+    const answer = await shell[operation]();
+    if (answer?.ok === false) throw new Error('native returned ok=false');
+  }
+
+  /** Ends the recording; the shell keeps the file until it was uploaded. */
+  async stop(): Promise<NativeRecordingInfo> {
+    const info = await injected()?.stopRecording?.();
+    if (!info || Object.keys(info).length === 0) throw new Error('native returned empty info');
+    return info;
+  }
+
+  /** The length that the shell has measured; 0 when it can't tell. */
+  async measuredSeconds(): Promise<number> {
+    const status = await injected()?.getRecordingStatus?.();
+    return status?.session?.durationSec ?? 0;
+  }
+
+  async discard(): Promise<void> {
+    const shell = injected();
+    await (shell?.cancelRecording ? shell.cancelRecording() : shell?.stopRecording?.());
+  }
+}

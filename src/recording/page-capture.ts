@@ -1,0 +1,111 @@
+import type { Capture } from './capture';
+import { openMicrophone, type Microphone } from './microphone';
+import type { RecordingSession } from './session';
+import { StoredSound } from './stored-sound';
+
+const SLICE_MS = 1000;
+/** Marks and captions are written down this often; the sound itself with every slice. */
+const SLICES_PER_NOTE = 10;
+const MIME_TYPES = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4;codecs=mp4a.40.2', 'audio/mp4'];
+
+export interface MicrophoneWatcher {
+  /** The microphone or the recorder has ended by itself. */
+  lost(): void;
+  /** The system has taken the microphone away for a while (a call), or given it back. */
+  heldBySystem(held: boolean): void;
+}
+
+export const canRecordInPage = () => typeof MediaRecorder !== 'undefined' && Boolean(navigator.mediaDevices?.getUserMedia);
+
+/** Records the microphone in the page, and writes it to disk as it comes. */
+export class PageCapture implements Capture {
+  readonly nativeId = '';
+  readonly microphone: MediaStream;
+  private readonly recorder: MediaRecorder;
+  private readonly ended: Promise<void>;
+  private asked = false;
+  private sound: StoredSound | null = null;
+
+  static async open(): Promise<PageCapture> {
+    const microphone = await openMicrophone();
+    try {
+      return new PageCapture(microphone);
+    } catch (error) {
+      microphone.close();
+      throw error;
+    }
+  }
+
+  private constructor(private readonly source: Microphone) {
+    this.microphone = source.stream;
+    const mimeType = MIME_TYPES.find((type) => MediaRecorder.isTypeSupported(type));
+    this.recorder = new MediaRecorder(source.recorded, mimeType ? { mimeType, audioBitsPerSecond: 64_000 } : {});
+    this.ended = new Promise((resolve) => this.recorder.addEventListener('stop', () => resolve(), { once: true }));
+  }
+
+  begin(session: RecordingSession, watcher: MicrophoneWatcher): void {
+    const { recorder } = this;
+    const notes = () => ({ marks: [...session.marks], draft: session.draft, language: session.language });
+    const sound = new StoredSound({
+      id: session.clientRef,
+      clientRef: session.clientRef,
+      startedAt: session.startedAt,
+      mimeType: recorder.mimeType || 'audio/webm',
+      ...notes(),
+    });
+    this.sound = sound;
+    let slices = 0;
+    recorder.addEventListener('dataavailable', ({ data }) => {
+      if (data.size === 0) return;
+      sound.add(data, session.seconds());
+      if (++slices % SLICES_PER_NOTE === 0) sound.note(notes());
+    });
+    // A recorder ends by itself when its microphone does; what it has recorded until then is kept.
+    recorder.addEventListener('stop', () => this.asked || watcher.lost());
+    const [track] = this.microphone.getAudioTracks();
+    track?.addEventListener('ended', () => this.stopRecorder());
+    track?.addEventListener('mute', () => watcher.heldBySystem(true));
+    track?.addEventListener('unmute', () => watcher.heldBySystem(false));
+    recorder.start(SLICE_MS);
+  }
+
+  level(): number {
+    return this.source.level();
+  }
+
+  async pause(): Promise<void> {
+    this.recorder.pause();
+  }
+
+  async resume(): Promise<void> {
+    this.recorder.resume();
+  }
+
+  /** Ends the recording and gives all of its sound. It stays on disk until `forget`. */
+  async stop(): Promise<Blob> {
+    this.asked = true;
+    this.stopRecorder();
+    await this.ended;
+    this.source.close();
+    return this.sound!.whole();
+  }
+
+  /** The sound is safe elsewhere, or not wanted. */
+  async forget(): Promise<void> {
+    await this.sound?.drop();
+  }
+
+  /** Leaves the sound on disk to the next start. */
+  leave(): void {
+    this.sound?.release();
+  }
+
+  async discard(): Promise<void> {
+    await this.stop();
+    await this.forget();
+  }
+
+  private stopRecorder(): void {
+    if (this.recorder.state !== 'inactive') this.recorder.stop();
+  }
+}

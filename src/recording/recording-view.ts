@@ -1,0 +1,52 @@
+import { html, render } from 'lit-html';
+import { $, activeView, fmtClock, icon, navigateBack, navigateTo, on, skipInHistory, viewElement } from '../core';
+import { whileRecording } from './clock';
+import { currentRecording, type RecordingChange } from './current';
+import { drawWaveform } from './waveform';
+
+const template = ({ session }: Pick<RecordingChange, 'session'>) => html`
+  <header class="kx-s11-head">
+    <button type="button" class="icon-button" aria-label="返回，录音继续" @click=${() => navigateBack('rec')}>${icon('back')}</button>
+    <div class="head-text">
+      <span class="kx-s11-live-state" role="status" aria-label=${session?.paused ? '已暂停' : '录音状态'}>${stateText(session)}</span>
+      <h2 class="kx-s11-record-title">新录音</h2>
+    </div>
+  </header>
+  <time class="phone-rectimer">00:00:00</time>
+  <canvas class="phone-waveform" aria-hidden="true"></canvas>
+  <div class="kx-rec-notices" role="alert"></div>
+  <div class="phone-transcript"><div id="kxStreamText"></div></div>
+  <p class="consent">录制他人语音请先征得对方同意</p>
+  <div class="kx-rec-actions">
+    <button type="button" class="kx-rec-act" data-kx-rec-act="mark">
+      <span class="ico">${icon('flag')}</span><span class="lbl">标记 ${session?.marks.length ?? 0}</span>
+    </button>
+    <button type="button" class="kx-rec-act done" data-kx-rec-act="done"><span class="ico"></span><span class="lbl">完成</span></button>
+    <button type="button" class="kx-rec-act ${session?.paused ? 'is-paused' : ''}" data-kx-rec-act="pause" ?disabled=${session?.interrupted}>
+      <span class="ico">${icon(session?.paused ? 'play' : 'pause')}</span><span class="lbl">${session?.paused ? '继续' : '暂停'}</span>
+    </button>
+  </div>
+`;
+
+function stateText(session: RecordingChange['session']): string {
+  if (session?.interrupted) return '录音已中断';
+  return session?.paused ? '已暂停' : '录音中';
+}
+
+/** True while the view shows the recording card's live words instead of a recording of the phone. */
+const showsCard = () => viewElement('transcript').dataset.recSrc === 'pen';
+
+export function installRecordingView(): void {
+  const view = viewElement('transcript');
+  render(template({ session: null }), view);
+  on('recording-changed', (change) => render(template(change), view));
+  whileRecording((session) => ($('.phone-rectimer', view)!.textContent = fmtClock(session.seconds())));
+
+  const over = () => !currentRecording() && !showsCard();
+  skipInHistory('transcript', over);
+  on('view-entered', ({ view: entered }) => {
+    if (entered !== 'transcript') return;
+    if (over() && activeView() === 'transcript') navigateTo('rec');
+    else drawWaveform($<HTMLCanvasElement>('.phone-waveform', view)!);
+  });
+}

@@ -1,0 +1,171 @@
+import { App, showError, telemetry, toast } from '../core';
+import { holdReload } from '../net';
+import { pending } from '../pipeline';
+import { injected } from '../shell';
+import { holdKeepAlive } from '../shell/keep-alive';
+import { captions } from './captions';
+import { currentRecording, recordingChanged, setCurrentRecording } from './current';
+import { canRecordNatively, NativeCapture } from './native-capture';
+import { notices } from './notices';
+import { canRecordInPage, PageCapture } from './page-capture';
+import { RecordingSession } from './session';
+import { sendNativeRecording, sendPageRecording } from './stopped';
+import { messageOf } from './upload-failure';
+import { heldBySystem, microphoneLost, warnOfLowStorage } from './warnings';
+
+// The road of every recording: start, pause and resume, done or cancel. What follows a stop is in stopped.ts.
+
+let starting = false;
+
+export async function startRecording(): Promise<void> {
+  if (starting || currentRecording()) return;
+  starting = true;
+  try {
+    await (canRecordNatively() ? App._startNative() : startInPage());
+  } finally {
+    starting = false;
+  }
+}
+
+async function startInPage(): Promise<void> {
+  if (!canRecordInPage()) return showError('no-api');
+  let capture: PageCapture;
+  try {
+    capture = await PageCapture.open();
+  } catch (error) {
+    return showError('mic-blocked', { detail: messageOf(error) });
+  }
+  const session = new RecordingSession(capture, App._newClientRef());
+  capture.begin(session, { lost: () => microphoneLost(session), heldBySystem });
+  begin(session);
+  void warnOfLowStorage();
+}
+
+export async function startNative(): Promise<void> {
+  vibrate(15);
+  try {
+    begin(new RecordingSession(await NativeCapture.open(), App._newClientRef()));
+  } catch (error) {
+    showError('start-fail', { detail: messageOf(error) });
+  }
+}
+
+function begin(session: RecordingSession): void {
+  notices.clear();
+  const holds = [holdReload('recording'), holdKeepAlive()];
+  session.release = () => holds.forEach((release) => release());
+  setCurrentRecording(session);
+  App._setRecBtn(true);
+  App._switchTo('transcript');
+  const { microphone } = session.capture;
+  // Captions are a help: a failure of theirs never touches the recording.
+  captions.start(microphone ? { microphone } : { native: true }).catch(reportCaptions);
+}
+
+const reportCaptions = (error: unknown) => console.warn('captions', error);
+
+/** Done: the user is back at the list at once; the rest happens behind. */
+export async function finishRecording(): Promise<void> {
+  const session = currentRecording();
+  if (!session) return;
+  session.stopClock();
+  const removePlaceholder = pending.placeholder({ kind: 'rec', nativeId: session.capture.nativeId });
+  const words = lastWords(session);
+  end();
+  toast('已保存至本机 · 正在转写');
+  try {
+    await (session.capture instanceof NativeCapture
+      ? sendNativeRecording(session, session.capture, words)
+      : sendPageRecording(session, session.capture, words));
+  } finally {
+    removePlaceholder();
+    session.release();
+  }
+}
+
+/** Ends the recording and keeps nothing of it. */
+export async function cancelRecording(): Promise<void> {
+  const session = currentRecording();
+  if (!session) return;
+  end();
+  try {
+    await Promise.all([session.capture.discard(), captions.stop().catch(reportCaptions)]);
+  } catch (error) {
+    telemetry('rec_cancel_fail', 'warn', messageOf(error));
+  } finally {
+    session.release();
+  }
+}
+
+function end(): void {
+  setCurrentRecording(null);
+  notices.clear();
+  App._setRecBtn(false);
+  App._switchTo('rec');
+}
+
+/** Waits for the last sentence, unless a new recording has taken the captions over meanwhile. */
+async function lastWords(session: RecordingSession): Promise<void> {
+  session.draft = captions.text();
+  await captions.stop().catch(reportCaptions);
+  if (!currentRecording()) session.draft = captions.text();
+}
+
+export async function togglePause(): Promise<void> {
+  const session = currentRecording();
+  if (!session || session.interrupted || session.changing) return;
+  session.changing = true;
+  try {
+    await (session.paused ? resume(session) : pause(session));
+  } finally {
+    session.changing = false;
+  }
+}
+
+async function pause(session: RecordingSession): Promise<void> {
+  session.paused = true;
+  session.stopClock();
+  captions.pause();
+  vibrate(10);
+  recordingChanged();
+  telemetry('rec_pause', 'info', `${session.kind} pause`);
+  try {
+    await session.capture.pause();
+  } catch (error) {
+    transitionFailed(session, 'rec_pause_fail', '暂停失败，请重试', error, () => {
+      // It went on recording all the time, and so does its clock.
+      session.paused = false;
+      session.stoppedAt = null;
+      captions.resume();
+    });
+  }
+}
+
+async function resume(session: RecordingSession): Promise<void> {
+  session.paused = false;
+  session.resumeClock();
+  vibrate(10);
+  recordingChanged();
+  telemetry('rec_resume', 'info', `${session.kind} resume`);
+  try {
+    await session.capture.resume();
+    if (currentRecording() === session) captions.resume();
+  } catch (error) {
+    transitionFailed(session, 'rec_resume_fail', '继续录音失败，请重试', error, () => {
+      session.paused = true;
+      session.stopClock();
+    });
+  }
+}
+
+function transitionFailed(session: RecordingSession, event: string, message: string, error: unknown, putBack: () => void): void {
+  telemetry(event, 'warn', messageOf(error));
+  if (currentRecording() !== session) return;
+  putBack();
+  recordingChanged();
+  toast(message);
+}
+
+export function vibrate(ms: number): void {
+  void injected()?.vibrate?.(ms)?.catch(() => undefined);
+}

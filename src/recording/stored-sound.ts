@@ -1,0 +1,148 @@
+import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
+
+// A recording is written to disk while it runs, second by second, so that a killed page loses nothing that had been
+// said before. What a running page owns is locked; what no page owns was left behind.
+
+/** What the upload needs to know besides the sound. */
+export interface StoredNotes {
+  id: string;
+  startedAt: number;
+  mimeType: string;
+  clientRef: string;
+  marks: number[];
+  draft: string;
+  language: string;
+}
+
+interface Slice {
+  id: string;
+  number: number;
+  sound: Blob;
+  /** The recording's length at the end of this slice. */
+  seconds: number;
+}
+
+interface Schema extends DBSchema {
+  recordings: { key: string; value: StoredNotes };
+  slices: { key: [string, number]; value: Slice };
+}
+
+let database: Promise<IDBPDatabase<Schema>> | null = null;
+
+function open(): Promise<IDBPDatabase<Schema>> {
+  database ??= openDB<Schema>('kx_running_recordings', 1, {
+    upgrade(db) {
+      db.createObjectStore('recordings', { keyPath: 'id' });
+      db.createObjectStore('slices', { keyPath: ['id', 'number'] });
+    },
+    terminated: () => (database = null),
+  }).catch((error) => {
+    database = null;
+    throw error;
+  });
+  return database;
+}
+
+const slicesOf = (id: string) => IDBKeyRange.bound([id], [id, []]);
+const lockOf = (id: string) => `kx-recording-${id}`;
+
+export class StoredSound {
+  /** What isn't on disk: just arrived, or refused by a full disk. */
+  private readonly inMemory = new Map<number, Blob>();
+  private readonly ready: Promise<void>;
+  private writing: Promise<void>;
+  private count = 0;
+  private full = false;
+  private unlock!: () => void;
+
+  constructor(private notes: StoredNotes) {
+    const owned = new Promise<void>((resolve) => (this.unlock = resolve));
+    this.ready = new Promise((resolve) => {
+      void navigator.locks.request(lockOf(notes.id), () => {
+        resolve();
+        return owned;
+      });
+    });
+    this.writing = this.ready;
+    this.note(notes);
+  }
+
+  add(sound: Blob, seconds: number): void {
+    const number = this.count++;
+    this.inMemory.set(number, sound);
+    this.write(async (db) => {
+      await db.put('slices', { id: this.notes.id, number, sound, seconds });
+      this.inMemory.delete(number);
+    });
+  }
+
+  /** Keeps marks and words up to date, in case that the page is killed. */
+  note(changed: Partial<StoredNotes>): void {
+    this.notes = { ...this.notes, ...changed };
+    this.write(async (db) => void (await db.put('recordings', this.notes)));
+  }
+
+  /** A full disk ends the storing, never the recording: the rest stays in memory. */
+  private write(step: (db: IDBPDatabase<Schema>) => Promise<void>): void {
+    this.writing = this.writing.then(async () => {
+      if (this.full) return;
+      try {
+        await step(await open());
+      } catch (error) {
+        this.full = true;
+        console.warn('the recording goes on in memory', error);
+      }
+    });
+  }
+
+  async whole(): Promise<Blob> {
+    await this.writing;
+    const slices = new Map(this.inMemory);
+    if (slices.size < this.count) {
+      for (const { number, sound } of await (await open()).getAll('slices', slicesOf(this.notes.id))) slices.set(number, sound);
+    }
+    const inOrder = [...slices].sort(([one], [other]) => one - other).map(([, sound]) => sound);
+    return new Blob(inOrder, { type: this.notes.mimeType });
+  }
+
+  /** Deletes it from the disk: it was uploaded, queued or cancelled. */
+  async drop(): Promise<void> {
+    await this.writing;
+    await remove(this.notes.id).catch((error) => console.warn('the stored sound stays until the next start', error));
+    this.release();
+  }
+
+  /** Leaves what is on disk to the next start. */
+  release(): void {
+    this.unlock();
+  }
+}
+
+async function remove(id: string): Promise<void> {
+  const change = (await open()).transaction(['recordings', 'slices'], 'readwrite');
+  await Promise.all([change.objectStore('slices').delete(slicesOf(id)), change.objectStore('recordings').delete(id), change.done]);
+}
+
+export interface LeftBehind {
+  notes: StoredNotes;
+  sound: Blob;
+  seconds: number;
+}
+
+/**
+ * Gives every recording whose page is gone to `take`, and deletes it once that has resolved to true. One that still
+ * runs in another open page is left alone.
+ */
+export async function takeLeftBehind(take: (found: LeftBehind) => Promise<boolean>): Promise<void> {
+  for (const id of await (await open()).getAllKeys('recordings')) {
+    await navigator.locks.request(lockOf(id), { ifAvailable: true }, async (lock) => {
+      if (!lock) return;
+      const db = await open();
+      const notes = await db.get('recordings', id);
+      if (!notes) return;
+      const slices = await db.getAll('slices', slicesOf(id));
+      const sound = new Blob(slices.map((slice) => slice.sound), { type: notes.mimeType });
+      if (await take({ notes, sound, seconds: slices.at(-1)?.seconds ?? 0 })) await remove(id);
+    });
+  }
+}
