@@ -1,4 +1,3 @@
-/// <reference lib="webworker" />
 // Runs on the audio rendering thread. Microphones recorded without the system's processing are quiet; this raises
 // quiet speech up to four times and never lets a peak clip.
 
