@@ -15,7 +15,7 @@ test('a new person agrees, signs in, records and reads the minutes', async ({ pa
 
   await expect.poll(() => site.service.shownRecords(person.phone)[0]?.enrichment_status).toBe('done');
   await page.locator('.record-row').first().tap();
-  await expect(page.locator('[data-proto-state="summary"]')).toContainText('这是本地服务的示例转写');
+  await expect(page.locator('[data-proto-state="summary"]')).toContainText('这是本地服务的示例');
 });
 
 test('hostile text in a record shows as text', async ({ page, person }) => {

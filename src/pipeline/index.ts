@@ -3,6 +3,7 @@ export { offlineQueue, type KeptUpload } from './offline-queue';
 export { pending } from './pending-queue';
 export { hasMinutes, stateOf } from './record-state';
 export { reprocess } from './reprocess';
+export { sendFromPage, sendFromShell } from './resend';
 export type * from './types';
 export { checkUploadable, readyClaimReject, UPLOAD_LIMITS, type OverLimit } from './upload-limits';
 

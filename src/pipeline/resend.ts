@@ -1,4 +1,5 @@
-import { absoluteApi, API, APP_KEY, KestroAuth, readEnvelope, type ApiEnvelope } from '../net';
+import type { Record } from '../core';
+import { absoluteApi, API, APP_KEY, KestroAuth, loadTokens, readEnvelope, type ApiEnvelope } from '../net';
 import { injected } from '../shell';
 import type { OfflineUpload } from './offline-store';
 import type { NativeUploadPayload, WebUploadPayload } from './types';
@@ -6,11 +7,12 @@ import type { NativeUploadPayload, WebUploadPayload } from './types';
 const DRAFT_LENGTH = 20_000;
 
 /** Sends a stored recording once more; rejects with the service's own message when it was not accepted. */
-export function resend(item: OfflineUpload): Promise<void> {
-  return item.type === 'web' ? resendFromPage(item.payload) : resendFromShell(item.payload);
+export function resend(item: OfflineUpload): Promise<Record> {
+  return item.type === 'web' ? sendFromPage(item.payload) : sendFromShell(item.payload);
 }
 
-async function resendFromPage(recording: WebUploadPayload): Promise<void> {
+/** Sends a recording that the page holds. The record that the service has made of it, else an error with its words. */
+export async function sendFromPage(recording: WebUploadPayload): Promise<Record> {
   const { blob, audioExt = 'webm', language, client_ref, dft, metadata } = recording;
   if (!blob) throw new Error('no blob in payload');
   const form = new FormData();
@@ -21,8 +23,16 @@ async function resendFromPage(recording: WebUploadPayload): Promise<void> {
   if (client_ref) form.append('client_ref', client_ref);
   if (dft) form.append('draft_transcript', dft.slice(0, DRAFT_LENGTH));
   if (metadata) form.append('metadata', metadata);
-  const reply = await readEnvelope(await fetch(API.records, { method: 'POST', body: form }));
-  if (!reply.ok) throw new Error(refusalText(reply));
+  const response = await fetch(API.records, { method: 'POST', body: form });
+  const reply = await readEnvelope<Record>(response);
+  // A gateway that throttles doesn't speak of the recording.
+  if (response.status === 429 && reply.error?.code === 'BAD_REPLY') throw new Error('too many requests');
+  return createdRecord(reply);
+}
+
+function createdRecord(reply: ApiEnvelope<Record>): Record {
+  if (!reply.ok || !reply.data?.id) throw new Error(refusalText(reply));
+  return reply.data;
 }
 
 /** The message, with the figure that says how long to wait. */
@@ -31,11 +41,12 @@ function refusalText({ error }: ApiEnvelope): string {
   return error?.retryAfter ? `${message} (retry-after: ${error.retryAfter})` : message;
 }
 
-async function resendFromShell(recording: NativeUploadPayload): Promise<void> {
+/** Has the shell send one of its own recordings. */
+export async function sendFromShell(recording: NativeUploadPayload): Promise<Record> {
   const shell = injected();
   if (!shell?.uploadRecording) throw new Error('native bridge missing');
   const { id, format = 'wav', client_ref, dft, capture_recovered = false, segment_count = 0 } = recording;
-  const access = await KestroAuth.freshAccess();
+  const access = await KestroAuth.freshAccess().catch(() => loadTokens().access ?? '');
   const reply = await shell.uploadRecording(
     id,
     absoluteApi(API.records).href,
@@ -51,6 +62,5 @@ async function resendFromShell(recording: NativeUploadPayload): Promise<void> {
     },
   );
   if (!reply?.ok) throw new Error(`HTTP ${reply?.status} — ${String(reply?.body ?? '').slice(0, 200)}`);
-  const body = JSON.parse(reply.body) as ApiEnvelope;
-  if (body.ok !== true) throw new Error(body.error?.message ?? 'upload failed');
+  return createdRecord(JSON.parse(reply.body || '{}') as ApiEnvelope<Record>);
 }

@@ -1,4 +1,4 @@
-import { read } from '../net';
+import { microphoneConstraints, wantsRawCapture } from '../core/media';
 import gainStage from './gain-stage?worker&url';
 
 export interface Microphone {
@@ -13,10 +13,8 @@ export interface Microphone {
 
 /** Opens the microphone; rejects when the user or the system refuses. */
 export async function openMicrophone(): Promise<Microphone> {
-  const raw = wantsRawSound();
-  const stream = await navigator.mediaDevices.getUserMedia({
-    audio: { echoCancellation: !raw, noiseSuppression: !raw, autoGainControl: !raw },
-  });
+  const raw = wantsRawCapture();
+  const stream = await navigator.mediaDevices.getUserMedia({ audio: microphoneConstraints(raw) });
   const microphone: Microphone = {
     stream,
     recorded: stream,
@@ -30,13 +28,6 @@ export async function openMicrophone(): Promise<Microphone> {
     console.warn('no sound graph', error);
   }
   return microphone;
-}
-
-/** Some phones mute a microphone that is processed by the system; there the sound is taken raw. */
-function wantsRawSound(agent = navigator.userAgent): boolean {
-  const chosen = read('kx_raw_capture');
-  if (chosen === '1' || chosen === '0') return chosen === '1';
-  return /Build\/HUAWEI/i.test(agent) && (agent.includes('KestrixAndroid') || agent.includes('; wv)'));
 }
 
 async function addSoundGraph(microphone: Microphone, raw: boolean): Promise<void> {

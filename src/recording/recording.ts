@@ -10,7 +10,7 @@ import { notices } from './notices';
 import { canRecordInPage, PageCapture } from './page-capture';
 import { RecordingSession } from './session';
 import { sendNativeRecording, sendPageRecording } from './stopped';
-import { messageOf } from './upload-failure';
+import { messageOf } from './upload';
 import { heldBySystem, microphoneLost, warnOfLowStorage } from './warnings';
 
 // The road of every recording: start, pause and resume, done or cancel. What follows a stop is in stopped.ts.
@@ -58,11 +58,8 @@ function begin(session: RecordingSession): void {
   App._setRecBtn(true);
   App._switchTo('transcript');
   const { microphone } = session.capture;
-  // Captions are a help: a failure of theirs never touches the recording.
-  captions.start(microphone ? { microphone } : { native: true }).catch(reportCaptions);
+  void captions.start(microphone ? { microphone } : { native: true });
 }
-
-const reportCaptions = (error: unknown) => console.warn('captions', error);
 
 /** Done: the user is back at the list at once; the rest happens behind. */
 export async function finishRecording(): Promise<void> {
@@ -89,7 +86,7 @@ export async function cancelRecording(): Promise<void> {
   if (!session) return;
   end();
   try {
-    await Promise.all([session.capture.discard(), captions.stop().catch(reportCaptions)]);
+    await Promise.all([session.capture.discard(), captions.stop()]);
   } catch (error) {
     telemetry('rec_cancel_fail', 'warn', messageOf(error));
   } finally {
@@ -104,11 +101,9 @@ function end(): void {
   App._switchTo('rec');
 }
 
-/** Waits for the last sentence, unless a new recording has taken the captions over meanwhile. */
 async function lastWords(session: RecordingSession): Promise<void> {
   session.draft = captions.text();
-  await captions.stop().catch(reportCaptions);
-  if (!currentRecording()) session.draft = captions.text();
+  session.draft = await captions.stop();
 }
 
 export async function togglePause(): Promise<void> {

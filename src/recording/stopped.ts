@@ -3,7 +3,7 @@ import type { NativeRecordingInfo } from '../shell';
 import type { NativeCapture } from './native-capture';
 import type { PageCapture } from './page-capture';
 import type { RecordingSession } from './session';
-import { messageOf } from './upload-failure';
+import { messageOf } from './upload';
 
 // From the recorder's stop to the end of the upload.
 

@@ -1,25 +1,20 @@
-import { activeView, App, type Record } from '../core';
-import type { ApiEnvelope } from '../net';
-import { pending, type EnqueueOptions } from '../pipeline';
+import { activeView, App, classifyError, isTerminalError, showError, telemetry, type ErrorKind, type Record } from '../core';
+import { offlineQueue, pending, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
 import type { RecordingSession } from './session';
 
-// What the uploads of the page and of the shell have in common.
+// What the uploads of the page and of the shell have in common: what they send along, and what follows.
 
-/** The created record; false when it failed (it is kept and the user was told); undefined when there was nothing to send. */
+/** The created record; false when it failed (the user was told); undefined when there was nothing to send. */
 export type UploadResult = Record | false | undefined;
 
 /** What belongs to the recording that was just stopped. An older recording has none of it. */
 export type Origin = Pick<RecordingSession, 'clientRef' | 'marks' | 'draft' | 'language' | 'unsent'>;
 
 export const TITLE = '本机录音';
-const MAX_DRAFT = 20_000;
 
-export const draftOf = (origin?: Origin) => origin?.draft.trim().slice(0, MAX_DRAFT) ?? '';
+export const draftOf = (origin?: Origin) => origin?.draft.trim().slice(0, 20_000) ?? '';
 
-export function createdRecord(reply: ApiEnvelope<Record>, otherwise: string): Record {
-  if (!reply.ok || !reply.data?.id) throw new Error(reply.error?.message || otherwise);
-  return reply.data;
-}
+export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** Views in which somebody may be reading a recording. */
 const READING = ['summary', 'confirm', 'agent', 'transcript'];
@@ -35,4 +30,26 @@ async function refresh(id: string): Promise<void> {
   await App.loadList({ silent: true }).catch(() => undefined);
   // Nobody's page is turned under the finger.
   if (!READING.includes(activeView() ?? '')) await App.setActive(id, { silent: true });
+}
+
+/** Failures that the background mends. What exists only in this page is also sent again when nobody knows why it failed. */
+const SENT_AGAIN: { [type in 'web' | 'native']: ErrorKind[] } = {
+  web: ['network', 'throttled', 'unknown'],
+  native: ['network', 'throttled'],
+};
+
+/** Hands a recording that wasn't uploaded to the offline queue, and tells the user. False when it couldn't be stored. */
+export async function uploadFailed(type: 'web' | 'native', payload: WebUploadPayload | NativeUploadPayload, error: unknown): Promise<boolean> {
+  const message = messageOf(error);
+  const kind = classifyError(message, 'recording');
+  const mendable = SENT_AGAIN[type].includes(kind);
+  const stopped = isTerminalError(kind) ? 'terminal' : 'stopped';
+  const kept = await offlineQueue.enqueue(type, payload, message, mendable ? undefined : stopped);
+  if (kept && mendable) {
+    App._toast('网络不稳 · 原音已存本机，正在自动重传，好了会通知你');
+    telemetry('rec_upload_requeued', 'info', message.slice(0, 200));
+  } else if (kept || type === 'native') {
+    showError(kind, { detail: message.slice(0, 300) });
+  }
+  return kept;
 }
