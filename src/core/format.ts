@@ -49,3 +49,14 @@ export function kxMaskPhone(phone: string | undefined): string {
   const digits = String(phone ?? '').replace(/^\+?86/, '');
   return digits.length >= 7 ? `${digits.slice(0, 3)}****${digits.slice(-4)}` : digits;
 }
+
+/** 5:07, 1:02:03: a length beside a title, where a running 05:07 would look like a clock. */
+export function fmtLength(seconds: number | undefined): string {
+  return fmtDur(seconds).replace(/^0(?=\d)/, '');
+}
+
+/** 05:07, 125:03: a place in a recording; minutes go on counting after the hour. */
+export function fmtPosition(seconds: number): string {
+  const whole = Math.max(0, Math.floor(seconds) || 0);
+  return `${two(Math.floor(whole / 60))}:${two(whole % 60)}`;
+}

@@ -106,8 +106,9 @@ export function records(service: LocalService): Family {
     },
     'GET records/:id/chapters': (call) => {
       const segments = find(call)?.final.segments ?? [];
+      const every = Math.max(3, Math.ceil(segments.length / 8));
       return {
-        chapters: segments.filter((_, index) => index % 3 === 0).map(({ text, start_sec, speaker }, idx) => ({ idx, start_sec, speaker, title: text.slice(0, 14), preview: text })),
+        chapters: segments.filter((_, index) => index % every === 0).map(({ text, start_sec, speaker }, idx) => ({ idx, start_sec, speaker, title: text.slice(0, 14), preview: text })),
       };
     },
     'GET records/:id/mindmap': (call) => {

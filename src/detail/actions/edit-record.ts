@@ -1,0 +1,40 @@
+import { html } from 'lit-html';
+import { $, App, openSheet, type Record } from '../../core';
+import { API } from '../../net';
+import { send } from '../requests';
+
+const LISTS = [['tags', '标签（逗号分隔）'], ['people', '参会人（逗号分隔）'], ['topics', '话题（逗号分隔）']] as const;
+
+const listOf = (text: string) => text.split(/[,，]/).map((piece) => piece.trim()).filter(Boolean);
+
+export function editRecord(record: Record): void {
+  const sheet = openSheet(
+    { title: '编辑录音', name: 'edit-record' },
+    html`<form class="sheet-form" @submit=${save}>
+      <label>标题<input class="field" name="title" maxlength="80" .value=${record.title ?? ''} /></label>
+      <label>摘要<textarea class="field" name="summary" rows="3" .value=${record.summary ?? ''}></textarea></label>
+      ${LISTS.map(([name, label]) => html`<label>${label}<input class="field" name=${name} .value=${(record[name] ?? []).join(',')} /></label>`)}
+      <div class="sheet-buttons">
+        <button type="button" class="button" @click=${() => sheet.close()}>取消</button>
+        <button class="button primary">保存</button>
+      </div>
+    </form>`,
+  );
+
+  async function save(event: Event): Promise<void> {
+    event.preventDefault();
+    const form = new FormData($<HTMLFormElement>('form', sheet.element)!);
+    const text = (name: string) => String(form.get(name) ?? '').trim();
+    const lists = Object.fromEntries(LISTS.map(([name]) => [name, listOf(text(name))]));
+    try {
+      await send('PATCH', API.record(record.id), { title: text('title'), summary: text('summary'), ...lists });
+    } catch {
+      App._toast('保存失败');
+      return;
+    }
+    App._toast('已保存');
+    sheet.close();
+    await App.loadList().catch(() => undefined);
+    if (App.activeId === record.id) await App.setActive(record.id);
+  }
+}

@@ -1,0 +1,44 @@
+import { html } from 'lit-html';
+import { $, App, openSheet, type Record } from '../../core';
+import { API } from '../../net';
+import { reprocess } from '../interim/reprocess';
+import { send } from '../requests';
+import { newWords } from '../says/new-words';
+import { isShown } from '../shown';
+import { offerWords } from './offer-words';
+
+/** Corrects the words of a recording as plain text; its minutes are then made again from them. */
+export function editTranscript(record: Record): void {
+  const before = record.transcript ?? '';
+  const sheet = openSheet(
+    { title: '编辑转写 · 改完会重新生成纪要', name: 'edit-transcript' },
+    html`<p class="sheet-note">改完保存后会自动重新生成纪要：重新抽取决策 / 待办 / 人物 / 话题。</p>
+      <textarea id="kx-tx-edit" class="field kx-edit-area" aria-label="编辑转写" .value=${before}></textarea>
+      <div class="sheet-buttons">
+        <button type="button" id="kx-tx-cancel" class="button" @click=${() => sheet.close()}>取消</button>
+        <button type="button" id="kx-tx-save" class="button primary" @click=${save}>保存</button>
+      </div>`,
+  );
+
+  async function save(event: Event): Promise<void> {
+    const button = event.currentTarget as HTMLButtonElement;
+    const { value } = $<HTMLTextAreaElement>('#kx-tx-edit', sheet.element)!;
+    button.disabled = true;
+    try {
+      await send('PATCH', API.record(record.id), { transcript: value });
+      App._toast('转写已保存 · 正在重新生成纪要…');
+      const { summary, decisions, todos } = await reprocess(record.id, 'minutes');
+      if (!summary?.trim() && !decisions?.length && !todos?.length) throw new Error('no minutes');
+    } catch {
+      App._toast('保存失败');
+      return;
+    } finally {
+      button.disabled = false;
+    }
+    App._toast('纪要已重新生成');
+    sheet.close();
+    if (isShown(record.id)) await App.setActive(record.id);
+    const words = newWords(before, value);
+    if (words.length) offerWords(words);
+  }
+}

@@ -1,0 +1,36 @@
+import { html, render } from 'lit-html';
+import { App } from '../../core';
+import { API, readEnvelope } from '../../net';
+import { send } from '../requests';
+
+const SHOWN_MS = 12_000;
+
+/** Offers to teach the recogniser words that a correction brought in. Blocks nothing and leaves by itself. */
+export function offerWords(words: string[]): void {
+  const snack = document.createElement('div');
+  snack.className = 'kx-r8-snack';
+  snack.dataset.kxOverlay = 'words';
+  snack.role = 'status';
+  const close = () => snack.remove();
+  Object.assign(snack, { __kxClose: close });
+  setTimeout(close, SHOWN_MS);
+  const add = () => addWords(words).then(
+    () => App._toast(`已加入专属词库 · ${words.length} 条`),
+    () => App._toast('加入失败，可到「专属词库」手动添加'),
+  ).finally(close);
+  render(
+    html`<p>将「${words.join('」「')}」加入专属词库，之后自动纠正？</p>
+      <button type="button" class="button quiet" data-r8="ok" @click=${add}>加入</button>
+      <button type="button" class="button quiet" data-r8="no" @click=${close}>忽略</button>`,
+    snack,
+  );
+  document.body.append(snack);
+}
+
+/** The vocabulary is written whole; everything in it but the terms goes back as it was read. */
+async function addWords(words: string[]): Promise<void> {
+  const { data } = await readEnvelope<{ terms?: string[] }>(await fetch(API.vocab));
+  if (!data) throw new Error('vocabulary unreadable');
+  const terms = Array.isArray(data.terms) ? data.terms : [];
+  await send('PUT', API.vocab, { ...data, terms: [...new Set([...terms, ...words])] });
+}

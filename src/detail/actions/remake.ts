@@ -1,0 +1,29 @@
+import { App, type Record } from '../../core';
+import { reprocess } from '../interim/reprocess';
+import { isShown, repaint } from '../shown';
+
+/** Recordings whose minutes are being made again at the user's wish. */
+export const remaking = new Set<string>();
+
+const NO_WORDS = /transcript too short|可用转写内容过短|转写内容为空|no speech|summary source transcript (empty|too short)|empty\s+transcript|transcript\s+empty/i;
+
+/** Has the service try again. The record is read anew only while it is still the one on screen. */
+export async function remake({ id }: Record, what: 'minutes' | 'everything'): Promise<void> {
+  if (remaking.has(id)) return;
+  remaking.add(id);
+  repaint();
+  try {
+    const { summary, decisions, todos } = await reprocess(id, what);
+    if (summary?.trim() || decisions?.length || todos?.length) {
+      if (isShown(id)) await App.setActive(id);
+      App._toast(what === 'everything' ? '转写和纪要已更新' : '纪要已重新生成');
+    } else {
+      App._toast('这次没有整理出纪要，录音和已有内容都还在');
+    }
+  } catch (error) {
+    App._toast(NO_WORDS.test(String(error)) ? '还没有足够的转写文字，可以先回听' : '这次没有处理完成，录音和已有内容都还在');
+  } finally {
+    remaking.delete(id);
+    repaint();
+  }
+}

@@ -1,0 +1,76 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { guard } from 'lit-html/directives/guard.js';
+import { keyed } from 'lit-html/directives/keyed.js';
+import { $, icon, openRecord, type Record } from '../../core';
+import { showTab } from '../shown';
+import { ask, conversationOf, type Entry, type Source } from './conversations';
+import './ask.css';
+
+const QUICK_QUESTIONS = ['这次会定了哪些决策？', '有哪些待办和负责人？', '有没有需要我跟进的风险？'];
+const MAX_SOURCES = 6;
+
+export function askTab(record: Record): TemplateResult {
+  const { entries } = conversationOf(record.id);
+  return keyed(
+    record.id,
+    html`<div class="kx-zchat">
+      <div class="kx-zchat-scr">
+        ${entries.length
+          ? entries.map((entry) => guard([entry.text, entry.sources?.length, entry.retry], () => bubble(record, entry)))
+          : html`<div class="state kx-zchat-empty">
+              ${icon('chat')}
+              <strong>问我关于这次录音的任何问题</strong>
+              <span>我读过这条录音的转写与纪要，可以帮你回顾决策、待办、风险与人物。</span>
+              ${QUICK_QUESTIONS.map((question) => html`<button type="button" class="chip kx-zchat-chip" data-zchat-q=${question} @click=${() => send(record, question)}>${question}</button>`)}
+            </div>`}
+      </div>
+      <form class="kx-zchat-inbar" @submit=${(event: Event) => { event.preventDefault(); send(record); }}>
+        <textarea class="field kx-zchat-in" rows="1" placeholder="问这段录音…" aria-label="问这段录音…" enterkeyhint="send" @input=${grow} @keydown=${(event: KeyboardEvent) => onKey(event, record)}></textarea>
+        <button class="kx-zchat-send" aria-label="发送">${icon('send')}</button>
+      </form>
+    </div>`,
+  ) as unknown as TemplateResult;
+}
+
+function bubble(record: Record, { role, text, sources = [], retry }: Entry): TemplateResult {
+  if (role === 'user') return html`<div class="kx-zchat-row user"><p>${text}</p></div>`;
+  return html`<div class="kx-zchat-row ai">
+    ${text
+      ? retry
+        ? html`<button type="button" class="failed" @click=${() => send(record, retry)}>${text}</button>`
+        : html`<div class="answer">${text}</div>`
+      : html`<p class="kx-zchat-think" role="status">思考中…</p>`}
+    ${sources.length
+      ? html`<div class="sources">
+          ${sources.slice(0, MAX_SOURCES).map((source) => html`<button type="button" class="chip kx-zchat-srcchip" data-zchat-src=${source.id} @click=${() => openSource(record, source)}>《${source.title || source.id || '录音'}》</button>`)}
+        </div>`
+      : nothing}
+  </div>`;
+}
+
+function openSource(record: Record, { id }: Source): void {
+  if (id && id !== record.id) void openRecord(id);
+  else showTab('summary');
+}
+
+function onKey(event: KeyboardEvent, record: Record): void {
+  if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+  event.preventDefault();
+  send(record);
+}
+
+/** Sends what is typed, or `question` in its place. While an answer is coming the text stays in the field. */
+function send(record: Record, question?: string): void {
+  const field = $<HTMLTextAreaElement>('.kx-zchat-in')!;
+  if (question) field.value = question;
+  if (ask(record.id, field.value.trim())) field.value = '';
+  grow();
+}
+
+const MAX_HEIGHT = 96;
+
+function grow(): void {
+  const field = $('.kx-zchat-in')!;
+  field.style.height = 'auto';
+  field.style.height = `${Math.min(MAX_HEIGHT, field.scrollHeight + 2)}px`;
+}

@@ -1,0 +1,67 @@
+import { API } from '../../net';
+import { streamEvents, StreamRefused } from '../interim/event-stream';
+import { repaint } from '../shown';
+
+// Questions about one recording and their answers, kept for as long as the page lives. An answer belongs to its
+// recording's conversation, so it goes on growing there while another one is on screen.
+
+export interface Source {
+  id: string;
+  title?: string;
+}
+
+export interface Entry {
+  role: 'user' | 'assistant';
+  text: string;
+  sources?: Source[];
+  /** The question of an answer that failed: a tap asks again. */
+  retry?: string;
+}
+
+export interface Conversation {
+  entries: Entry[];
+  isAnswering: boolean;
+}
+
+const conversations = new Map<string, Conversation>();
+
+export function conversationOf(recordId: string): Conversation {
+  let conversation = conversations.get(recordId);
+  if (!conversation) conversations.set(recordId, (conversation = { entries: [], isAnswering: false }));
+  return conversation;
+}
+
+const EARLIER_TURNS = 10;
+
+/** False when the question has to wait: an answer is still coming. */
+export function ask(recordId: string, question: string): boolean {
+  const conversation = conversationOf(recordId);
+  if (conversation.isAnswering || !question) return false;
+  const earlier = conversation.entries.slice(-EARLIER_TURNS).map(({ role, text }) => ({ role, text }));
+  const answer: Entry = { role: 'assistant', text: '', sources: [] };
+  conversation.entries.push({ role: 'user', text: question }, answer);
+  conversation.isAnswering = true;
+  repaint();
+  void receive(answer, { message: question, role: 'founder', prior_messages: earlier, record_id: recordId }).finally(() => {
+    conversation.isAnswering = false;
+    repaint();
+  });
+  return true;
+}
+
+async function receive(answer: Entry, request: { message: string; [field: string]: unknown }): Promise<void> {
+  try {
+    for await (const { name, data } of streamEvents(API.agentChat, request)) {
+      if (name === 'text_delta' && data.delta) answer.text += data.delta;
+      else if (name === 'tool_result' && Array.isArray(data.sources)) answer.sources!.push(...data.sources);
+      else if (name === 'error' && !answer.text) answer.text = `出错：${data.message || '请稍后再试'}`;
+      else continue;
+      repaint();
+    }
+    answer.text ||= '（没有返回内容，请换个问法再试）';
+  } catch (error) {
+    const reason = error instanceof StreamRefused ? `chat ${error.status}` : (error as Error).message;
+    answer.text = `出错：${reason}（点此重试）`;
+    answer.retry = request.message;
+  }
+}

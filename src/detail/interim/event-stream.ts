@@ -1,0 +1,130 @@
+class KestroTimeoutError extends Error { constructor(ms: number) { super(`请求超时（${Math.round(ms / 1000)} 秒）`); } }
+
+// Answers that the service streams while it works: server-sent events in the reply to a POST.
+
+export interface ToolCall {
+  id: string;
+  name: string;
+  role?: string;
+}
+
+export interface AgentRunSnapshot {
+  id?: string;
+  status?: string;
+  final_message?: string;
+  pending_approvals?: unknown[];
+}
+
+/** Every event by name, with its data. */
+export interface StreamEvents {
+  run_created: { id: string; role?: string };
+  /** The text of the previous turn is discarded. */
+  turn_start: { iteration: number };
+  text_delta: { delta: string };
+  tool_call: ToolCall & { args_preview?: string };
+  tool_running: ToolCall;
+  tool_result: ToolCall & {
+    risk?: 'L0' | 'L1' | 'L2';
+    output?: string;
+    artifact_path?: string;
+    /** The action waits for the user's approval. */
+    pending?: boolean;
+    sources?: { id: string; title?: string; score?: number; available?: boolean; accessible?: boolean }[];
+  };
+  pending_approval: unknown;
+  final_message: { text: string };
+  status: { status: string; role?: string };
+  run: AgentRunSnapshot & { role?: string; run?: AgentRunSnapshot };
+  /** A warning; the stream goes on. */
+  error: { message?: string };
+  done: { status?: string; closed_todo_ids?: string[] };
+  multi_done: unknown;
+}
+
+export type StreamEvent = { [Name in keyof StreamEvents]: { name: Name; data: StreamEvents[Name] } }[keyof StreamEvents];
+
+export class StreamRefused extends Error {
+  constructor(readonly status: number, readonly body: string) {
+    super(`HTTP ${status}`);
+  }
+}
+
+export interface StreamOptions {
+  signal?: AbortSignal;
+  /** Names a question, so that the service answers a retried one once. */
+  idempotencyKey?: string;
+}
+
+/** Asks for a streamed answer and gives its events as they come. Leaving the loop early drops the connection. */
+export async function* streamEvents(path: string, body: object, { signal, idempotencyKey }: StreamOptions = {}): AsyncGenerator<StreamEvent> {
+  const response = await fetch(path, {
+    method: 'POST',
+    headers: {
+      'Content-Type': 'application/json',
+      Accept: 'text/event-stream',
+      ...(idempotencyKey ? { 'Idempotency-Key': idempotencyKey } : {}),
+    },
+    body: JSON.stringify(body),
+    signal,
+  });
+  if (!response.ok || !response.body) throw new StreamRefused(response.status, (await response.text()).slice(0, 200));
+  yield* parseEvents(response.body, signal);
+}
+
+export async function* parseEvents(body: ReadableStream<Uint8Array>, signal?: AbortSignal): AsyncGenerator<StreamEvent> {
+  const reader = body.getReader();
+  // The request layer hears the caller's signal only until the response head.
+  const stop = () => void reader.cancel(signal?.reason).catch(() => undefined);
+  signal?.addEventListener('abort', stop);
+  const decoder = new TextDecoder();
+  let buffer = '';
+  try {
+    for (;;) {
+      signal?.throwIfAborted();
+      const { done, value } = await readWithIdleTimeout(reader);
+      signal?.throwIfAborted();
+      if (done) return;
+      buffer += decoder.decode(value, { stream: true });
+      const blocks = buffer.split('\n\n');
+      buffer = blocks.pop()!;
+      for (const block of blocks) {
+        const event = parseBlock(block);
+        if (event) yield event;
+      }
+    }
+  } finally {
+    signal?.removeEventListener('abort', stop);
+    stop();
+  }
+}
+
+/** One event; nothing for a comment, or for a block whose data is missing or no JSON. */
+function parseBlock(block: string): StreamEvent | undefined {
+  let name = 'message';
+  let data = '';
+  for (const line of block.split('\n')) {
+    if (line.startsWith('event:')) name = line.slice(6).trim();
+    if (line.startsWith('data:')) data += line.slice(5).trim();
+  }
+  try {
+    return data ? ({ name, data: JSON.parse(data) } as StreamEvent) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+const IDLE_MS = 60_000;
+
+/** One read of a streamed body. A stream that stays silent for too long is dropped. */
+export async function readWithIdleTimeout<Chunk>(reader: ReadableStreamDefaultReader<Chunk>, ms = IDLE_MS): Promise<ReadableStreamReadResult<Chunk>> {
+  const limit = Math.max(1000, Number(ms) || IDLE_MS);
+  let timer = 0;
+  const silent = new Promise<never>((_, reject) => {
+    timer = window.setTimeout(() => {
+      const error = new KestroTimeoutError(limit);
+      reject(error);
+      reader.cancel(error).catch(() => undefined);
+    }, limit);
+  });
+  return Promise.race([reader.read(), silent]).finally(() => clearTimeout(timer));
+}

@@ -1,0 +1,80 @@
+import type { Record } from '../../core';
+import { API, fetchTimed, readEnvelope } from '../../net';
+
+export interface FollowOptions {
+  signal: AbortSignal;
+  /** The pause before the next question; `misses` counts the questions in a row that got no answer. */
+  pauseMs: (misses: number) => number;
+  /** When to give up, in ms since the epoch. */
+  until: number;
+}
+
+/** What ends a following that found nothing. */
+export type Unanswered = 'late' | 'stopped';
+
+const nudges = new EventTarget();
+
+/** Makes everything that is being followed ask now. */
+export function askNow(): void {
+  nudges.dispatchEvent(new Event('now'));
+}
+
+document.addEventListener('visibilitychange', () => !document.hidden && askNow());
+
+/**
+ * Asks again and again until the answer is final. `ask` gives the final answer, "wait" when there is none yet, or
+ * nothing when the question failed.
+ */
+export async function follow<Answer>(ask: () => Promise<Answer | 'wait' | undefined>, { signal, pauseMs, until }: FollowOptions): Promise<Answer | Unanswered> {
+  for (let misses = 0; ; ) {
+    if (signal.aborted) return 'stopped';
+    if (Date.now() >= until) return 'late';
+    const answer = await ask().catch(() => undefined);
+    if (signal.aborted) return 'stopped';
+    if (answer !== undefined && answer !== 'wait') return answer;
+    misses = answer === undefined ? misses + 1 : 0;
+    await pause(pauseMs(misses), signal);
+  }
+}
+
+function pause(ms: number, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    const end = () => {
+      clearTimeout(timer);
+      nudges.removeEventListener('now', end);
+      signal.removeEventListener('abort', end);
+      resolve();
+    };
+    const timer = setTimeout(end, ms);
+    nudges.addEventListener('now', end);
+    signal.addEventListener('abort', end);
+  });
+}
+
+const READ_MS = 20_000;
+const READ_WITH_BODY_MS = 25_000;
+
+/** One look at a record: the record, "gone" when it was deleted, or nothing when the service gave no answer. */
+export async function lookAtRecord(id: string): Promise<Record | 'gone' | undefined> {
+  const reading = fetchTimed(API.record(id), {}, READ_MS).then((response) => readEnvelope<Record>(response));
+  // The request's own limit covers neither a new token nor the body.
+  const reply = await Promise.race([reading, new Promise<undefined>((resolve) => setTimeout(resolve, READ_WITH_BODY_MS))]);
+  if (reply?.error?.code === 'NOT_FOUND') return 'gone';
+  return reply?.ok ? reply.data : undefined;
+}
+
+/**
+ * Follows a record until `settled` says that it has arrived, or until it is gone. This is the one way in which the
+ * app waits for the service's work on a recording.
+ */
+export function followRecord(
+  id: string,
+  settled: (record: Record) => boolean | Promise<boolean>,
+  options: FollowOptions,
+): Promise<Record | 'gone' | Unanswered> {
+  return follow(async () => {
+    const record = await lookAtRecord(id);
+    if (!record || record === 'gone' || options.signal.aborted) return record;
+    return (await settled(record)) ? record : 'wait';
+  }, options);
+}

@@ -1,0 +1,74 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { App, fmtLength, fmtPosition, icon, openSheet, type Record } from '../core';
+import { player, SPEEDS, togglePlayback } from './player';
+import { hasAudio } from './says/minutes';
+import { repaint } from './shown';
+import './play-bar.css';
+
+/** Where the finger is on the track while it is being dragged. */
+let dragged: number | undefined;
+
+export function playBar(record: Record): TemplateResult {
+  const length = player.lengthOf(record);
+  const position = dragged ?? player.positionIn(record);
+  const isPlaying = player.isPlaying(record);
+  const skip = (by: number) => player.seek(record, player.positionIn(record) + by);
+  const drag = (event: Event) => {
+    dragged = Number((event.target as HTMLInputElement).value);
+    repaint();
+  };
+  const drop = (event: Event) => {
+    dragged = undefined;
+    player.seek(record, Number((event.target as HTMLInputElement).value));
+    player.play(record).catch(() => undefined);
+  };
+  const bar = html`
+    <div class="z-pgwrap">
+      <input
+        type="range"
+        class="z-pgt"
+        aria-label="播放进度"
+        aria-valuetext=${fmtPosition(position)}
+        min="0"
+        max=${length}
+        step="any"
+        .value=${String(position)}
+        style="--done: ${length ? Math.min(100, (position / length) * 100) : 0}%"
+        ?disabled=${!length}
+        @input=${drag}
+        @change=${drop}
+      />
+      <span class="z-ptime">${fmtPosition(position)} / ${position ? fmtPosition(length) : fmtLength(length)}</span>
+    </div>
+    <div class="buttons">
+      <span class="side"></span>
+      <button type="button" class="z-sk" data-d="-15" aria-label="后退 15 秒" @click=${() => skip(-15)}>«<b>15</b></button>
+      <button type="button" class="z-pl" aria-label=${isPlaying ? '暂停' : '播放'} @click=${() => togglePlayback(record)}>${icon(isPlaying ? 'pause' : 'play')}</button>
+      <button type="button" class="z-sk" data-d="15" aria-label="前进 15 秒" @click=${() => skip(15)}><b>15</b>»</button>
+      <button type="button" class="z-spd side ${player.skipSilence ? 'has-skip' : ''}" aria-label="播放速度与静音跳过" aria-pressed=${player.skipSilence} @click=${openPlaybackSheet}>${player.speed}×</button>
+    </div>
+  `;
+  if (hasAudio(record)) return html`<div class="kx-zdt-playbar">${bar}</div>`;
+  const explain = () => App._toast('该录音没有可回放的音频');
+  return html`<div class="kx-zdt-playbar no-audio" @click=${explain}><div inert>${bar}</div></div>`;
+}
+
+function openPlaybackSheet(): void {
+  const choice = (name: string, isChosen: boolean, pick: () => void, note?: string) => html`<button
+    type="button"
+    class="sheet-choice"
+    aria-pressed=${isChosen}
+    @click=${() => {
+      sheet.close();
+      pick();
+    }}
+  >
+    <span>${name}${note ? html`<small>${note}</small>` : nothing}</span>${isChosen ? icon('check') : nothing}
+  </button>`;
+  const sheet = openSheet(
+    { title: '播放', name: 'langsheet' },
+    html`<p class="sheet-note">速度与静音跳过</p>
+      ${SPEEDS.map((speed) => choice(`${speed}×`, speed === player.speed, () => player.setSpeed(speed)))}
+      ${choice('跳过静音', player.skipSilence, () => player.toggleSkipSilence(), player.skipSilence ? '已开启 · 自动跳过段落间空白' : '关闭 · 按原速完整播放')}`,
+  );
+}

@@ -1,0 +1,182 @@
+import { App, emit, type Record } from '../core';
+import { API, KestroAuth, read, write } from '../net';
+import { hasAudio } from './says/minutes';
+import { afterSilence } from './says/silence';
+
+// One audio element for the whole detail: two recordings never sound at once, and playback goes on while another tab
+// or view is shown.
+
+declare module '../core/events' {
+  interface AppEvents {
+    /** Playing, paused, moved, or at another speed. */
+    'playback-changed': void;
+  }
+}
+
+export const SPEEDS = [1, 1.25, 1.5, 2] as const;
+const SKIP_SILENCE = 'kx_skip_silence';
+
+class Player {
+  speed: number = SPEEDS[0];
+  skipSilence = read(SKIP_SILENCE) === '1';
+  /** The recording that the element belongs to. */
+  private record: Record | null = null;
+  /** Kept apart from the element, which forgets it whenever its address changes. */
+  private position = 0;
+  /** True while the user wants to hear it, also while the address is being renewed. */
+  private wanted = false;
+  private starting = false;
+  /** Where the address was last renewed: a sound that can't be read there either is given up. */
+  private renewedAt = -1;
+  private readonly audio = new Audio();
+
+  constructor() {
+    const { audio } = this;
+    audio.preload = 'none';
+    audio.addEventListener('loadedmetadata', () => (audio.currentTime = this.position));
+    audio.addEventListener('timeupdate', () => this.followTime());
+    // The system pauses too: a call, a headset that is pulled out. An ended sound pauses as well.
+    audio.addEventListener('pause', () => {
+      if (audio.paused && !this.starting) this.wanted = false;
+      emit('playback-changed');
+    });
+    audio.addEventListener('error', () => void this.recover());
+  }
+
+  isPlaying({ id }: Record): boolean {
+    return this.record?.id === id && this.wanted;
+  }
+
+  positionIn({ id }: Record): number {
+    return this.record?.id === id ? this.position : 0;
+  }
+
+  lengthOf(record: Record): number {
+    const known = this.record?.id === record.id ? this.audio.duration : 0;
+    return Number.isFinite(known) && known > 0 ? known : (record.duration_sec ?? 0);
+  }
+
+  /** Moves without starting or stopping. */
+  seek(record: Record, second: number): void {
+    this.take(record);
+    this.position = Math.min(Math.max(0, second), this.lengthOf(record) || Math.max(0, second));
+    if (this.audio.readyState > 0) this.audio.currentTime = this.position;
+    emit('playback-changed');
+  }
+
+  /** Rejects when the sound can't be read; the next start then uses a fresh address. */
+  async play(record: Record): Promise<void> {
+    this.take(record);
+    this.wanted = true;
+    emit('playback-changed');
+    try {
+      await this.start();
+    } catch (error) {
+      // Pausing or opening another recording ends a start that is under way; that is no failure.
+      if (!this.isPlaying(record)) return;
+      this.giveUp();
+      throw error;
+    }
+  }
+
+  pause(): void {
+    this.wanted = false;
+    this.audio.pause();
+    emit('playback-changed');
+  }
+
+  setSpeed(speed: number): void {
+    this.speed = speed;
+    this.audio.defaultPlaybackRate = this.audio.playbackRate = speed;
+    emit('playback-changed');
+  }
+
+  toggleSkipSilence(): void {
+    this.skipSilence = !this.skipSilence;
+    write(SKIP_SILENCE, this.skipSilence ? '1' : '0');
+    emit('playback-changed');
+  }
+
+  private take(record: Record): void {
+    const isOther = this.record?.id !== record.id;
+    this.record = record;
+    if (!isOther) return;
+    this.wanted = false;
+    this.position = 0;
+    this.dropAddress();
+  }
+
+  private async start(): Promise<void> {
+    const { audio } = this;
+    this.starting = true;
+    try {
+      if (audio.getAttribute('src')) {
+        if (audio.ended) audio.currentTime = 0;
+        // The address may have grown too old since the last pause.
+        await audio.play().catch(() => this.startAnew());
+      } else {
+        await this.startAnew();
+      }
+    } finally {
+      this.starting = false;
+    }
+  }
+
+  /** The address carries the access token, which must be valid at this moment. */
+  private async startAnew(): Promise<void> {
+    const { audio, record } = this;
+    await KestroAuth.freshAccess();
+    if (!record || !this.isPlaying(record)) return;
+    audio.src = API.audioGet(record.id);
+    audio.defaultPlaybackRate = this.speed;
+    await audio.play();
+  }
+
+  private dropAddress(): void {
+    this.audio.removeAttribute('src');
+    this.audio.load();
+  }
+
+  private giveUp(): void {
+    this.wanted = false;
+    this.dropAddress();
+    emit('playback-changed');
+  }
+
+  /** A token that ran out while playing: go on from the same place with a new one. */
+  private async recover(): Promise<void> {
+    if (!this.wanted || this.starting) return;
+    const stuck = Math.abs(this.position - this.renewedAt) < 1;
+    this.renewedAt = this.position;
+    try {
+      if (stuck) throw new Error('unreadable');
+      await this.start();
+    } catch {
+      this.giveUp();
+      App._toast(UNREADABLE);
+    }
+  }
+
+  private followTime(): void {
+    const { audio, record } = this;
+    if (audio.readyState === 0) return;
+    this.position = audio.currentTime;
+    const next = this.skipSilence && !audio.paused ? afterSilence(record?.segments ?? [], this.position) : undefined;
+    if (next !== undefined) audio.currentTime = this.position = next;
+    emit('playback-changed');
+  }
+}
+
+const UNREADABLE = '暂时读不到这段音频，原音仍在';
+
+export const player = new Player();
+
+/** Starts or stops a recording, and says so when its sound can't be read. */
+export async function togglePlayback(record: Record): Promise<void> {
+  if (player.isPlaying(record)) player.pause();
+  else await playOr(record, UNREADABLE);
+}
+
+export async function playOr(record: Record, failure: string): Promise<void> {
+  if (hasAudio(record)) await player.play(record).catch(() => App._toast(failure));
+}

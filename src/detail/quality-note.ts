@@ -1,0 +1,15 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { icon, type Record } from '../core';
+import { isIncomplete } from './says/minutes';
+
+const TEXTS = {
+  summary: ['基于不完整的转写生成', ' · 建议回听核对'],
+  transcript: ['转写可能不完整', ' · 原音完整保留'],
+} as const;
+
+/** Says that words are known to be missing, on the side that the user reads. */
+export function qualityNote(record: Record, side: keyof typeof TEXTS): TemplateResult | typeof nothing {
+  if (!isIncomplete(record)) return nothing;
+  const [bold, rest] = TEXTS[side];
+  return html`<p class="z-note" data-zdt-qnote=${side}>${icon('warning')}<span><b>${bold}</b>${rest}</span></p>`;
+}

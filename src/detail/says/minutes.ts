@@ -1,0 +1,74 @@
+import type { Record, RecordTodo } from '../../core';
+
+// What a recording's minutes say, and why there are none.
+
+export type NoMinutes = 'pending' | 'no-audio' | 'no-transcript' | 'not-made';
+
+/** Why there is nothing to read yet; undefined once there are minutes. */
+export function noMinutes(record: Record): NoMinutes | undefined {
+  if (record.summary || record.decisions?.length || record.todos?.length) return undefined;
+  const { metadata = {} } = record;
+  const hasText = Boolean(record.transcript?.trim());
+  if (metadata.asr_pending === true || record.enrichment_status === 'processing') return 'pending';
+  const noSpeech = metadata.asr_failure_reason === 'no_valid_audio' || metadata.capture_integrity === 'insufficient';
+  if (metadata.asr_failed === true && !hasText && noSpeech) return 'no-audio';
+  return hasText ? 'not-made' : 'no-transcript';
+}
+
+export function hasAudio({ metadata }: Record): boolean {
+  return Boolean(metadata?.audio_path);
+}
+
+/** True when the service knows that words are missing. */
+export function isIncomplete({ metadata }: Record): boolean {
+  return ['low', 'collapse'].includes(metadata?.asr_quality?.level ?? '');
+}
+
+export interface TodoItem {
+  id: string;
+  title: string;
+  owner: string;
+  due: string;
+}
+
+export function todosOf({ id, todos = [] }: Record): TodoItem[] {
+  return todos.map((entry, index) => {
+    const todo: RecordTodo = typeof entry === 'string' ? { title: entry } : entry;
+    return {
+      id: todo.tid || `${id}:${index}`,
+      title: todo.title ?? todo.task ?? '',
+      owner: todo.owner?.trim() ?? '',
+      due: todo.due === 'today' ? '今天' : (todo.due ?? ''),
+    };
+  });
+}
+
+export interface CitedSentence {
+  text: string;
+  /** Follows a line break in the summary. */
+  startsLine: boolean;
+  /** Long enough to be looked up in the transcript. */
+  traceable: boolean;
+}
+
+export function sentencesOf(summary: string): CitedSentence[] {
+  return summary.split(/[\r\n]+/).flatMap((line, lineIndex) =>
+    (line.match(/[^。！？!?]+[。！？!?]?/g) ?? [])
+      .filter((text) => text.trim())
+      .map((text, index) => ({ text, startsLine: index === 0 && lineIndex > 0, traceable: text.trim().length > 6 })),
+  );
+}
+
+const TEMPLATES: { [id: string]: string } = {
+  meeting: '会议纪要',
+  visit: '客户拜访',
+  classroom: '课堂笔记',
+  interview_note: '访谈速记',
+  call: '通话记录',
+  conversation: '对话纪要',
+};
+
+export function templateOf({ metadata }: Record): { id: string; name: string } {
+  const id = metadata?.template || (metadata?.source === 'conversation' ? 'conversation' : 'meeting');
+  return { id, name: TEMPLATES[id] ?? TEMPLATES.meeting! };
+}

@@ -1,0 +1,104 @@
+import { describe, expect, test } from 'vitest';
+import type { Record } from '../../core';
+import { drawMindMap } from './mind-tree';
+import { noMinutes, sentencesOf, todosOf } from './minutes';
+import { newWords } from './new-words';
+import { afterSilence } from './silence';
+import { initialOf, peopleCount, speakersOf } from './speakers';
+import { sentenceAt, turnsOf } from './turns';
+
+describe('why there are no minutes', () => {
+  test.each<[string, Partial<Record>, ReturnType<typeof noMinutes>]>([
+    ['a summary', { summary: '好', enrichment_status: 'processing' }, undefined],
+    ['one todo alone', { todos: ['写纪要'] }, undefined],
+    ['still transcribing after a failure', { metadata: { asr_pending: true, asr_failed: true } }, 'pending'],
+    ['a pending mark that is no flag', { metadata: { asr_pending: 'true' as never } }, 'no-transcript'],
+    ['no speech', { metadata: { asr_failed: true, asr_failure_reason: 'no_valid_audio' } }, 'no-audio'],
+    ['failed, though there was speech', { metadata: { asr_failed: true } }, 'no-transcript'],
+    ['text of blanks', { transcript: ' \n' }, 'no-transcript'],
+    ['text but no summary', { transcript: '你好', enrichment_status: 'failed' }, 'not-made'],
+  ])('%s', (_, record, reason) => expect(noMinutes({ id: 'r', ...record })).toBe(reason));
+});
+
+test('a summary is cut into sentences that can be looked up, and keeps its paragraphs', () => {
+  expect(sentencesOf('好的，就这样。发布定在下周一！\n谁来负责？？小林').map(({ text, startsLine, traceable }) => [text, startsLine, traceable])).toEqual([
+    ['好的，就这样。', false, true],
+    ['发布定在下周一！', false, true],
+    ['谁来负责？', true, false],
+    ['小林', false, false],
+  ]);
+});
+
+test('todos keep their order, take an id from their place and read old forms', () => {
+  const record: Record = { id: 'r', todos: ['甲', { tid: 't9', title: '乙', owner: ' ', due: 'today' }, { task: '丙', owner: '小林' }] };
+  expect(todosOf(record)).toEqual([
+    { id: 'r:0', title: '甲', owner: '', due: '' },
+    { id: 't9', title: '乙', owner: '', due: '今天' },
+    { id: 'r:2', title: '丙', owner: '小林', due: '' },
+  ]);
+});
+
+const said = (speaker: string, start_sec: number, end_sec = start_sec + 5) => ({ speaker, text: `${speaker}${start_sec}`, start_sec, end_sec });
+
+test('one speaker reads as paragraphs of about a minute', () => {
+  const segments = [said('甲', 0), said('甲', 30), said('甲', 61), said('乙', 66), said('甲', 70)];
+  expect(turnsOf(segments).map(({ label, time, sentences }) => [label, time, sentences.length])).toEqual([
+    ['甲', '00:00', 2],
+    ['甲', '01:01', 1],
+    ['乙', '01:06', 1],
+    ['甲', '01:10', 1],
+  ]);
+});
+
+test.each([[-1, -1], [0, 0], [4.9, 0], [5, 1], [99, 2]])('at %s s sentence %s is heard', (position, index) => {
+  expect(sentenceAt([said('甲', 0), said('甲', 5), said('甲', 20)], position)).toBe(index);
+});
+
+test.each([
+  ['a short pause', 11.4, 10.5, undefined],
+  ['a long pause', 12, 10.3, 12],
+  ['right after the last word', 12, 10.1, undefined],
+  ['right before the next word', 12, 11.9, undefined],
+])('silence: %s', (_, next, position, target) => {
+  expect(afterSilence([said('甲', 0, 10), said('乙', next)], position)).toBe(target);
+});
+
+test.each([
+  [{ metadata: { speakers: ['甲', '乙', '丙'] } }, 3],
+  [{ metadata: { speakers: 4 }, segments: [said('甲', 0)] }, 4],
+  [{ segments: [said('甲', 0), said('乙', 5), said('甲', 9)] }, 2],
+  [{ segments: [] }, 0],
+  [{}, 1],
+])('people in %j: %i', (record, count) => expect(peopleCount({ id: 'r', ...record })).toBe(count));
+
+test('speakers stand in the order of how long they spoke', () => {
+  const record: Record = { id: 'r', metadata: { diarization: { talk_time: { 甲: 10, 乙: 30 } } } };
+  expect(speakersOf(record)).toEqual([{ label: '乙', seconds: 30, share: 75 }, { label: '甲', seconds: 10, share: 25 }]);
+  expect(['说话人12', 'Anna', '😀', '?'].map(initialOf)).toEqual(['12', 'A', '😀', '?']);
+});
+
+test.each([
+  ['only words that were not there before', '用Q2-plan，不用Q1', '用Q1，不用', ['用Q2-plan', '不用Q1']],
+  ['nothing for a deletion', '你好', '你好世界', []],
+  ['no common words', '我们', '', []],
+  ['at most three', '张三，李四，王五，赵六', '', ['张三', '李四', '王五']],
+])('new words: %s', (_, after, before, words) => expect(newWords(before, after)).toEqual(words));
+
+test('a mind map is placed to the unit', () => {
+  const leaf = (...labels: string[]) => labels.map((label) => ({ label }));
+  const drawing = drawMindMap({
+    label: '周会',
+    children: [
+      { label: '关键决策', children: leaf('Q2 上线', '周四再同步评估结果') },
+      { label: ' ', children: leaf('不画') },
+      { label: '待办', children: leaf('后端依赖评估') },
+    ],
+  })!;
+  const { width, height, root } = drawing;
+  expect([width, height]).toEqual([308, 135]);
+  expect(root).toMatchObject({ x: 10, y: 76.25, width: 50, height: 35 });
+  expect(root.children.map(({ x, y }) => [x, y])).toEqual([[94, 45], [94, 107.5]]);
+  expect(root.children[0]!.children[0]).toMatchObject({ x: 192, width: 55, height: 25 });
+  expect(drawMindMap({ label: '会议' })).toMatchObject({ width: 70, height: 61 });
+  expect(drawMindMap({ label: ' ', children: leaf('甲') })).toBeUndefined();
+});

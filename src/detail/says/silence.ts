@@ -1,0 +1,17 @@
+import type { TranscriptSegment } from '../../core';
+
+const LONG_GAP_SEC = 1.5;
+/** Nothing is cut right after a word or right before one. */
+const MARGIN_SEC = 0.2;
+
+/** Where to go on playing when the position lies in a long pause between two sentences. */
+export function afterSilence(segments: TranscriptSegment[], position: number): number | undefined {
+  for (let index = 1; index < segments.length; index++) {
+    const { end_sec, start_sec } = segments[index - 1]!;
+    const next = segments[index]!.start_sec;
+    if (!Number.isFinite(next)) continue;
+    const gapStart = Number.isFinite(end_sec) ? end_sec! : (start_sec ?? 0);
+    if (next! - gapStart >= LONG_GAP_SEC && position >= gapStart + MARGIN_SEC && position < next! - MARGIN_SEC) return next;
+  }
+  return undefined;
+}

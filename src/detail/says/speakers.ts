@@ -1,0 +1,70 @@
+import type { Record, TranscriptSegment } from '../../core';
+
+// Who speaks in a recording. The service labels voices ("说话人1"); people give them names, kept beside the labels.
+
+export function labelOf({ speaker }: TranscriptSegment): string {
+  return speaker || '?';
+}
+
+export function nameOf(record: Record, label: string): string {
+  return record.metadata?.speaker_names?.[label] || label;
+}
+
+/** The number of a voice without a name, else the first letter of the name. */
+export function initialOf(name: string): string {
+  return /^说话人(\d+)$/.exec(name)?.[1] ?? [...name][0] ?? '?';
+}
+
+/** Each label's place in the order of first appearance, which decides its colour. */
+export function speakerOrder(segments: TranscriptSegment[]): Map<string, number> {
+  const order = new Map<string, number>();
+  for (const segment of segments) {
+    const label = labelOf(segment);
+    if (!order.has(label)) order.set(label, order.size);
+  }
+  return order;
+}
+
+/** The class of the colour of the speaker at this place; four take turns. */
+export function toneOf(place: number): string {
+  return ['', 'b', 'c', 'd'][place % 4]!;
+}
+
+export function peopleCount({ metadata, segments }: Record): number {
+  const known = metadata?.speakers;
+  const count = Array.isArray(known) ? known.length : Number(known) || 0;
+  if (count > 0) return count;
+  return Array.isArray(segments) ? speakerOrder(segments).size : 1;
+}
+
+export interface Speaker {
+  label: string;
+  seconds: number;
+  /** Percent of all speaking time; 0 when no time is known. */
+  share: number;
+}
+
+/** Everybody heard, longest speaking first. */
+export function speakersOf({ metadata, segments = [] }: Record): Speaker[] {
+  const talkTime = metadata?.diarization?.talk_time ?? {};
+  const labels = Object.keys(talkTime).length ? Object.keys(talkTime) : [...speakerOrder(segments).keys()];
+  const total = labels.reduce((sum, label) => sum + (talkTime[label] ?? 0), 0);
+  return labels
+    .map((label) => ({ label, seconds: talkTime[label] ?? 0 }))
+    .map(({ label, seconds }) => ({ label, seconds, share: total > 0 ? Math.round((seconds / total) * 100) : 0 }))
+    .sort((one, other) => other.seconds - one.seconds);
+}
+
+/** How many voices the service told apart; 0 unless there were at least two. */
+export function separatedVoices({ metadata, segments = [] }: Record): number {
+  const count = Number(metadata?.diarization?.speakers) || 0;
+  return count >= 2 && segments.length > 0 ? count : 0;
+}
+
+export const MAX_NAME = 16;
+
+/** The longest thing that somebody said, to recognise them by. */
+export function sampleOf(segments: TranscriptSegment[], label: string): string {
+  const longest = segments.reduce((best, { speaker, text }) => (speaker === label && text.length > best.length ? text : best), '');
+  return [...longest].slice(0, 18).join('');
+}

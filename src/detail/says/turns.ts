@@ -1,0 +1,79 @@
+import { fmtPosition, type Record, type TranscriptSegment } from '../../core';
+import { labelOf } from './speakers';
+
+// A transcript is read in paragraphs: what one person says without interruption, cut about every minute so that a
+// long speech keeps its times.
+
+export interface Sentence {
+  /** Its place in the record's segments. */
+  index: number;
+  text: string;
+  /** Where it can be played from; undefined when the service gave no time. */
+  second?: number;
+}
+
+export interface Turn {
+  label: string;
+  time: string;
+  sentences: Sentence[];
+}
+
+const PARAGRAPH_SEC = 60;
+
+export function secondOf({ start_sec }: TranscriptSegment): number | undefined {
+  return Number.isFinite(start_sec) ? Math.max(0, Math.floor(start_sec!)) : undefined;
+}
+
+export function timeOf(segment: TranscriptSegment): string {
+  const second = secondOf(segment);
+  return segment.time || (second === undefined ? '' : fmtPosition(second));
+}
+
+function turnOf(segment: TranscriptSegment, index: number): Turn {
+  return { label: labelOf(segment), time: timeOf(segment), sentences: [{ index, text: segment.text ?? '', second: secondOf(segment) }] };
+}
+
+export function turnsOf(segments: TranscriptSegment[]): Turn[] {
+  const turns: Turn[] = [];
+  let began = 0;
+  segments.forEach((segment, index) => {
+    const turn = turnOf(segment, index);
+    const second = turn.sentences[0]!.second ?? began;
+    const current = turns.at(-1);
+    if (current?.label === turn.label && second - began < PARAGRAPH_SEC) {
+      current.sentences.push(...turn.sentences);
+      return;
+    }
+    began = second;
+    turns.push(turn);
+  });
+  return turns;
+}
+
+/** The sentences that contain the words, each with its speaker and time; these count as its text. */
+export function findSentences(segments: TranscriptSegment[], words: string, nameOfLabel: (label: string) => string): Turn[] {
+  const wanted = words.toLowerCase();
+  return segments.flatMap((segment, index) => {
+    const turn = turnOf(segment, index);
+    const text = `${nameOfLabel(turn.label)} ${turn.time} ${segment.text ?? ''}`.toLowerCase();
+    return text.includes(wanted) ? [turn] : [];
+  });
+}
+
+/** The words of a record: as sentences, or as the paragraphs of the live captions when there are no sentences. */
+export function segmentsOf({ segments, transcript }: Record): { segments: TranscriptSegment[]; areCaptions: boolean } {
+  if (segments?.length) return { segments, areCaptions: false };
+  const paragraphs = (transcript ?? '').split(/[\r\n]+/).map((text) => text.trim()).filter(Boolean);
+  return { segments: paragraphs.map((text) => ({ text })), areCaptions: paragraphs.length > 0 };
+}
+
+/** The sentence that is heard at a moment: the last one that has begun. -1 before the first. */
+export function sentenceAt(segments: TranscriptSegment[], position: number): number {
+  let [low, high] = [0, segments.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if ((segments[middle]!.start_sec ?? 0) <= position) low = middle + 1;
+    else high = middle;
+  }
+  return low - 1;
+}

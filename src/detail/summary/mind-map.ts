@@ -1,0 +1,108 @@
+import { html, svg, type SVGTemplateResult, type TemplateResult } from 'lit-html';
+import { guard } from 'lit-html/directives/guard.js';
+import type { MindNode, Record } from '../../core';
+import { API, fetchTimed, readEnvelope } from '../../net';
+import { follow } from '../interim/follow';
+import { drawMindMap, LINE_HEIGHT, treeOfMinutes, type MindBox } from '../says/mind-tree';
+import { amend, isShown, repaint, shown } from '../shown';
+import { blockHead } from './block-head';
+
+// The service draws up the map some time after the minutes. While the card is on screen the page asks for it.
+
+interface Wait {
+  /** The record and how far the work on it was: more of it gives the map a new chance. */
+  key: string;
+  state: 'waiting' | 'late' | 'failed';
+}
+
+let wait: Wait | undefined;
+let asking = new AbortController();
+
+function keyOf({ id, transcript, summary, enrichment_status, status }: Record): string {
+  return [id, Boolean(transcript), Boolean(summary), enrichment_status, status].join('|');
+}
+
+const FAST_MS = 4000;
+const FAST_TIMES = 30;
+const SLOW_MS = 15_000;
+const GIVE_UP_MS = 8 * 60_000;
+const READ_MS = 25_000;
+
+async function waitFor(record: Record): Promise<void> {
+  asking.abort();
+  asking = new AbortController();
+  const { signal } = asking;
+  const mine: Wait = { key: keyOf(record), state: 'waiting' };
+  wait = mine;
+  let times = 0;
+  const answer = await follow<MindNode | 'failed' | 'away'>(
+    async () => {
+      if (!isShown(record.id) || shown.tab !== 'summary') return 'away';
+      return (await readMap(record.id).catch(() => 'failed' as const)) ?? 'wait';
+    },
+    { signal, pauseMs: () => (++times < FAST_TIMES ? FAST_MS : SLOW_MS), until: Date.now() + GIVE_UP_MS },
+  );
+  if (wait !== mine || answer === 'stopped') return;
+  if (answer === 'away') wait = undefined;
+  else if (answer === 'late' || answer === 'failed') mine.state = answer;
+  else return amend(record.id, ({ metadata }) => ({ metadata: { ...metadata, mindmap: { ...metadata?.mindmap, root: answer } } }));
+  repaint();
+}
+
+async function readMap(id: string): Promise<MindNode | undefined> {
+  const response = await fetchTimed(API.recordMindmap(id), {}, READ_MS);
+  if (!response.ok) throw new Error(`HTTP ${response.status}`);
+  return (await readEnvelope<{ mindmap?: { root?: MindNode } }>(response)).data?.mindmap?.root;
+}
+
+export function mindMapCard(record: Record): TemplateResult {
+  const root = record.metadata?.mindmap?.root;
+  if (!root && wait?.key !== keyOf(record)) void waitFor(record);
+  return html`<section class="card kx-zdt-c">
+    ${blockHead('map', '思维导图')}
+    <div class="kx-mindmap-wrap" id="kx-sm-mindmap">${guard([record.id, root, wait?.state], () => content(record, root))}</div>
+  </section>`;
+}
+
+function content(record: Record, root?: MindNode): TemplateResult {
+  if (!root && wait?.state === 'waiting') return html`<p class="kx-mind-loading">导图生成中…</p>`;
+  if (!root && wait?.state === 'failed') {
+    return html`<button type="button" class="kx-mind-loading" @click=${() => void waitFor(record).then(repaint)}>导图加载失败 · 点此重试</button>`;
+  }
+  const drawing = drawMindMap(root) ?? drawMindMap(treeOfMinutes(record));
+  if (!drawing) return html`<p class="kx-mind-loading">内容不足，暂无法生成导图</p>`;
+  const { width, height } = drawing;
+  // Text stays readable: a map that is wider than the card scrolls.
+  return html`<div class="kx-mind-scroll kx-mind-fit" tabindex="0" role="img" aria-label="思维导图">
+    <svg class="kx-mindmap-svg" viewBox="0 0 ${width} ${height}" preserveAspectRatio="xMidYMid meet" style="min-width: ${Math.round(width * 1.3)}px">
+      <defs>
+        <linearGradient id="kx-mm-rootg" x1="0" y1="0" x2="1" y2="1"><stop offset="0" stop-color="#5b6cff" /><stop offset="1" stop-color="#22c3ee" /></linearGradient>
+      </defs>
+      ${branch(drawing.root)}
+    </svg>
+  </div>`;
+}
+
+function branch(node: MindBox): SVGTemplateResult {
+  return svg`${node.children.map((child) => svg`${curve(node, child)}${branch(child)}`)}${box(node)}`;
+}
+
+function curve(from: MindBox, to: MindBox): SVGTemplateResult {
+  const start = from.x + from.width;
+  const middle = (start + to.x) / 2;
+  const [y1, y2] = [from.y.toFixed(1), to.y.toFixed(1)];
+  return svg`<path d="M${start} ${y1}C${middle} ${y1} ${middle} ${y2} ${to.x} ${y2}" fill="none" stroke=${to.colour} stroke-width="1.4" opacity="0.45" />`;
+}
+
+function box({ label, level, lines, font, colour, x, y, width, height }: MindBox): SVGTemplateResult {
+  const fill = ['url(#kx-mm-rootg)', colour, `${colour}14`][level];
+  const spacing = font * LINE_HEIGHT;
+  const first = y - ((lines.length - 1) * spacing) / 2;
+  return svg`<g>
+    <title>${label}</title>
+    <rect x=${x} y=${(y - height / 2).toFixed(1)} width=${width} height=${height} rx=${level === 0 ? 12 : 9} fill=${fill}
+      fill-opacity=${level === 1 ? 0.92 : 1} stroke=${level === 2 ? `${colour}55` : 'none'} />
+    ${lines.map((line, index) => svg`<text x=${x + width / 2} y=${(first + index * spacing).toFixed(1)} text-anchor="middle" dominant-baseline="central"
+      font-size=${font} font-weight=${level === 2 ? 600 : 700} fill=${level === 2 ? colour : '#fff'}>${line}</text>`)}
+  </g>`;
+}

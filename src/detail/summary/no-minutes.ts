@@ -1,0 +1,61 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { icon, navigateTo, type Record } from '../../core';
+import { remake, remaking } from '../actions/remake';
+import { player, playOr } from '../player';
+import { hasAudio, type NoMinutes } from '../says/minutes';
+
+const TEXTS: { [reason in NoMinutes]: { title: string; text: string; kept?: string } } = {
+  pending: { title: '纪要正在生成', text: '录音已经安全上传，转写和摘要完成后会自动刷新。' },
+  'no-audio': { title: '未识别到语音', text: '原音已保存，可先回听再决定是否重录', kept: '原音已保留，可以正常回听' },
+  'no-transcript': { title: '没有可整理的内容', text: '原音已保存，确认有清晰语音后可重试转写', kept: '原音已保存，不会生成空白纪要' },
+  'not-made': { title: '这次纪要还没生成', text: '文字内容已保存，可先查看或稍后重试', kept: '原音和已有内容均已保存' },
+};
+
+const STEPS = [
+  ['✓', '录音已保存', '已完成'],
+  ['✓', '上传音频', '已完成'],
+  ['●', '生成转写', '进行中…'],
+  ['○', '生成纪要与待办', '排队中'],
+] as const;
+
+/** Why there is nothing to read, what is safe, and the one thing to do about it. */
+export function noMinutesView(record: Record, reason: NoMinutes): TemplateResult {
+  const { title, text, kept } = TEXTS[reason];
+  return html`<section class="card kx-zdt-c z-none">
+    <h2>${icon('spark')}${title}</h2>
+    <p>${text}</p>
+    ${kept ? html`<p class="z-kept">✓ ${kept}</p>` : nothing}
+    ${reason === 'pending'
+      ? html`<ul class="z-steps">${STEPS.map(([mark, step, state]) => html`<li class=${mark === '●' ? 'running' : ''}><span aria-hidden="true">${mark}</span>${step}<small>${state}</small></li>`)}</ul>`
+      : html`<div class="z-acts">${controls(record, reason)}</div>`}
+  </section>`;
+}
+
+function controls(record: Record, reason: NoMinutes): TemplateResult {
+  const listen = (label: string) =>
+    hasAudio(record) ? html`<button type="button" class="button" data-zdt="replay" @click=${() => replay(record)}>${icon('play')}${label}</button>` : nothing;
+  if (reason === 'no-audio') {
+    return html`${listen('试听')}<button type="button" class="button primary" data-zdt="newrec" @click=${() => navigateTo('rec')}>新建录音</button>`;
+  }
+  return reason === 'no-transcript' ? html`${listen('回听')}${remakeButton(record, 'everything')}` : remakeButton(record, 'minutes');
+}
+
+function remakeButton(record: Record, what: 'minutes' | 'everything'): TemplateResult {
+  const isBusy = remaking.has(record.id);
+  const label = what === 'everything' ? '重试转写' : '重试生成';
+  return html`<button
+    type="button"
+    class="button primary"
+    data-zdt="reprocess"
+    data-mode=${what === 'everything' ? 'full' : 'summary'}
+    ?disabled=${isBusy}
+    @click=${() => remake(record, what)}
+  >
+    ${isBusy ? `正在${label}…` : label}
+  </button>`;
+}
+
+function replay(record: Record): void {
+  player.seek(record, 0);
+  void playOr(record, '原音暂时不能播放，文字内容不受影响');
+}

@@ -1,0 +1,67 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { $, fmtPosition, latest, type Record, type TranscriptSegment } from '../../core';
+import { API } from '../../net';
+import { player } from '../player';
+import { send } from '../requests';
+import { hasAudio } from '../says/minutes';
+import { repaint, showTab } from '../shown';
+
+// Where a sentence of the summary comes from: one card at a time, under the overview.
+
+interface Trace {
+  recordId: string;
+  state: 'looking' | 'found' | 'unknown' | 'failed';
+  segment?: TranscriptSegment;
+}
+
+let shownTrace: Trace | undefined;
+const looking = latest();
+
+export async function trace({ id: recordId }: Record, quote: string): Promise<void> {
+  const isNewest = looking.begin();
+  const show = (trace: Trace) => {
+    if (!isNewest()) return;
+    shownTrace = trace;
+    repaint();
+    $('.z-tracecard')?.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
+  };
+  show({ recordId, state: 'looking' });
+  try {
+    const reply = await send<{ found?: boolean; segment?: TranscriptSegment }>('POST', API.recordTrace(recordId), { quote });
+    show(reply?.found === true && reply.segment ? { recordId, state: 'found', segment: reply.segment } : { recordId, state: 'unknown' });
+  } catch {
+    show({ recordId, state: 'failed' });
+  }
+}
+
+function close(): void {
+  looking.begin();
+  shownTrace = undefined;
+  repaint();
+}
+
+const TEXTS = {
+  looking: '溯源 · 定位原文中…',
+  unknown: '溯源 · 未能定位到明确的原文段',
+  failed: '溯源 · 定位失败，请重试',
+};
+
+export function traceCard(record: Record): TemplateResult | typeof nothing {
+  if (shownTrace?.recordId !== record.id) return nothing;
+  const { state, segment = { text: '' } } = shownTrace;
+  const second = Number(segment.start_sec) || 0;
+  const play = () => {
+    player.seek(record, second);
+    player.play(record).catch(() => undefined);
+  };
+  const isFound = state === 'found';
+  return html`<section class="card kx-zdt-c z-tracecard" role="status">
+    <p class="z-tracehd">${isFound ? `溯源 · 原文（${[fmtPosition(second), segment.speaker].filter(Boolean).join(' · ')}）` : TEXTS[state]}</p>
+    ${isFound ? html`<p class="z-para">「${segment.text}」</p>${segment.trans ? html`<p class="z-trans">${segment.trans}</p>` : nothing}` : nothing}
+    <div class="z-links">
+      ${isFound && hasAudio(record) ? html`<button type="button" data-zdt="traceplay" data-t0=${second} @click=${play}>▶ 播放片段</button>` : nothing}
+      ${isFound ? html`<button type="button" data-zdt="tracesrc" @click=${() => showTab('transcript')}>查看原文</button>` : nothing}
+      ${state === 'looking' ? nothing : html`<button type="button" data-zdt="traceclose" @click=${close}>收起</button>`}
+    </div>
+  </section>`;
+}

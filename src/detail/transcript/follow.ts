@@ -1,0 +1,32 @@
+import { $, App } from '../../core';
+import { player } from '../player';
+import { sentenceAt } from '../says/turns';
+
+// The sentence that is heard is marked, and the page moves with it, unless the reader has gone to read elsewhere.
+
+let wasPlaying = false;
+
+export function followPlayback(body: HTMLElement): void {
+  const record = App.activeRecord;
+  if (!record?.segments?.length) return;
+  const position = player.positionIn(record);
+  const isPlaying = player.isPlaying(record);
+  const index = position > 0 || isPlaying ? sentenceAt(record.segments, position) : -1;
+  const marked = $('.z-spk[aria-current]', body);
+  const heard = index < 0 ? null : $(`.z-spk[data-i="${index}"]`, body);
+  const justStarted = isPlaying && !wasPlaying;
+  wasPlaying = isPlaying;
+  if (heard === marked && !justStarted) return;
+
+  const isReadingAlong = justStarted || !marked || isInSight(marked, body);
+  marked?.removeAttribute('aria-current');
+  heard?.setAttribute('aria-current', 'true');
+  if (heard && isPlaying && isReadingAlong && !isInSight(heard, body, 0.3)) heard.scrollIntoView({ block: 'center', behavior: 'smooth' });
+}
+
+/** `margin` is the share of the height at the bottom that doesn't count: there the next words would be hidden. */
+function isInSight(element: HTMLElement, body: HTMLElement, margin = 0): boolean {
+  const { top, bottom } = element.getBoundingClientRect();
+  const frame = body.getBoundingClientRect();
+  return bottom > frame.top && top < frame.bottom - frame.height * margin;
+}

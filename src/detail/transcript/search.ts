@@ -1,0 +1,69 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { $, icon, type Record } from '../../core';
+import { findSentences, segmentsOf, type Turn } from '../says/turns';
+import { nameOf } from '../says/speakers';
+import { repaint } from '../shown';
+
+// Searching within one transcript: only the sentences found are listed; clearing leads back to where they stand.
+
+interface Search {
+  recordId: string;
+  words: string;
+  found: Turn[];
+  /** The sentence that the arrows stand on; -1 before the first step. */
+  at: number;
+}
+
+const none: Search = { recordId: '', words: '', found: [], at: -1 };
+let search = none;
+
+export function searchIn({ id }: Record): Search {
+  return search.recordId === id ? search : none;
+}
+
+function look(record: Record, text: string): void {
+  const words = text.trim();
+  const left = search.found[search.at]?.sentences[0]?.index;
+  search = words
+    ? { recordId: record.id, words, found: findSentences(segmentsOf(record).segments, words, (label) => nameOf(record, label)), at: -1 }
+    : none;
+  repaint();
+  if (!words && left !== undefined) $(`.kx-zdt-scr [data-i="${left}"]`)?.scrollIntoView({ block: 'center' });
+}
+
+function step(by: 1 | -1): void {
+  const { length } = search.found;
+  if (length === 0) return;
+  search.at = search.at < 0 && by < 0 ? length - 1 : (search.at + by + length) % length;
+  repaint();
+  $('.kx-zdt-scr .kx-zsrch-current')?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+}
+
+export function searchRow(record: Record): TemplateResult {
+  const { words, found, at } = searchIn(record);
+  const type = (event: Event) => look(record, (event.target as HTMLInputElement).value);
+  const clear = (event: Event) => {
+    const input = $<HTMLInputElement>('input', (event.target as Element).closest<HTMLElement>('.z-srch')!)!;
+    input.value = '';
+    look(record, '');
+    input.focus({ preventScroll: true });
+  };
+  const press = (event: KeyboardEvent) => {
+    if (event.isComposing) return;
+    if (event.key === 'Enter') {
+      event.preventDefault();
+      step(event.shiftKey ? -1 : 1);
+    }
+    if (event.key === 'Escape') clear(event);
+  };
+  return html`<div class="z-srch" role="search">
+    ${icon('search')}
+    <input type="search" data-zdt-search placeholder="搜索转写" aria-label="搜索转写" autocomplete="off" enterkeyhint="next" @input=${type} @keydown=${press} />
+    ${words
+      ? html`<span class="z-srch-count" data-zdt-search-count role="status">${at < 0 ? `${found.length}条` : `${at + 1}/${found.length}`}</span>
+          <button type="button" data-zdt-search-prev aria-label="上一个" @click=${() => step(-1)}>↑</button>
+          <button type="button" data-zdt-search-next aria-label="下一个" @click=${() => step(1)}>↓</button>
+          <button type="button" data-zdt-search-clear aria-label="清除" @click=${clear}>×</button>`
+      : nothing}
+  </div>`;
+}

@@ -1,0 +1,54 @@
+import { html, nothing } from 'lit-html';
+import { $$, App, fmtPosition, openSheet, type Record } from '../../core';
+import { API } from '../../net';
+import { send } from '../requests';
+import { initialOf, MAX_NAME, sampleOf, speakersOf, toneOf } from '../says/speakers';
+import { amend } from '../shown';
+
+/** Names for the voices of one recording. Its sentences keep their labels. */
+export function openSpeakerNames(record: Record): void {
+  const names = record.metadata?.speaker_names ?? {};
+  const sheet = openSheet(
+    { title: '编辑说话人', name: 'spkrename' },
+    html`<p class="sheet-note">改名仅作用于本条录音 · 原始分段不改写</p>
+      ${speakersOf(record).map(({ label, seconds, share }, place) => {
+        const sample = sampleOf(record.segments ?? [], label);
+        return html`<label class="speaker-name">
+          <span class="z-av ${toneOf(place)}" aria-hidden="true">${initialOf(label)}</span>
+          <span class="who">
+            <b>${label}</b>
+            ${seconds ? html`<small>${share}% · ${fmtPosition(seconds)}</small>` : nothing}
+            ${sample ? html`<small class="sample">“${sample}…”</small>` : nothing}
+          </span>
+          <input class="field" data-spk=${label} .value=${names[label] ?? ''} placeholder=${label} maxlength=${MAX_NAME} />
+        </label>`;
+      })}
+      <div class="sheet-buttons">
+        <button type="button" class="button" data-act="cancel" @click=${() => sheet.close()}>取消</button>
+        <button type="button" class="button primary" data-act="save" @click=${save}>保存</button>
+      </div>`,
+  );
+
+  async function save(event: Event): Promise<void> {
+    const button = event.currentTarget as HTMLButtonElement;
+    const given = $$<HTMLInputElement>('[data-spk]', sheet.element)
+      .map((input) => [input.dataset.spk!, input.value.trim().slice(0, MAX_NAME)] as const)
+      .filter(([, name]) => name);
+    // The newest known metadata: a mind map or a language may have come since the sheet was opened.
+    const current = App.activeRecord?.id === record.id ? App.activeRecord : record;
+    const metadata = { ...current.metadata, speaker_names: Object.fromEntries(given) };
+    button.disabled = true;
+    button.textContent = '保存中…';
+    try {
+      await send('PATCH', API.record(record.id), { metadata });
+    } catch {
+      button.disabled = false;
+      button.textContent = '保存';
+      App._toast('保存失败，请重试');
+      return;
+    }
+    sheet.close();
+    amend(record.id, (now) => ({ metadata: { ...now.metadata, speaker_names: metadata.speaker_names } }));
+    App._toast('说话人已更新');
+  }
+}

@@ -1,0 +1,70 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { guard } from 'lit-html/directives/guard.js';
+import { keyed } from 'lit-html/directives/keyed.js';
+import { icon, type Record } from '../../core';
+import { player } from '../player';
+import { qualityNote } from '../quality-note';
+import { hasAudio } from '../says/minutes';
+import { initialOf, nameOf, separatedVoices, speakerOrder, speakersOf, toneOf } from '../says/speakers';
+import { segmentsOf, turnsOf, type Turn } from '../says/turns';
+import { searchIn, searchRow } from './search';
+import { openSpeakerNames } from './speaker-names';
+import './transcript.css';
+
+export function transcriptTab(record: Record): TemplateResult {
+  const { segments, areCaptions } = segmentsOf(record);
+  const { words, found, at } = searchIn(record);
+  // Thousands of sentences are drawn again only when they, their speakers' names or the search have changed.
+  const parts = [record.id, record.segments, record.transcript, record.metadata?.speaker_names, found, at];
+  return html`
+    ${keyed(record.id, searchRow(record))}
+    ${segments.length ? qualityNote(record, 'transcript') : nothing}
+    ${voicesCard(record)}
+    <div class="kx-zdt-segwrap ${hasAudio(record) ? 'playable' : ''}" @click=${(event: Event) => seek(event, record)}>
+      ${guard(parts, () => {
+        if (segments.length === 0) return html`<p class="z-empty">暂无转写内容</p>`;
+        const order = speakerOrder(segments);
+        const turns = words ? found : turnsOf(segments);
+        return turns.map((turn, index) => turnView(turn, index === at, areCaptions ? undefined : { name: nameOf(record, turn.label), tone: toneOf(order.get(turn.label)!) }));
+      })}
+    </div>
+  `;
+}
+
+function turnView({ time, sentences }: Turn, isCurrent: boolean, speaker?: { name: string; tone: string }): TemplateResult {
+  const head = speaker
+    ? html`<span class="z-av ${speaker.tone}" aria-hidden="true">${initialOf(speaker.name)}</span>
+        <p class="h">
+          <b>${speaker.name}</b>
+          <button type="button" class="t" data-seek=${sentences[0]?.second ?? nothing}>${time}</button>
+        </p>`
+    : html`<p class="h"><b>实时转写稿</b><span class="t">未分段 · 录音时逐句识别</span></p>`;
+  return html`<section class="turn ${speaker ? '' : 'captions'} ${isCurrent ? 'kx-zsrch-current' : ''}">
+    ${head}
+    <p class="x">${sentences.map(({ index, text, second }) => html`<span class="z-spk" data-i=${index} data-seek=${second ?? nothing}>${text}${needsSpace(text) ? ' ' : ''}</span>`)}</p>
+  </section>`;
+}
+
+/** Chinese sentences follow each other closely; others need a space. */
+function needsSpace(text: string): boolean {
+  return /[!-~\u00c0-\u024f\u0400-\u04ff]$/.test(text);
+}
+
+/** A playing recording goes on from the sentence; a paused one only moves there. */
+function seek(event: Event, record: Record): void {
+  const target = (event.target as Element).closest<HTMLElement>('[data-seek]');
+  const isSelecting = getSelection()?.isCollapsed === false;
+  if (target && hasAudio(record) && !isSelecting) player.seek(record, Number(target.dataset.seek));
+}
+
+function voicesCard(record: Record): TemplateResult | typeof nothing {
+  const voices = separatedVoices(record);
+  if (!voices) return nothing;
+  const [first] = speakersOf(record);
+  const talked = Object.keys(record.metadata?.diarization?.talk_time ?? {}).length > 0;
+  return html`<div class="kx-diar-card">
+    ${icon('person')}
+    <p>已自动分离 <b>${voices} 位说话人</b>${talked && first ? ` · ${nameOf(record, first.label)} 占 ${first.share}%` : nothing}</p>
+    <button type="button" class="button quiet" data-kx-diar-rename @click=${() => openSpeakerNames(record)}>改名</button>
+  </div>`;
+}
