@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { activeView, $, App, fmtLength, icon, navigateBack, on, viewElement, type Record } from '../core';
 import { askTab } from './ask/ask-tab';
+import { keepFresh } from './keep-fresh';
 import { openMoreSheet } from './actions/more-sheet';
 import { playBar } from './play-bar';
 import { player } from './player';
@@ -28,6 +29,7 @@ function paint(): void {
   const isOnScreen = activeView() === 'summary';
   viewElement('summary').classList.toggle('kx-zdt-on', Boolean(record));
   document.documentElement.classList.toggle('kx-zdt-on', isOnScreen && Boolean(record));
+  keepFresh(isOnScreen ? record : null);
   // Nothing is drawn or asked for a record that nobody looks at; entering the view draws it.
   if (!isOnScreen) return;
   if (!record) {

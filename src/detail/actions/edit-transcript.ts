@@ -1,7 +1,7 @@
 import { html } from 'lit-html';
 import { $, App, openSheet, type Record } from '../../core';
 import { API } from '../../net';
-import { reprocess } from '../interim/reprocess';
+import { hasMinutes, reprocess } from '../../pipeline';
 import { send } from '../requests';
 import { newWords } from '../says/new-words';
 import { isShown } from '../shown';
@@ -27,8 +27,7 @@ export function editTranscript(record: Record): void {
     try {
       await send('PATCH', API.record(record.id), { transcript: value });
       App._toast('转写已保存 · 正在重新生成纪要…');
-      const { summary, decisions, todos } = await reprocess(record.id, 'minutes');
-      if (!summary?.trim() && !decisions?.length && !todos?.length) throw new Error('no minutes');
+      if (!hasMinutes(await reprocess(record.id, 'minutes'))) throw new Error('no minutes');
     } catch {
       App._toast('保存失败');
       return;

@@ -1,5 +1,5 @@
 import { App, type Record } from '../../core';
-import { reprocess } from '../interim/reprocess';
+import { hasMinutes, reprocess } from '../../pipeline';
 import { isShown, repaint } from '../shown';
 
 /** Recordings whose minutes are being made again at the user's wish. */
@@ -13,8 +13,7 @@ export async function remake({ id }: Record, what: 'minutes' | 'everything'): Pr
   remaking.add(id);
   repaint();
   try {
-    const { summary, decisions, todos } = await reprocess(id, what);
-    if (summary?.trim() || decisions?.length || todos?.length) {
+    if (hasMinutes(await reprocess(id, what))) {
       if (isShown(id)) await App.setActive(id);
       App._toast(what === 'everything' ? '转写和纪要已更新' : '纪要已重新生成');
     } else {

@@ -1,5 +1,4 @@
-import { API } from '../../net';
-import { streamEvents, StreamRefused } from '../interim/event-stream';
+import { API, streamEvents, StreamRefused } from '../../net';
 import { repaint } from '../shown';
 
 // Questions about one recording and their answers, kept for as long as the page lives. An answer belongs to its

@@ -2,7 +2,7 @@ import { html, svg, type SVGTemplateResult, type TemplateResult } from 'lit-html
 import { guard } from 'lit-html/directives/guard.js';
 import type { MindNode, Record } from '../../core';
 import { API, fetchTimed, readEnvelope } from '../../net';
-import { follow } from '../interim/follow';
+import { follow } from '../../pipeline';
 import { drawMindMap, LINE_HEIGHT, treeOfMinutes, type MindBox } from '../says/mind-tree';
 import { amend, isShown, repaint, shown } from '../shown';
 import { blockHead } from './block-head';

@@ -40,7 +40,7 @@ export function todosCard(record: Record): TemplateResult | typeof nothing {
   const todos = todosOf(record);
   if (todos.length === 0) return nothing;
   return html`<section class="card kx-zdt-c">
-    ${blockHead('flag', `本次新增 ${todos.length} 件待办`)}
+    ${blockHead('list', `本次新增 ${todos.length} 件待办`)}
     <ul data-zdt-todos>${todos.map((todo) => row(record, todo))}</ul>
   </section>`;
 }
