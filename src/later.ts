@@ -1,7 +1,7 @@
 // Features that the first screen works without. They are fetched as soon as it has been painted; what happened
 // meanwhile they read from `App`.
-import { reportStart } from './core';
+import { installLaterCore } from './core/later';
 import { installDetail } from './detail';
 
 installDetail();
-reportStart();
+installLaterCore();

@@ -39,6 +39,18 @@ export const App = state as AppState & AppOperations;
 /** Adds a feature's operations. */
 export function define(operations: Partial<AppOperations>): void {
   Object.assign(App, operations);
+  for (const name of Object.keys(operations)) {
+    for (const resume of waiting.get(name) ?? []) resume();
+    waiting.delete(name);
+  }
+}
+
+const waiting = new Map<string, (() => void)[]>();
+
+/** Waits for an operation of a feature that isn't loaded yet. */
+export function whenDefined(name: keyof AppOperations): Promise<void> {
+  if (name in App) return Promise.resolve();
+  return new Promise((resolve) => waiting.set(name, [...(waiting.get(name) ?? []), resolve]));
 }
 
 type Operation<Name extends keyof AppOperations> = AppOperations[Name] extends (...args: infer Args) => infer Result

@@ -2,7 +2,7 @@ import { plugin, whenAvailable } from '../shell';
 import { publish } from './app';
 import { $, $$ } from './dom';
 import { on } from './events';
-import { activeView, navigateTo } from './navigation';
+import { activeView, isDeclared, switchView } from './navigation';
 import { PARENT, ROOT_VIEWS } from './views';
 
 // Views have a history of their own in the page's history, so that the browser's back, the shell's back key and the
@@ -21,36 +21,31 @@ declare global {
   }
 }
 
+/** How many views the user can go back through from the entry that is shown. */
 let depth = 0;
-let recorded = 'rec';
-/** The view that a step through the history is about to show; it must not be recorded again. */
-let expected: string | null = null;
 
-export function parentOf(view: string): string | undefined {
-  return (view === 'chat' && window.__kxChatReturn) || PARENT[view];
-}
-
-function record(view: string): void {
-  const previous = recorded;
-  recorded = view;
-  if (expected === view) {
-    expected = null;
-    return;
-  }
-  expected = null;
-  if (view === previous) return;
-  const parent = parentOf(view);
-  if (parent && parent !== previous) push(parent);
-  push(view);
-  if (view === 'chat') window.__kxChatReturn = '';
+function currentEntry(): Partial<NavHistoryState> | null {
+  return history.state as Partial<NavHistoryState> | null;
 }
 
 function push(view: string): void {
   history.pushState({ kxNav: view, kxDepth: ++depth } satisfies NavHistoryState, '');
 }
 
-function currentEntry(): Partial<NavHistoryState> | null {
-  return history.state as Partial<NavHistoryState> | null;
+function replace(view: string): void {
+  history.replaceState({ kxNav: view, kxDepth: depth } satisfies NavHistoryState, '');
+}
+
+function record(view: string, previous: string | null): void {
+  if (view === previous) return;
+  const parent = parentOf(view);
+  if (view === 'chat') window.__kxChatReturn = '';
+  if (parent && parent !== previous) push(parent);
+  push(view);
+}
+
+function parentOf(view: string): string | undefined {
+  return (view === 'chat' && window.__kxChatReturn) || PARENT[view];
 }
 
 /** Views that can't be returned to once what they showed is over (the recording screen after a recording). */
@@ -60,65 +55,73 @@ export function skipInHistory(view: string, isStale: () => boolean): void {
   staleWhen.set(view, isStale);
 }
 
+function canReturnTo(view: string): boolean {
+  return isDeclared(view) && !staleWhen.get(view)?.();
+}
+
+/** Ends the wait of `stepBack`. */
+let arrived: () => void = () => undefined;
+
 function onPop(event: PopStateEvent): void {
   const state = event.state as Partial<NavHistoryState> | null;
-  if (typeof state?.kxDepth === 'number') depth = state.kxDepth;
   const view = state?.kxNav;
-  if (!view) return;
-  if (staleWhen.get(view)?.()) {
-    if (depth > 0) history.back();
-    else showInstead('rec');
-    return;
+  if (!view) return arrived();
+  // An overlay's own entry lies on the depth of the view beneath it; that overlay closes itself.
+  const leavesView = (state.kxDepth ?? depth) < depth;
+  depth = state.kxDepth ?? depth;
+  if (leavesView && !walk && closeTopOverlay()) return history.forward();
+  if (canReturnTo(view)) {
+    if (view !== activeView()) switchView(view, true);
+  } else if (depth > 0) {
+    return history.back();
+  } else {
+    showInstead('rec');
   }
-  if (view === activeView()) {
-    recorded = view;
-    return;
-  }
-  expected = view;
-  navigateTo(view);
+  arrived();
 }
 
 function showInstead(view: string): void {
-  history.replaceState({ kxNav: view, kxDepth: depth } satisfies NavHistoryState, '');
-  expected = view;
-  navigateTo(view);
+  replace(view);
+  switchView(view, true);
 }
 
 const MAX_STEPS = 12;
 
+/** The way back under way. A second tap on "back" belongs to it. */
+let walk: Promise<void> | null = null;
+
 /** Goes back one level. `target` is shown when the history can't be walked; `done` runs once the view has changed. */
 export function navigateBack(target = 'rec', done?: () => void): void {
-  void walkBack(target).then(done);
+  walk ??= walkBack(target).finally(() => (walk = null));
+  void walk.then(done);
 }
 
 async function walkBack(target: string): Promise<void> {
   const from = activeView();
+  // Several entries in a row may name the same view.
   for (let step = 0; step < MAX_STEPS; step++) {
     const entry = currentEntry();
-    if (entry?.kxNav !== from || !(entry?.kxDepth ?? depth)) break;
-    await historyStep();
+    if (entry?.kxNav !== from || !entry?.kxDepth) break;
+    await stepBack();
     if (activeView() !== from) return;
   }
   depth = Math.max(0, depth - 1);
-  showInstead(target);
+  showInstead(target !== from && canReturnTo(target) ? target : 'rec');
 }
 
-function historyStep(): Promise<void> {
+function stepBack(): Promise<void> {
   return new Promise((resolve) => {
-    const finish = () => {
+    const timer = setTimeout(resolve, 500);
+    arrived = () => {
       clearTimeout(timer);
-      removeEventListener('popstate', finish);
       resolve();
     };
-    const timer = setTimeout(finish, 500);
-    addEventListener('popstate', finish);
     history.back();
   });
 }
 
 function goBack(): void {
-  const view = activeView() ?? 'rec';
-  navigateBack(parentOf(view) ?? 'rec');
+  navigateBack(parentOf(activeView() ?? 'rec'));
 }
 
 interface ClosableOverlay extends HTMLElement {
@@ -128,7 +131,7 @@ interface ClosableOverlay extends HTMLElement {
 function closeTopOverlay(): boolean {
   const onScreen = $$<ClosableOverlay>('[data-kx-overlay]:not([data-kx-overlay="closing"])').reverse().filter((overlay) => {
     const { width, height } = overlay.getBoundingClientRect();
-    return width > 0 && height > 0 && getComputedStyle(overlay).visibility !== 'hidden';
+    return width > 0 && height > 0 && !overlay.inert && getComputedStyle(overlay).visibility !== 'hidden';
   });
   for (const overlay of onScreen) {
     const control = $('[data-act="close"]', overlay);
@@ -146,25 +149,15 @@ export function androidBack(): void {
   const entry = currentEntry();
   if (entry && !entry.kxNav) return history.back();
   const view = activeView() ?? 'rec';
-  if (!ROOT_VIEWS.includes(view)) return goBack();
-  if (view !== 'rec') return navigateBack('rec');
+  if (view !== 'rec') return ROOT_VIEWS.includes(view) ? navigateBack('rec') : goBack();
   void plugin('App')?.minimizeApp?.();
 }
 
 export function installBackStack(): void {
   publish({ __kxNavigateBack: navigateBack });
-  recorded = activeView() ?? 'rec';
-  history.replaceState({ kxNav: recorded, kxDepth: 0 } satisfies NavHistoryState, '');
-  on('view-entered', ({ view }) => record(view));
+  replace(activeView() ?? 'rec');
+  on('view-entered', ({ view, previous, returning }) => returning || record(view, previous));
   addEventListener('popstate', onPop);
-
-  const button = document.createElement('button');
-  button.type = 'button';
-  button.className = 'kx-navback';
-  button.ariaLabel = '返回';
-  button.textContent = '‹';
-  button.addEventListener('click', goBack);
-  $('.phone-topbar')!.prepend(button);
-
+  $('.kx-navback')!.addEventListener('click', goBack);
   whenAvailable(() => plugin('App')?.addListener && plugin('App'), (app) => app.addListener!('backButton', androidBack));
 }

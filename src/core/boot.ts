@@ -1,6 +1,10 @@
-import { App, define } from './app';
+import { loadTokens, read } from '../net';
+import { isEmbedded, plugin } from '../shell';
+import { App, define, publish } from './app';
+import { restoreLastView } from './last-view';
 import { whenEntered } from './navigation';
 import { lastOpened, showCachedList, showCachedRecord } from './records-store';
+import { telemetry } from './telemetry';
 
 declare module './app' {
   interface AppOperations {
@@ -9,20 +13,59 @@ declare module './app' {
   }
 }
 
+declare global {
+  interface Window {
+    /** The browser's offer to install the page, kept from showing by itself. */
+    __kx_deferred_install?: Event;
+  }
+}
+
 async function boot(): Promise<void> {
+  const { access, refresh } = loadTokens();
+  if (!access && !refresh) return;
   const warm = showCachedList();
   showCachedRecord();
+  restoreLastView();
   const openAtStart = App.activeId;
   if (warm) await new Promise((resolve) => setTimeout(resolve));
+  else telemetry('list_cache_miss', 'warn', `onboarded=${read('kx_onboarded') === '1'} restored_reload=${restoredReload()}`);
+
   await App.loadList({ silent: true }).catch(() => undefined);
+  restoreLastView();
   // Whoever opened a record meanwhile keeps it.
   if (App.activeId !== openAtStart) return;
   const wanted = App.records.find(({ id }) => id === lastOpened()) ?? App.records[0];
   if (wanted) await App.setActive(wanted.id, { silent: true });
 }
 
+/** "1" when this start follows a sign-in that the shell's backup brought back. */
+function restoredReload(): string {
+  try {
+    return sessionStorage.getItem('kx_kv_restored_reload') ?? '0';
+  } catch {
+    return '?';
+  }
+}
+
+/** The shell's status bar lies above the page, not over it. */
+function fixStatusBar(): void {
+  const bar = plugin('StatusBar');
+  void Promise.allSettled([
+    bar?.setOverlaysWebView?.({ overlay: false }),
+    bar?.setBackgroundColor?.({ color: '#1a1a2e' }),
+    bar?.setStyle?.({ style: 'DARK' }),
+  ]);
+}
+
 export function installBoot(): void {
   define({ boot });
-  whenEntered('rec', () => App.loadList());
-  for (const view of ['agent', 'summary', 'confirm']) whenEntered(view, () => App.ensureActiveRecord());
+  document.documentElement.classList.toggle('is-embed-android', isEmbedded());
+  fixStatusBar();
+  addEventListener('beforeinstallprompt', (event) => {
+    event.preventDefault();
+    publish({ __kx_deferred_install: event });
+  });
+  // A failed load shows in the list itself.
+  whenEntered('rec', () => App.loadList().catch(() => undefined));
+  for (const view of ['agent', 'summary', 'confirm']) whenEntered(view, () => App.ensureActiveRecord().catch(() => undefined));
 }

@@ -2,8 +2,8 @@ import type { Record } from './record';
 
 /** What happened, for features that keep in step. A feature may add its own by declaration merging. */
 export interface AppEvents {
-  /** Another view is shown, or the same one was entered again. */
-  'view-entered': { view: string; previous: string | null };
+  /** Another view is shown, or the same one was entered again. `returning`: by a step back through the history. */
+  'view-entered': { view: string; previous: string | null; returning: boolean };
   /** `App.records` changed. */
   'records-changed': void;
   /** `App.activeRecord` is another record, or a newer state of the same one. */

@@ -1,4 +1,4 @@
-export { App, around, define, publish, type AppOperations, type AppState } from './app';
+export { App, around, define, publish, whenDefined, type AppOperations, type AppState } from './app';
 export { navigateBack, skipInHistory } from './back-stack';
 export { $, $$, addView, viewElement } from './dom';
 export { emit, on, type AppEvents } from './events';
@@ -11,12 +11,13 @@ export { showError, type ShowErrorOptions } from './feedback/error-card';
 export { classifyError, isTerminalError, type ErrorKind } from './feedback/error-kinds';
 export { withLoaderBar } from './feedback/loader-bar';
 export { showFailToast, showReadyToast } from './feedback/result-toasts';
-export { buildStamp, reportStart, telemetry, type TelemetryLevel } from './telemetry';
+export { buildStamp, telemetry, type TelemetryLevel } from './telemetry';
 export * from './ui';
 
 import { installBackStack } from './back-stack';
 import { installBoot } from './boot';
 import { installFeedback } from './feedback';
+import { installLastView } from './last-view';
 import { installDurationRepair } from './media';
 import { installNavigation } from './navigation';
 import { installRecordsStore } from './records-store';
@@ -30,6 +31,7 @@ export function installCore(): void {
   installFeedback();
   installNavigation();
   installBackStack();
+  installLastView();
   installRecordsStore();
   installDurationRepair();
   installBoot();

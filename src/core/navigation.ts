@@ -15,20 +15,48 @@ export function activeView(): string | null {
   return $('.phone-view.active')?.dataset.protoState ?? null;
 }
 
-/** Shows a view and starts its loader. The one operation that changes which view is shown. */
+export function isDeclared(view: string): boolean {
+  return $$('.phone-view').some(({ dataset }) => dataset.protoState === view);
+}
+
+/** Shows a view and starts its loader. A view that no feature has declared leaves the user where they are. */
 export function navigateTo(target: string): void {
+  switchView(target, false);
+}
+
+/** The one operation that changes which view is shown. */
+export function switchView(target: string, returning: boolean): void {
+  if (!isDeclared(target)) return;
   const previous = activeView();
-  if (previous && previous !== target) window.__kxNavPrev = previous;
-  for (const view of $$('.phone-view')) view.classList.toggle('active', view.dataset.protoState === target);
-  for (const tab of $$('.phone-bottombar button')) {
-    const current = tab.dataset.protoGo === target;
-    tab.classList.toggle('active', current);
-    if (current) tab.setAttribute('aria-current', 'page');
-    else tab.removeAttribute('aria-current');
+  if (previous !== target) {
+    if (previous) window.__kxNavPrev = previous;
+    keepingPlace(previous, target, returning, () => {
+      for (const view of $$('.phone-view')) view.classList.toggle('active', view.dataset.protoState === target);
+      paintFrame(target);
+    });
+    document.documentElement.dataset.kxMove = returning ? 'back' : ROOT_VIEWS.includes(target) ? 'tab' : 'deeper';
+    focusTitle();
   }
-  paintFrame(target);
-  emit('view-entered', { view: target, previous });
-  load(target);
+  emit('view-entered', { view: target, previous, returning });
+  // What heard of it may have led on to another view.
+  if (activeView() === target) load(target);
+}
+
+/** How far each view was scrolled when it was left: all views share one scroller. */
+const places = new Map<string, number>();
+
+function keepingPlace(previous: string | null, target: string, returning: boolean, change: () => void): void {
+  const scroller = $('.phone-screen-content')!;
+  if (previous) places.set(previous, scroller.scrollTop);
+  change();
+  const comesBack = returning || ROOT_VIEWS.includes(target);
+  scroller.scrollTop = (comesBack && places.get(target)) || 0;
+}
+
+/** The control that had the focus went away with its view; keys and screen readers go on from the new title. */
+function focusTitle(): void {
+  const focused = document.activeElement;
+  if (focused?.closest('.phone-screen') && focused.getClientRects().length === 0) $('.phone-topbar .title')!.focus({ preventScroll: true });
 }
 
 function paintFrame(view: string): void {
@@ -37,6 +65,13 @@ function paintFrame(view: string): void {
   root.classList.add(`kx-av-${view}`);
   const deep = !ROOT_VIEWS.includes(view);
   root.classList.toggle('kx-deep', deep);
+
+  for (const tab of $$('.phone-bottombar button')) {
+    const current = tab.dataset.protoGo === view;
+    tab.classList.toggle('active', current);
+    if (current) tab.setAttribute('aria-current', 'page');
+    else tab.removeAttribute('aria-current');
+  }
 
   const bar = $('.phone-topbar')!;
   bar.dataset.tab = view;

@@ -1,9 +1,9 @@
-import { API, backUp, read, readEnvelope, readJson, write, writeJson } from '../net';
+import { API, backUp, read, readEnvelope, readJson, whenUserLeaves, write, writeJson, type ApiEnvelope } from '../net';
 import { App, define } from './app';
 import { emit } from './events';
 import { withLoaderBar } from './feedback/loader-bar';
 import { latest } from './latest';
-import { navigateTo } from './navigation';
+import { activeView, navigateTo } from './navigation';
 import type { Record } from './record';
 import { toast } from './ui/toast';
 
@@ -11,7 +11,7 @@ import { toast } from './ui/toast';
 
 declare module './app' {
   interface AppOperations {
-    /** Refreshes `records` from the service; rejects only when that failed and no cache exists. */
+    /** Refreshes `records` from the service; rejects only when that failed and there is nothing to show. */
     loadList(options?: { silent?: boolean }): Promise<void>;
     /** Makes a record the open one. Always resolves; `openRecord` tells whether it worked. */
     setActive(id: string, options?: { silent?: boolean }): Promise<void>;
@@ -28,43 +28,63 @@ interface RecordListCache {
 }
 
 const LIST_CACHE = 'kx_list_cache_v1';
+const LIST_BACKUP = 'kx_list_cache_head';
 const ACTIVE_CACHE = 'kx_active_cache_v1';
 const LAST_ACTIVE = 'kx_last_active_id';
 
 export const isArchivedTranslation = ({ metadata }: Record) => metadata?.source === 'conversation' || metadata?.source === 'listen';
 
+/** Requests for the list, counted: an answer never replaces that of a later request. */
+let listAsked = 0;
+let listShown = 0;
+/** The user is told once that the list is not fresh, not at every look at it. */
+let toldOffline = false;
+
 async function loadList(): Promise<void> {
+  const asked = ++listAsked;
   try {
     const reply = await readEnvelope<{ records?: Record[]; total_records?: number }>(await fetch(API.records));
-    if (!reply.ok) throw new Error(reply.error?.message ?? 'list refused');
-    const list = Array.isArray(reply.data?.records) ? reply.data.records : [];
-    App.records = list.filter((record) => !isArchivedTranslation(record));
-    App._recTotal = typeof reply.data?.total_records === 'number' ? reply.data.total_records : null;
-    App.recordsComplete = App._recTotal !== null && list.length >= App._recTotal;
+    // Anything but a list (a refusal, a gateway's page, an empty body) says nothing about the user's recordings.
+    if (!reply.ok || !Array.isArray(reply.data?.records)) throw new Error(reply.error?.code ?? 'no list');
+    if (asked < listShown) return;
+    listShown = asked;
+    toldOffline = false;
+    showList(reply.data.records, reply.data.total_records);
+    cacheList(App.records);
   } catch (error) {
-    // The list on screen stays; only an empty one is filled from the cache.
+    if (asked < listShown) return;
     if (App.records.length === 0 && !showCachedList()) {
+      // What the device itself keeps is listed all the same.
       emit('records-changed');
       throw error;
     }
-    toast('离线模式 · 显示已缓存记录');
-    return;
+    if (!toldOffline) toast('离线模式 · 显示已缓存记录');
+    toldOffline = true;
   }
-  emit('records-changed');
-  cacheList(App.records);
 }
 
+function showList(list: Record[], total: unknown): void {
+  App.records = list.filter((record) => record?.id && !isArchivedTranslation(record));
+  App._recTotal = typeof total === 'number' ? total : null;
+  App.recordsComplete = App._recTotal !== null && list.length >= App._recTotal;
+  emit('records-changed');
+}
+
+const withoutTexts = (records: Record[]) => records.map(({ transcript: _, segments: __, ...rest }) => rest);
+
 function cacheList(records: Record[]): void {
-  writeJson(LIST_CACHE, { ts: Date.now(), records: records.slice(0, 80) } satisfies RecordListCache);
-  const light = records.slice(0, 12).map(({ transcript: _, segments: __, ...rest }) => rest);
-  const head = JSON.stringify({ ts: Date.now(), records: light, head12: true } satisfies RecordListCache);
-  if (head.length <= 131_072) backUp('kx_list_cache_head', head);
+  const kept = records.slice(0, 80);
+  const store = (list: Record[]) => writeJson(LIST_CACHE, { ts: Date.now(), records: list } satisfies RecordListCache);
+  // Long transcripts can be more than the device stores; the rows don't need them.
+  if (!store(kept)) store(withoutTexts(kept));
+  const head = JSON.stringify({ ts: Date.now(), records: withoutTexts(records.slice(0, 12)), head12: true } satisfies RecordListCache);
+  if (head.length <= 131_072) backUp(LIST_BACKUP, head);
 }
 
 export function showCachedList(): boolean {
   const cached = readJson<RecordListCache>(LIST_CACHE)?.records;
   if (!Array.isArray(cached) || cached.length === 0) return false;
-  App.records = cached;
+  App.records = cached.filter((record) => record?.id);
   emit('records-changed');
   return true;
 }
@@ -72,34 +92,48 @@ export function showCachedList(): boolean {
 const opening = latest();
 
 function setActive(id: string, { silent = false } = {}): Promise<void> {
-  return silent ? open(id) : withLoaderBar('正在打开录音', open(id));
+  if (!id) return Promise.resolve();
+  return silent ? open(id, silent) : withLoaderBar('正在打开录音', open(id, silent));
 }
 
-async function open(id: string): Promise<void> {
-  if (!id) return;
+async function open(id: string, silent: boolean): Promise<void> {
   App.activeId = id;
-  const isNewest = opening.begin();
   write(LAST_ACTIVE, id);
-  try {
-    const reply = await readEnvelope<Record>(await fetch(API.record(id)));
-    if (!isNewest()) return;
-    if (reply.error?.code === 'BAD_REPLY') throw new Error('unreadable reply');
-    if (!reply.ok || reply.data?.id !== id) return;
-    App.activeRecord = reply.data;
+  const isNewest = opening.begin();
+  const reply = await readRecord(id);
+  if (!isNewest()) return;
+  if (reply.ok && reply.data?.id === id) {
+    show(reply.data);
     writeJson(ACTIVE_CACHE, reply.data);
-    emit('record-changed', reply.data);
-  } catch {
-    if (isNewest() && !showCachedRecord()) toast('离线 · 该记录未缓存，联网后可看');
+    return;
   }
+  const refusal = reply.error?.code === 'BAD_REPLY' ? undefined : reply.error;
+  if (refusal?.code !== 'NOT_FOUND' && showCachedRecord()) return;
+  // The record on screen stays the open one, so that nothing done to it reaches another.
+  App.activeId = App.activeRecord?.id ?? null;
+  write(LAST_ACTIVE, App.activeId);
+  if (!silent) toast(refusal ? refusal.message || '打开失败' : '离线 · 该记录未缓存，联网后可看');
+}
+
+async function readRecord(id: string): Promise<ApiEnvelope<Record>> {
+  try {
+    return await readEnvelope<Record>(await fetch(API.record(id)));
+  } catch {
+    return { ok: false };
+  }
+}
+
+function show(record: Record): void {
+  App.activeId = record.id;
+  App.activeRecord = record;
+  emit('record-changed', record);
 }
 
 /** Opens the cached record when it is the one asked for last. */
 export function showCachedRecord(): boolean {
   const cached = readJson<Record>(ACTIVE_CACHE);
   if (!cached?.id || cached.id !== read(LAST_ACTIVE)) return false;
-  App.activeId = cached.id;
-  App.activeRecord = cached;
-  emit('record-changed', cached);
+  show(cached);
   return true;
 }
 
@@ -117,14 +151,34 @@ async function ensureActiveRecord(): Promise<void> {
 export async function openRecord(id: string | undefined, view = 'summary'): Promise<boolean> {
   if (!id) return false;
   App.summaryMode = 'detail';
-  await App.setActive(id);
-  if (App.activeId !== id || App.activeRecord?.id !== id) return false;
+  const isOpen = () => App.activeId === id && App.activeRecord?.id === id;
+  if (isOpen()) {
+    // It is read again behind what is already here.
+    void App.setActive(id, { silent: true });
+  } else {
+    const from = activeView();
+    await App.setActive(id);
+    // Whoever went elsewhere while it loaded isn't called back.
+    if (!isOpen() || activeView() !== from) return false;
+  }
   App._switchTo(view);
   return true;
 }
 
+/** Nothing of a user is left for the next one, nor written again by an answer that is still under way. */
+function forgetUser(): void {
+  listShown = ++listAsked + 1;
+  opening.begin();
+  for (const key of [LIST_CACHE, ACTIVE_CACHE, LAST_ACTIVE]) write(key, null);
+  backUp(LIST_BACKUP, '');
+  Object.assign(App, { records: [], recordsComplete: false, _recTotal: null, activeId: null, activeRecord: null });
+  emit('records-changed');
+  emit('record-changed', null);
+}
+
 export function installRecordsStore(): void {
   define({ loadList, setActive, ensureActiveRecord, _switchTo: navigateTo });
+  whenUserLeaves(forgetUser);
 }
 
 export function lastOpened(): string | null {

@@ -1,0 +1,143 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from './site';
+
+const activeView = () => document.querySelector<HTMLElement>('.phone-view.active')?.dataset.protoState;
+
+const row = (page: Page) => page.locator('.phone-rec-list').getByText('周一例会');
+
+/** The shell's back key: the stand-in shell listens to F2. */
+const BACK_KEY = 'F2';
+
+test('a start without a network shows the list and the record of last time', async ({ page, person, site }) => {
+  person.has({ title: '周一例会', summary: '讨论了发布安排' }, { title: '客户访谈' });
+  await person.open();
+  await row(page).tap();
+  await expect(page.getByText('讨论了发布安排')).toBeVisible();
+  await page.evaluate(() => window.__kxNavigateTo('rec'));
+  const online = await page.locator('.phone-rec-list').innerText();
+
+  site.service.faults.add({ path: '*', drop: 'request' });
+  await page.goto('/odalen/app/');
+  await expect(page.getByText('离线模式 · 显示已缓存记录')).toBeVisible();
+  expect(await page.locator('.phone-rec-list').innerText()).toBe(online);
+  await row(page).tap();
+  await expect(page.getByText('讨论了发布安排')).toBeVisible();
+});
+
+test('a first start without a network can record, and fills the list once the network is back', async ({ page, person, site }) => {
+  person.has({ title: '周一例会' });
+  site.service.faults.add({ path: '*', drop: 'request' });
+  await person.open();
+  await expect(page.locator('.phone-rec-list')).not.toBeEmpty();
+  await expect(page.getByRole('button', { name: '开始录音' }).first()).toBeEnabled();
+  await page.getByRole('button', { name: 'AI 助手' }).tap();
+  site.service.faults.clear();
+  await page.locator('.phone-bottombar').getByRole('button', { name: '录音' }).tap();
+  await expect(row(page)).toBeVisible();
+});
+
+for (const [name, fault] of Object.entries({
+  'a refusal': { status: 500, body: '{"ok":false,"error":{"code":"INTERNAL","message":"x"}}' },
+  'an empty body': { status: 200, body: '' },
+  'a reply without a list': { status: 200, body: '{"ok":true,"data":{}}' },
+})) {
+  test(`${name} empties neither the list nor its cache`, async ({ page, person, site }) => {
+    person.has({ title: '周一例会' });
+    await person.open();
+    await expect(row(page)).toBeVisible();
+    site.service.faults.add({ path: 'records', ...fault });
+    await page.evaluate(() => window.__kx_app.loadList());
+    await expect(row(page)).toBeVisible();
+    await page.goto('/odalen/app/');
+    await expect(row(page)).toBeVisible();
+  });
+}
+
+test('a record that is gone opens nothing, least of all another one', async ({ page, person }) => {
+  person.has({ title: '周一例会', summary: '讨论了发布安排' });
+  await person.open();
+  await page.waitForFunction(() => window.__kx_app.activeRecord);
+  const opened = await page.evaluate(async () => {
+    await window.__kx_app.setActive('gone');
+    return [window.__kx_app.activeId, window.__kx_app.activeRecord?.title];
+  });
+  expect(opened).toEqual(['r1', '周一例会']);
+});
+
+test('a reload returns to where the user was, a new start begins with the recordings', async ({ page, person }) => {
+  person.has({ title: '周一例会', summary: '讨论了发布安排' });
+  await person.open();
+  await row(page).tap();
+  await expect(page.getByText('讨论了发布安排')).toBeVisible();
+  await page.reload();
+  await expect(page.getByText('讨论了发布安排')).toBeVisible();
+  await page.goto('/odalen/app/?again');
+  await expect(row(page)).toBeVisible();
+  expect(await page.evaluate(activeView)).toBe('rec');
+});
+
+test('the back key returns through parents and tabs, then leaves the app in the background', async ({ page, person }) => {
+  const shell: string[] = [];
+  page.on('console', (message) => shell.push(message.text()));
+  await person.openInShell();
+  await page.waitForFunction(() => window.__kxNavigateTo);
+  const back = async (expected: string) => {
+    await page.keyboard.press(BACK_KEY);
+    await expect.poll(() => page.evaluate(activeView)).toBe(expected);
+  };
+  await page.evaluate(() => window.__kxNavigateTo('person'));
+  await back('memory');
+  await back('rec');
+  await page.evaluate(() => window.__kxNavigateTo('chat'));
+  await back('agent');
+  await page.evaluate(() => window.kxConfirmDialog({ title: '删除？' }));
+  await back('agent');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await back('rec');
+  await page.keyboard.press(BACK_KEY);
+  await expect.poll(() => shell).toContain('shell: app moved to the background');
+});
+
+test('the back of the browser closes what lies over a view before it leaves the view', async ({ page, person }) => {
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('agent'));
+  await page.evaluate(() => window.kxConfirmDialog({ title: '删除？' }));
+  await page.evaluate(() => history.back());
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  expect(await page.evaluate(activeView)).toBe('agent');
+  await page.evaluate(() => history.back());
+  await expect.poll(() => page.evaluate(activeView)).toBe('rec');
+});
+
+/** A small generator with a seed, so that a walk that fails can be walked again. */
+function dice(seed: number): (sides: number) => number {
+  let state = seed;
+  return (sides) => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state % sides;
+  };
+}
+
+for (const seed of [1, 20, 300, 4000]) {
+  test(`wherever thirty random taps lead, there is a way back (walk ${seed})`, async ({ page, person }) => {
+    person.has({ title: '周一例会' }, { title: '客户访谈' });
+    await person.openInShell();
+    await expect(row(page)).toBeVisible();
+    const roll = dice(seed);
+    const walked: (string | undefined)[] = [];
+    for (let step = 0; step < 30; step++) {
+      const controls = page.locator('.phone-screen :is(button, a, [role=button]):visible, [data-kx-overlay] button:visible');
+      const count = await controls.count();
+      if (roll(3) === 0 || count === 0) await page.keyboard.press(BACK_KEY);
+      else await controls.nth(roll(count)).tap({ timeout: 1000, noWaitAfter: true }).catch(() => undefined);
+      await page.waitForTimeout(roll(4) * 40);
+      walked.push(await page.evaluate(activeView));
+      expect(walked.at(-1), `after ${walked.join(', ')}`).toBeTruthy();
+    }
+    for (let press = 0; press < 60 && (await page.evaluate(activeView)) !== 'rec'; press++) {
+      await page.keyboard.press(BACK_KEY);
+      await page.waitForTimeout(60);
+    }
+    expect(await page.evaluate(activeView), `after ${walked.join(', ')}`).toBe('rec');
+  });
+}

@@ -1,0 +1,43 @@
+import { API, readEnvelope } from '../net';
+import { App, define } from './app';
+
+declare module './app' {
+  interface AppOperations {
+    /** Sets a count badge; 0 hides it. */
+    _updateBadge(elementId: string, count: number): void;
+    _prefetchBadges(): Promise<void>;
+  }
+}
+
+function updateBadge(elementId: string, count: number): void {
+  const badge = document.getElementById(elementId);
+  if (!badge) return;
+  badge.hidden = !(count > 0);
+  badge.textContent = count > 99 ? '99+' : String(count);
+}
+
+async function countOf(url: string, list: string): Promise<number> {
+  try {
+    const { ok, data } = await readEnvelope<{ [name: string]: unknown }>(await fetch(url));
+    const items = ok && data?.[list];
+    return Array.isArray(items) ? items.length : 0;
+  } catch {
+    return 0;
+  }
+}
+
+async function prefetchBadges(): Promise<void> {
+  const [initiatives, conflicts] = await Promise.all([
+    countOf(API.initiativesList, 'initiatives'),
+    countOf(API.conflictsList, 'conflicts'),
+  ]);
+  App._updateBadge('kx-bb-init-badge', initiatives);
+  App._updateBadge('kx-pill-init-badge', initiatives);
+  App._updateBadge('kx-pill-conf-badge', conflicts);
+  // Makes the service prepare the weekly insight, so that it opens fast; the answer isn't needed.
+  void fetch(API.aggInsightWeekly).catch(() => undefined);
+}
+
+export function installBadges(): void {
+  define({ _updateBadge: updateBadge, _prefetchBadges: prefetchBadges });
+}

@@ -1,0 +1,42 @@
+// What the frame offers beyond the first painted screen.
+import { loadTokens, read } from '../net';
+import { App, whenDefined } from './app';
+import { installAskControls } from './ask-controls';
+import { installBadges } from './badges';
+import { restoreLastView } from './last-view';
+import { timeOperations } from './operation-times';
+import { installShortcuts } from './shortcuts';
+import { installTabSwipe } from './tab-swipe';
+import { reportStart } from './telemetry';
+import { checkForUpdate } from './update-check';
+
+declare module './app' {
+  interface AppOperations {
+    /** Welcomes a new user. */
+    showOnboarding(): void;
+  }
+}
+
+const UPDATE_CHECK_MS = 2000;
+const WELCOME_MS = 600;
+
+/** Runs last: by then every feature has added its views and operations. */
+export function installLaterCore(): void {
+  installShortcuts();
+  installAskControls();
+  installTabSwipe();
+  installBadges();
+  restoreLastView();
+  timeOperations();
+  reportStart();
+  setTimeout(() => void checkForUpdate(), UPDATE_CHECK_MS);
+  if (!loadTokens().access) return;
+  void App._prefetchBadges();
+  setTimeout(() => void welcome(), WELCOME_MS);
+}
+
+/** Looked up late: the shell's backup may just have told that the user knows the app. */
+async function welcome(): Promise<void> {
+  await whenDefined('showOnboarding');
+  if (!read('kx_onboarded') && !document.getElementById('kx-entry-gate')) App.showOnboarding();
+}

@@ -1,0 +1,67 @@
+import { App } from './app';
+import { $ } from './dom';
+import { activeView } from './navigation';
+
+// A horizontal swipe on the screen's content leads to the neighbouring screen. The listeners are passive: the browser
+// scrolls by itself, and whoever has a horizontal gesture of their own stops the event.
+
+const ORDER = ['rec', 'agent', 'memory', 'me'];
+const OWN_GESTURE = '.kx7-card, .kx7-stack-host, .kx7-graph-svg-wrap, .phone-summary, .phone-recbtn, input, textarea, audio';
+const DEAD_ZONE = 14;
+const DOMINANCE = 1.6;
+const TRIGGER = 80;
+
+interface Swipe {
+  x: number;
+  y: number;
+  dx: number;
+  locked: boolean;
+}
+
+function scrollsSideways(from: Element, within: Element): boolean {
+  for (let element: Element | null = from; element && element !== within; element = element.parentElement) {
+    if (element.scrollWidth > element.clientWidth && /auto|scroll/.test(getComputedStyle(element).overflowX)) return true;
+  }
+  return false;
+}
+
+export function installTabSwipe(): void {
+  const content = $('.phone-screen-content')!;
+  let swipe: Swipe | null = null;
+
+  const start = (event: TouchEvent) => {
+    swipe = null;
+    const target = event.target as Element;
+    const { classList } = document.documentElement;
+    if (event.touches.length > 1 || classList.contains('is-recording') || classList.contains('is-stopping')) return;
+    if (target.closest(OWN_GESTURE) || scrollsSideways(target, content)) return;
+    const { clientX: x, clientY: y } = event.touches[0]!;
+    swipe = { x, y, dx: 0, locked: false };
+  };
+
+  const move = (event: TouchEvent) => {
+    if (!swipe) return;
+    const { clientX, clientY } = event.touches[0]!;
+    swipe.dx = clientX - swipe.x;
+    const across = Math.abs(swipe.dx);
+    const along = Math.abs(clientY - swipe.y);
+    if (swipe.locked || Math.max(across, along) < DEAD_ZONE) return;
+    // What begins as scrolling stays scrolling.
+    if (across > DOMINANCE * along) swipe.locked = true;
+    else swipe = null;
+  };
+
+  const end = () => {
+    const fired = swipe?.locked && Math.abs(swipe.dx) >= TRIGGER ? swipe : null;
+    swipe = null;
+    const from = ORDER.indexOf(activeView() ?? '');
+    if (!fired || from < 0) return;
+    const next = ORDER[from + (fired.dx < 0 ? 1 : -1)];
+    if (next) App._switchTo(next);
+  };
+
+  content.addEventListener('touchstart', start, { passive: true });
+  content.addEventListener('touchmove', move, { passive: true });
+  content.addEventListener('touchend', end, { passive: true });
+  content.addEventListener('touchcancel', () => (swipe = null), { passive: true });
+}
