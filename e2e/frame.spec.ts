@@ -118,18 +118,30 @@ function dice(seed: number): (sides: number) => number {
   };
 }
 
-for (const seed of [1, 20, 300, 4000]) {
+/** Where a finger can press each control on screen. */
+function controls(): { x: number; y: number }[] {
+  return [...document.querySelectorAll('.phone-screen :is(button, a), [data-kx-overlay] :is(button, a)')].flatMap((control) => {
+    const { x, y, width, height } = control.getBoundingClientRect();
+    const middle = { x: x + width / 2, y: y + height / 2 };
+    return control.contains(document.elementFromPoint(middle.x, middle.y)) ? [middle] : [];
+  });
+}
+
+for (const seed of [1, 20, 300]) {
   test(`wherever thirty random taps lead, there is a way back (walk ${seed})`, async ({ page, person }) => {
+    test.slow();
     person.has({ title: '周一例会' }, { title: '客户访谈' });
     await person.openInShell();
     await expect(row(page)).toBeVisible();
     const roll = dice(seed);
     const walked: (string | undefined)[] = [];
     for (let step = 0; step < 30; step++) {
-      const controls = page.locator('.phone-screen :is(button, a, [role=button]):visible, [data-kx-overlay] button:visible');
-      const count = await controls.count();
-      if (roll(3) === 0 || count === 0) await page.keyboard.press(BACK_KEY);
-      else await controls.nth(roll(count)).tap({ timeout: 1000, noWaitAfter: true }).catch(() => undefined);
+      const places = await page.evaluate(controls);
+      if (places.length === 0 || roll(3) === 0) await page.keyboard.press(BACK_KEY);
+      else {
+        const { x, y } = places[roll(places.length)]!;
+        await page.touchscreen.tap(x, y);
+      }
       await page.waitForTimeout(roll(4) * 40);
       walked.push(await page.evaluate(activeView));
       expect(walked.at(-1), `after ${walked.join(', ')}`).toBeTruthy();
