@@ -2,6 +2,8 @@
 // meanwhile they read from `App`.
 import { installLaterCore } from './core/later';
 import { installDetail } from './detail';
+import { startImports } from './imports/start';
 
 installDetail();
 installLaterCore();
+void startImports();

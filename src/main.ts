@@ -4,12 +4,14 @@ import './core/styles/index.css';
 import { App, installCore } from './core';
 import { installNetwork } from './net';
 import { installAccount } from './account';
+import { installImports } from './imports';
 import { installLibrary } from './library';
 import { installPipeline } from './pipeline';
 import { installRecording } from './recording';
 
 installNetwork();
 installCore();
+installImports();
 installPipeline();
 installLibrary();
 installRecording();

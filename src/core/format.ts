@@ -18,6 +18,12 @@ export function fmtClock(seconds: number): string {
   return parts(seconds, Math.floor).map(two).join(':');
 }
 
+/** 48MB, 320KB, 12B */
+export function fmtSize(bytes: number): string {
+  if (bytes >= 1_048_576) return `${Math.round(bytes / 1_048_576)}MB`;
+  return bytes >= 1024 ? `${Math.round(bytes / 1024)}KB` : `${bytes}B`;
+}
+
 const DAY_MS = 86_400_000;
 
 /** 今天, 昨天, 周三, 3月7 */

@@ -1,9 +1,73 @@
+import { $, openRecord, publish, viewElement } from '../core';
 import type { ImportTaskView } from '../pipeline';
+import { installFollowing } from './follow-work';
+import { canShellImport } from './shell-importer';
+import { humanImportError, normalizeRecordId, projectUserState, viewOf } from './task';
+import { importTasks } from './task-list';
+
+export type ImportAction = 'retry' | 'reselect' | 'remove' | 'cancel' | 'open';
 
 /** Audio files on their way to becoming recordings, in the page or in the shell. */
 export const imports = {
-  tasks: (): ImportTaskView[] => [],
-  /** Lets the user choose files. */
-  pick(_source: string): void {},
-  act: async (_tid: string, _action: 'retry' | 'reselect' | 'remove'): Promise<void> => undefined,
+  tasks: (): ImportTaskView[] => importTasks().map(viewOf),
+
+  /** Lets the user choose files; nothing is uploaded before they are confirmed. */
+  pick(_source?: string): void {
+    if (canShellImport()) void import('./preflight').then(({ pickInShell }) => pickInShell());
+    // At once: a browser opens its picker only in answer to a touch.
+    else chooseFiles();
+  },
+
+  /** Checks files and shows them for confirmation. */
+  async handleFiles(files: Iterable<File>): Promise<void> {
+    const chosen = [...files];
+    if (chosen.length) (await import('./preflight')).addFiles(chosen);
+  },
+
+  async act(tid: string, action: ImportAction): Promise<void> {
+    const task = importTasks().find((one) => one.tid === tid);
+    if (!task) return;
+    if (action === 'open') return void (await openRecord(task.recId ?? undefined));
+    // While the touch still counts for the picker.
+    if (action === 'reselect') imports.pick();
+    const { remove, retry } = await import('./task-actions');
+    return action === 'retry' ? retry(task) : remove(task);
+  },
+
+  /** Forgets what belongs to a deleted record, so that the same file can be imported again. */
+  async forgetByRecord(recId: string): Promise<void> {
+    const tasks = importTasks().filter((task) => recId && task.recId === recId);
+    if (tasks.length) await Promise.all(tasks.map((await import('./task-actions')).remove));
+  },
 };
+
+function chooseFiles(): void {
+  const input = $<HTMLInputElement>('#kx-import-audio-input') ?? addFileInput();
+  // The same file may be chosen again.
+  input.value = '';
+  input.click();
+}
+
+function addFileInput(): HTMLInputElement {
+  const input = document.createElement('input');
+  Object.assign(input, { id: 'kx-import-audio-input', type: 'file', multiple: true, hidden: true, accept: 'audio/*,video/*,application/octet-stream' });
+  input.addEventListener('change', () => void imports.handleFiles(input.files ?? []));
+  viewElement('rec').append(input);
+  return input;
+}
+
+declare global {
+  interface Window {
+    __kxImport: typeof imports & {
+      _projectUserState: typeof projectUserState;
+      _humanError: typeof humanImportError;
+      _normalizeRecordId: typeof normalizeRecordId;
+    };
+  }
+}
+
+/** Before the pending queue starts, so that no announcement about an import is missed. */
+export function installImports(): void {
+  installFollowing();
+  publish({ __kxImport: { ...imports, _projectUserState: projectUserState, _humanError: humanImportError, _normalizeRecordId: normalizeRecordId } });
+}

@@ -42,8 +42,8 @@ function keepAlive(): void {
 
 function enqueue(record: Record, kind: 'rec' | 'import' = 'rec', options: EnqueueOptions = {}): void {
   if (!record?.id) return;
-  const nativeId = options.nativeId || takePlaceholder();
-  takePlaceholder();
+  const taken = takePlaceholder(kind);
+  const nativeId = options.nativeId || taken;
   const known = get(record.id);
   if (known && !known.expiredAt) return;
   if (known) forget(known);

@@ -37,9 +37,10 @@ export function clearPlaceholder(): void {
   announce({ recId: UPLOADING, state: 'gone' });
 }
 
-/** The record exists: its entry takes over the row, and with it the native session. */
-export function takePlaceholder(): string {
-  const nativeId = current?.nativeId ?? '';
+/** The record exists: its entry takes over the row, and with it the native session. An import leaves a recording's row alone. */
+export function takePlaceholder(kind: 'rec' | 'import'): string {
+  if (current?.kind !== kind) return '';
+  const { nativeId } = current;
   current = null;
   return nativeId;
 }

@@ -1,50 +1,35 @@
 import { html, nothing, render } from 'lit-html';
-import { $, followNewest } from '../../core';
+import { $$, followNewest } from '../../core';
 import type { CaptionState } from './state';
 import './captions.css';
 
 const UNAVAILABLE = '实时字幕暂不可用，录音结束后会完整转写';
 
-interface Pane {
-  element: HTMLElement;
-  follow(): void;
-}
-
-const panes = new WeakMap<HTMLElement, Pane>();
-
-/** Shows the recognised text and, beside it, its translation. Warnings in the same host are left alone. */
+/** Shows the recognised text and, when live interpretation runs, its translation below. */
 export function drawCaptions(state: CaptionState, unavailable: boolean): void {
   const host = document.getElementById('kxStreamText');
   if (!host) return;
+  const said = state.finalText + state.partialText !== '';
   const translated = translationWanted() && (state.transFinalText + state.transPartialText).trim() !== '';
   host.classList.toggle('is-bilingual', translated);
-  drawPane(host, 'kx-stream-src', state.finalText, state.partialText, unavailable && !state.finalText);
-  drawPane(host, 'kx-stream-trg', translated ? state.transFinalText : '', translated ? state.transPartialText : '');
-}
-
-function drawPane(host: HTMLElement, name: string, final: string, partial: string, unavailable = false): void {
-  const { element, follow } = paneOf(host, name);
+  const source = said ? words(state.finalText, state.partialText) : words('', UNAVAILABLE);
   render(
-    unavailable
-      ? html`<span class="partial">${UNAVAILABLE}</span>`
-      : html`${final ? html`<span class="final">${final}</span>` : nothing}${partial ? html`<span class="partial">${partial}</span>` : nothing}`,
-    element,
+    html`${said || unavailable ? html`<div class="kx-stream-src">${source}</div>` : nothing}${translated
+      ? html`<div class="kx-stream-trg">${words(state.transFinalText, state.transPartialText)}</div>`
+      : nothing}`,
+    host,
   );
-  follow();
+  for (const pane of $$('.kx-stream-src, .kx-stream-trg', host)) follow(pane);
 }
 
-function paneOf(host: HTMLElement, name: string): Pane {
-  let element = $(`.${name}`, host);
-  if (!element) {
-    element = document.createElement('div');
-    element.className = name;
-    host.append(element);
-  }
-  const known = panes.get(element);
-  if (known) return known;
-  const pane = { element, follow: followNewest(element) };
-  panes.set(element, pane);
-  return pane;
+const words = (final: string, partial: string) =>
+  html`${final ? html`<span class="final">${final}</span>` : nothing}${partial ? html`<span class="partial">${partial}</span>` : nothing}`;
+
+const followed = new WeakMap<HTMLElement, () => void>();
+
+function follow(pane: HTMLElement): void {
+  if (!followed.has(pane)) followed.set(pane, followNewest(pane));
+  followed.get(pane)!();
 }
 
 /** Live interpretation says in its own control which language it translates into. */

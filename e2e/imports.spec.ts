@@ -1,0 +1,102 @@
+import type { Page } from '@playwright/test';
+import { truncate, writeFile } from 'node:fs/promises';
+import { expect, test } from './site';
+
+/** A silent sound file of that length. */
+function wav(seconds: number): Buffer {
+  const bytes = Buffer.alloc(44 + seconds * 16_000);
+  bytes.write('RIFF');
+  bytes.writeUInt32LE(bytes.length - 8, 4);
+  bytes.write('WAVEfmt ', 8);
+  bytes.writeUInt32LE(16, 16);
+  bytes.writeUInt16LE(1, 20);
+  bytes.writeUInt16LE(1, 22);
+  bytes.writeUInt32LE(8000, 24);
+  bytes.writeUInt32LE(16_000, 28);
+  bytes.writeUInt16LE(2, 32);
+  bytes.writeUInt16LE(16, 34);
+  bytes.write('data', 36);
+  bytes.writeUInt32LE(bytes.length - 44, 40);
+  return bytes;
+}
+
+const file = (name: string, buffer = wav(3)) => ({ name, mimeType: 'audio/wav', buffer });
+
+async function choose(page: Page, files: string[] | ReturnType<typeof file>[]): Promise<void> {
+  const chooser = page.waitForEvent('filechooser');
+  await page.evaluate(() => window.__kxImport.pick('home'));
+  await (await chooser).setFiles(files);
+}
+
+const sheet = (page: Page) => page.getByRole('dialog', { name: '导入录音' });
+const states = (page: Page) => page.evaluate(() => window.__kxImport.tasks().map(({ name, userState }) => `${name} ${userState}`));
+
+test('chosen files are checked, shown and become recordings', async ({ page, person, site }, info) => {
+  await person.open();
+  const onDisk = async (name: string, content: Buffer, size = content.length) => {
+    const path = info.outputPath(name);
+    await writeFile(path, content);
+    await truncate(path, size);
+    return path;
+  };
+  const meeting = await onDisk('产品周会.wav', wav(3));
+  await choose(page, [meeting, await onDisk('空.wav', Buffer.alloc(0)), await onDisk('访谈.wav', wav(65))]);
+  await choose(page, [meeting]);
+  await expect(sheet(page)).toContainText('2 个文件 · 确认后导入');
+  await expect(sheet(page)).toContainText('01:05');
+  await expect(sheet(page).locator('[data-preflight-rejected]')).toContainText('有 2 个文件无法导入');
+  await expect(sheet(page).locator('[data-preflight-rejected]')).toContainText('重复文件');
+
+  await choose(page, [await onDisk('太大.wav', wav(3), 524_288_001)]);
+  await expect(sheet(page).locator('[data-preflight-rejected]')).toContainText('文件过大（单个文件最多 500MB）');
+  await sheet(page).getByRole('button', { name: '导入 2 个文件' }).tap();
+
+  await expect.poll(() => states(page)).toEqual(['产品周会.wav done', '访谈.wav done']);
+  const records = site.service.shownRecords(person.phone);
+  expect(records.map(({ title, duration_sec }) => [title, duration_sec])).toEqual([['产品周会.wav', 3], ['访谈.wav', 65]]);
+});
+
+for (const moment of ['before the upload arrives', 'before its reply', 'while the minutes are made']) {
+  test(`a page killed ${moment} costs no import and makes no double`, async ({ page, person, site }) => {
+    await person.open();
+    if (moment === 'before the upload arrives') site.service.faults.add({ path: 'records', method: 'POST', delayMs: 1000, drop: 'request', times: 1 });
+    if (moment === 'before its reply') site.service.faults.add({ path: 'records', method: 'POST', delayMs: 1000, drop: 'reply', times: 1 });
+    await choose(page, [file('会议.wav')]);
+    await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
+    const wanted = moment === 'while the minutes are made' ? 'processing' : /uploading|processing/;
+    await expect.poll(async () => (await states(page))[0]).toMatch(wanted);
+    await page.waitForTimeout(300);
+    const next = await page.context().newPage();
+    await page.close();
+    await next.waitForTimeout(1000);
+    await next.goto('/odalen/app/');
+
+    await expect.poll(() => site.service.shownRecords(person.phone).map(({ enrichment_status }) => enrichment_status)).toEqual(['done']);
+    await expect.poll(async () => (await states(next)).every((state) => state.endsWith('done'))).toBe(true);
+    expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+  });
+}
+
+test('an upload that fails says why and can be tried again', async ({ page, person, site }) => {
+  await person.open();
+  site.service.faults.add({ path: 'records', method: 'POST', status: 502, body: '<html>', times: 1 });
+  await choose(page, [file('一.wav'), file('二.wav')]);
+  await sheet(page).getByRole('button', { name: '导入 2 个文件' }).tap();
+  await expect.poll(() => states(page)).toEqual(['一.wav failed', '二.wav done']);
+  const [failed] = await page.evaluate(() => window.__kxImport.tasks());
+  expect(failed).toMatchObject({ err: 'HTTP 502', retryable: true });
+  await page.evaluate((tid) => window.__kxImport.act(tid, 'retry'), failed!.tid);
+  await expect.poll(() => states(page)).toEqual(['一.wav done', '二.wav done']);
+});
+
+test('inside the shell its worker imports, and a reload changes nothing', async ({ page, person, site }) => {
+  await person.openInShell();
+  await choose(page, [file('设备录音.wav'), file('空.wav', Buffer.alloc(0))]);
+  await expect(sheet(page).locator('[data-preflight-rejected]')).toContainText('空.wav');
+  await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
+  await page.waitForTimeout(500);
+  await page.reload();
+  await expect.poll(() => states(page)).toEqual(['设备录音.wav done']);
+  await expect(sheet(page)).toBeHidden();
+  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+});

@@ -1,0 +1,49 @@
+import { on, type Record } from '../core';
+import { hasMinutes, pending, stateOf } from '../pipeline';
+import { ERRORS, projectUserState, titleOf, type ImportTask } from './task';
+import { changeTask, importTasks, removeTask, taskOfRecord } from './task-list';
+
+// Once the service has created the record, the pending queue follows it, over restarts too. An import's row only
+// shows what the queue announces.
+
+/** Takes over the service's answer to an upload or to a retry. */
+export function followWork(task: ImportTask, record: Record): void {
+  changeTask(task, { recId: record.id, err: '' });
+  const state = stateOf(record);
+  const unfinished = state !== 'done' || (task.generateSummary && !hasMinutes(record));
+  if (state === 'tr_failed') changeTask(task, { state: 'transcribe_failed', err: ERRORS.transcript });
+  else if (unfinished) waitFor(task, record);
+  else changeTask(task, { state: 'done', pct: 100 });
+}
+
+export function waitFor(task: ImportTask, record: Record): void {
+  if (!task.native) changeTask(task, { state: 'transcribing' });
+  pending.enqueue({ ...record, title: titleOf(task.name), duration_sec: task.dur }, 'import', { wantsSummary: task.generateSummary });
+}
+
+export function installFollowing(): void {
+  on('pending-changed', ({ recId, state, pct, data, expired }) => {
+    if (expired) failExpired();
+    const task = taskOfRecord(recId);
+    // The shell tells the state of its own tasks.
+    if (!task || task.native) return;
+    if (state === 'done') finish(task, data);
+    else if (state === 'tr_failed') changeTask(task, { state: 'transcribe_failed', err: ERRORS.transcript });
+    else if (state === 'transcribing' || state === 'summarizing') changeTask(task, { state, pct: pct ?? task.pct });
+    // Left the queue without an end: the record was deleted.
+    else if (state === 'gone' && isWorking(task)) removeTask(task);
+  });
+}
+
+function finish(task: ImportTask, record?: Record | null): void {
+  if (!task.generateSummary || (record && hasMinutes(record))) changeTask(task, { state: 'done', pct: 100, err: '' });
+  else changeTask(task, { state: 'summary_failed', err: ERRORS.minutes });
+}
+
+const isWorking = (task: ImportTask) => projectUserState(task) === 'processing';
+
+function failExpired(): void {
+  for (const task of importTasks().filter(isWorking)) {
+    if (task.recId && pending.get(task.recId)?.expiredAt) changeTask(task, { state: 'summary_failed', err: ERRORS.late });
+  }
+}

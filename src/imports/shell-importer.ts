@@ -1,0 +1,122 @@
+import { App } from '../core';
+import { apiBase, KestroAuth } from '../net';
+import { injected, type NativeImportItem, type StagedFile } from '../shell';
+import { waitFor } from './follow-work';
+import { extensionOf, humanImportError, normalizeRecordId, type ImportState, type ImportTask } from './task';
+import { addTask, changeTask, importTasks } from './task-list';
+
+// The shell copies chosen files into a store of its own and uploads them in the background, also while the app is
+// closed. The page shows what the shell reports.
+
+const CALL_MS = 10_000;
+const PICK_MS = 600_000;
+const SYNC_MS = 2000;
+
+export function canShellImport(): boolean {
+  const shell = injected();
+  return Boolean(shell?.pickImportFiles && shell.startImportTasks && shell.listImportTasks);
+}
+
+/** Names the call that took too long: it is what the user then reads. */
+async function call<Result>(label: string, asked: Promise<Result> | undefined, ms = CALL_MS): Promise<Result | undefined> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error(`${label}超时`)), ms);
+  });
+  return Promise.race([asked, late]).finally(() => clearTimeout(timer));
+}
+
+/** An upload in the background can't renew its sign-in by itself. */
+const freshToken = () => KestroAuth.freshAccess().catch(() => '');
+
+export const pickFiles = () => call('选择并暂存文件', injected()?.pickImportFiles?.(), PICK_MS);
+
+export const cancelInShell = (id: string, label = '取消导入') => call(label, injected()?.cancelImportTask?.(id));
+
+export async function startInShell(tasks: ImportTask[], generateSummary: boolean): Promise<void> {
+  const token = await freshToken();
+  try {
+    await call('启动导入', injected()?.startImportTasks?.(tasks.map(({ nativeId }) => nativeId), apiBase(), token, 'auto', generateSummary));
+  } catch (error) {
+    for (const task of tasks) changeTask(task, { state: 'upload_failed', err: (error as Error).message });
+  }
+}
+
+export async function retryInShell(task: ImportTask): Promise<void> {
+  changeTask(task, { state: 'queued', pct: 0, err: '' });
+  const token = await freshToken();
+  try {
+    await call('重试导入', injected()?.retryImportTask?.(task.nativeId, token));
+  } catch (error) {
+    changeTask(task, { state: 'upload_failed', err: (error as Error).message });
+  }
+}
+
+/** Looks into the shell's list for the life of the page: the recording card fills it too. */
+export function mirrorShell(onStaged: (files: StagedFile[]) => void): void {
+  const round = async () => {
+    await sync(onStaged).catch(() => undefined);
+    setTimeout(round, SYNC_MS);
+  };
+  void round();
+}
+
+export async function sync(onStaged: (files: StagedFile[]) => void): Promise<void> {
+  const { items = [] } = (await call('读取导入任务', injected()?.listImportTasks?.())) ?? {};
+  let created = false;
+  for (const item of items.filter(({ id, state }) => id && state !== 'staged')) created = takeOver(item) || created;
+  if (created) void App.loadList({ silent: true }).catch(() => undefined);
+  const staged = items.filter(({ id, state }) => id && state === 'staged');
+  if (staged.length) onStaged(staged);
+}
+
+/** True when the list of recordings has changed with it. */
+function takeOver(item: NativeImportItem): boolean {
+  const task = importTasks().find(({ nativeId }) => nativeId === item.id) ?? addTask(newNativeTask(item));
+  const state = stateOfItem(item);
+  const recId = normalizeRecordId(item.recordId) || task.recId;
+  const isNew = recId !== null && task.recId === null;
+  const isDone = state === 'done' && task.state !== 'done';
+  changeTask(task, {
+    state,
+    recId,
+    pct: state === 'done' ? 100 : Math.max(0, Math.min(100, Number(item.progress) || 0)),
+    retryable: item.retryable !== false,
+    errorCategory: item.errorCategory ?? '',
+    sourceKind: item.sourceKind || task.sourceKind,
+    err: humanImportError(item.errorCategory, item.errorMessage),
+  });
+  if (isNew && state !== 'done') waitFor(task, { id: recId });
+  return isNew || isDone;
+}
+
+export function newNativeTask({ id, name, size, ...item }: StagedFile & Partial<NativeImportItem>): ImportTask {
+  return {
+    tid: id,
+    nativeId: id,
+    native: true,
+    name,
+    size,
+    fmt: extensionOf(name),
+    dur: 0,
+    state: 'queued',
+    pct: 0,
+    recId: null,
+    clientRef: item.clientRef || id,
+    err: '',
+    retryable: true,
+    errorCategory: '',
+    sourceKind: item.sourceKind ?? '',
+    language: 'auto',
+    generateSummary: true,
+  };
+}
+
+const SHELL_STATES: readonly string[] = [
+  'queued', 'waiting_network', 'uploading', 'uploaded', 'processing', 'probing', 'normalizing', 'transcribing', 'summarizing', 'done',
+] satisfies ImportState[];
+
+export function stateOfItem({ state, errorCategory }: Pick<NativeImportItem, 'state' | 'errorCategory'>): ImportState {
+  if (state === 'failed') return errorCategory === 'summary_failed' || errorCategory === 'transcribe_failed' ? errorCategory : 'upload_failed';
+  return SHELL_STATES.includes(state) ? (state as ImportState) : 'queued';
+}

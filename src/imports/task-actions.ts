@@ -1,0 +1,51 @@
+import { toast } from '../core';
+import { hasMinutes, reprocess } from '../pipeline';
+import { followWork } from './follow-work';
+import { dropUpload, hasFile, sendQueued } from './page-uploads';
+import { cancelInShell, retryInShell } from './shell-importer';
+import { ERRORS, type ImportTask } from './task';
+import { changeTask, removeTask } from './task-list';
+
+/** Takes the row away and with it the app's own copy of the file; the source file and a finished record stay. */
+export async function remove(task: ImportTask): Promise<void> {
+  if (task.native) {
+    try {
+      await cancelInShell(task.nativeId);
+    } catch (error) {
+      // The shell would only bring the row back.
+      return changeTask(task, { err: (error as Error).message });
+    }
+  }
+  removeTask(task);
+  if (!task.native) await dropUpload(task);
+}
+
+/** Goes on from where it failed; what the service already has isn't uploaded again. */
+export async function retry(task: ImportTask): Promise<void> {
+  if (task.native) return retryInShell(task);
+  if (task.state === 'upload_failed') return sendAgain(task);
+  if (!task.recId) return;
+  return task.state === 'transcribe_failed' ? transcribeAgain(task, task.recId) : summariseAgain(task, task.recId);
+}
+
+async function transcribeAgain(task: ImportTask, recId: string): Promise<void> {
+  changeTask(task, { state: 'transcribing', pct: 8, err: '' });
+  try {
+    followWork(task, await reprocess(recId, 'everything'));
+  } catch (error) {
+    changeTask(task, { state: 'transcribe_failed', err: error instanceof TypeError ? ERRORS.transcriptNetwork : ERRORS.transcript });
+  }
+}
+
+async function summariseAgain(task: ImportTask, recId: string): Promise<void> {
+  changeTask(task, { state: 'summarizing', pct: 8, err: '' });
+  const record = await reprocess(recId, 'minutes').catch(() => null);
+  if (record && hasMinutes(record)) followWork(task, record);
+  else changeTask(task, { state: 'summary_failed', err: ERRORS.minutes });
+}
+
+async function sendAgain(task: ImportTask): Promise<void> {
+  if (!(await hasFile(task))) return toast('原文件引用已失效，请重新选择导入');
+  changeTask(task, { state: 'queued', pct: 0, err: '' });
+  await sendQueued();
+}

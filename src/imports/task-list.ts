@@ -1,0 +1,51 @@
+import { emit } from '../core';
+import type { ImportTask } from './task';
+
+// All imports of this tab, oldest first. Their rows outlive a reload.
+
+const STORED = 'kx_import_tasks_v1';
+
+let tasks: ImportTask[] = restore();
+
+function restore(): ImportTask[] {
+  try {
+    const stored = JSON.parse(sessionStorage.getItem(STORED) ?? '[]') as ImportTask[];
+    return Array.isArray(stored) ? stored.filter((task) => task?.tid) : [];
+  } catch {
+    return [];
+  }
+}
+
+export const importTasks = (): readonly ImportTask[] => tasks;
+
+export const taskOfRecord = (recId?: string) => tasks.find((task) => recId && task.recId === recId);
+
+export function addTask(task: ImportTask): ImportTask {
+  tasks.push(task);
+  changed();
+  return task;
+}
+
+/** The one way in which a task changes. A task that was removed meanwhile stays removed. */
+export function changeTask(task: ImportTask, change: Partial<ImportTask>): void {
+  const differs = Object.entries(change).some(([field, value]) => task[field as keyof ImportTask] !== value);
+  if (!differs) return;
+  Object.assign(task, change);
+  changed();
+}
+
+export function removeTask(task: ImportTask): void {
+  if (!tasks.includes(task)) return;
+  tasks = tasks.filter((one) => one !== task);
+  changed();
+}
+
+function changed(): void {
+  try {
+    sessionStorage.setItem(STORED, JSON.stringify(tasks));
+  } catch {
+    // the rows only don't outlive the page then
+  }
+  emit('imports-changed');
+  window.dispatchEvent(new CustomEvent('kx-import-task-change', { detail: { count: tasks.length } }));
+}

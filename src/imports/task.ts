@@ -1,0 +1,91 @@
+import type { ImportTaskView, ImportUserState } from '../pipeline';
+
+export type ImportState =
+  | 'queued'
+  | 'uploading'
+  | 'waiting_network'
+  // The shell's names for its own steps.
+  | 'uploaded'
+  | 'processing'
+  | 'probing'
+  | 'normalizing'
+  | 'transcribing'
+  | 'summarizing'
+  | 'done'
+  | 'upload_failed'
+  | 'transcribe_failed'
+  | 'summary_failed';
+
+/** One imported file, from its confirmation until its row is removed. Stored as it is for the life of the tab. */
+export interface ImportTask {
+  tid: string;
+  /** The shell's task that holds and uploads the file; "" when the page does. */
+  nativeId: string;
+  native: boolean;
+  name: string;
+  size: number;
+  fmt: string;
+  /** Seconds; 0 when unknown. */
+  dur: number;
+  state: ImportState;
+  pct: number;
+  recId: string | null;
+  /** The service answers a second upload under the same key with the record that it already has. */
+  clientRef: string;
+  err: string;
+  retryable: boolean;
+  errorCategory: string;
+  sourceKind: string;
+  language: string;
+  generateSummary: boolean;
+}
+
+export const ERRORS = {
+  fileGone: '文件已失效，请重新选择',
+  noAudio: '没有识别到有效音轨，来源文件不会被修改',
+  noSpeech: '这段录音里没有说话声',
+  noContent: '这段录音没能整理出内容',
+  transcript: '转写失败',
+  transcriptNetwork: '转写失败（网络错误）',
+  minutes: '纪要还没整理好',
+  late: '处理超时',
+} as const;
+
+/** The five things that a person is told. */
+export function projectUserState({ state = 'queued' }: { state?: string }): ImportUserState {
+  if (state.endsWith('_failed') || state === 'failed') return 'failed';
+  if (state === 'done' || state === 'waiting_network') return state;
+  return ['queued', 'staged', 'uploading'].includes(state) ? 'uploading' : 'processing';
+}
+
+export function viewOf(task: ImportTask): ImportTaskView {
+  const { tid, name, state, pct, err, retryable, recId, sourceKind } = task;
+  return { tid, name, state, userState: projectUserState(task), pct, err, retryable, recId: recId ?? '', sourceKind };
+}
+
+export function extensionOf(name: string): string {
+  return /\.([a-z0-9]+)$/i.exec(name)?.[1]?.toLowerCase() ?? '';
+}
+
+/** Older shells send the text "null" for a missing id. */
+export function normalizeRecordId(value: unknown): string {
+  const id = String(value ?? '').trim();
+  return id === 'null' || id === 'undefined' ? '' : id;
+}
+
+/** The file's own name when it says something to a person, else when it was imported. */
+export function titleOf(name: string, now = new Date()): string {
+  const stem = name.replace(/\.[a-z0-9]{1,5}$/i, '').trim();
+  const letters = stem.match(/[\u4e00-\u9fa5a-z]/gi)?.length ?? 0;
+  if (stem.length <= 24 && letters >= 2 && !/\d{6}/.test(stem)) return stem;
+  const time = [now.getHours(), now.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
+  return `导入的录音 · 今天 ${time}`;
+}
+
+/** What a person is told about a failure in the shell, whose own messages may be meant for developers. */
+export function humanImportError(category?: string, message?: string): string {
+  if (category === 'no_audio_track') return ERRORS.noAudio;
+  if (!message || message === 'null' || message === 'undefined') return '';
+  if (/no valid speech|no_valid_speech|empty transcript/i.test(message)) return ERRORS.noSpeech;
+  return /[\u4e00-\u9fa5]/.test(message) ? message : ERRORS.noContent;
+}
