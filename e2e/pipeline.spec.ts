@@ -2,17 +2,18 @@ import type { Page } from '@playwright/test';
 import { expect, test } from './site';
 
 /** Uploads a recording as the recorder does, without a microphone, and hands it over. */
-function upload(page: Page, title: string): Promise<string> {
-  return page.evaluate(async (name) => {
+function upload(page: Page, title: string, draft = ''): Promise<string> {
+  return page.evaluate(async ([name, words]) => {
     const form = new FormData();
     form.append('audio', new Blob(['sound']), 'rec.webm');
     form.append('client_ref', name);
     form.append('title', name);
     form.append('duration_sec', '60');
+    form.append('draft_transcript', words);
     const { data } = await (await fetch('/api/v1/kestrix/records', { method: 'POST', body: form })).json();
-    window.__kxPending.enqueue(data);
+    window.__kxPending.enqueue(data, 'rec', { draft: words });
     return data.id as string;
-  }, title);
+  }, [title, draft] as const);
 }
 
 /** Stores recordings whose upload failed, ready to be sent. */
@@ -25,30 +26,123 @@ async function storeOffline(page: Page, count: number): Promise<void> {
   }, count);
 }
 
+/** Only what the page reads from its clock; timers go on as they are. */
+function moveClock(page: Page, byMs: number): Promise<void> {
+  return page.evaluate((ms) => {
+    const now = Date.now;
+    Date.now = () => now() + ms;
+  }, byMs);
+}
+
+/** Lets the pause after a failure pass, then sends what is due. */
+async function scanLater(page: Page) {
+  await moveClock(page, 40_000);
+  return page.evaluate(() => window.__kxScanOffline('test'));
+}
+
 const states = (page: Page) => page.evaluate(() => window.__kxPending.rows().map(({ state }) => state));
 const waiting = (page: Page) => page.evaluate(async () => (await window.__kxOfflineSummary()).items.length);
 
-test('a recording is followed over a restart until its minutes are there', async ({ page, person }) => {
+test('a page that is ended at every step still brings each recording to its minutes, once', async ({ page, person, site }) => {
+  site.service.stepMs = 2500;
   await person.open();
   await upload(page, '周会');
-  expect(await states(page)).toEqual(['transcribing']);
+  const seen = new Set<string>();
+  while (seen.size < 2) {
+    await page.reload();
+    for (const state of await states(page)) seen.add(state);
+  }
+  expect([...seen]).toEqual(['transcribing', 'summarizing']);
+  await expect(page.getByText('✓ 纪要已生成 · 查看')).toBeVisible({ timeout: 15_000 });
+  expect(await states(page)).toEqual([]);
   await page.reload();
-  expect(await page.evaluate(() => window.__kxPending.rows().length)).toBe(1);
-  await expect.poll(() => states(page), { timeout: 10_000 }).toEqual([]);
-  expect(await page.evaluate(() => localStorage.getItem('kx_pending_v1'))).toBe('[]');
+  await expect(page.locator('.record-row')).toHaveCount(1);
+  await expect(page.getByText('✓ 纪要已生成 · 查看')).toHaveCount(0);
+  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+});
+
+test('a recording that is waited for shows its own draft and progress, then its minutes', async ({ page, person, site }) => {
+  person.has({ title: '另一条', summary: '旧纪要' });
+  site.service.stepMs = 2500;
+  await person.open();
+  const id = await upload(page, '周会', '第一句话。第二句话。');
+  await upload(page, '晨会', '别的内容');
+  await page.evaluate((recId) => window.__kxPending.open(recId), id);
+  const summary = page.locator('[data-proto-state="summary"]');
+  await expect(summary).toContainText('预计还需约');
+  await page.getByRole('tab', { name: '转写' }).tap();
+  await expect(summary).toContainText('第一句话。第二句话。');
+  await expect(summary).not.toContainText('别的内容');
+  await expect(page.locator('.kx-zdt-gen')).toHaveCount(0, { timeout: 15_000 });
+  await expect(summary).toContainText('第二句话');
+  await expect(summary).toBeVisible();
+});
+
+test('a recording without minutes is never called ready, and can be tried again', async ({ page, person, site }) => {
+  await person.open();
+  const id = await upload(page, '周会');
+  site.service.store.account(person.phone).records[0]!.outcome = 'failed';
+  await page.evaluate((recId) => window.__kxPending.open(recId), id);
+  await expect(page.getByText('这次处理还没有完成')).toBeVisible();
+  await expect(page.getByText('纪要已生成')).toHaveCount(0);
+  await page.getByRole('button', { name: '再试一次' }).tap();
+  await expect(page.getByText(/^生成转写 · /)).toBeVisible();
+  await expect(page.locator('[data-proto-state="summary"]')).toContainText('这是本地服务的示例转写', { timeout: 10_000 });
 });
 
 test('fifty recordings of a day offline are sent once each, below the limit of the service', async ({ page, person, site }) => {
   await person.open();
   await storeOffline(page, 50);
-  await page.clock.install();
   site.service.rateLimit.perMinute = 200;
   const before = site.service.log.length;
-  await page.clock.fastForward(40_000);
-  await page.evaluate(() => window.__kxScanOffline());
+  await scanLater(page);
   await expect.poll(() => waiting(page), { timeout: 20_000 }).toBe(0);
   const calls = site.service.log.slice(before);
   console.info(`50 recordings took ${calls.length} requests`);
   expect(calls.filter(({ status }) => status === 429)).toEqual([]);
   expect(site.service.shownRecords(person.phone)).toHaveLength(50);
+});
+
+for (const [name, fault] of Object.entries({
+  'the reply is lost': { drop: 'reply' },
+  'a gateway answers': { status: 502, body: '<html>Bad gateway</html>' },
+  'the service limits requests': { status: 429, body: '{"ok":false,"error":{"code":"QUOTA_RATE_LIMITED","message":"exceeded 200 req/min","retryAfter":3}}', headers: { 'Retry-After': '3' } },
+  'the sign-in has ended': { status: 401, body: '{"ok":false}', times: 2 },
+} as const)) {
+  test(`a stored recording arrives once when ${name}`, async ({ page, person, site }) => {
+    await person.open();
+    await storeOffline(page, 1);
+    site.service.faults.add({ path: 'records', method: 'POST', times: 1, ...fault });
+    // After a lost reply the browser may send it again by itself.
+    if ((await scanLater(page))?.failed) expect(await scanLater(page)).toMatchObject({ claimed: 1, succeeded: 1 });
+    expect(await waiting(page)).toBe(0);
+    expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+  });
+}
+
+test('a page that is ended while it sends a stored recording sends it again, and the service keeps one', async ({ page, person, site }) => {
+  await person.open();
+  await storeOffline(page, 1);
+  site.service.faults.add({ path: 'records', method: 'POST', times: 1, drop: 'reply', delayMs: 1500 });
+  await moveClock(page, 40_000);
+  await page.evaluate(() => void window.__kxScanOffline());
+  await page.waitForTimeout(500);
+  await page.reload();
+  expect(await waiting(page)).toBe(1);
+  await moveClock(page, 200_000);
+  await page.evaluate(() => window.__kxScanOffline());
+  await expect.poll(() => waiting(page)).toBe(0);
+  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+});
+
+test('taking a recording out of the queue keeps its sound, and it can still be sent', async ({ page, person, site }) => {
+  await person.open();
+  await storeOffline(page, 1);
+  const [item] = await page.evaluate(async () => (await window.__kxOfflineSummary()).items);
+  await page.evaluate((id) => window.__kxCancelOffline(id), item!.id);
+  expect(await scanLater(page)).toMatchObject({ claimed: 0 });
+  expect(await waiting(page)).toBe(1);
+  await page.evaluate((id) => window.__kxRetryOffline(id), item!.id);
+  await expect.poll(() => waiting(page)).toBe(0);
+  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });

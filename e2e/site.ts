@@ -62,6 +62,7 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void }, { si
     const phone = `13${String(info.parallelIndex).padStart(3, '0')}${String(phones++).padStart(6, '0')}`;
     site.service.faults.clear();
     site.service.rateLimit.perMinute = Infinity;
+    site.service.stepMs = 300;
     await use({
       phone,
       async open(path = '/odalen/app/') {

@@ -3,6 +3,7 @@
 import { installLaterCore } from './core/later';
 import { installDetail } from './detail';
 import { startImports } from './imports/start';
+import './pipeline/generation-screen';
 
 installDetail();
 installLaterCore();

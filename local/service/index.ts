@@ -19,7 +19,6 @@ import { Store, type Account } from './store';
 export interface ServiceOptions {
   /** Where data is kept; without it everything lives in memory. */
   folder?: string;
-  /** How long each step of the work on a recording takes. */
   stepMs?: number;
   accessSeconds?: number;
 }
@@ -38,7 +37,8 @@ export class LocalService {
   readonly rateLimit = new RateLimit();
   /** What was asked, newest last, for tests that count requests. */
   readonly log: LoggedCall[] = [];
-  readonly stepMs: number;
+  /** How long each step of the work on a recording takes. */
+  stepMs: number;
 
   private readonly routes: Route[];
 
@@ -69,7 +69,7 @@ export class LocalService {
     const fault = this.faults.take(method, path);
     if (fault?.delayMs) await new Promise((resolve) => setTimeout(resolve, fault.delayMs));
     if (fault?.drop === 'request') {
-      request.destroy();
+      request.socket.destroy();
       return true;
     }
 
@@ -77,7 +77,7 @@ export class LocalService {
       ? new Response(fault.body ?? '', { status: fault.status, headers: fault.headers })
       : await this.answer(request, method, path, url.searchParams);
     if (fault?.drop === 'reply') {
-      request.destroy();
+      request.socket.destroy();
       return true;
     }
     this.log.push({ method, path: path + url.search, status: statusOf(result), headers: request.headers });

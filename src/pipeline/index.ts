@@ -1,16 +1,20 @@
 export { follow, followRecord, type FollowOptions, type Unanswered } from './follow-record';
-export { offlineQueue, type KeptUpload } from './offline-queue';
+export { offlineQueue } from './offline-queue';
 export { pending } from './pending-queue';
 export { hasMinutes, stateOf } from './record-state';
 export { reprocess } from './reprocess';
 export { sendFromPage, sendFromShell } from './resend';
 export type * from './types';
-export { checkUploadable, readyClaimReject, UPLOAD_LIMITS, type OverLimit } from './upload-limits';
+export { checkUploadable, importBatchSettled, readyClaimReject, UPLOAD_LIMITS, type OverLimit } from './upload-limits';
 
+import { installEnrichment } from './enrichment';
 import { installOfflineQueue } from './offline-queue';
 import { installPendingQueue } from './pending-queue';
+import { installUploadLimits } from './upload-limits';
 
 export function installPipeline(): void {
+  installUploadLimits();
   installOfflineQueue();
   installPendingQueue();
+  installEnrichment();
 }

@@ -20,14 +20,6 @@ interface ScanStats {
 
 type Stopped = 'terminal' | 'stopped';
 
-/** A recording that is stored while its first upload runs, so that the end of the page doesn't lose it. */
-export interface KeptUpload {
-  /** The service has the recording: the stored copy goes. */
-  delivered(): Promise<void>;
-  /** The upload failed. From now on the queue sends it, unless it is stopped. */
-  failed(lastError: string, stopped?: Stopped): Promise<void>;
-}
-
 declare global {
   interface Window {
     __kxEnqueueOffline: typeof enqueue;
@@ -45,53 +37,31 @@ declare global {
 
 /** Longest time that one attempt holds up the others. */
 const ATTEMPT_MS = 120_000;
-/** While a first upload runs, its stored copy is leased in short steps: it is free again soon after the page has ended. */
-const LEASE_STEP_MS = 30_000;
-const FIRST_UPLOAD = 'first-upload';
-
-function newItem(type: 'web' | 'native', payload: WebUploadPayload | NativeUploadPayload) {
-  const now = Date.now();
-  return { type, payload, retries: 0, maxRetries: MAX_TRIES, nextRetryAt: firstRetryAt(now), createdAt: now } as Omit<OfflineUpload, 'id'> as OfflineUpload;
-}
-
-const stop = (stopped?: Stopped) => (stopped ? { failed: true, terminal: stopped === 'terminal', nextRetryAt: 0 } : {});
-
-async function store(item: OfflineUpload): Promise<number | null> {
-  try {
-    const id = await addUpload(item);
-    telemetry('offline_enqueue', 'info', '', { type: item.type });
-    return id;
-  } catch (error) {
-    telemetry('offline_enqueue_fail', 'warn', String(error));
-    return null;
-  }
-}
 
 async function enqueue(type: 'web' | 'native', payload: WebUploadPayload | NativeUploadPayload, lastError?: string, stopped?: Stopped): Promise<boolean> {
-  const id = await store({ ...newItem(type, payload), ...(lastError && { lastError: cutMessage(lastError) }), ...stop(stopped) });
-  emit('offline-changed');
-  return id !== null;
-}
-
-async function keep(type: 'web' | 'native', payload: WebUploadPayload | NativeUploadPayload): Promise<KeptUpload | null> {
-  const lease = () => ({ leaseOwner: FIRST_UPLOAD, leaseUntil: Date.now() + LEASE_STEP_MS });
-  const id = await store({ ...newItem(type, payload), ...lease() });
-  if (id === null) return null;
-  const renewing = setInterval(() => void editUpload(id, lease).catch(() => undefined), LEASE_STEP_MS / 3);
-  return {
-    async delivered() {
-      clearInterval(renewing);
-      await remove(id);
-    },
-    async failed(lastError, stopped) {
-      clearInterval(renewing);
-      const free = { lastError: cutMessage(lastError), nextRetryAt: firstRetryAt(Date.now()), leaseOwner: '', leaseUntil: 0 };
-      await change(id, () => ({ ...free, ...stop(stopped) }));
-    },
+  const now = Date.now();
+  const item = {
+    type,
+    payload,
+    retries: 0,
+    maxRetries: MAX_TRIES,
+    nextRetryAt: firstRetryAt(now),
+    createdAt: now,
+    ...(lastError && { lastError: cutMessage(lastError) }),
+    ...(stopped && { failed: true, terminal: stopped === 'terminal', nextRetryAt: 0 }),
   };
+  try {
+    await addUpload(item);
+  } catch (error) {
+    telemetry('offline_enqueue_fail', 'warn', String(error));
+    return false;
+  }
+  telemetry('offline_enqueue', 'info', '', { type });
+  emit('offline-changed');
+  return true;
 }
 
-/** For everything after the first storing: what can't be changed now is found by a later scan. */
+/** What can't be changed now is found again by a later scan. */
 async function change(id: number, edit: Parameters<typeof editUpload>[1]): Promise<void> {
   await editUpload(id, edit).catch(() => undefined);
   emit('offline-changed');
@@ -112,9 +82,7 @@ async function cancel(id: number): Promise<void> {
 const list = () => allUploads().catch((): OfflineUpload[] => []);
 
 async function summary(): Promise<OfflineSummary> {
-  const now = Date.now();
-  // A running first upload has a row of its own.
-  const items = (await list()).filter((item) => item.leaseOwner !== FIRST_UPLOAD || (item.leaseUntil ?? 0) <= now);
+  const items = await list();
   return {
     pending: items.filter(({ failed }) => !failed).length,
     failed: items.filter(({ failed }) => failed).length,
@@ -248,8 +216,6 @@ export const offlineQueue = {
    * refusal, "stopped" when only the user may start it.
    */
   enqueue,
-  /** Stores a recording before its first upload; null when it can't be stored. */
-  keep,
   summary,
   /** Sends a stopped or waiting recording now; answers why not when that is refused. */
   retry,

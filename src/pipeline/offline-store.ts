@@ -24,7 +24,8 @@ export interface StoredUpload {
 
 export type OfflineUpload = StoredUpload & ({ type: 'web'; payload: WebUploadPayload } | { type: 'native'; payload: NativeUploadPayload });
 
-type WithoutId<Item> = Item extends unknown ? Omit<Item, 'id'> : never;
+/** The store gives the id. */
+export type NewUpload = Omit<OfflineUpload, 'id'>;
 
 const DATABASE = 'kx_offline_queue_v1';
 const STORE = 'uploads';
@@ -65,7 +66,7 @@ async function transact<Result>(mode: IDBTransactionMode, work: (uploads: IDBObj
   });
 }
 
-export async function addUpload(item: WithoutId<OfflineUpload>): Promise<number> {
+export async function addUpload(item: NewUpload): Promise<number> {
   return (await transact('readwrite', (uploads) => uploads.add(item))) as number;
 }
 

@@ -6,7 +6,7 @@ import { announce } from './announcements';
 import { askNow, followRecord, lookAtRecord } from './follow-record';
 import { countOf, hasMinutes, hasReadableDraft, isWorthMinutes, stateOf } from './record-state';
 import { reprocess } from './reprocess';
-import type { EnqueueOptions, PendingEntry, PendingRow, PendingState } from './types';
+import type { EnqueueOptions, PendingEntry, PendingEvent, PendingRow, PendingState } from './types';
 import { clearPlaceholder, placeholderNativeId, placeholderRow, putPlaceholder, takePlaceholder } from './upload-placeholder';
 import { entryRow, percentage, remainingSeconds, remainingText, totalSeconds } from './waiting-time';
 
@@ -73,11 +73,15 @@ function enqueue(record: Record, kind: 'rec' | 'import' = 'rec', options: Enqueu
 }
 
 function announceEntry(entry: PendingEntry, data: Record | null = null): void {
+  const step = stepOf(entry, data);
+  window.__kxPendingLast = step;
+  announce(step);
+}
+
+function stepOf(entry: PendingEntry, data: Record | null = null): PendingEvent {
   const { recId, state, kind } = entry;
   const { sub, pct } = rowOf(entry);
-  const event = { recId, state, kind, sub, pct, remainText: remainingText(remaining(entry)), data, decisions: countOf(data?.decisions), todos: countOf(data?.todos) };
-  window.__kxPendingLast = event;
-  announce(event);
+  return { recId, state, kind, sub, pct, remainText: remainingText(remaining(entry)), data, decisions: countOf(data?.decisions), todos: countOf(data?.todos) };
 }
 
 function remaining(entry: PendingEntry): number {
@@ -149,13 +153,14 @@ async function conclude(entry: PendingEntry, end: Record | 'gone'): Promise<void
     entry.summaryRetried = true;
     save();
     record = await reprocess(entry.recId, 'minutes').catch(() => end);
-    // Deleted meanwhile.
-    if (!entries.includes(entry)) return;
   }
+  // Whoever hears of the end finds it in the open record.
+  if (isOpen(entry)) await App.setActive(entry.recId, { silent: true });
+  // Deleted meanwhile.
+  if (!entries.includes(entry)) return;
   announceEntry(entry, record);
   leave(entry);
   void App.loadList({ silent: true }).catch(() => undefined);
-  if (isOpen(entry)) void App.setActive(entry.recId, { silent: true });
   if (entry.state === 'done' && hasMinutes(record)) tellReady(entry, record);
   else if (wanted && !document.hidden) showFailToast(entry.recId);
 }
@@ -205,7 +210,12 @@ function lookAtExpired(): void {
 }
 
 async function open(recId: string): Promise<void> {
-  await openRecord(recId);
+  const entry = get(recId);
+  if (!entry || entry.draftSeen || entry.state === 'done') return void (await openRecord(recId));
+  // The screen needs nothing of the record itself: it is shown without waiting for it.
+  void App.setActive(recId, { silent: true });
+  const { showProgress } = await import('./generation-screen');
+  if (App.activeId === recId) showProgress(entry, stepOf(entry));
 }
 
 function rows(): PendingRow[] {

@@ -1,3 +1,4 @@
+import { publish } from '../core';
 import type { RecoverableSession } from '../shell';
 
 export interface OverLimit {
@@ -19,7 +20,7 @@ export function checkUploadable(durationSec: number | undefined, sizeBytes: numb
 }
 
 /** Why a finished native recording may not be uploaded without the user; null when it may. */
-export function readyClaimReject(session: Partial<RecoverableSession>): 'over_limit' | 'too_small' | 'too_short' | 'silent' | null {
+export function readyClaimReject(session: Partial<RecoverableSession> = {}): 'over_limit' | 'too_small' | 'too_short' | 'silent' | null {
   const { durationSec = 0, sizeBytes = 0, peakAbs = 0 } = session;
   if (checkUploadable(durationSec, sizeBytes)) return 'over_limit';
   if (sizeBytes > 0 && sizeBytes < 4000) return 'too_small';
@@ -27,4 +28,37 @@ export function readyClaimReject(session: Partial<RecoverableSession>): 'over_li
   // A recovered session reports silence without having measured anything.
   if (session.qualityMetricsAvailable === true && (session.isSilent === true || peakAbs < 500)) return 'silent';
   return null;
+}
+
+const STOP_REASONS = ['录音太短', '没收到声音', '失败'];
+
+/** Why a stop ended without an upload; null when the upload was entered. Other texts of the status line are older. */
+function stopPlaceholderReason(uploadReached: boolean, statusLine = ''): string | null {
+  if (uploadReached === true) return null;
+  return STOP_REASONS.find((reason) => reason === statusLine.trim()) ?? '这段录音没有上传';
+}
+
+/** True when every file of an import has arrived or failed. */
+export function importBatchSettled(states: string[] = []): boolean {
+  return states.length > 0 && states.every((state) => state === 'done' || state === 'failed' || state.endsWith('_failed'));
+}
+
+declare global {
+  interface Window {
+    __kxUploadLimits: () => typeof UPLOAD_LIMITS;
+    __kxCheckUploadable: typeof checkUploadable;
+    __kxReadyClaimReject: typeof readyClaimReject;
+    __kxStopPlaceholderReason: typeof stopPlaceholderReason;
+    __kxImportBatchSettled: typeof importBatchSettled;
+  }
+}
+
+export function installUploadLimits(): void {
+  publish({
+    __kxUploadLimits: () => UPLOAD_LIMITS,
+    __kxCheckUploadable: checkUploadable,
+    __kxReadyClaimReject: readyClaimReject,
+    __kxStopPlaceholderReason: stopPlaceholderReason,
+    __kxImportBatchSettled: importBatchSettled,
+  });
 }

@@ -1,0 +1,24 @@
+// What the progress screen says, apart from how it looks.
+
+export const STEPS = ['录音已保存', '上传音频', '生成转写', '生成纪要与待办'] as const;
+
+export type FailureReason = 'no_valid_audio' | 'service_failed';
+
+/** Messages of the service never reach the screen; they are reduced to what the user can do. */
+export function reasonOf(message = ''): FailureReason {
+  return /no_valid_audio|没识别到说话|empty transcript|silent|no_audio_track|有效音轨/i.test(message) ? 'no_valid_audio' : 'service_failed';
+}
+
+export function stepLine(index: number, running: number, failed: boolean, note: string) {
+  if (index < running) return { state: 'done', glyph: '✓', text: '已完成' };
+  if (index > running) return { state: 'waiting', glyph: '○', text: '排队中' };
+  return failed ? { state: 'failed', glyph: '!', text: '这次还没生成' } : { state: 'running', glyph: '●', text: note || '进行中…' };
+}
+
+/** The first sentence of what was said stands for a missing title. */
+export function titleFrom(draft: string): string {
+  const text = draft.replace(/\s+/g, '');
+  const sentence = [...(text.split(/[。！？!?]/)[0] || text)];
+  if (sentence.length === 0) return '新录音';
+  return sentence.length > 14 ? `${sentence.slice(0, 14).join('')}…` : sentence.join('');
+}
