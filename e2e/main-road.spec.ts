@@ -3,10 +3,11 @@ import { expect, test } from './site';
 test('a new person agrees, signs in, records and reads the minutes', async ({ page, person, site }) => {
   await page.goto('/odalen/app/');
   await page.getByRole('button', { name: '同意并继续' }).tap();
-  await page.getByLabel('手机号').fill(person.phone);
+  await page.getByLabel('请输入手机号').fill(person.phone);
+  await page.getByLabel('我已阅读并同意').check();
   await page.getByRole('button', { name: '获取验证码' }).tap();
-  await page.getByLabel('验证码').fill('123456');
-  await page.getByRole('button', { name: '登录', exact: true }).tap();
+  await page.getByLabel('短信验证码').fill('123456');
+  await page.getByRole('button', { name: '继续', exact: true }).tap();
 
   await expect(page.getByText('还没有录音')).toBeVisible();
   await page.getByRole('button', { name: '开始录音' }).tap();

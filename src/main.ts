@@ -2,9 +2,10 @@
 // follows in later.ts once that screen has been painted.
 import './core/styles/index.css';
 import { App, installCore } from './core';
-import { installNetwork } from './net';
+import { installNetwork, KestroAuth } from './net';
 import { installAccount } from './account';
 import { installImports } from './imports';
+import { installLegal } from './legal';
 import { installLibrary } from './library';
 import { installPipeline } from './pipeline';
 import { installRecording } from './recording';
@@ -16,7 +17,9 @@ installPipeline();
 installLibrary();
 installRecording();
 installAccount();
+installLegal();
 
-void App.boot();
+// Nothing is asked of the service before the user has agreed; signing in starts the page anew.
+if (KestroAuth.hasConsent()) void App.boot();
 
 requestAnimationFrame(() => setTimeout(() => void import('./later')));

@@ -1,23 +1,53 @@
-import { html, render } from 'lit-html';
-import { LAYER, openOverlay } from '../core';
-import { KestroAuth } from '../net';
+import { html, render, type TemplateResult } from 'lit-html';
+import { icon, LAYER, openOverlay } from '../core';
+import { openLegal } from '../legal';
+import { plugin } from '../shell';
+import { CONSENT_VERSION, type ConsentStep } from './consent';
 
-/** Asks for agreement before anything that collects data starts. Can't be dismissed. */
-export function showConsentGate(): void {
-  const { element, close } = openOverlay({ name: 'consent', layer: LAYER.gate, label: '欢迎使用Halvane', dismissible: false });
+/** Asks for agreement before anything that collects data starts. It has to be answered. */
+export function showConsentGate(step: ConsentStep, agreed: () => void): void {
+  if (document.getElementById('od-consent')) return;
+  const title = step === 'upgrade' ? '协议更新提示' : '欢迎使用Halvane';
+  const { element, close } = openOverlay({ name: 'consent', layer: LAYER.gate, label: title, dismissible: false });
+  element.id = 'od-consent';
+
   const agree = () => {
-    void KestroAuth.grantConsent().catch(() => undefined);
+    element.id = '';
     close();
+    agreed();
   };
-  render(
-    html`<div class="dialog">
-      <h2>欢迎使用Halvane</h2>
-      <p>
-        我们非常重视你的隐私与数据安全。在使用前，请阅读并同意<a href="legal/terms/" target="_blank" rel="noopener">《用户协议》</a>与<a
-          href="legal/privacy/" target="_blank" rel="noopener">《隐私政策》</a>：录音、翻译内容仅用于为你提供服务；麦克风、相机等权限将在你首次使用对应功能时单独征求。
-      </p>
-      <button type="button" class="button primary wide" @click=${agree}>同意并继续</button>
-    </div>`,
-    element,
-  );
+  const leave = () => {
+    const exit = plugin('App')?.exitApp;
+    if (exit) return void exit();
+    // A browser closes only windows that a script has opened; whoever stays reads why.
+    window.close();
+    render(refusal(ask), element);
+  };
+  const ask = () => render(question(title, step === 'upgrade' ? updated() : welcome(), agree, leave), element);
+  ask();
 }
+
+function question(title: string, body: TemplateResult, agree: () => void, leave: () => void): TemplateResult {
+  return html`<div class="dialog">
+    <h2>${icon('shield')}${title}</h2>
+    <p class="kx-cfm-b">${body}</p>
+    <p class="dialog-note">${icon('lock')}同意前不初始化任何采集类服务</p>
+    <div class="kx-cfm-btns">
+      <button type="button" class="button" data-odc="deny" @click=${leave}>暂不使用</button>
+      <button type="button" class="button primary consent-agree" data-odc="ok" @click=${agree}>同意并继续</button>
+    </div>
+  </div>`;
+}
+
+const welcome = () =>
+  html`我们非常重视你的隐私与数据安全。在使用前，请阅读并同意<button type="button" class="text-link" data-odc="terms" @click=${() => openLegal('terms')}>《用户协议》</button>与<button type="button" class="text-link" data-odc="privacy" @click=${() => openLegal('privacy')}>《隐私政策》</button>：录音、翻译内容仅用于为你提供服务；麦克风、相机等权限将在你首次使用对应功能时单独征求。`;
+
+const updated = () =>
+  html`《用户协议》与《隐私政策》已更新至 v${CONSENT_VERSION}：新增翻译服务与拍照翻译条款、权限分项说明。请阅读并同意后继续使用。`;
+
+const refusal = (back: () => void) =>
+  html`<div class="dialog">
+    <h2>未同意协议</h2>
+    <p class="kx-cfm-b">需同意《用户协议》与《隐私政策》后才能使用Halvane。你可以关闭本页面，或重新选择。</p>
+    <button type="button" class="button primary wide" data-odc="back" @click=${back}>重新选择</button>
+  </div>`;

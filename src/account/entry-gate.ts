@@ -1,52 +1,180 @@
-import { html, nothing, render } from 'lit-html';
-import { $ } from '../core';
-import { KestroAuth } from '../net';
-import './account.css';
+import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { $, icon } from '../core';
+import { acceptLegal, openLegal } from '../legal';
+import { KestroAuth, loadTokens, write, type AuthReply } from '../net';
+import { busyLabel, codeField, passwordField, phoneField } from './fields';
+import { openForgotPassword } from './index';
+import { isPhone, SmsCodeButton } from './sms-code';
+import './fields.css';
+import './entry-gate.css';
 
-/** Covers the phone screen until somebody has signed in. */
-export function showEntryGate(): void {
-  const gate = document.createElement('div');
-  gate.id = 'kx-entry-gate';
-  $('.phone-screen')!.append(gate);
-  let message = '';
-  let busy = false;
+type Screen = 'one-key' | 'form' | 'entering';
+type Mode = 'otp' | 'pw';
 
-  const attempt = async (step: () => Promise<string>) => {
-    busy = true;
-    message = '';
-    paint();
-    message = await step().catch(() => '网络不稳，请稍后再试');
-    busy = false;
-    paint();
-  };
-  const field = (name: string) => $<HTMLInputElement>(`[name="${name}"]`, gate)!.value.trim();
-  const send = () =>
-    attempt(async () => {
-      const reply = await KestroAuth.sendSms(field('phone'));
-      return reply.ok || reply.ttl_sec ? '验证码已发送' : '验证码暂时没能发送，请稍后再试';
-    });
-  const signIn = (event: Event) => {
-    event.preventDefault();
-    void attempt(async () => {
-      const reply = await KestroAuth.verifySms(field('phone'), field('code'));
-      if (!reply.access) return reply.message ?? reply.error?.message ?? '验证码错误或已过期';
-      location.reload();
-      return '';
-    });
-  };
-  const paint = () =>
-    render(
-      html`<form class="entry-form" @submit=${signIn}>
-        <h2>登录 Odalen Halvane</h2>
-        <input class="field" name="phone" type="tel" autocomplete="tel" placeholder="手机号" aria-label="手机号" required />
-        <div class="entry-code">
-          <input class="field" name="code" inputmode="numeric" autocomplete="one-time-code" placeholder="验证码" aria-label="验证码" required />
-          <button type="button" class="button" ?disabled=${busy} @click=${send}>获取验证码</button>
-        </div>
-        <button class="button primary wide" ?disabled=${busy}>登录</button>
-        ${message ? html`<p role="status">${message}</p>` : nothing}
-      </form>`,
-      gate,
-    );
-  paint();
+interface Message {
+  text: string;
+  good?: boolean;
+  /** What a tap on the message does. */
+  action?: () => void;
 }
+
+const OFFLINE = '登录失败，检查网络';
+
+/** Renders the sign-in screen into the cover. Gives the way to start one-key sign-in after agreement. */
+export function showEntryGate(cover: HTMLElement): () => void {
+  const hasOneKey = KestroAuth.hasOneKeyBridge();
+  let screen: Screen = 'form';
+  let mode: Mode = 'otp';
+  let message: Message | undefined;
+  let busy = false;
+  let failedPasswords = 0;
+
+  const paint = () => render(html`${hero()}${screens[screen]()}`, cover);
+  const say = (next?: Message) => {
+    message = next;
+    paint();
+  };
+  const sendButton = new SmsCodeButton(paint);
+  const value = (id: string) => $<HTMLInputElement>(`#${id}`, cover)!.value;
+
+  const switchTo = (next: Mode) => {
+    mode = next;
+    say();
+  };
+
+  /** Nothing leaves the device until the box is ticked. */
+  const agreed = () => {
+    const row = $('#kx-gate-agreebox', cover)!;
+    const ticked = $<HTMLInputElement>('#kx-gate-agree', row)!.checked;
+    row.classList.toggle('kx-agree-warn', !ticked);
+    if (ticked) {
+      KestroAuth.grantConsent().catch(() => undefined);
+      acceptLegal();
+      return true;
+    }
+    row.classList.add('kx-shake');
+    setTimeout(() => row.classList.remove('kx-shake'), 500);
+    row.scrollIntoView({ behavior: 'smooth', block: 'center' });
+    say({ text: '请先勾选同意《隐私政策》与《用户协议》' });
+    return false;
+  };
+
+  const sendCode = async () => {
+    say();
+    if (!agreed()) return;
+    const phone = value('kx-gate-phone').trim();
+    if (!isPhone(phone)) return say({ text: '请输入正确的 11 位手机号' });
+    const { sent, text } = await sendButton.send(phone);
+    say({ text, good: sent });
+    if (sent) $('#kx-gate-code', cover)?.focus();
+  };
+
+  const signIn = async (event: Event) => {
+    event.preventDefault();
+    if (busy) return;
+    say();
+    if (!agreed()) return;
+    const phone = value('kx-gate-phone').trim();
+    if (!isPhone(phone)) return say({ text: '请输入正确的手机号' });
+    if (mode === 'pw') {
+      const password = value('kx-gate-pw');
+      if (password.length < 6) return say({ text: '请输入密码（6 位以上）' });
+      return attempt(() => KestroAuth.passwordLogin(phone, password), wrongPassword);
+    }
+    const code = value('kx-gate-code').trim();
+    if (!/^\d{4,6}$/.test(code)) return say({ text: '请输入验证码' });
+    return attempt(() => KestroAuth.loginOtp(phone, code), (reply) => ({ text: reasonOf(reply) ?? '验证码错误或已过期' }));
+  };
+
+  const attempt = async (ask: () => Promise<AuthReply>, refused: (reply: AuthReply) => Message) => {
+    busy = true;
+    paint();
+    const reply = await ask().catch(() => undefined);
+    busy = false;
+    if (reply?.access) return enter();
+    say(reply ? refused(reply) : { text: OFFLINE });
+  };
+
+  const wrongPassword = (reply: AuthReply): Message => {
+    failedPasswords++;
+    if (failedPasswords < 3) return { text: reasonOf(reply) ?? '手机号或密码错误' };
+    return { text: `密码连续输错 ${failedPasswords} 次，建议改用「验证码登录」`, action: () => switchTo('otp') };
+  };
+
+  const runOneKey = async () => {
+    if (hasOneKey) {
+      screen = 'one-key';
+      paint();
+      const reply = await KestroAuth.getOneKeyToken().then((token) => KestroAuth.onekey(token)).catch(() => undefined);
+      if (reply?.access) return enter();
+    }
+    screen = 'form';
+    switchTo('otp');
+  };
+
+  const enter = () => {
+    write('kx_entry', 'phone');
+    write('kx_last_view', null);
+    screen = 'entering';
+    paint();
+    setTimeout(() => location.reload(), 500);
+  };
+
+  const tab = (own: Mode, text: string) => html`<button
+    type="button"
+    role="tab"
+    class="kx-gate-mtab"
+    data-gatemode=${own}
+    aria-selected=${mode === own ? 'true' : 'false'}
+    @click=${() => switchTo(own)}
+  >
+    ${text}
+  </button>`;
+
+  const form = () => html`<form class="entry-form" id="kx-gate-view-form" novalidate @submit=${signIn}>
+    <div class="entry-tabs" id="kx-gate-modetabs" role="tablist" aria-label="登录方式">${tab('otp', '验证码登录')}${tab('pw', '密码登录')}</div>
+    <p class="entry-sub" id="kx-gate-form-sub">${mode === 'otp' ? '未注册的手机号将自动创建账号' : '用手机号与密码登录'}</p>
+    ${phoneField('kx-gate-phone', '请输入手机号')}
+    <div id="kx-gate-otprow" ?hidden=${mode !== 'otp'}>${codeField('kx-gate-code', '短信验证码', 'kx-gate-send', sendButton, () => void sendCode())}</div>
+    <div id="kx-gate-pwwrap" ?hidden=${mode !== 'pw'}>${passwordField('kx-gate-pw', '密码', 'current-password', 'kx-gate-pweye')}</div>
+    <button class="button primary wide entry-go" id="kx-gate-login" ?disabled=${busy}>${busyLabel(busy, '登录中…', '继续')}</button>
+    <div class="entry-says" role="alert">
+      <p class="entry-message ${message?.good ? 'good' : ''}" id="kx-gate-err" ?hidden=${!message}>
+        ${message?.action ? html`<button type="button" class="text-link" @click=${message.action}>${message.text}</button>` : message?.text}
+      </p>
+    </div>
+    <div id="kx-gate-forgotrow" ?hidden=${mode !== 'pw'}>
+      <button type="button" class="button quiet wide" id="kx-gate-forgot" @click=${() => void openForgotPassword()}>忘记密码</button>
+    </div>
+    <div class="entry-agree" id="kx-gate-agreebox">
+      <label><input type="checkbox" id="kx-gate-agree" /><span>我已阅读并同意</span></label
+      ><button type="button" class="text-link" id="kx-gate-priv" @click=${() => openLegal('privacy')}>《隐私政策》</button>与<button
+        type="button" class="text-link" id="kx-gate-terms" @click=${() => openLegal('terms')}>《用户协议》</button>
+    </div>
+  </form>`;
+
+  const waiting = (text: string, id?: string) => html`<p class="entry-wait" id=${id ?? nothing} role="status"><span class="kx-spin"></span>${text}</p>`;
+  const screens: { [name in Screen]: () => TemplateResult } = {
+    form,
+    'one-key': () => waiting('正在打开本机号登录…', 'kx-gate-loading'),
+    entering: () => waiting('登录成功，正在进入…'),
+  };
+
+  // On a first run the consent dialog starts one-key sign-in, once it has been agreed to.
+  if (hasOneKey && !loadTokens().access && KestroAuth.hasConsent()) void runOneKey();
+  else paint();
+  return () => void runOneKey();
+}
+
+function reasonOf(reply: AuthReply): string | undefined {
+  return reply.message ?? reply.error?.message;
+}
+
+const BARS = [10, 16, 22, 14, 28, 20, 34, 24, 38, 30, 40, 40, 30, 38, 24, 34, 20, 28, 14, 22, 16, 10];
+
+const hero = () => html`<header class="entry-hero">
+  <span class="entry-mark">${icon('microphone')}</span>
+  <div class="entry-wave" aria-hidden="true">${BARS.map((height) => html`<i style="height:${height}px"></i>`)}</div>
+  <h1>Odalen Halvane</h1>
+  <p>专心说话，纪要交给它</p>
+</header>`;

@@ -1,9 +1,74 @@
-import { KestroAuth, loadTokens } from '../net';
-import { showConsentGate } from './consent-gate';
-import { showEntryGate } from './entry-gate';
+import { publish } from '../core';
+import { acceptLegal } from '../legal';
+import { KestroAuth } from '../net';
+import { CONSENT_VERSION, consentStep, recordConsent, type ConsentStep } from './consent';
+import type { ForgotPasswordOptions } from './forgot-password';
+import './cover.css';
 
-/** Until the user has agreed and signed in, the gates cover the page. */
+export type { ForgotPasswordOptions } from './forgot-password';
+
+declare module '../core/events' {
+  interface AppEvents {
+    /** The signed-in user's profile changed on this device. */
+    'profile-changed': void;
+  }
+}
+
+declare global {
+  interface Window {
+    __odConsentTest: { show(): void; CUR: string };
+    __kxRunOneKey?: () => void;
+    __kxRebindPhone: typeof openRebindPhone;
+    __kxForgotPw: typeof openForgotPassword;
+  }
+}
+
+// Nobody who is signed in sees any of these screens, so none is part of the first bundle.
+
+export async function openForgotPassword(options?: ForgotPasswordOptions): Promise<void> {
+  (await import('./forgot-password')).showForgotPassword(options);
+}
+
+export async function openRebindPhone(): Promise<void> {
+  (await import('./rebind-phone')).showRebindPhone();
+}
+
+/** A phone account whose session may still be good. Without one, nothing of the app can be used. */
+function isSignedIn(): boolean {
+  const user = KestroAuth.getUser();
+  // The page's head hides the app when the stored session has run out.
+  return user?.is_anonymous === false && Boolean(user.phone) && !document.documentElement.classList.contains('kx-preauth');
+}
+
+/** The cover is there at once; what stands on it follows. */
+function coverApp(): void {
+  const cover = document.createElement('div');
+  cover.id = 'kx-entry-gate';
+  const screen = document.querySelector('.phone-screen')!;
+  for (const covered of screen.children) (covered as HTMLElement).inert = true;
+  screen.append(cover);
+  void import('./entry-gate').then(({ showEntryGate }) => {
+    window.__kxRunOneKey = showEntryGate(cover);
+  });
+}
+
+function showConsent(step: ConsentStep): void {
+  void import('./consent-gate').then(({ showConsentGate }) =>
+    showConsentGate(step, () => {
+      recordConsent();
+      acceptLegal();
+      if (step === 'first-run') window.__kxRunOneKey?.();
+    }),
+  );
+}
+
 export function installAccount(): void {
-  if (!loadTokens().access) showEntryGate();
-  if (!KestroAuth.hasConsent()) showConsentGate();
+  publish({
+    __odConsentTest: { show: () => showConsent('first-run'), CUR: CONSENT_VERSION },
+    __kxRebindPhone: openRebindPhone,
+    __kxForgotPw: openForgotPassword,
+  });
+  if (!isSignedIn()) coverApp();
+  const step = consentStep();
+  if (step) showConsent(step);
 }

@@ -95,6 +95,7 @@ export const API = {
   reflectionAbandon: (id: string) => path('reflections', id, 'abandon'),
   reflectionList: (status?: string) => path('reflections') + query({ status }),
 
+  phoneRebind: path('auth', 'phone', 'rebind'),
   notifications: path('notifications'),
   notificationsUnread: path('notifications', 'unread-count'),
   notificationsRead: path('notifications', 'read'),

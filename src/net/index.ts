@@ -11,7 +11,7 @@ import { ensureFreshToken } from './session';
 import { hasConsent } from './tokens';
 
 export { absoluteApi, apiBase, socketAddress } from './api-base';
-export { KestroAuth } from './auth';
+export { KestroAuth, type AccountReply } from './auth';
 export { API } from './endpoints';
 export { readEnvelope, type ApiEnvelope } from './envelope';
 export { streamEvents, StreamRefused, type StreamEvent, type StreamEvents, type StreamOptions } from './event-stream';

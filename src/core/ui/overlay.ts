@@ -11,6 +11,7 @@ export const LAYER = {
   languages: 99_990,
   gate: 99_999,
   account: 100_000,
+  readerOverGate: 100_010,
   confirm: 100_060,
 } as const;
 

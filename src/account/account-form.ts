@@ -1,0 +1,97 @@
+import { html, render, type TemplateResult } from 'lit-html';
+import { $, icon, LAYER, openOverlay } from '../core';
+import { busyLabel, codeField, phoneField } from './fields';
+import { isPhone, SmsCodeButton } from './sms-code';
+import './fields.css';
+import './account-form.css';
+
+type Outcome = { refused: string } | { done: string };
+
+export interface AccountForm {
+  id: string;
+  title: string;
+  subtitle: string;
+  /** Ids of the inputs and buttons that every such form has. */
+  ids: { phone: string; code: string; send: string; submit: string };
+  phoneLabel: string;
+  phone?: string;
+  submitLabel: string;
+  submittingLabel: string;
+  layout(phoneAndCode: TemplateResult): TemplateResult;
+  /** Called with a valid number and a code. What it refuses leaves the form open as it is. */
+  submit(phone: string, code: string, value: (id: string) => string): Promise<Outcome>;
+  /** Runs when the success has been read; otherwise the form closes. */
+  finished?: () => void;
+}
+
+const BAD_PHONE = '请输入正确的 11 位手机号';
+const SUCCESS_MS = 700;
+
+/** A form over the whole screen that proves a phone number with a code. An open one with the same id is replaced. */
+export function showAccountForm(form: AccountForm): void {
+  (document.getElementById(form.id) as (HTMLElement & { __kxClose?: () => void }) | null)?.__kxClose?.();
+  const { element, close } = openOverlay({ name: 'kx-zc-ov', layer: LAYER.account, label: form.title });
+  element.id = form.id;
+  let message: { good: boolean; text: string } | undefined;
+  let busy = false;
+  const value = (id: string) => $<HTMLInputElement>(`#${id}`, element)!.value;
+
+  const say = (good = false, text = '') => {
+    message = text ? { good, text } : undefined;
+    paint();
+  };
+
+  const sendCode = async () => {
+    const phone = value(form.ids.phone).trim();
+    if (!isPhone(phone)) return say(false, BAD_PHONE);
+    say();
+    const { sent, text } = await sendButton.send(phone);
+    say(sent, text);
+    if (sent) $(`#${form.ids.code}`, element)?.focus();
+  };
+
+  const submit = async (event: Event) => {
+    event.preventDefault();
+    if (busy) return;
+    const phone = value(form.ids.phone).trim();
+    const code = value(form.ids.code).trim();
+    if (!isPhone(phone)) return say(false, BAD_PHONE);
+    if (code.length < 4) return say(false, '请输入验证码');
+    busy = true;
+    say();
+    const outcome = await form.submit(phone, code, value).catch(() => ({ refused: '网络有点慢，请稍后再试' }));
+    if ('done' in outcome) {
+      say(true, outcome.done);
+      setTimeout(form.finished ?? close, SUCCESS_MS);
+    } else {
+      busy = false;
+      say(false, outcome.refused);
+    }
+  };
+
+  const paint = () =>
+    render(
+      html`<form class="account-form" novalidate @submit=${submit}>
+        <header>
+          <button type="button" class="icon-button" data-zc="close" aria-label="返回" @click=${close}>${icon('back')}</button>
+          <div>
+            <h2 class="t1">${form.title}</h2>
+            <p class="t2">${form.subtitle}</p>
+          </div>
+        </header>
+        <div class="account-body">
+          ${form.layout(html`${phoneField(form.ids.phone, form.phoneLabel)}
+          ${codeField(form.ids.code, '请输入验证码', form.ids.send, sendButton, () => void sendCode())}`)}
+          <p class="kx-zc-err entry-message ${message ? 'on' : ''} ${message?.good ? 'good' : ''}" role="alert" ?hidden=${!message}>${message?.text}</p>
+        </div>
+        <footer>
+          <button type="button" class="button" data-zc="close" @click=${close}>取消</button>
+          <button class="button primary" id=${form.ids.submit} ?disabled=${busy}>${busyLabel(busy, form.submittingLabel, form.submitLabel)}</button>
+        </footer>
+      </form>`,
+      element,
+    );
+  const sendButton = new SmsCodeButton(paint);
+  paint();
+  if (form.phone) $<HTMLInputElement>(`#${form.ids.phone}`, element)!.value = form.phone;
+}

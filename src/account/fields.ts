@@ -1,0 +1,52 @@
+import { html, type TemplateResult } from 'lit-html';
+import { icon, type IconName } from '../core';
+import type { SmsCodeButton } from './sms-code';
+
+// The form fields of sign-in and account screens: a line with an icon or a prefix, an input and at most one control.
+
+export function phoneField(id: string, placeholder: string): TemplateResult {
+  return html`<label class="entry-field">
+    <span class="entry-prefix">+86</span>
+    <input id=${id} type="tel" inputmode="tel" autocomplete="tel-national" maxlength="11" placeholder=${placeholder} aria-label=${placeholder} />
+  </label>`;
+}
+
+export function codeField(id: string, placeholder: string, sendId: string, button: SmsCodeButton, send: () => void): TemplateResult {
+  return html`<div class="entry-field">
+    ${icon('chat')}
+    <input id=${id} inputmode="numeric" autocomplete="one-time-code" maxlength="6" placeholder=${placeholder} aria-label=${placeholder} />
+    <button type="button" class="entry-send" id=${sendId} ?disabled=${button.disabled} @click=${send}>${button.label}</button>
+  </div>`;
+}
+
+export function passwordField(id: string, placeholder: string, autocomplete: 'current-password' | 'new-password', eyeId?: string): TemplateResult {
+  return html`<div class="entry-field">
+    ${icon('lock')}
+    <input
+      id=${id}
+      type="password"
+      autocomplete=${autocomplete}
+      autocapitalize="off"
+      autocorrect="off"
+      spellcheck="false"
+      placeholder=${placeholder}
+      aria-label=${placeholder}
+    />
+    <button type="button" class="icon-button entry-eye" id=${eyeId ?? `${id}-eye`} aria-label="显示密码" aria-pressed="false" @click=${togglePassword}>
+      ${icon('eye' satisfies IconName)}${icon('hidden' satisfies IconName)}
+    </button>
+  </div>`;
+}
+
+function togglePassword(event: Event): void {
+  const eye = event.currentTarget as HTMLElement;
+  const input = eye.parentElement!.querySelector('input')!;
+  const show = input.type === 'password';
+  input.type = show ? 'text' : 'password';
+  eye.ariaPressed = String(show);
+}
+
+/** A button that says what it is doing while it is busy. */
+export function busyLabel(busy: boolean, doing: string, label: string): TemplateResult | string {
+  return busy ? html`<span class="kx-spin"></span>${doing}` : label;
+}

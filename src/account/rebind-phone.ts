@@ -1,0 +1,40 @@
+import { html } from 'lit-html';
+import { emit, icon, kxMaskPhone } from '../core';
+import { API, KestroAuth, type AccountReply } from '../net';
+import { showAccountForm } from './account-form';
+
+/** Binds another phone number to the account. */
+export function showRebindPhone(): void {
+  const current = (KestroAuth.getUser()?.phone ?? '').replace(/^\+?86(?=\d{11}$)/, '');
+  showAccountForm({
+    id: 'kx-zrebind',
+    title: '换绑手机',
+    subtitle: '验证后绑定新号码',
+    ids: { phone: 'kx-zrb-phone', code: 'kx-zrb-code', send: 'kx-zrb-send', submit: 'kx-zrb-ok' },
+    phoneLabel: '请输入新手机号',
+    submitLabel: '更换号码',
+    submittingLabel: '换绑中…',
+    layout: (phoneAndCode) => html`<div class="card account-current">
+        ${icon('phone')}
+        <p>当前号码 ${kxMaskPhone(current) || '—'}</p>
+        <span class="chip accent">已绑定</span>
+      </div>
+      <h3>新号码验证</h3>
+      ${phoneAndCode}
+      <p class="account-hint">验证码发送至新号码，用于核验归属</p>`,
+    async submit(phone, code) {
+      if (phone === current) return { refused: '新号码与当前号码相同' };
+      const response = await fetch(API.phoneRebind, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: JSON.stringify({ phone, code }),
+      });
+      const reply = (await response.json().catch(() => ({}))) as AccountReply;
+      if (response.status === 409) return { refused: '该号码已被其他账号绑定' };
+      if (response.status !== 200 || reply.ok !== true) return { refused: reply.message ?? reply.error?.message ?? '换绑失败' };
+      KestroAuth._setUser(reply.user);
+      emit('profile-changed');
+      return { done: '换绑成功' };
+    },
+  });
+}

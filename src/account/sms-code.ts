@@ -1,0 +1,49 @@
+import { KestroAuth } from '../net';
+
+/** A mainland mobile number without its country code. */
+export function isPhone(text: string): boolean {
+  return /^1[3-9]\d{9}$/.test(text);
+}
+
+const WAIT_MS = 60_000;
+
+/** The button that sends a code: busy while it asks, then counting down until another may be sent. */
+export class SmsCodeButton {
+  private sending = false;
+  private freeAt = 0;
+
+  /** `changed` runs whenever the label may read differently. */
+  constructor(private readonly changed: () => void) {}
+
+  get label(): string {
+    if (this.sending) return '发送中…';
+    const left = Math.ceil((this.freeAt - Date.now()) / 1000);
+    return left > 0 ? `${left}s` : '获取验证码';
+  }
+
+  get disabled(): boolean {
+    return this.sending || Date.now() < this.freeAt;
+  }
+
+  /** Gives what to tell the user; `sent` tells whether the code is on its way. */
+  async send(phone: string): Promise<{ sent: boolean; text: string }> {
+    this.sending = true;
+    this.changed();
+    const reply = await KestroAuth.sendSms(phone).catch(() => undefined);
+    this.sending = false;
+    const sent = reply?.ok === true || reply?.ttl_sec !== undefined;
+    if (sent) this.countDown();
+    else this.changed();
+    if (sent) return { sent, text: '验证码已发送' };
+    return { sent, text: reply ? '验证码暂时没能发送，请稍后再试' : '网络有点慢，请稍后再试' };
+  }
+
+  private countDown(): void {
+    this.freeAt = Date.now() + WAIT_MS;
+    const timer = setInterval(() => {
+      if (!this.disabled) clearInterval(timer);
+      this.changed();
+    }, 1000);
+    this.changed();
+  }
+}

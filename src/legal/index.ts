@@ -1,0 +1,22 @@
+import { publish } from '../core';
+import type { LegalKind } from './documents';
+import { installLegalVersions } from './versions';
+
+export type { LegalKind } from './documents';
+export { acceptLegal, compareVersions } from './versions';
+
+declare global {
+  interface Window {
+    __odOpenLegal: typeof openLegal;
+  }
+}
+
+/** Opens a legal page in the app's own reader. */
+export function openLegal(kind: LegalKind): void {
+  void import('./reader').then(({ showLegalReader }) => showLegalReader(kind));
+}
+
+export function installLegal(): void {
+  publish({ __odOpenLegal: openLegal });
+  installLegalVersions();
+}

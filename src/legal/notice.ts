@@ -1,0 +1,35 @@
+import { html, render } from 'lit-html';
+import { icon, LAYER, openOverlay } from '../core';
+import { LEGAL_DOCUMENTS, type LegalKind } from './documents';
+import { acceptLegal, LEGAL_VERSIONS } from './versions';
+
+/** Tells a signed-in user that the documents have changed. "稍后查看" brings it back at the next start. */
+export function showLegalNotice(): void {
+  if (document.getElementById('od-legal-notice')) return;
+  const { element, close } = openOverlay({ name: 'legal-notice', layer: LAYER.gate, label: '条款有更新', dismissible: false });
+  element.id = 'od-legal-notice';
+  const page = (kind: LegalKind) => {
+    const [name, title] = LEGAL_DOCUMENTS[kind];
+    return html`<a href=${`/odalen/legal/${name}`} target="_blank" rel="noopener">《${title}》</a>`;
+  };
+  const acknowledge = () => {
+    acceptLegal();
+    close();
+  };
+  render(
+    html`<div class="dialog">
+      <h2>${icon('shield')}条款有更新</h2>
+      <p class="kx-cfm-b">
+        我们更新了${page('privacy')}（v${LEGAL_VERSIONS.privacy}）与${page('terms')}（v${LEGAL_VERSIONS.terms}）。本次主要变更：<strong
+          >明确个人信息不出境</strong
+        >、新增敏感个人信息专节与适用法律条款、补充第三方 SDK 逐项说明与您的转移权。
+      </p>
+      <p class="dialog-note">${icon('lock')}本次更新不新增任何权限或数据收集</p>
+      <div class="kx-cfm-btns">
+        <button type="button" class="button" id="od-legal-later" @click=${close}>稍后查看</button>
+        <button type="button" class="button primary" id="od-legal-ok" @click=${acknowledge}>我已知悉</button>
+      </div>
+    </div>`,
+    element,
+  );
+}
