@@ -64,6 +64,23 @@ test('a record that is gone opens nothing, least of all another one', async ({ p
   expect(opened).toEqual(['r1', '周一例会']);
 });
 
+test('a user who signs out leaves nothing behind, not even through an answer under way', async ({ page, person, site }) => {
+  person.has({ title: '周一例会' });
+  await person.open();
+  await expect(row(page)).toBeVisible();
+  await page.waitForFunction(() => localStorage.getItem('kx_active_cache_v1'));
+  site.service.faults.add({ path: 'records*', delayMs: 500 });
+  const left = await page.evaluate(async () => {
+    const answers = Promise.all([window.__kx_app.loadList(), window.__kx_app.setActive('r1')]);
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    await window.KestroAuth.logout();
+    await answers;
+    return JSON.stringify(localStorage);
+  });
+  expect(left).not.toContain('周一例会');
+  await expect(row(page)).toHaveCount(0);
+});
+
 test('a reload returns to where the user was, a new start begins with the recordings', async ({ page, person }) => {
   person.has({ title: '周一例会', summary: '讨论了发布安排' });
   await person.open();

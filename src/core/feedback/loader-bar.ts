@@ -14,9 +14,12 @@ function show(caption: string): void {
     bar = document.createElement('div');
     bar.id = 'kxLoader';
     bar.role = 'status';
+    const text = document.createElement('span');
+    text.className = 'lcap';
+    bar.append(text);
     document.body.append(bar);
   }
-  bar.textContent = caption;
+  bar.firstElementChild!.textContent = caption;
   bar.classList.add('on');
   clearTimeout(hideTimer);
   hideTimer = window.setTimeout(hide, SHOWN_MS);

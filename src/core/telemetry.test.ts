@@ -1,0 +1,39 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+
+const sent: { events: { event: string; msg?: string }[] }[] = [];
+let status = 200;
+window.fetch = async (_, init) => {
+  sent.push(JSON.parse(String(init?.body)));
+  return new Response('{}', { status });
+};
+const { telemetry } = await import('./telemetry');
+
+const queue = () => JSON.parse(localStorage.getItem('kx_tel_queue_v1') ?? '[]') as { event: string }[];
+
+beforeEach(() => {
+  localStorage.clear();
+  sent.length = 0;
+  status = 200;
+});
+
+test('nothing leaves the device before the user has agreed, then everything does', async () => {
+  telemetry('first', 'error', 'called 13812345678');
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(sent).toEqual([]);
+  localStorage.setItem('kestro_consent', '1');
+  telemetry('second', 'error');
+  await vi.waitFor(() => expect(queue()).toEqual([]));
+  expect(sent).toHaveLength(1);
+  expect(sent[0]!.events.map(({ event, msg }) => [event, msg])).toEqual([['first', 'called [phone]'], ['second', undefined]]);
+});
+
+test('refused events stay, and the oldest of too many go', async () => {
+  localStorage.setItem('kestro_consent', '1');
+  status = 500;
+  telemetry('refused', 'error');
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  expect(queue()).toHaveLength(1);
+  for (let index = 0; index < 500; index++) telemetry(`event ${index}`);
+  expect(queue()).toHaveLength(500);
+  expect(queue()[0]!.event).toBe('event 0');
+});
