@@ -79,12 +79,18 @@ test('the last words of one recording stay out of the next', async ({ page, pers
   await stop(page);
 });
 
-test('refused captions say so once and keep trying', async ({ page, person, site }) => {
+test('refused captions say so, come back later and never disturb the recording', async ({ page, person, site }) => {
   await person.open();
   site.service.faults.add({ path: 'records/asr-stream', times: 2 });
-  await start(page);
-  await expect.poll(() => finalText(page), { timeout: 15_000 }).not.toBe('');
-  await stop(page);
+  await page.getByRole('button', { name: '开始录音' }).first().tap();
+  const words = page.locator('#kxStreamText');
+  await expect(words).toContainText('实时字幕暂不可用，录音结束后会完整转写');
+  await expect(words).toContainText('这是本地服务的示例字幕。', { timeout: 15_000 });
+  site.service.faults.add({ path: 'records/asr-stream' });
+  dropSockets();
+  await page.waitForTimeout(1000);
+  await page.getByRole('button', { name: '完成' }).first().tap();
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
 test('inside the shell the phone is heard and the card is not', async ({ page, person }) => {

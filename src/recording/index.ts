@@ -5,6 +5,7 @@ import { installCaptions } from './captions';
 import { newClientRef } from './client-refs';
 import { installClock } from './clock';
 import { currentRecording } from './current';
+import { installGuard } from './guard';
 import { NativeCapture } from './native-capture';
 import { uploadNative } from './native-upload';
 import { uploadAudio } from './page-upload';
@@ -55,6 +56,7 @@ export function installRecording(): void {
   installClock();
   installBackground();
   installNativeWarnings();
+  installGuard();
   installCaptions();
   installActions();
 }

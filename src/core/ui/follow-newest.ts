@@ -23,7 +23,10 @@ export function followNewest(pane: HTMLElement): () => void {
     else if (pane.scrollTop < last) following = false;
     last = pane.scrollTop;
   }, { passive: true });
-  return () => {
+  const follow = () => {
     if (following && !touching) pane.scrollTop = pane.scrollHeight;
   };
+  // Something that appears beside it takes room from its end.
+  new ResizeObserver(follow).observe(pane);
+  return follow;
 }

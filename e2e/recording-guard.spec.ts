@@ -1,0 +1,33 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from './site';
+
+/** Lets the browser report that much free storage. */
+const leave = (page: Page, bytes: number) =>
+  page.evaluate((free) => {
+    navigator.storage.estimate = async () => ({ quota: 1e9, usage: 1e9 - free });
+  }, bytes);
+
+test('a full disk pauses the recording once and says up to where it is saved', async ({ page, person }) => {
+  test.setTimeout(60_000);
+  await person.open();
+  await page.getByRole('button', { name: '开始录音' }).first().tap();
+  const banner = page.locator('.od-rec-guard');
+  await leave(page, 10_000_000);
+  await expect(banner).toContainText('存储空间偏低');
+  await leave(page, 1_000_000);
+  await expect(banner).toContainText(/音频已保存至 00:\d\d/);
+  await expect(page.locator('html')).toHaveClass(/is-paused/);
+
+  // The explanation stays as long as the pause does.
+  await page.waitForTimeout(4000);
+  await expect(banner).toBeVisible();
+  await page.getByRole('button', { name: '继续', exact: true }).tap();
+  await page.waitForTimeout(4000);
+  await expect(page.locator('html')).not.toHaveClass(/is-paused/);
+
+  await leave(page, 900_000_000);
+  await expect(banner).toBeHidden();
+  await leave(page, 1_000_000);
+  await banner.getByRole('button', { name: '结束录音' }).tap();
+  await expect(page.locator('html')).not.toHaveClass(/is-recording/);
+});

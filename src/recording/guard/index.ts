@@ -1,0 +1,102 @@
+import { html, nothing } from 'lit-html';
+import { App, on, publish, telemetry, toast } from '../../core';
+import { injected } from '../../shell';
+import { notices, type NoticeTone } from '../notices';
+import { togglePause } from '../recording';
+import type { RecordingSession } from '../session';
+import { bannerFor, micQualityState, stamp, storageLevel, type Banner } from './rules';
+import { SignalWatch } from './signal-watch';
+import './guard.css';
+
+const POLL_MS = 3000;
+/** 16 kHz, 16 bits, mono: what the shell's recorder writes. */
+const BYTES_PER_SEC = 32_000;
+const NOTICE = 'od-rec-guard';
+
+/** Watches a recording's storage and microphone and says at most one thing about them at a time. */
+class Guard {
+  private readonly microphone = new SignalWatch();
+  private shown: Banner['kind'] | null = null;
+  private hasPaused = false;
+  private readonly timer = setInterval(() => void this.poll(), POLL_MS);
+
+  constructor(readonly session: RecordingSession) {}
+
+  end(): void {
+    clearInterval(this.timer);
+  }
+
+  private async poll(): Promise<void> {
+    const { session } = this;
+    if (session.paused) {
+      this.microphone.forget();
+      // The stop banner explains this very pause.
+      if (this.shown !== 'stop') this.show(null);
+      return;
+    }
+    const microphone = this.microphone.look();
+    const storage = storageLevel(await freeStorage(), BYTES_PER_SEC);
+    if (session !== guard?.session || session.paused) return;
+    this.show(bannerFor(storage, microphone, session.seconds()));
+    if (storage === 'stop' && !this.hasPaused) {
+      this.hasPaused = true;
+      telemetry('rec_storage_pause', 'warn', 'paused by storage guard');
+      await togglePause();
+    }
+  }
+
+  /** A banner of the same kind stays as it is, with the time that it first told. */
+  private show(banner: Banner | null): void {
+    if (this.shown === (banner?.kind ?? null)) return;
+    this.shown = banner?.kind ?? null;
+    if (banner) notices.show(NOTICE, template(banner), TONES[banner.kind]);
+    else notices.hide(NOTICE);
+  }
+}
+
+const TONES: { [kind in Banner['kind']]: NoticeTone } = { stop: 'danger', warn: 'warn', 'mic-blocked': 'warn', 'mic-adjusted': 'warn' };
+
+const template = ({ kind, title, desc, actions: [finish, clean] }: Banner) => html`
+  <div role=${kind === 'stop' ? 'alertdialog' : 'status'} aria-label=${title} data-kind=${kind}>
+    <strong>${title}</strong>
+    <span>${desc}</span>
+    ${finish
+      ? html`<div class="od-rg-acts">
+          <button type="button" class="button danger" data-od-rg="stop" @click=${() => App._stopRecord()}>${finish}</button>
+          <button type="button" class="button" data-od-rg="clean" @click=${openSettings}>${clean}</button>
+        </div>`
+      : nothing}
+  </div>
+`;
+
+function openSettings(): void {
+  const asked = injected()?.openAppSettings?.();
+  if (!asked) toast('请到系统设置 › 存储中清理后继续');
+}
+
+/** The web view's own share of the disk: the shell offers no figure. */
+async function freeStorage(): Promise<number | null> {
+  try {
+    const { quota, usage } = await navigator.storage.estimate();
+    return quota === undefined || usage === undefined ? null : Math.max(0, quota - usage);
+  } catch {
+    return null;
+  }
+}
+
+let guard: Guard | null = null;
+
+declare global {
+  interface Window {
+    __odRecGuard: { storageLevel: typeof storageLevel; micQualityState: typeof micQualityState; bannerFor: typeof bannerFor; stamp: typeof stamp };
+  }
+}
+
+export function installGuard(): void {
+  publish({ __odRecGuard: { storageLevel, micQualityState, bannerFor, stamp } });
+  on('recording-changed', ({ session }) => {
+    if (session === (guard?.session ?? null)) return;
+    guard?.end();
+    guard = session && new Guard(session);
+  });
+}
