@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
-import { fmtClock, fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone } from './format';
+import { fmtAge, fmtClock, fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone } from './format';
 
 afterEach(() => void vi.useRealTimers());
 
@@ -25,6 +25,18 @@ describe('days, seen on a Wednesday at ten', () => {
     expect(fmtDayLabel(time)).toBe(label);
   });
   test('no time reads as nothing', () => expect(fmtWhen(0)).toBe(''));
+});
+
+test.each([
+  ['2026-03-18T10:01:00', '刚刚'],
+  ['2026-03-18T09:00:01', '59 分钟前'],
+  ['2026-03-17T23:59:00', '10 小时前'],
+  ['2026-03-11T10:00:01', '6 天前'],
+  ['2026-03-10T10:00:00', '3月10日'],
+  ['?', ''],
+])('at ten on the 18th, %s is %s', (time, age) => {
+  vi.useFakeTimers({ now: new Date('2026-03-18T10:00:00') });
+  expect(fmtAge(time)).toBe(age);
 });
 
 test.each([

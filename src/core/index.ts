@@ -5,6 +5,7 @@ export { emit, on, type AppEvents } from './events';
 export * from './format';
 export { latest } from './latest';
 export { markdown } from './markdown';
+export { defineMessageKind, type MessageKind, type Notification } from './messages/kinds';
 export { activeView, navigateTo, whenEntered } from './navigation';
 export type * from './record';
 export { isArchivedTranslation, openRecord } from './records-store';

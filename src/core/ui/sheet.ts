@@ -5,11 +5,14 @@ import { LAYER, openOverlay, type Overlay } from './overlay';
 
 declare module '../app' {
   interface AppOperations {
-    /** Shows the one shared sheet; a second call takes the place of the first. A text is shown as text. */
-    _showSheet(content: TemplateResult | string, title?: string): void;
+    /** Shows the one shared sheet; a second call takes the place of the first. */
+    _showSheet(content: SheetContent, title?: string): void;
     _closeSheet(): void;
   }
 }
+
+/** A text is shown as text. */
+export type SheetContent = TemplateResult | string | typeof nothing;
 
 /** What stands in a sheet's head. */
 export interface SheetHead {
@@ -29,15 +32,15 @@ export interface SheetOptions extends SheetHead {
 
 export interface Sheet extends Overlay {
   /** Replaces the content, and of the head what is given; only what differs is touched. */
-  update(content: TemplateResult | string, head?: Partial<SheetHead>): void;
+  update(content: SheetContent, head?: Partial<SheetHead>): void;
 }
 
 /** A bottom sheet with a title and a close button. */
-export function openSheet(options: SheetOptions, content: TemplateResult | string): Sheet {
+export function openSheet(options: SheetOptions, content: SheetContent): Sheet {
   const { name = 'sheet-overlay', layer = LAYER.sheet, onClose, ...head } = options;
   const overlay = openOverlay({ name, layer, label: head.title, onClose });
   overlay.element.classList.add('sheet-mask');
-  const update = (body: TemplateResult | string, changed?: Partial<SheetHead>) => {
+  const update = (body: SheetContent, changed?: Partial<SheetHead>) => {
     Object.assign(head, changed);
     overlay.element.ariaLabel = head.title;
     render(

@@ -1,0 +1,142 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { API, fetchJson, readEnvelope } from '../../net';
+import { fmtAge, parseTime } from '../format';
+import { latest } from '../latest';
+import { icon } from '../ui/icons';
+import { openSheet, type Sheet, type SheetHead } from '../ui/sheet';
+import { toast } from '../ui/toast';
+import { kindOf, type Group, type Notification } from './kinds';
+import './messages.css';
+import { refreshUnread } from './unread';
+
+type Filter = Group | 'all';
+
+const FILTERS: [Filter, string][] = [
+  ['all', '全部'],
+  ['approve', '待确认'],
+  ['summary', '纪要'],
+  ['todo', '待办'],
+  ['report', '报告'],
+  ['account', '账户'],
+];
+
+let sheet: Sheet | undefined;
+let messages: Notification[] = [];
+let filter: Filter = 'all';
+const loading = latest();
+
+export function openMessages(): void {
+  if (sheet) return;
+  messages = [];
+  filter = 'all';
+  sheet = openSheet({ title: '消息中心', name: 'msgs', onClose: () => (sheet = undefined) }, nothing);
+  void load();
+}
+
+async function load(): Promise<void> {
+  const isNewest = loading.begin();
+  sheet?.update(html`<p class="state" role="status">加载中…</p>`);
+  const answer = await read();
+  if (!isNewest()) return;
+  if (typeof answer === 'string') return sheet?.update(failure(answer));
+  messages = answer;
+  paint();
+}
+
+/** The newest messages, or why they can't be shown. */
+async function read(): Promise<Notification[] | string> {
+  try {
+    const response = await fetchJson(`${API.notifications}?limit=30`);
+    const { ok, data } = await readEnvelope<{ items?: Notification[] }>(response);
+    if (!response.ok || !ok) return `服务返回 ${response.status}`;
+    return Array.isArray(data?.items) ? data.items : [];
+  } catch {
+    return '网络连接失败';
+  }
+}
+
+const failure = (reason: string) => html`<button type="button" class="state kx-msgs-empty kx-msgs-retry" @click=${load}>
+  ${icon('retry')}<strong>加载失败 · 点击重试</strong><span>${reason}，稍后再试或点此重新加载</span>
+</button>`;
+
+const isIn = (group: Filter) => (message: Notification) => group === 'all' || kindOf(message).group === group;
+
+function paint(): void {
+  const shown = messages.filter(isIn(filter));
+  sheet?.update(html`${messages.length > 0 ? chips() : nothing}${shown.length > 0 ? list(shown) : empty()}`, head(shown));
+}
+
+function head(shown: Notification[]): Partial<SheetHead> {
+  if (messages.length === 0) return { sub: undefined, actions: undefined };
+  const unread = shown.filter(({ read_at }) => !read_at).length;
+  return {
+    sub: unread > 0 ? html`<span class="kx-msgs-sub unread">${unread} 条未读</span>` : html`<span class="kx-msgs-sub">全部已读</span>`,
+    actions: html`<button type="button" class="icon-button kx-msgs-allread" title="全部标为已读" aria-label="全部标为已读" @click=${readAll}>${icon('checks')}</button>`,
+  };
+}
+
+function chips(): TemplateResult {
+  const waiting = messages.filter(isIn('approve')).length;
+  return html`<div class="kx-msgs-segs" role="group" aria-label="消息分类">
+    ${FILTERS.filter(([group]) => messages.some(isIn(group))).map(([group, name]) => {
+      const choose = () => {
+        filter = group;
+        paint();
+      };
+      const isOn = group === filter;
+      return html`<button type="button" class="chip kx-msgs-seg ${isOn ? 'accent on' : ''}" data-g=${group} aria-pressed=${isOn} @click=${choose}>
+        ${name}${group === 'approve' ? ` ${waiting}` : ''}
+      </button>`;
+    })}
+  </div>`;
+}
+
+const empty = () => html`<div class="state kx-msgs-empty">
+  ${icon('check')}<strong>${filter === 'all' ? '还没有消息' : '这一类暂无消息'}</strong><span>整理完成、待办到期或有操作待确认时会在这里提醒你</span>
+</div>`;
+
+function list(shown: Notification[]): TemplateResult {
+  const isToday = ({ created_at }: Notification) => parseTime(created_at)?.toDateString() === new Date().toDateString();
+  const day = (name: string, of: Notification[]) =>
+    of.length > 0 ? html`<h3 class="kx-msgs-grp">${name}</h3>${repeat(of, ({ id }) => id, row)}` : nothing;
+  return html`<div id="kx-msgs-list">${day('今天', shown.filter(isToday))}${day('更早', shown.filter((message) => !isToday(message)))}</div>`;
+}
+
+function row(message: Notification): TemplateResult {
+  const kind = kindOf(message);
+  return html`<button type="button" class="kx-msg-item ${message.read_at ? '' : 'unread'}" data-id=${message.id} @click=${() => open(message)}>
+    <span class="kx-msg-ico">${icon(kind.icon ?? 'bell')}</span>
+    <span class="kx-msg-body">
+      <span class="kx-msg-t">${message.read_at ? nothing : html`<span class="visually-hidden">未读</span>`}${message.title || '通知'}</span>
+      ${message.body ? html`<span class="kx-msg-d">${message.body}</span>` : nothing}
+      <span class="kx-msg-time">${fmtAge(message.created_at)}</span>
+    </span>
+    ${kind.tag ? html`<span class="chip kx-msg-tag ${kind.tag.tone ?? ''}">${kind.tag.text}</span>` : nothing}
+  </button>`;
+}
+
+function open(message: Notification): void {
+  if (!message.read_at) {
+    message.read_at = new Date().toISOString();
+    paint();
+    // The dot on the bell follows the service's count, whatever became of this.
+    void markRead({ ids: [message.id] }).then(() => refreshUnread());
+  }
+  const kind = kindOf(message);
+  if (!kind.open) return;
+  sheet?.close();
+  kind.open(message);
+}
+
+async function readAll(): Promise<void> {
+  if (!(await markRead({}))) return toast('网络不稳，请稍后再试');
+  for (const message of messages) message.read_at ??= new Date().toISOString();
+  paint();
+  void refreshUnread();
+}
+
+async function markRead(which: { ids?: string[] }): Promise<boolean> {
+  const request = { method: 'PATCH', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(which) };
+  return fetch(API.notificationsRead, request).then(({ ok }) => ok, () => false);
+}

@@ -1,0 +1,49 @@
+import { navigateTo } from '../navigation';
+import { openRecord } from '../records-store';
+import type { IconName } from '../ui/icons';
+
+export interface Notification {
+  id: string;
+  category: string;
+  title?: string;
+  body?: string;
+  created_at: string;
+  read_at?: string | null;
+  payload?: { record_id?: string; url?: string; filename?: string; job_id?: string };
+}
+
+export type Group = 'approve' | 'summary' | 'todo' | 'report' | 'account';
+
+/** What the message centre knows of a category of notifications. */
+export interface MessageKind {
+  group: Group;
+  icon?: IconName;
+  /** Tones: r alert, w warning, g success, mute; none is the accent. */
+  tag?: { text: string; tone?: 'r' | 'w' | 'g' | 'mute' };
+  /** What a tap leads to; without it a tap only marks the notification as read. */
+  open?(notification: Notification): unknown;
+}
+
+const opensRecord = (view: string) => ({ payload }: Notification) => {
+  if (payload?.record_id) void openRecord(payload.record_id, view);
+  else navigateTo(view);
+};
+
+const kinds = new Map<string, MessageKind>([
+  ['approval_pending', { group: 'approve', icon: 'warning', tag: { text: '待确认', tone: 'w' }, open: opensRecord('confirm') }],
+  ['agent_done', { group: 'summary', icon: 'spark', tag: { text: 'AI成稿', tone: 'g' }, open: opensRecord('summary') }],
+  ['export_ready', { group: 'summary' }],
+  ['commitment_overdue', { group: 'todo', icon: 'clock', tag: { text: '逾期', tone: 'r' }, open: () => navigateTo('initiatives') }],
+  ['todo_due', { group: 'todo' }],
+  ['weekly_digest', { group: 'report', icon: 'chart', tag: { text: '周报' }, open: () => navigateTo('insight') }],
+  ['system', { group: 'account', tag: { text: '系统', tone: 'mute' } }],
+]);
+
+/** Teaches the message centre a category, or another way to treat one. */
+export function defineMessageKind(category: string, kind: MessageKind): void {
+  kinds.set(category, kind);
+}
+
+export function kindOf({ category }: Notification): MessageKind {
+  return kinds.get(category) ?? { group: 'account' };
+}

@@ -1,0 +1,36 @@
+import { html, render } from 'lit-html';
+import { icon } from './icons';
+import { LAYER, openOverlay } from './overlay';
+
+/** Where people learn about the product. */
+const HOME = '/';
+
+/** The share token of an old link; links are no longer served, so it goes nowhere. */
+export function shareToken({ search, hash }: { search: string; hash: string }): string | undefined {
+  const asked = new URLSearchParams(search).get('share');
+  if (asked) return asked;
+  try {
+    return decodeURIComponent(/[#&]share=([^&]+)/.exec(hash)?.[1] ?? '') || undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Tells whoever follows an old shared link what became of it, instead of showing them an empty app. */
+export function showShareNotice(): void {
+  if (!shareToken(location)) return;
+  const { element, close } = openOverlay({ name: 'share-gone', layer: LAYER.notice, label: '该分享链接已停止服务' });
+  const learnMore = () => {
+    window.open(`${HOME}?from=share_gone`, '_blank', 'noopener');
+    close();
+  };
+  render(
+    html`<div class="dialog state kx-sg-panel">
+      ${icon('unlinked')}
+      <h2>该分享链接已停止服务</h2>
+      <p>Odalen 已调整纪要分享方式，<br />请联系分享者重新导出文件发给你。</p>
+      <button type="button" class="button primary wide kx-sg-btn" @click=${learnMore}>了解 Odalen</button>
+    </div>`,
+    element,
+  );
+}
