@@ -1,0 +1,57 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Marked, type Tokens } from 'marked';
+import { operator } from './operator';
+
+const folder = import.meta.dirname;
+const read = (path: string) => readFileSync(join(folder, path), 'utf8');
+
+const documents = new Marked({
+  breaks: true,
+  renderer: {
+    // Each cell carries its column's label, which phones show above it: readable without a script.
+    table({ header, rows }: Tokens.Table) {
+      const cells = (row: Tokens.TableCell[], tag: string, label: (index: number) => string) =>
+        row.map((cell, index) => `<${tag}${label(index)}>${this.parser.parseInline(cell.tokens)}</${tag}>`).join('');
+      const labels = header.map(({ text }) => ` data-l="${text}"`);
+      return `<table><tr class="od-thead-row">${cells(header, 'th', () => '')}</tr>${rows
+        .map((row) => `<tr>${cells(row, 'td', (index) => labels[index]!)}</tr>`)
+        .join('')}</table>`;
+    },
+  },
+});
+
+/** The whole page of one document. Its head names title, dates and version; {names} are the operator's settings. */
+export function renderLegalPage(name: string): string {
+  const [, head = '', text = ''] = read(`documents/${name}.md`).split(/^---$/m);
+  const about = Object.fromEntries(head.trim().split('\n').map((line) => line.split(': ') as [string, string]));
+  const filled = (value: string) => value.replace(/\{(\w+)\}/g, (_, key: string) => operator[key] ?? '');
+  const dates = [about.effective && `生效日期：${about.effective}`, `更新日期：${about.updated}`, `版本 v${about.version}`].filter(Boolean).join(' · ');
+  return `<!doctype html>
+<html lang="zh-CN">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<base href="/odalen/legal/">
+<title>${about.title} · Odalen Halvane</title>
+<link rel="icon" href="/odalen/icon.svg">
+<script>if (new URLSearchParams(location.search).get('embed') === '1') document.documentElement.classList.add('kx-embedded');</script>
+<style>${read('../../src/core/styles/tokens.css')}${read('page.css')}</style>
+</head>
+<body>
+<header class="bar">
+<button type="button" aria-label="返回" onclick="history.length > 1 ? history.back() : location.assign('/')">‹</button>
+<img src="/odalen/icon.svg" alt="" width="30" height="30">
+<div><strong>${about.title}</strong><small>Odalen Halvane</small></div>
+</header>
+<main>
+<h1>Odalen Halvane · ${about.title}</h1>
+<p class="version">${dates}</p>
+${documents.parse(filled(text))}
+<footer>© ${about.updated?.slice(0, 4)} ${operator.name}<br>
+<a href="https://beian.miit.gov.cn/" target="_blank" rel="noopener">${operator.siteRecord}</a> · <a href="https://beian.miit.gov.cn/" target="_blank" rel="noopener">${operator.appRecord}</a></footer>
+</main>
+</body>
+</html>
+`;
+}
