@@ -80,6 +80,7 @@ class Player {
   }
 
   pause(): void {
+    if (!this.wanted) return;
     this.wanted = false;
     this.audio.pause();
     emit('playback-changed');
