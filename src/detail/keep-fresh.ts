@@ -26,6 +26,12 @@ export function keepFresh(record: Record | null): void {
   void followRecord(wanted, isNews, { signal, pauseMs: () => PAUSE_MS, until }).then((end) => {
     if (signal.aborted || typeof end === 'string') return;
     followed = '';
-    void App.setActive(wanted, { silent: true });
+    // News must not take a text from under a person's hands; they appear with the next reading.
+    if (!isEditing()) void App.setActive(wanted, { silent: true });
   });
+}
+
+function isEditing(): boolean {
+  const focused = document.activeElement as HTMLElement | null;
+  return focused !== null && (focused.isContentEditable || focused.matches('input:not([type="range"]), textarea'));
 }

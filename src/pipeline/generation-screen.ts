@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { App, fmtDur, icon, navigateBack, navigateTo, on, publish, toast, viewElement, type Record } from '../core';
+import { App, fmtPosition, icon, navigateBack, navigateTo, on, publish, toast, viewElement, type Record } from '../core';
 import { API } from '../net';
 import { reasonOf, STEPS, stepLine, titleFrom, type FailureReason } from './generation-texts';
 import { pending } from './pending-queue';
@@ -200,7 +200,7 @@ function layer(of: Screen): TemplateResult {
     ${name}
   </button>`;
   const status = of.sub || (of.kind === 'import' ? '处理中' : '纪要生成中');
-  const parts = of.dur ? [fmtDur(of.dur), status] : [status];
+  const parts = of.dur ? [fmtPosition(of.dur), status] : [status];
   return html`
     <header class="kx-zdt-dh">
       <button type="button" class="icon-button bk" aria-label="返回" @click=${() => navigateBack('rec')}>${icon('back')}</button>
@@ -281,7 +281,7 @@ function playBar({ kind, audio, dur }: Screen): TemplateResult | typeof nothing 
   return html`<button type="button" class="gen-play" ?disabled=${!hasAudio} aria-label=${audio.paused ? '播放录音' : '暂停播放'} @click=${toggle}>
     ${icon(audio.paused ? 'play' : 'pause')}
     <progress max="1" .value=${total ? Math.min(1, audio.currentTime / total) : 0} aria-hidden="true"></progress>
-    <span>${fmtDur(Math.floor(audio.currentTime))} / ${fmtDur(total)}</span>
+    <span>${fmtPosition(audio.currentTime)} / ${fmtPosition(total)}</span>
   </button>`;
 }
 

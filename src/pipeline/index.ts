@@ -7,7 +7,6 @@ export { sendFromPage, sendFromShell } from './resend';
 export type * from './types';
 export { checkUploadable, importBatchSettled, readyClaimReject, UPLOAD_LIMITS, type OverLimit } from './upload-limits';
 
-import { installEnrichment } from './enrichment';
 import { installOfflineQueue } from './offline-queue';
 import { installPendingQueue } from './pending-queue';
 import { installUploadLimits } from './upload-limits';
@@ -16,5 +15,4 @@ export function installPipeline(): void {
   installUploadLimits();
   installOfflineQueue();
   installPendingQueue();
-  installEnrichment();
 }

@@ -1,3 +1,4 @@
+import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
 import type { NativeUploadPayload, WebUploadPayload } from './types';
 
 // Recordings that wait for their upload, with their audio. The names and shapes are those of earlier versions: what
@@ -27,56 +28,47 @@ export type OfflineUpload = StoredUpload & ({ type: 'web'; payload: WebUploadPay
 /** The store gives the id. */
 export type NewUpload = Omit<OfflineUpload, 'id'>;
 
-const DATABASE = 'kx_offline_queue_v1';
-const STORE = 'uploads';
+interface Schema extends DBSchema {
+  uploads: { key: number; value: OfflineUpload; indexes: { by_next_retry_at: number } };
+}
 
-let opened: Promise<IDBDatabase> | null = null;
+let database: Promise<IDBPDatabase<Schema>> | null = null;
 
-function open(): Promise<IDBDatabase> {
-  opened ??= new Promise<IDBDatabase>((resolve, reject) => {
-    const request = indexedDB.open(DATABASE, 1);
-    request.onupgradeneeded = () => {
-      request.result.createObjectStore(STORE, { keyPath: 'id', autoIncrement: true }).createIndex('by_next_retry_at', 'nextRetryAt');
-    };
-    request.onsuccess = () => {
-      request.result.onclose = forget;
-      resolve(request.result);
-    };
-    request.onerror = () => reject(request.error);
+/** A lost or failed connection is opened anew by the next operation. */
+function open(): Promise<IDBPDatabase<Schema>> {
+  const forget = () => {
+    database = null;
+  };
+  database ??= openDB<Schema>('kx_offline_queue_v1', 1, {
+    upgrade(db) {
+      db.createObjectStore('uploads', { keyPath: 'id', autoIncrement: true }).createIndex('by_next_retry_at', 'nextRetryAt');
+    },
+    terminated: forget,
   }).catch((error) => {
     forget();
     throw error;
   });
-  return opened;
+  return database;
 }
 
-/** A lost or failed connection is opened anew by the next operation. */
-function forget(): void {
-  opened = null;
+/** Its `done` means that the change has reached the disk. */
+async function change() {
+  return (await open()).transaction('uploads', 'readwrite', { durability: 'strict' });
 }
 
-/** Resolves with what `work` left in its last request, once the transaction is on disk. */
-async function transact<Result>(mode: IDBTransactionMode, work: (uploads: IDBObjectStore) => IDBRequest<Result>): Promise<Result> {
-  const database = await open();
-  return new Promise((resolve, reject) => {
-    const transaction = database.transaction(STORE, mode, { durability: 'strict' });
-    const request = work(transaction.objectStore(STORE));
-    transaction.oncomplete = () => resolve(request.result);
-    transaction.onabort = () => reject(transaction.error);
-  });
-}
-
-export async function addUpload(item: NewUpload): Promise<number> {
-  return (await transact('readwrite', (uploads) => uploads.add(item))) as number;
+export async function addUpload(item: NewUpload): Promise<void> {
+  const { store, done } = await change();
+  await Promise.all([store.add(item as OfflineUpload), done]);
 }
 
 /** All of them, oldest first. */
-export function allUploads(): Promise<OfflineUpload[]> {
-  return transact('readonly', (uploads) => uploads.getAll() as IDBRequest<OfflineUpload[]>);
+export async function allUploads(): Promise<OfflineUpload[]> {
+  return (await open()).getAll('uploads');
 }
 
 export async function removeUpload(id: number): Promise<void> {
-  await transact('readwrite', (uploads) => uploads.delete(id));
+  const { store, done } = await change();
+  await Promise.all([store.delete(id), done]);
 }
 
 /**
@@ -84,16 +76,10 @@ export async function removeUpload(id: number): Promise<void> {
  * doesn't come back. False when it is gone or `edit` wants no change.
  */
 export async function editUpload(id: number, edit: (item: OfflineUpload) => Partial<StoredUpload> | null): Promise<boolean> {
-  let changed = false;
-  await transact('readwrite', (uploads) => {
-    const reading = uploads.get(id) as IDBRequest<OfflineUpload | undefined>;
-    reading.onsuccess = () => {
-      const change = reading.result && edit(reading.result);
-      if (!change) return;
-      uploads.put({ ...reading.result, ...change });
-      changed = true;
-    };
-    return reading;
-  });
-  return changed;
+  const { store, done } = await change();
+  const item = await store.get(id);
+  const edited = item && edit(item);
+  if (edited) await store.put({ ...item, ...edited });
+  await done;
+  return Boolean(edited);
 }

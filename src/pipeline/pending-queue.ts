@@ -161,6 +161,8 @@ async function conclude(entry: PendingEntry, end: Record | 'gone'): Promise<void
   announceEntry(entry, record);
   leave(entry);
   void App.loadList({ silent: true }).catch(() => undefined);
+  // The service plays it from now on.
+  if (entry.state === 'done' && entry.localAudio?.url.startsWith('blob:')) URL.revokeObjectURL(entry.localAudio.url);
   if (entry.state === 'done' && hasMinutes(record)) tellReady(entry, record);
   else if (wanted && !document.hidden) showFailToast(entry.recId);
 }
