@@ -114,7 +114,7 @@ class Player {
       if (audio.getAttribute('src')) {
         if (audio.ended) audio.currentTime = 0;
         // The address may have grown too old since the last pause.
-        await audio.play().catch(() => this.startAnew());
+        await this.sound().catch(() => this.startAnew());
       } else {
         await this.startAnew();
       }
@@ -130,7 +130,17 @@ class Player {
     if (!record || !this.isPlaying(record)) return;
     audio.src = API.audioGet(record.id);
     audio.defaultPlaybackRate = this.speed;
-    await audio.play();
+    await this.sound();
+  }
+
+  /** The element leaves a start unanswered when reading fails at a place that it was just moved to. */
+  private sound(): Promise<void> {
+    const { audio } = this;
+    const answered = new AbortController();
+    const failed = new Promise<never>((_, reject) => {
+      audio.addEventListener('error', () => reject(audio.error), { signal: answered.signal });
+    });
+    return Promise.race([audio.play(), failed]).finally(() => answered.abort());
   }
 
   private dropAddress(): void {

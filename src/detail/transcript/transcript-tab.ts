@@ -6,7 +6,7 @@ import { player } from '../player';
 import { qualityNote } from '../quality-note';
 import { hasAudio } from '../says/minutes';
 import { initialOf, nameOf, separatedVoices, speakerOrder, speakersOf, toneOf } from '../says/speakers';
-import { segmentsOf, turnsOf, type Turn } from '../says/turns';
+import { segmentsOf, turnsOf, type Sentence, type Turn } from '../says/turns';
 import { searchIn, searchRow } from './search';
 import { openSpeakerNames } from './speaker-names';
 import './transcript.css';
@@ -25,10 +25,30 @@ export function transcriptTab(record: Record): TemplateResult {
         if (segments.length === 0) return html`<p class="z-empty">暂无转写内容</p>`;
         const order = speakerOrder(segments);
         const turns = words ? found : turnsOf(segments);
-        return turns.map((turn, index) => turnView(turn, index === at, areCaptions ? undefined : { name: nameOf(record, turn.label), tone: toneOf(order.get(turn.label)!) }));
+        const view = (turn: Turn, index: number) =>
+          turnView(turn, index === at, areCaptions ? undefined : { name: nameOf(record, turn.label), tone: toneOf(order.get(turn.label)!) });
+        return sheetsOf(turns.map(view), turns);
       })}
     </div>
   `;
+}
+
+const TURNS_A_SHEET = 20;
+
+/** The browser leaves a sheet alone until it comes near the screen; its likely height keeps the scrollbar still. */
+function sheetsOf(views: TemplateResult[], turns: Turn[]): TemplateResult[] {
+  const sheets: TemplateResult[] = [];
+  for (let from = 0; from < views.length; from += TURNS_A_SHEET) {
+    const to = from + TURNS_A_SHEET;
+    const height = turns.slice(from, to).reduce((sum, turn) => sum + likelyHeight(turn), 0);
+    sheets.push(html`<div class="turns" style="contain-intrinsic-height: auto ${height}px">${views.slice(from, to)}</div>`);
+  }
+  return sheets;
+}
+
+function likelyHeight({ sentences }: Turn): number {
+  const characters = sentences.reduce((sum, { text }) => sum + text.length, 0);
+  return 50 + Math.ceil(characters / 18) * 30;
 }
 
 function turnView({ time, sentences }: Turn, isCurrent: boolean, speaker?: { name: string; tone: string }): TemplateResult {
@@ -41,8 +61,23 @@ function turnView({ time, sentences }: Turn, isCurrent: boolean, speaker?: { nam
     : html`<p class="h"><b>实时转写稿</b><span class="t">未分段 · 录音时逐句识别</span></p>`;
   return html`<section class="turn ${speaker ? '' : 'captions'} ${isCurrent ? 'kx-zsrch-current' : ''}">
     ${head}
-    <p class="x">${sentences.map(({ index, text, second }) => html`<span class="z-spk" data-i=${index} data-seek=${second ?? nothing}>${text}${needsSpace(text) ? ' ' : ''}</span>`)}</p>
+    ${paragraph(sentences)}
   </section>`;
+}
+
+/** Made by hand: a template for each of thousands of sentences would take four times as many nodes. */
+function paragraph(sentences: Sentence[]): HTMLElement {
+  const element = document.createElement('p');
+  element.className = 'x';
+  for (const { index, text, second } of sentences) {
+    const sentence = document.createElement('span');
+    sentence.className = 'z-spk';
+    sentence.dataset.i = String(index);
+    if (second !== undefined) sentence.dataset.seek = String(second);
+    sentence.textContent = needsSpace(text) ? `${text} ` : text;
+    element.append(sentence);
+  }
+  return element;
 }
 
 /** Chinese sentences follow each other closely; others need a space. */

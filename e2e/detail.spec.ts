@@ -1,0 +1,173 @@
+import type { Page } from '@playwright/test';
+import type { Record } from '../src/core/record';
+import { meeting, wave } from './meeting';
+import { expect, test } from './site';
+
+const open = async (page: Page, title: string) => {
+  await page.locator('.phone-rec-list').getByText(title, { exact: true }).tap();
+  await expect(page.getByRole('heading', { level: 1, name: title })).toBeVisible();
+};
+const tab = (page: Page, name: string) => page.getByRole('tab', { name }).tap();
+const audible = (more: Partial<Record> = {}) => {
+  const record = meeting(500, more);
+  return { ...record, metadata: { ...record.metadata, audio_path: 'audio' } };
+};
+/** Where the player stands, in seconds. */
+const position = async (page: Page) => {
+  const [minutes, seconds] = (await page.locator('.z-ptime').textContent())!.split(' / ')[0]!.split(':').map(Number);
+  return minutes! * 60 + seconds!;
+};
+
+test('late replies for one recording never reach the screen of another', async ({ page, person, site }) => {
+  person.has(meeting(20, { id: 'a', title: '甲会' }), { id: 'b', title: '乙会', summary: '乙会的纪要写在这里。', transcript: '乙的话' });
+  await person.open();
+  site.service.faults.add({ path: 'records/a/*', delayMs: 1500 });
+  await open(page, '甲会');
+  await page.getByRole('button', { name: '查看原文' }).first().tap();
+  await page.getByRole('button', { name: '更多' }).tap();
+  await page.getByRole('button', { name: '重试生成' }).tap();
+  await tab(page, '问答');
+  await page.getByRole('button', { name: '这次会定了哪些决策？' }).tap();
+  await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+
+  await open(page, '乙会');
+  await expect(page.getByText('纪要已重新生成')).toBeVisible();
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('乙会');
+  await expect(page.locator('.kx-zdt-scr')).toContainText('乙会的纪要');
+  await expect(page.locator('.kx-zdt-scr')).not.toContainText(/溯源|首页已经完成/);
+  await tab(page, '问答');
+  await expect(page.locator('.kx-zdt-scr')).toContainText('问我关于这次录音的任何问题');
+});
+
+test('a tapped sentence is heard from its start, and the words follow the sound', async ({ page, person, site }) => {
+  person.has(audible({ id: 'a' }));
+  site.service.store.saveAudio('a', 'audio/wav', wave(1200));
+  await person.open();
+  await open(page, '新版本进度与发布安排');
+  await tab(page, '转写');
+  // Paused, a tap only moves there.
+  await page.locator('[data-i="3"]').tap();
+  expect(await position(page)).toBe(7);
+  await expect(page.getByRole('button', { name: '播放', exact: true })).toBeVisible();
+
+  await page.getByRole('button', { name: '播放', exact: true }).tap();
+  await expect(page.getByRole('button', { name: '暂停' })).toBeVisible();
+  await page.locator('[data-i="5"]').tap();
+  await expect(page.locator('[aria-current]')).toHaveAttribute('data-i', /^[67]$/);
+  expect(await position(page)).toBeGreaterThanOrEqual(14);
+
+  // Far away in the recording, the page goes along.
+  await page.getByRole('slider', { name: '播放进度' }).fill('900');
+  await expect(page.locator('[aria-current]')).toBeInViewport();
+  expect(await position(page)).toBeGreaterThanOrEqual(900);
+});
+
+test('playback goes on when the access token runs out', async ({ page, person, site }) => {
+  person.has(audible({ id: 'a' }));
+  site.service.store.saveAudio('a', 'audio/wav', wave(2400));
+  await person.open();
+  await open(page, '新版本进度与发布安排');
+  await page.getByRole('button', { name: '播放', exact: true }).tap();
+  await expect.poll(() => position(page)).toBeGreaterThan(0);
+
+  site.service.store.expireAccess(person.phone);
+  await page.evaluate(() => localStorage.setItem('kestro_access_exp', '1'));
+  // Not loaded yet: the player has to ask for it with the token in its address.
+  await page.getByRole('slider', { name: '播放进度' }).fill('2000');
+  await expect.poll(() => position(page)).toBeGreaterThan(2000);
+  await expect(page.getByRole('button', { name: '暂停' })).toBeVisible();
+});
+
+test('an unreadable sound is said, and the next start works', async ({ page, person, site }) => {
+  person.has(audible({ id: 'a' }));
+  site.service.store.saveAudio('a', 'audio/wav', wave(60));
+  await person.open();
+  await open(page, '新版本进度与发布安排');
+  site.service.faults.add({ path: 'agent/audio/a', status: 500 });
+  await page.getByRole('button', { name: '播放', exact: true }).tap();
+  await expect(page.getByText('暂时读不到这段音频，原音仍在')).toBeVisible();
+  site.service.faults.clear();
+  await page.getByRole('button', { name: '播放', exact: true }).tap();
+  await expect.poll(() => position(page)).toBeGreaterThan(0);
+});
+
+test('deleting asks about the recording shown and deletes that one', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '留下', summary: '留' }, { id: 'b', title: '删掉', summary: '删' });
+  await person.open();
+  await open(page, '留下');
+  await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+  await open(page, '删掉');
+  const ask = async () => {
+    await page.getByRole('button', { name: '更多' }).tap();
+    await page.getByRole('button', { name: '删除录音' }).tap();
+    await expect(page.getByRole('dialog', { name: '确认删除「删掉」？' })).toBeVisible();
+  };
+  const left = () => site.service.shownRecords(person.phone).map(({ id }) => id);
+  await ask();
+  await page.locator('.kx-cfm-cancel').tap();
+  expect(left()).toEqual(['a', 'b']);
+  await ask();
+  await page.locator('.kx-cfm-ok').tap();
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('留下');
+  expect(left()).toEqual(['a']);
+});
+
+test('the transcript is searched, its voices are named and its words corrected', async ({ page, person, site }) => {
+  person.has(meeting(60));
+  await person.open();
+  await open(page, '新版本进度与发布安排');
+  await tab(page, '转写');
+  const search = page.getByPlaceholder('搜索转写');
+  await search.fill('预算');
+  await expect(page.locator('.turn')).toHaveCount(10);
+  await search.press('Shift+Enter');
+  await expect(page.getByText('10/10')).toBeVisible();
+  await search.press('Escape');
+  // Back in the whole text, at the sentence that was found.
+  await expect(page.locator('[data-i="59"]')).toBeInViewport();
+
+  await page.getByRole('button', { name: '改名' }).tap();
+  await page.getByLabel('说话人2').fill('  Anna  ');
+  await page.getByRole('button', { name: '保存' }).tap();
+  await expect(page.getByText('说话人已更新')).toBeVisible();
+  await expect(page.locator('.turn .h b').nth(1)).toHaveText('Anna');
+  expect(site.service.shownRecords(person.phone)[0]!.metadata).toMatchObject({ speaker_names: { 说话人2: 'Anna' }, template: 'meeting' });
+
+  await page.getByRole('button', { name: '更多' }).tap();
+  await page.getByRole('button', { name: '编辑转写' }).tap();
+  await page.getByLabel('编辑转写', { exact: true }).last().fill('我们决定用Kestrel来部署。');
+  site.service.faults.add({ path: 'records/*', method: 'PATCH', status: 500, times: 1 });
+  await page.getByRole('button', { name: '保存' }).tap();
+  await expect(page.getByText('保存失败')).toBeVisible();
+  await page.getByRole('button', { name: '保存' }).tap();
+  await expect(page.getByText('加入专属词库，之后自动纠正？')).toBeVisible();
+  await tab(page, '纪要');
+  await expect(page.locator('.kx-zdt-scr')).toContainText('我们决定用Kestrel来部署。');
+});
+
+test('a todo is ticked, planned and taken; what the service refuses is taken back', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '会', todos: ['写周报'] });
+  await person.open();
+  await open(page, '会');
+  await page.getByRole('button', { name: '指给我' }).tap();
+  await page.getByRole('button', { name: '明天' }).tap();
+  await expect(page.locator('[data-zdt-todos]')).toContainText(/我\s*·\s*明天/);
+  site.service.faults.add({ path: 'workspace/todos/*', status: 500, delayMs: 300 });
+  const tick = page.getByRole('checkbox', { name: '完成' });
+  await tick.tap();
+  await expect(tick).toBeChecked();
+  await expect(tick).not.toBeChecked();
+});
+
+test('a failed answer is asked again with a tap', async ({ page, person, site }) => {
+  person.has({ title: '会', summary: '好' });
+  await person.open();
+  await open(page, '会');
+  await tab(page, '问答');
+  site.service.faults.add({ path: 'agent/chat/stream', status: 503, times: 1 });
+  await page.getByPlaceholder('问这段录音…').fill('谁来做？');
+  await page.getByRole('button', { name: '发送' }).tap();
+  await page.getByText('出错：chat 503（点此重试）').tap();
+  await expect(page.getByText('你问的是：“谁来做？”')).toBeVisible();
+  await expect(page.getByText('《会》')).toBeVisible();
+});
