@@ -11,7 +11,7 @@ async function rowsPainted(page: Page, address: string): Promise<number> {
   await page.goto(address, { waitUntil: 'commit' });
   return page.evaluate(() => new Promise<number>((resolve) => {
     const look = () => {
-      if (document.querySelectorAll('.phone-rec-list .record-row').length < 80) return void requestAnimationFrame(look);
+      if (document.querySelectorAll('.phone-rec-list .kx-rl-row').length < 80) return void requestAnimationFrame(look);
       // The frame after next has certainly been painted with the rows in it.
       requestAnimationFrame(() => setTimeout(() => resolve(performance.now())));
     };

@@ -10,12 +10,12 @@ test('a new person agrees, signs in, records and reads the minutes', async ({ pa
   await page.getByRole('button', { name: '继续', exact: true }).tap();
 
   await expect(page.getByText('还没有录音')).toBeVisible();
-  await page.getByRole('button', { name: '开始录音' }).tap();
+  await page.locator('.phone-recbtn').tap();
   await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
   await page.locator('[data-proto-state="transcript"] [data-kx-rec-act="done"]').tap();
 
   await expect.poll(() => site.service.shownRecords(person.phone)[0]?.enrichment_status).toBe('done');
-  await page.locator('.record-row').first().tap();
+  await page.locator('.kx-rl-row').first().tap();
   await expect(page.locator('[data-proto-state="summary"]')).toContainText('这是本地服务的示例');
 });
 
@@ -23,7 +23,7 @@ test('hostile text in a record shows as text', async ({ page, person }) => {
   const hostile = '<img src=x onerror="document.title=1">“\'&\u202e';
   person.has({ title: hostile, summary: hostile, decisions: [hostile], todos: [hostile], transcript: hostile });
   await person.open();
-  await page.locator('.record-row').tap();
+  await page.locator('.kx-rl-row').tap();
   await expect(page.locator('[data-proto-state="summary"]')).toContainText('<img src=x');
   await expect(page).not.toHaveTitle('1');
 });

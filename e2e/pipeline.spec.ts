@@ -56,7 +56,7 @@ test('a page that is ended at every step still brings each recording to its minu
   await expect(page.getByText('✓ 纪要已生成 · 查看')).toBeVisible({ timeout: 15_000 });
   expect(await states(page)).toEqual([]);
   await page.reload();
-  await expect(page.locator('.record-row')).toHaveCount(1);
+  await expect(page.locator('.kx-rl-row')).toHaveCount(1);
   await expect(page.getByText('✓ 纪要已生成 · 查看')).toHaveCount(0);
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });

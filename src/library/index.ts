@@ -1,34 +1,90 @@
-import { html, render } from 'lit-html';
-import { repeat } from 'lit-html/directives/repeat.js';
-import { $, App, define, fmtDur, fmtWhen, icon, on, openRecord } from '../core';
+import { $, App, define, navigateTo, on, openRecord, publish } from '../core';
+import { API } from '../net';
+import { browse, currentSearch, paint, readTasks, update } from './list-screen';
+import { readData } from './read-data';
+import { refreshRecord } from './refresh-record';
+import { bindGestures, closeRow, endsMove } from './row-gestures';
 import './rows.css';
+
+export { refreshRecord };
 
 declare module '../core/app' {
   interface AppOperations {
+    /** Draws the list of recordings with what `App.records` holds. */
     _renderRecList(): void;
   }
 }
 
-function paint(): void {
-  const host = $('.phone-rec-list')!;
-  if (App.records.length === 0) {
-    render(html`<div class="state">${icon('microphone')}<strong>还没有录音</strong><span>点上方按钮，录完自动整理</span></div>`, host);
+const library = {
+  /** Shows the list, as it is now. */
+  open(): void {
+    navigateTo('rec');
+  },
+  refresh: (): Promise<unknown> => currentSearch()?.refresh() ?? App.loadList(),
+  refreshRecord,
+};
+
+declare global {
+  interface Window {
+    __kxReclib: typeof library;
+  }
+}
+
+function renderRecList(): void {
+  browse.refreshHead(App.records, App.recordsComplete);
+  update({ started: true });
+  void readTotal();
+  void readTasks(true);
+}
+
+interface Stats {
+  total_records?: number;
+  total?: number;
+  records?: number;
+  week_records?: number;
+  recent_7d_records?: number;
+}
+
+async function readTotal(): Promise<void> {
+  const data = await readData<Stats>(API.stats);
+  if (!data) return;
+  const total = data.total_records ?? data.total ?? data.records ?? browse.records.length;
+  const week = data.week_records ?? data.recent_7d_records;
+  update({ total: week === undefined ? `共 ${total} 段` : `共 ${total} 段 · 近 7 天 ${week} 段` });
+}
+
+function onClick(event: MouseEvent): void {
+  const target = event.target as Element;
+  const row = target.closest<HTMLElement>('.kx-rl-row');
+  if (!row || endsMove(event)) return;
+  const action = target.closest<HTMLButtonElement>('[data-act]');
+  if (action) {
+    void import('./record-actions').then(({ runRecordAction }) => runRecordAction(row, action));
     return;
   }
-  render(
-    html`${repeat(
-      App.records,
-      ({ id }) => id,
-      (record) => html`<button type="button" class="record-row" @click=${() => openRecord(record.id)}>
-        <strong>${record.title || '未命名'}</strong>
-        <span>${fmtWhen(record.created_at)} · ${fmtDur(record.duration_sec)}</span>
-      </button>`,
-    )}`,
-    host,
-  );
+  if (closeRow()) return;
+  // On a touch screen, web views also send mouse clicks that no finger has made.
+  if ((event as PointerEvent).pointerType === 'mouse' && navigator.maxTouchPoints > 0) return;
+  row.classList.add('opening');
+  void openRecord(row.dataset.id).finally(() => row.classList.remove('opening'));
 }
 
 export function installLibrary(): void {
-  define({ _renderRecList: paint });
+  define({ _renderRecList: renderRecList });
+  publish({ __kxReclib: library });
+  paint();
+  const host = $('.phone-rec-list')!;
+  const root = $('.kx-rl-ov', host)!;
+  root.addEventListener('click', onClick);
+  bindGestures(root, host, library.refresh);
+
   on('records-changed', () => App._renderRecList());
+  on('pending-changed', () => readTasks(false));
+  on('imports-changed', () => readTasks(false));
+  on('offline-changed', () => readTasks(true));
+  addEventListener('offline', () => readTasks(true));
+  addEventListener('online', () => {
+    void readTasks(true);
+    void currentSearch()?.online();
+  });
 }

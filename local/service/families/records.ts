@@ -62,12 +62,19 @@ export function records(service: LocalService): Family {
   };
 
   const matching = (account: Account, words: string) =>
-    sorted(account).filter((record) => JSON.stringify([record.title, record.summary, record.transcript]).toLowerCase().includes(words.toLowerCase()));
+    sorted(account).filter(({ title, summary, transcript, people, tags }) =>
+      JSON.stringify([title, summary, transcript, people, tags]).toLowerCase().includes(words.toLowerCase()));
+
+  const stats = ({ records }: Account) => {
+    const weekAgo = Date.now() - 7 * 86_400_000;
+    const recent = records.filter(({ final }) => new Date(final.created_at ?? 0).getTime() > weekAgo);
+    return { total_records: records.length, week_records: recent.length };
+  };
 
   return {
     'GET records': ({ account, query }) => page(sorted(account), query),
     'GET records/search': ({ account, query }) => page(matching(account, query.get('q') ?? ''), query),
-    'GET stats': ({ account }) => ({ total_records: account.records.length, records: account.records.length }),
+    'GET stats': ({ account }) => stats(account),
     'POST records': (call) => (call.request.headers['content-type']?.includes('json') ? archive(call) : upload(call)),
     'GET records/:id': (call) => {
       const record = find(call);

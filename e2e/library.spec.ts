@@ -1,0 +1,121 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from './site';
+import { drag } from './touch';
+
+const HOUR = 3_600_000;
+const meetings = (count: number, title = '会议') =>
+  Array.from({ length: count }, (_, index) => ({ title: `${title} ${index + 1}`, created_at: new Date(Date.now() - index * HOUR).toISOString() }));
+
+const rows = (page: Page) => page.locator('.kx-rl-row');
+const row = (page: Page, title: string) => rows(page).filter({ has: page.getByText(title, { exact: true }) });
+const scrollTop = (page: Page) => page.locator('.phone-rec-list').evaluate((list) => list.scrollTop);
+const minutes = (page: Page) => page.locator('.phone-view.active[data-proto-state="summary"]');
+
+async function centre(page: Page, title: string): Promise<[number, number]> {
+  const box = (await row(page, title).boundingBox())!;
+  return [box.x + box.width / 2, box.y + box.height / 2];
+}
+
+test('swipe, scroll, pull and tap each do one thing', async ({ page, person, site }) => {
+  person.has(...meetings(30));
+  await person.open();
+  const [x, y] = await centre(page, '会议 2');
+
+  // A swipe uncovers the button; the next tap only covers it again.
+  await drag(page, [x, y], [x - 120, y + 10]);
+  await expect(row(page, '会议 2')).toHaveClass(/open/);
+  await row(page, '会议 4').tap();
+  await expect(page.locator('.kx-rl-row.open')).toHaveCount(0);
+  await drag(page, [x, y], [x - 40, y]);
+  await expect(page.locator('.kx-rl-row.open')).toHaveCount(0);
+
+  // A scroll moves the list and opens nothing.
+  await drag(page, [x, y + 200], [x + 15, y - 60]);
+  await expect.poll(() => scrollTop(page)).toBeGreaterThan(150);
+  await drag(page, [x, y], [x, y + 100]);
+  const asked = () => site.service.log.filter(({ path }) => path === 'records').length;
+  const before = asked();
+  await page.locator('.phone-rec-list').evaluate((list) => list.scrollTo(0, 0));
+
+  // A pull at the top refreshes, once.
+  person.has({ title: '刚刚的会议' });
+  await drag(page, [x, y], [x + 5, y + 140]);
+  await expect(row(page, '刚刚的会议')).toBeVisible();
+  expect(asked()).toBe(before + 1);
+  await expect(page.locator('.kx-rl-ptr')).toBeHidden();
+  await expect(page.locator('[data-proto-state="rec"]')).toHaveClass(/active/);
+
+  await row(page, '会议 2').tap();
+  await expect(minutes(page)).toBeVisible();
+});
+
+test('coming back from the minutes shows the list where it was', async ({ page, person }) => {
+  person.has(...meetings(30));
+  await person.open();
+  await row(page, '会议 25').scrollIntoViewIfNeeded();
+  const before = await scrollTop(page);
+  await row(page, '会议 25').tap();
+  await expect(minutes(page)).toBeVisible();
+  await page.getByRole('button', { name: '返回' }).first().tap();
+  await expect(row(page, '会议 25')).toBeInViewport();
+  expect(await scrollTop(page)).toBe(before);
+});
+
+async function remove(page: Page, title: string): Promise<void> {
+  const [x, y] = await centre(page, title);
+  await drag(page, [x, y], [x - 120, y]);
+  await row(page, title).getByRole('button', { name: '删除' }).tap();
+  await page.locator('.kx-cfm-ok').tap();
+  await expect(row(page, title)).toHaveCount(0);
+}
+
+test('a deleted recording goes at once, whatever the first answer', async ({ page, person, site }) => {
+  person.has(...meetings(3));
+  site.service.faults.add({ path: 'records/*', method: 'DELETE', status: 500, times: 1 });
+  await person.open();
+  await remove(page, '会议 2');
+  expect(site.service.shownRecords(person.phone)).toHaveLength(3);
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(2);
+  await expect(rows(page)).toHaveCount(2);
+});
+
+test('a recording that the service keeps comes back', async ({ page, person, site }) => {
+  person.has(...meetings(2));
+  site.service.faults.add({ path: 'records/*', method: 'DELETE', status: 500 });
+  await page.clock.install();
+  await person.open();
+  await remove(page, '会议 1');
+  await expect(async () => {
+    await page.clock.runFor(5000);
+    await expect(row(page, '会议 1')).toBeVisible({ timeout: 200 });
+  }).toPass();
+});
+
+test('the service finds what the list has not loaded; without a network the device searches itself', async ({ page, person, context }) => {
+  person.has(...meetings(130, '例会'), { title: 'R&D 预算', summary: '讨论预算', created_at: '2020-01-01T00:00:00Z' });
+  await person.open();
+  await page.getByRole('button', { name: '搜索' }).tap();
+  const input = page.getByLabel('搜索录音');
+  await input.pressSequentially('r&d');
+  await expect(rows(page).filter({ visible: true })).toHaveText([/R&D 预算/]);
+  await expect(page.locator('mark')).toHaveText(['R&D']);
+
+  await context.setOffline(true);
+  await input.fill('例会 7');
+  await expect(page.getByText('离线 · 仅显示本机已有内容')).toBeVisible();
+  await context.setOffline(false);
+  await expect(page.getByText('· 没有更多了 ·').filter({ visible: true })).toBeVisible();
+
+  await page.getByRole('button', { name: '取消' }).tap();
+  await expect(row(page, '例会 1')).toBeVisible();
+});
+
+test('a list that cannot be loaded says so and loads on request', async ({ page, person, site }) => {
+  person.has(...meetings(2));
+  site.service.faults.add({ path: 'records*', status: 503 });
+  await person.open();
+  await expect(page.getByText('录音库暂时无法加载')).toBeVisible({ timeout: 15_000 });
+  site.service.faults.clear();
+  await page.getByRole('button', { name: '重试' }).tap();
+  await expect(rows(page)).toHaveCount(2);
+});

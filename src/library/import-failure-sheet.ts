@@ -1,0 +1,30 @@
+import { html } from 'lit-html';
+import { openSheet } from '../core';
+import { imports } from '../imports';
+import type { ImportTaskView } from '../pipeline';
+
+/** Explains why an import failed and what can be done; resolves once something was chosen or the sheet was closed. */
+export function showImportFailure({ tid, name, err, retryable }: ImportTaskView): Promise<void> {
+  return new Promise((resolve) => {
+    let chosen: 'retry' | 'reselect' | 'remove' | undefined;
+    const choose = (action: typeof chosen) => () => {
+      chosen = action;
+      sheet.close();
+    };
+    const next = retryable ? 'retry' : 'reselect';
+    const sheet = openSheet(
+      {
+        title: retryable ? '上传失败' : '文件不可用',
+        name: 'import-failure',
+        onClose: () => resolve(chosen && imports.act(tid, chosen)),
+      },
+      html`<div class="kx-import-failure">
+        <strong><bdi>${name}</bdi></strong>
+        <p>${err || (retryable ? '上传没有完成，请检查网络后重试。' : '没有识别到可处理的音轨。')}</p>
+        <small>只会删除 Odalen 暂存副本，不影响来源文件。</small>
+        <button type="button" class="button primary wide" data-import-failure-act=${next} @click=${choose(next)}>${retryable ? '重试' : '重新选择'}</button>
+        <button type="button" class="button wide" data-import-failure-act="remove" @click=${choose('remove')}>移除记录</button>
+      </div>`,
+    );
+  });
+}

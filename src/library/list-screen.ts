@@ -1,0 +1,158 @@
+import { html, noChange, nothing, render, type TemplateResult } from 'lit-html';
+import { guard } from 'lit-html/directives/guard.js';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { $, App, icon, type Record } from '../core';
+import { PagedList } from './paged-list';
+import { recordRow, taskRow } from './rows';
+import { sectionsOf, type Entry } from './sections';
+import type { TaskRow } from './task-rows';
+
+/** While it is set, the list shows what it found instead of the user's recordings. */
+export interface SearchScreen {
+  readonly list: PagedList | null;
+  view(): TemplateResult;
+  refresh(): Promise<unknown>;
+  /** The network is back. */
+  online(): Promise<void>;
+}
+
+const state = {
+  tasks: [] as TaskRow[],
+  search: null as SearchScreen | null,
+  /** How many recordings there are, once known. */
+  total: '',
+  /** Set once the stored list has been looked at; pages are asked for from then on. */
+  started: false,
+  /** Recordings that were deleted here; an older answer may still name them. */
+  deleted: new Set<string>(),
+};
+
+export const browse = new PagedList(() => paint());
+
+export const currentList = () => (state.search ? state.search.list : browse);
+export const currentSearch = () => state.search;
+
+export function update(change: Partial<typeof state>): void {
+  Object.assign(state, change);
+  paint();
+}
+
+export function setDeleted(id: string, deleted: boolean): void {
+  if (deleted) state.deleted.add(id);
+  else state.deleted.delete(id);
+  paint();
+}
+
+export const notDeleted = ({ id }: Record) => !state.deleted.has(id);
+
+async function act(row: TaskRow, action: string): Promise<void> {
+  const { runTaskAction } = await import('./task-actions');
+  // Whatever came of it, the rows then show how things stand.
+  await runTaskAction(row, action).finally(() => readTasks(true));
+}
+
+/** Rebuilds the rows of local work; `device` also looks into what the device keeps. */
+export async function readTasks(device: boolean): Promise<void> {
+  const { readDevice, taskRows } = await import('./tasks');
+  if (device) await readDevice();
+  update({ tasks: taskRows() });
+}
+
+const importAudio = () => void import('../imports').then(({ imports }) => imports.pick('reclib'));
+const openSearch = () => void import('./search').then((search) => search.openSearch());
+
+export function paint(): void {
+  const host = $('.phone-rec-list')!;
+  const { search } = state;
+  render(
+    html`<div class="kx-rl-ov is-inline open">
+      <div class="kx-rl-ptr" aria-hidden="true"><span>${icon('retry')}</span></div>
+      <div class="kx-rl-browse" ?hidden=${!!search}>${search ? noChange : browseView()}</div>
+      ${search?.view() ?? nothing}
+      <div class="kx-rl-sentinel"></div>
+    </div>`,
+    host,
+  );
+  watchEnd(host);
+}
+
+function browseView(): TemplateResult {
+  return html`<header class="kx-rl-hd">
+      <div class="tt">
+        <h2 class="t1">录音库</h2>
+        <p class="t2">${state.total || (browse.records.length || browse.failed ? '' : '加载中…')}</p>
+      </div>
+      <button type="button" class="icon-button" data-kx-import="1" aria-label="导入音频" title="导入音频" @click=${importAudio}>${icon('upload')}</button>
+      <button type="button" class="icon-button sr" aria-label="搜索" title="搜索" @click=${openSearch}>${icon('search')}</button>
+    </header>
+    <div class="kx-rl-body">${body()}</div>
+    ${footer(browse)}`;
+}
+
+function body(): unknown {
+  const records = browse.records.filter(notDeleted);
+  if (records.length > 0) {
+    return repeat(sectionsOf(records, state.tasks), ({ name }) => name, ({ name, entries }) => html`<section>
+      ${sectionHead(name, entries.length)}
+      <div class="kx-rl-card">${repeat(entries, keyOf, entryRow)}</div>
+    </section>`);
+  }
+  const tasks = state.tasks.length > 0 && html`<div class="kx-rl-card">${repeat(state.tasks, ({ key }) => key, (task) => taskRow(task, act))}</div>`;
+  return html`${tasks || nothing} ${browse.failed ? failure() : !browse.ended ? skeleton(3) : tasks ? nothing : empty()}`;
+}
+
+const keyOf = ({ record, task }: Entry) => record?.id ?? task!.key;
+
+// A finished row is drawn again only when its record is another object or another day has begun.
+const entryRow = ({ record, task }: Entry) =>
+  record ? guard([record, new Date().getDate()], () => recordRow(record)) : taskRow(task!, act);
+
+export const sectionHead = (name: string, count: number) => html`<h3 class="kx-rl-sec">${name} · <span class="n">${count} 段</span></h3>`;
+
+export const skeleton = (rows: number) => html`<div class="kx-rl-card" aria-hidden="true">
+  ${Array.from({ length: rows }, () => html`<div class="kx-rl-sk"><i class="skeleton"></i><b class="skeleton"></b><s class="skeleton"></s></div>`)}
+</div>`;
+
+const empty = () => html`<div class="state kx-rl-empty">
+  ${icon('microphone')}
+  <strong>还没有录音</strong>
+  <span>开始一段新录音，或导入已有录音文件。</span>
+  <div class="kx-rl-empty-actions">
+    <button type="button" class="button primary" data-empty-act="record" @click=${() => App.toggleRecord()}>开始录音</button>
+    <button type="button" class="button" data-empty-act="import" @click=${importAudio}>导入录音</button>
+  </div>
+</div>`;
+
+const failure = () => html`<div class="state kx-rl-empty">
+  ${icon('warning')}
+  <strong>录音库暂时无法加载</strong>
+  <span>已有录音不会丢失，请稍后重试。</span>
+  <button type="button" class="button primary" data-retry="1" @click=${() => browse.loadMore()}>重试</button>
+</div>`;
+
+/** The line under the rows. */
+export function footer(list: PagedList, atEnd = '· 没有更多了 ·'): TemplateResult | typeof nothing {
+  if (list.records.length === 0) return nothing;
+  return html`<div class="kx-rl-foot">
+    ${list.loading
+      ? html`<i class="kx-rl-spin"></i>加载更多…`
+      : list.failed
+        ? html`<button type="button" class="button quiet kx-rl-retry" data-retry="1" @click=${() => list.loadMore()}>加载失败 · 点此重试</button>`
+        : list.ended
+          ? atEnd
+          : nothing}
+  </div>`;
+}
+
+let observer: IntersectionObserver | undefined;
+
+/** Asks for the next page when the end of the list comes near. An end that stays in view is reported again each time. */
+function watchEnd(host: HTMLElement): void {
+  const list = currentList();
+  observer ??= new IntersectionObserver(
+    (seen) => seen.at(-1)!.isIntersecting && !currentList()?.failed && void currentList()?.loadMore(),
+    { root: host, rootMargin: '600px 0px' },
+  );
+  observer.disconnect();
+  if (state.started && list && !list.loading && !list.failed && !list.ended) observer.observe($('.kx-rl-sentinel', host)!);
+}

@@ -1,0 +1,110 @@
+// A swipe to the left uncovers a row's delete button; a pull at the top refreshes the list. All listeners are passive:
+// the browser scrolls by itself, and rows let it scroll only upwards and downwards.
+
+const OPEN_SHIFT = 136;
+const OPEN_BEYOND = 60;
+const PULL_MAX = 60;
+const PULL_READY = 30;
+
+interface Finger {
+  x: number;
+  y: number;
+  /** The row under the finger, unless it rests on one of the row's buttons. */
+  row: HTMLElement | null;
+  shift: number;
+  direction?: 'across' | 'along';
+  startedAtTop: boolean;
+  pull: number;
+}
+
+let openRow: HTMLElement | null = null;
+let lastMove = -Infinity;
+
+/** Covers the open row's button again; tells whether there was one. */
+export function closeRow(): boolean {
+  const wasOpen = openRow?.isConnected ?? false;
+  openRow?.classList.remove('open');
+  openRow = null;
+  return wasOpen;
+}
+
+/** True for the click that a browser sends after a finger that has swiped or scrolled. */
+export function endsMove(click: Event): boolean {
+  return click.timeStamp - lastMove < 400;
+}
+
+export function bindGestures(list: HTMLElement, scroller: HTMLElement, refresh: () => Promise<unknown>): void {
+  let finger: Finger | null = null;
+
+  const drag = (row: HTMLElement, shift: number | null) => {
+    row.classList.toggle('swiping', shift !== null);
+    row.style.setProperty('--shift', shift === null ? null : `${shift}px`);
+  };
+  const showPull = (pull: number) => {
+    list.classList.toggle('pulling', pull > 0);
+    list.classList.toggle('pull-ready', pull >= PULL_READY);
+    list.style.setProperty('--pull', pull ? `${pull}px` : null);
+  };
+
+  const start = (event: TouchEvent) => {
+    lastMove = -Infinity;
+    const { clientX: x, clientY: y } = event.touches[0]!;
+    const target = event.target as Element;
+    const row = target.closest('[data-act]') ? null : target.closest<HTMLElement>('.kx-rl-row');
+    finger = { x, y, row, shift: 0, startedAtTop: scroller.scrollTop <= 0, pull: 0 };
+  };
+
+  const move = (event: TouchEvent) => {
+    if (!finger) return;
+    const { clientX, clientY } = event.touches[0]!;
+    const dx = clientX - finger.x;
+    const dy = clientY - finger.y;
+    if (!finger.direction && Math.max(Math.abs(dx), Math.abs(dy)) > 6) finger.direction = Math.abs(dx) > Math.abs(dy) ? 'across' : 'along';
+    if (finger.direction === 'along') {
+      if (Math.abs(dy) > 8) lastMove = event.timeStamp;
+      if (!finger.startedAtTop || scroller.scrollTop > 0) return;
+      finger.pull = Math.max(0, Math.min(dy / 2, PULL_MAX));
+      showPull(finger.pull);
+    }
+    if (finger.direction === 'across' && finger.row) {
+      // The page would otherwise take it for a swipe to the next tab.
+      event.stopPropagation();
+      lastMove = event.timeStamp;
+      finger.shift = Math.max(-OPEN_SHIFT, Math.min(0, dx - (finger.row === openRow ? OPEN_SHIFT : 0)));
+      drag(finger.row, finger.shift);
+    }
+  };
+
+  const end = (event: TouchEvent) => {
+    if (!finger) return;
+    const { row, direction, shift, pull } = finger;
+    finger = null;
+    if (direction === 'across' && row) {
+      event.stopPropagation();
+      lastMove = event.timeStamp;
+      drag(row, null);
+      if (shift < -OPEN_BEYOND) {
+        if (openRow !== row) closeRow();
+        row.classList.add('open');
+        openRow = row;
+      } else if (row === openRow) closeRow();
+    }
+    if (pull < PULL_READY) return showPull(0);
+    list.classList.replace('pulling', 'refreshing');
+    void refresh().finally(() => {
+      list.classList.remove('refreshing');
+      showPull(0);
+    });
+  };
+
+  const cancel = () => {
+    if (finger?.row) drag(finger.row, null);
+    finger = null;
+    showPull(0);
+  };
+
+  list.addEventListener('touchstart', start, { passive: true });
+  list.addEventListener('touchmove', move, { passive: true });
+  list.addEventListener('touchend', end, { passive: true });
+  list.addEventListener('touchcancel', cancel, { passive: true });
+}

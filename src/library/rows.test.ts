@@ -1,0 +1,101 @@
+import { describe, expect, test } from 'vitest';
+import type { Record } from '../core';
+import type { ImportTaskView, OfflineItemSummary, PendingRow } from '../pipeline';
+import { conditionOf, metaLine, sourceOf } from './record-facts';
+import { matches, snippetOf, splitAtMatches } from './search-text';
+import { sectionsOf } from './sections';
+import { importRow, offlineRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
+
+test.each<[string, Partial<Record>, string]>([
+  ['a failed step whose product is there', { summary: '有', metadata: { summary_failed: true } }, 'done'],
+  ['a failed summary', { summary: ' ', metadata: { summary_failed: true } }, 'failed'],
+  ['a failed transcription with a preview', { transcript_preview: '有', metadata: { asr_failed: true } }, 'done'],
+  ['failure over work', { enrichment_status: 'failed', metadata: { asr_pending: true } }, 'failed'],
+  ['nobody spoke', { metadata: { asr_failed: true, asr_failure_reason: 'no_valid_audio' } }, 'silent'],
+  ['words were found after all', { enrichment_status: 'failed', transcript: '有', metadata: { asr_failure_reason: 'no_valid_audio' } }, 'failed'],
+  ['still transcribing', { metadata: { asr_pending: true } }, 'processing'],
+])('condition: %s', (_, record, condition) => expect(conditionOf({ id: 'r', ...record })).toBe(condition));
+
+test('a row tells when, how long and how many', () => {
+  const record: Record = { id: 'r', created_at: new Date(2020, 2, 7, 9, 5).getTime(), duration_sec: 1450, people: ['甲', '', '乙'] };
+  expect(metaLine(record)).toBe('3月7日 09:05 · 24:10 · 2 人');
+  const fromCard = { ...record, people: [], metadata: { source: 'import', import_source_kind: 'pen' } };
+  expect([sourceOf(fromCard), metaLine(fromCard)]).toEqual(['card', '3月7日 09:05 同步 · 24:10']);
+});
+
+test('sections follow the calendar; work gives way to its record and leads the day', () => {
+  const now = new Date(2026, 0, 20, 12);
+  const at = (day: number, hour = 0) => new Date(2026, 0, day, hour).getTime();
+  const times = { tomorrow: at(21), midnight: at(20), yesterday: at(19), sixDaysAgo: at(14), sevenDaysAgo: at(13, 23), undated: undefined };
+  const records = Object.entries(times).map(([id, created_at]) => ({ id, created_at }));
+  const task = (key: string, replacedBy?: string) => ({ key, replacedBy }) as TaskRow;
+  const sections = sectionsOf(records, [task('new'), task('listed', 'midnight')], now);
+  expect(sections.map(({ name, entries }) => [name, ...entries.map(({ record, task }) => record?.id ?? task?.key)].join(' '))).toEqual([
+    '今天 tomorrow new midnight',
+    '昨天 yesterday',
+    '本周 sixDaysAgo',
+    '更早 sevenDaysAgo undated',
+  ]);
+});
+
+describe('local work', () => {
+  const texts = ({ title, sub, primary, secondary }: TaskRow) => [title, sub, primary?.label, secondary?.label];
+  const now = new Date(2026, 0, 20, 12).getTime();
+
+  test.each([
+    ['finalizing again', { state: 'finalizing', finalizeAttempts: 1 }, ['录音 · 11:00', '01:05 · 整理中', '导出原音', undefined]],
+    ['stuck for an hour', { state: 'interrupted' }, ['录音 · 11:00', '没能整理成功 · 原音仍在本机', '重试', '导出原音']],
+    ['silent', { title: '晨会', finalizeAttempts: 1, lastFinalizeError: 'no_complete_segments' }, ['晨会', '没有听到说话 · 原音仍在本机', '重试', '导出原音']],
+  ] as const)('native recording, %s', (_, session, expected) => {
+    expect(texts(recoverRow({ id: 'n', startedAt: now - 3_600_000, durationSec: 65, ...session }, now))).toEqual(expected);
+  });
+
+  const refusal = 'HTTP 413 — {"error":{"message":"这段录音实在是太长了不能处理"}}';
+  test.each([
+    ['waiting', {}, true, ['本机录音', '等待上传 · 将自动重试', '管理', undefined]],
+    ['without a network', {}, false, ['本机录音', '等待网络 · 原音仍在本机', '管理', undefined]],
+    ['failed', { failed: true }, true, ['本机录音', '上传失败 · 原音仍在本机', '重试', '删除本机录音']],
+    ['refused for good', { failed: true, terminal: true, lastError: refusal }, true, ['本机录音', '这段录音实在是太长了不… · 原音仍在本机', '删除本机录音', undefined]],
+  ])('upload, %s', (_, item, online, expected) => {
+    expect(texts(offlineRow({ id: 1, title: '', lastError: '', failed: false, terminal: false, ...item } as OfflineItemSummary, online))).toEqual(expected);
+  });
+
+  test.each<[string, Partial<ImportTaskView>, unknown[]]>([
+    ['uploading', { state: 'uploading', userState: 'uploading', pct: 37.4 }, ['a.mp3', '上传中 37% · 来源文件不会被修改', undefined, undefined]],
+    ['failed', { userState: 'failed' }, ['a.mp3', '导入未完成 · 来源文件不会被修改', '重试', '移除']],
+    ['unusable', { userState: 'failed', err: '没有音轨', retryable: false }, ['a.mp3', '没有音轨 · 来源文件不会被修改', '重新选择', '移除']],
+    ['failed from the card', { userState: 'failed', sourceKind: 'pen' }, ['未能整理', '导入未完成', '移除', undefined]],
+  ])('import, %s', (_, task, expected) => {
+    expect(texts(importRow({ tid: 't', name: 'a.mp3', pct: 0, err: '', retryable: true, recId: 'r', ...task } as ImportTaskView))).toEqual(expected);
+  });
+
+  test.each<[string, Partial<PendingRow>, unknown[]]>([
+    ['named by its native recording', { sub: '转写中' }, ['晨会', '转写中', '查看', undefined]],
+    ['with a draft', { titleRaw: '周会', title: '周会', sub: '整理中', draftReady: true, draftCount: 3 }, ['周会', '整理中 · 初稿已可读 3 条', '看初稿', undefined]],
+    ['still uploading', { titleRaw: '周会', title: '周会', sub: '上传中', local: true }, ['周会', '上传中', undefined, undefined]],
+  ])('awaited minutes, %s', (_, row, expected) => {
+    expect(texts(pendingRow({ recId: 'r', title: '录音', titleRaw: '', ...row } as PendingRow, '晨会'))).toEqual(expected);
+  });
+});
+
+describe('search', () => {
+  test('matches are found in the text as it was written', () => {
+    expect(splitAtMatches('R&D 与 r&d', 'R&D')).toEqual(['', 'R&D', ' 与 ', 'r&d', '']);
+    expect(splitAtMatches('R&D', 'amp')).toEqual(['R&D']);
+    expect(splitAtMatches('C++ (新)', '+ (')).toEqual(['C+', '+ (', '新)']);
+  });
+
+  const filler = '一二三四五六七八九十';
+  test.each([
+    ['near the beginning', `${filler}发布`, `${filler}发布…`],
+    ['further on', `${filler}${filler}发布${filler.repeat(3)}`, `…九十${filler}发布${filler.repeat(2)}一二三四五六…`],
+    ['nowhere', filler.repeat(5), `${filler.repeat(4)}…`],
+  ])('snippet with the match %s', (_, summary, expected) => expect(snippetOf({ id: 'r', summary }, '发布')).toBe(expected));
+
+  test.each<[Partial<Record>, boolean]>([
+    [{ title: 'Weekly' }, true],
+    [{ tags: ['a', 'week'] }, true],
+    [{ metadata: { people: ['Weekes'] } }, true],
+    [{ metadata: { user_note: 'week' } }, false],
+  ])('on the device: %o', (record, expected) => expect(matches({ id: 'r', ...record }, 'wEEk')).toBe(expected));
+});

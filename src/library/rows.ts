@@ -1,0 +1,80 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { icon, type IconName, type Record } from '../core';
+import { conditionOf, metaLine, sourceOf, type Condition, type Source } from './record-facts';
+import type { TaskRow } from './task-rows';
+
+const SOURCES: { [source in Source]: { icon: IconName; badge?: string } } = {
+  phone: { icon: 'document' },
+  import: { icon: 'upload', badge: '导入' },
+  card: { icon: 'card', badge: '卡片' },
+};
+
+function tagOf(condition: Condition): TemplateResult | typeof nothing {
+  switch (condition) {
+    case 'silent':
+      return html`<span class="kx-rl-tag w">未识别到人声</span>`;
+    case 'failed':
+      return html`<button type="button" class="kx-rl-task-act" data-act="rec-retry">重试</button>`;
+    case 'processing':
+      return html`<span class="kx-rl-tag w">处理中</span>`;
+    case 'done':
+      return nothing;
+  }
+}
+
+/** What search adds to a row. */
+export interface RowExtras {
+  title?: unknown;
+  snippet?: unknown;
+}
+
+/** A recording; its taps and swipes are handled by the list as a whole. */
+export function recordRow(record: Record, { title, snippet }: RowExtras = {}): TemplateResult {
+  const source = SOURCES[sourceOf(record)];
+  const condition = conditionOf(record);
+  const needs = condition === 'failed' || condition === 'silent';
+  return html`<div class="kx-rl-row" data-id=${record.id}>
+    <div class="kx-rl-acts"><button type="button" class="del" data-act="del">${icon('trash')}删除</button></div>
+    <div class="kx-rl-face">
+      <span class="kx-rl-ic ${needs ? 'fail' : ''}">${icon(needs ? 'warning' : source.icon)}</span>
+      <button type="button" class="kx-rl-bd">
+        <span class="kx-rl-t">
+          ${record.metadata?.pinned ? html`<span class="kx-rl-pin" role="img" aria-label="已置顶">${icon('pin')}</span>` : nothing}
+          <bdi>${title ?? (record.title || '未命名')}</bdi>
+          ${source.badge ? html`<span class="kx-imp-badge">${source.badge}</span>` : nothing}
+        </span>
+        <span class="kx-rl-d">${metaLine(record)}</span>
+        ${snippet ? html`<span class="kx-rl-snip">${snippet}</span>` : nothing}
+      </button>
+      ${tagOf(condition)}
+    </div>
+  </div>`;
+}
+
+/** Local work; `act` runs the action of one of its buttons. */
+export function taskRow(row: TaskRow, act: (row: TaskRow, action: string) => void): TemplateResult {
+  const { key, needs, title, sub, primary, secondary } = row;
+  return html`<div
+    class="kx-rl-task ${needs ? 'fail' : ''}"
+    data-local-key=${key}
+    data-kx-pending=${row.kind === 'pending' ? row.recId : nothing}
+  >
+    <span class="kx-rl-task-ic">${icon(row.icon)}</span>
+    <div class="kx-rl-task-copy"><b><bdi>${title}</bdi></b><small>${sub}</small></div>
+    ${primary
+      ? html`<button type="button" class="kx-rl-task-act" data-local-act=${primary.action} @click=${() => act(row, primary.action)}>${primary.label}</button>`
+      : nothing}
+    ${secondary
+      ? html`<button
+          type="button"
+          class="kx-rl-task-act danger"
+          data-local-act=${secondary.action}
+          title=${secondary.label}
+          aria-label=${secondary.label}
+          @click=${() => act(row, secondary.action)}
+        >
+          ${icon(secondary.action === 'export-local' ? 'share' : 'trash')}
+        </button>`
+      : nothing}
+  </div>`;
+}

@@ -1,0 +1,143 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { $, icon } from '../core';
+import { browse, currentSearch, footer, notDeleted, paint, sectionHead, skeleton, update, type SearchScreen } from './list-screen';
+import { PagedList } from './paged-list';
+import { closeRow } from './row-gestures';
+import { recordRow } from './rows';
+import { highlighted, matches, snippetOf } from './search-text';
+
+const PAUSE_IN_TYPING_MS = 300;
+
+/** Searches the service, or without a network the recordings that the device has loaded. */
+class Search implements SearchScreen {
+  list: PagedList | null = null;
+  /** Found on the device alone. */
+  private local = false;
+  private typed = '';
+  private timer = 0;
+
+  constructor(private readonly returnTo: number) {}
+
+  /** Each search has a list of its own, so a late answer of an older one touches nothing that is shown. */
+  private async run(): Promise<void> {
+    clearTimeout(this.timer);
+    const words = this.typed.trim();
+    if (!words) return;
+    closeRow();
+    const list = new PagedList(() => this.list === list && paint(), words);
+    this.list = list;
+    this.local = !navigator.onLine;
+    scrollTo(0);
+    if (!this.local) return list.loadMore();
+    list.showLocal(browse.records.filter((record) => matches(record, words)));
+    paint();
+  }
+
+  refresh = () => this.run();
+
+  async online(): Promise<void> {
+    if (!this.list || !(this.local || this.list.failed)) return;
+    this.local = false;
+    this.list.reopen();
+    await this.list.loadMore();
+  }
+
+  private type(text: string): void {
+    this.typed = text;
+    clearTimeout(this.timer);
+    if (text.trim()) this.timer = window.setTimeout(() => void this.run(), PAUSE_IN_TYPING_MS);
+    else this.list = null;
+    paint();
+  }
+
+  private clear = () => {
+    this.type('');
+    input().focus();
+  };
+
+  private submit = (event: Event) => {
+    event.preventDefault();
+    input().blur();
+    void this.run();
+  };
+
+  private close = () => {
+    clearTimeout(this.timer);
+    closeRow();
+    update({ search: null });
+    scrollTo(this.returnTo);
+  };
+
+  view(): TemplateResult {
+    return html`<div class="kx-rl-found">
+      <form class="kx-rl-search" role="search" @submit=${this.submit}>
+        <label class="kx-rl-sbox ${this.typed ? 'has' : ''}">
+          ${icon('search')}
+          <input
+            type="search"
+            enterkeyhint="search"
+            autocomplete="off"
+            placeholder="搜标题 / 内容 / 人物 / 标签"
+            aria-label="搜索录音"
+            .value=${this.typed}
+            @input=${(event: InputEvent) => this.type((event.target as HTMLInputElement).value)}
+          />
+          ${this.typed ? html`<button type="button" class="icon-button kx-rl-sclr" aria-label="清除" @click=${this.clear}>${icon('close')}</button>` : nothing}
+        </label>
+        <button type="button" class="button quiet kx-rl-scancel" @click=${this.close}>取消</button>
+      </form>
+      <p class="visually-hidden" role="status">${this.summary()}</p>
+      ${this.list ? this.results(this.list) : nothing}
+    </div>`;
+  }
+
+  private summary(): string {
+    const { list } = this;
+    if (!list) return '搜索录音';
+    const found = list.records.length;
+    if (found) return `找到 ${found}${list.ended ? '' : '+'} 段`;
+    return list.failed ? '搜索不可用' : list.ended ? '无匹配' : '';
+  }
+
+  private results(list: PagedList): TemplateResult {
+    const words = list.words!;
+    const records = list.records.filter(notDeleted);
+    if (records.length > 0) {
+      return html`${sectionHead('搜索结果', records.length)}
+        <div class="kx-rl-card">
+          ${repeat(records, ({ id }) => id, (record) =>
+            recordRow(record, { title: highlighted(record.title || '未命名', words), snippet: highlighted(snippetOf(record, words), words) }))}
+        </div>
+        ${footer(list, this.local ? '离线 · 仅显示本机已有内容' : undefined)}`;
+    }
+    if (list.failed) {
+      return html`<div class="state kx-rl-empty">
+        ${icon('warning')}
+        <strong>搜索不可用</strong>
+        <span>关键词已保留，联网后可直接重试</span>
+        <button type="button" class="button primary" data-retry="1" @click=${() => list.loadMore()}>重试</button>
+      </div>`;
+    }
+    if (!list.ended) return skeleton(2);
+    return html`<div class="state kx-rl-empty">
+      ${icon('search')}
+      <strong>没有找到相关录音</strong>
+      <span>试试录音标题、人物或转写中的其他关键词。</span>
+      <button type="button" class="button primary" data-search-clear="1" @click=${this.clear}>清除搜索</button>
+      ${this.local ? html`<span class="kx-rl-foot">离线 · 仅显示本机已有内容</span>` : nothing}
+    </div>`;
+  }
+}
+
+const input = () => $<HTMLInputElement>('.kx-rl-sbox input')!;
+const scrollTo = (top: number) => void ($('.phone-rec-list')!.scrollTop = top);
+
+export function openSearch(): void {
+  if (currentSearch()) return;
+  closeRow();
+  const { scrollTop } = $('.phone-rec-list')!;
+  update({ search: new Search(scrollTop) });
+  scrollTo(0);
+  input().focus();
+}

@@ -1,0 +1,61 @@
+import { kxConfirmDialog, toast } from '../core';
+import { imports } from '../imports';
+import { offlineQueue, pending, type OfflineItemSummary } from '../pipeline';
+import { injected, type RecoverableSession } from '../shell';
+import type { TaskRow } from './task-rows';
+
+/** Runs a button of a row of local work; resolves when the rows should be read again. */
+export async function runTaskAction(row: TaskRow, action: string): Promise<void> {
+  switch (row.kind) {
+    case 'pending':
+      return pending.open(row.recId);
+    case 'import':
+      if (action === 'remove') return imports.act(row.task.tid, action);
+      return (await import('./import-failure-sheet')).showImportFailure(row.task);
+    case 'offline':
+      if (action === 'retry') return retryUpload(row.item);
+      return action === 'delete' ? deleteFromDevice(row.item) : leaveQueue(row.item);
+    case 'recover':
+      if (action === 'recover') return recover(row.session);
+      toast('这个版本还不支持导出，原音仍在本机');
+  }
+}
+
+async function recover(session: RecoverableSession): Promise<void> {
+  const { __kxShowNativeRecovery: assembleAndUpload } = window as { __kxShowNativeRecovery?: (session: RecoverableSession) => Promise<unknown> };
+  await assembleAndUpload?.(session);
+}
+
+async function retryUpload({ id }: OfflineItemSummary): Promise<void> {
+  const answer = await offlineQueue.retry(id);
+  if (!answer || !('reason' in answer)) return;
+  if (answer.reason === 'terminal') toast('这段录音超出处理上限，重试也不会成功；原音仍在本机', 4000);
+  else toast(`刚试过了，${Math.ceil((answer.waitSec || 60) / 60)} 分钟后可以再试`);
+}
+
+const confirmed = (options: Parameters<typeof kxConfirmDialog>[0]) =>
+  new Promise<boolean>((resolve) => kxConfirmDialog({ ...options, onOk: () => resolve(true), onCancel: () => resolve(false) }));
+
+async function deleteFromDevice({ id, type, nativeId }: OfflineItemSummary): Promise<void> {
+  const sure = await confirmed({
+    title: '删除这段本机录音？',
+    body: '删除后无法恢复，尚未上传的原音也会从本机移除。',
+    cancelLabel: '保留录音',
+    okLabel: '确认删除',
+    danger: true,
+  });
+  if (!sure) return;
+  // When the shell can't discard its recording, the queue keeps it too.
+  if (type === 'native' && nativeId) await injected()?.discardRecording?.(nativeId);
+  await offlineQueue.delete(id);
+}
+
+async function leaveQueue({ id }: OfflineItemSummary): Promise<void> {
+  const sure = await confirmed({
+    title: '移出队列？',
+    body: '原音仍在本机录音库，之后可再次上传',
+    cancelLabel: '继续等待',
+    okLabel: '移出队列',
+  });
+  if (sure) await offlineQueue.cancel(id);
+}

@@ -1,0 +1,132 @@
+import { fmtDur, type IconName } from '../core';
+import type { ImportTaskView, OfflineItemSummary, PendingRow } from '../pipeline';
+import type { RecoverableSession } from '../shell';
+
+// Work on this device that has no finished record yet, as rows of the list.
+
+export type TaskAction = 'recover' | 'export-local' | 'retry' | 'delete' | 'cancel' | 'reselect' | 'remove' | 'pending-open';
+
+interface TaskButton {
+  action: TaskAction;
+  label: string;
+}
+
+interface Row {
+  /** Unique in the list. */
+  key: string;
+  /** The row needs the user. */
+  needs: boolean;
+  icon: IconName;
+  title: string;
+  sub: string;
+  /** When the work began; rows without it lead today's. */
+  at?: number;
+  /** The row gives way once this record is listed. */
+  replacedBy?: string;
+  primary?: TaskButton;
+  secondary?: TaskButton;
+}
+
+export type TaskRow = Row &
+  ({ kind: 'recover'; session: RecoverableSession } | { kind: 'offline'; item: OfflineItemSummary } | { kind: 'import'; task: ImportTaskView } | { kind: 'pending'; recId: string });
+
+const STUCK_AFTER_MS = 30 * 60_000;
+const EXPORT: TaskButton = { action: 'export-local', label: '导出原音' };
+const RETRY: TaskButton = { action: 'retry', label: '重试' };
+const DELETE: TaskButton = { action: 'delete', label: '删除本机录音' };
+const REMOVE: TaskButton = { action: 'remove', label: '移除' };
+
+/** A native recording that was never finished or uploaded. */
+export function recoverRow(session: RecoverableSession, now: number): TaskRow {
+  const { id, state, startedAt, title, durationSec, finalizeAttempts = 0, lastFinalizeError } = session;
+  const waitsTooLong = !!startedAt && now - startedAt > STUCK_AFTER_MS;
+  const needs = state !== 'finalizing' && (finalizeAttempts >= 1 || waitsTooLong);
+  const reason = lastFinalizeError === 'no_complete_segments' ? '没有听到说话' : '没能整理成功';
+  return {
+    kind: 'recover',
+    session,
+    key: `recover:${id}`,
+    at: startedAt || now,
+    needs,
+    icon: needs ? 'warning' : 'clock',
+    title: title || `录音 · ${new Date(startedAt || now).toTimeString().slice(0, 5)}`,
+    sub: needs ? `${reason} · 原音仍在本机` : `${fmtDur(durationSec)} · 整理中`,
+    ...(needs ? { primary: { action: 'recover', label: '重试' }, secondary: EXPORT } : { primary: EXPORT }),
+  };
+}
+
+/** A recording whose upload failed and is tried again. */
+export function offlineRow(item: OfflineItemSummary, online: boolean): TaskRow {
+  const { id, createdAt, failed, terminal, title, lastError } = item;
+  const waiting = online ? '等待上传 · 将自动重试' : '等待网络 · 原音仍在本机';
+  // Trying a refused recording again can't succeed.
+  const whenFailed = terminal ? { primary: DELETE } : { primary: RETRY, secondary: DELETE };
+  return {
+    kind: 'offline',
+    item,
+    key: `offline:${id}`,
+    at: createdAt,
+    needs: failed,
+    icon: failed ? 'warning' : 'upload',
+    title: title || '本机录音',
+    sub: failed ? `${shortReason(lastError) || '上传失败'} · 原音仍在本机` : waiting,
+    ...(failed ? whenFailed : { primary: { action: 'cancel', label: '管理' } }),
+  };
+}
+
+/** An upload's error may be the service's whole reply behind its status: "HTTP 413 — {…}". */
+function shortReason(error: string): string {
+  let reason = error.replace(/^HTTP\s+\d+\s*—\s*/, '').trim();
+  try {
+    const reply = JSON.parse(reason) as { error?: { message?: string } } | null;
+    reason = reply?.error?.message ?? reason;
+  } catch {
+    // plain text
+  }
+  return reason.length > 11 ? `${reason.slice(0, 11)}…` : reason;
+}
+
+const UNTOUCHED = '来源文件不会被修改';
+
+export function importRow(task: ImportTaskView): TaskRow {
+  const { tid, name, state, userState, pct, err, retryable, recId, sourceKind } = task;
+  const failed = userState === 'failed';
+  const fromCard = sourceKind === 'pen';
+  const progress = {
+    uploading: state === 'uploading' && pct > 0 ? `上传中 ${Math.round(pct)}%` : '上传中',
+    waiting_network: '等待网络 · 联网后自动继续',
+    processing: '处理中 · 正在转写和整理',
+    done: '',
+    failed: err || '导入未完成',
+  }[userState];
+  const whenFailed = fromCard
+    ? { primary: REMOVE }
+    : { primary: retryable ? RETRY : ({ action: 'reselect', label: '重新选择' } as const), secondary: REMOVE };
+  return {
+    kind: 'import',
+    task,
+    key: `import:${tid}`,
+    replacedBy: failed ? undefined : recId,
+    needs: failed,
+    icon: failed ? 'warning' : 'upload',
+    title: failed && fromCard ? '未能整理' : name,
+    sub: fromCard || progress.includes(UNTOUCHED) ? progress : `${progress} · ${UNTOUCHED}`,
+    ...(failed && whenFailed),
+  };
+}
+
+/** A recording whose minutes are awaited. `nativeTitle` is the name its native recording carries. */
+export function pendingRow(row: PendingRow, nativeTitle?: string): TaskRow {
+  const { recId, title, titleRaw, sub, failed, draftReady, draftCount, local } = row;
+  return {
+    kind: 'pending',
+    recId,
+    key: `pending:${recId}`,
+    replacedBy: recId,
+    needs: failed,
+    icon: failed ? 'warning' : draftReady ? 'check' : 'clock',
+    title: (!titleRaw && nativeTitle) || title,
+    sub: draftReady && draftCount > 0 ? `${sub} · 初稿已可读 ${draftCount} 条` : sub,
+    ...(!failed && !local && { primary: { action: 'pending-open', label: draftReady ? '看初稿' : '查看' } }),
+  };
+}

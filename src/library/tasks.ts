@@ -1,0 +1,33 @@
+import { latest } from '../core';
+import { imports } from '../imports';
+import { offlineQueue, pending, type OfflineItemSummary } from '../pipeline';
+import { injected, type RecoverableSession } from '../shell';
+import { importRow, offlineRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
+
+/** What the device's own stores hold; reading them takes a moment, so only their own changes do it. */
+let sessions: RecoverableSession[] = [];
+let unsent: OfflineItemSummary[] = [];
+
+/** All local work, as it stands now. */
+export function taskRows(): TaskRow[] {
+  const claimed = pending.claimedNativeIds();
+  const titleOf = (id: string) => sessions.find((session) => session.id === id)?.title;
+  return [
+    ...sessions.filter(({ id }) => !claimed[id]).map((session) => recoverRow(session, Date.now())),
+    ...unsent.map((item) => offlineRow(item, navigator.onLine)),
+    ...imports.tasks().filter(({ userState }) => userState !== 'done').map(importRow),
+    // An import has a row of its own.
+    ...pending.rows().filter(({ kind }) => kind !== 'import').map((row) => pendingRow(row, titleOf(row.nativeId))),
+  ];
+}
+
+const reading = latest();
+
+/** Reads the device's stores again. */
+export async function readDevice(): Promise<void> {
+  const isNewest = reading.begin();
+  const [summary, recoverable] = await Promise.allSettled([offlineQueue.summary(), injected()?.listRecoverable?.()]);
+  if (!isNewest()) return;
+  unsent = summary.status === 'fulfilled' ? summary.value.items : [];
+  sessions = (recoverable.status === 'fulfilled' && recoverable.value?.items) || [];
+}
