@@ -1,9 +1,10 @@
 import { $, App, define, navigateTo, on, openRecord, publish } from '../core';
-import { API } from '../net';
-import { browse, currentSearch, paint, readTasks, update } from './list-screen';
+import { API, whenUserLeaves } from '../net';
+import { browse, currentSearch, forgetList, paint, readTasks, update } from './list-screen';
 import { readData } from './read-data';
-import { refreshRecord } from './refresh-record';
+import { refreshRecord, showRecord } from './refresh-record';
 import { bindGestures, closeRow, endsMove } from './row-gestures';
+import { taskRows } from './tasks';
 import './rows.css';
 
 export { refreshRecord };
@@ -32,7 +33,7 @@ declare global {
 
 function renderRecList(): void {
   browse.refreshHead(App.records, App.recordsComplete);
-  update({ started: true });
+  update({ started: true, tasks: taskRows() });
   void readTotal();
   void readTasks(true);
 }
@@ -78,8 +79,12 @@ export function installLibrary(): void {
   root.addEventListener('click', onClick);
   bindGestures(root, host, library.refresh);
 
+  whenUserLeaves(forgetList);
   on('records-changed', () => App._renderRecList());
-  on('pending-changed', () => readTasks(false));
+  on('pending-changed', ({ state, data }) => {
+    if (data && (state === 'done' || state === 'tr_failed')) showRecord(data);
+    void readTasks(false);
+  });
   on('imports-changed', () => readTasks(false));
   on('offline-changed', () => readTasks(true));
   addEventListener('offline', () => readTasks(true));

@@ -1,11 +1,13 @@
 import { html, noChange, nothing, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, App, icon, type Record } from '../core';
+import { $, icon, type Record } from '../core';
+import { imports } from '../imports';
 import { PagedList } from './paged-list';
 import { recordRow, taskRow } from './rows';
 import { sectionsOf, type Entry } from './sections';
 import type { TaskRow } from './task-rows';
+import { readDevice, taskRows } from './tasks';
 
 /** While it is set, the list shows what it found instead of the user's recordings. */
 export interface SearchScreen {
@@ -16,7 +18,7 @@ export interface SearchScreen {
   online(): Promise<void>;
 }
 
-const state = {
+const initial = () => ({
   tasks: [] as TaskRow[],
   search: null as SearchScreen | null,
   /** How many recordings there are, once known. */
@@ -25,9 +27,18 @@ const state = {
   started: false,
   /** Recordings that were deleted here; an older answer may still name them. */
   deleted: new Set<string>(),
-};
+});
 
-export const browse = new PagedList(() => paint());
+const state = initial();
+
+/** The user's recordings, as far as they are loaded. */
+export let browse = new PagedList(paint);
+
+/** Starts as on the first day, for the next user. */
+export function forgetList(): void {
+  browse = new PagedList(paint);
+  update(initial());
+}
 
 export const currentList = () => (state.search ? state.search.list : browse);
 export const currentSearch = () => state.search;
@@ -53,12 +64,11 @@ async function act(row: TaskRow, action: string): Promise<void> {
 
 /** Rebuilds the rows of local work; `device` also looks into what the device keeps. */
 export async function readTasks(device: boolean): Promise<void> {
-  const { readDevice, taskRows } = await import('./tasks');
   if (device) await readDevice();
   update({ tasks: taskRows() });
 }
 
-const importAudio = () => void import('../imports').then(({ imports }) => imports.pick('reclib'));
+const importAudio = () => imports.pick('reclib');
 const openSearch = () => void import('./search').then((search) => search.openSearch());
 
 export function paint(): void {
@@ -118,7 +128,7 @@ const empty = () => html`<div class="state kx-rl-empty">
   <strong>还没有录音</strong>
   <span>开始一段新录音，或导入已有录音文件。</span>
   <div class="kx-rl-empty-actions">
-    <button type="button" class="button primary" data-empty-act="record" @click=${() => App.toggleRecord()}>开始录音</button>
+    <button type="button" class="button primary" data-empty-act="record" @click=${() => $('.phone-recbtn')!.click()}>开始录音</button>
     <button type="button" class="button" data-empty-act="import" @click=${importAudio}>导入录音</button>
   </div>
 </div>`;

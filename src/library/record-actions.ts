@@ -1,13 +1,14 @@
 import { App, kxConfirmDialog, telemetry } from '../core';
 import { API } from '../net';
-import { pending } from '../pipeline';
+import { imports } from '../imports';
+import { pending, reprocess } from '../pipeline';
 import { browse, currentList, setDeleted } from './list-screen';
 import { refreshRecord } from './refresh-record';
 import { closeRow } from './row-gestures';
 
 export function runRecordAction(row: HTMLElement, button: HTMLButtonElement): void {
   const id = row.dataset.id!;
-  if (button.dataset.act === 'rec-retry') void reprocess(id, button);
+  if (button.dataset.act === 'rec-retry') void retry(id, button);
   if (button.dataset.act !== 'del') return;
   kxConfirmDialog({
     title: '删除这条录音？',
@@ -19,19 +20,19 @@ export function runRecordAction(row: HTMLElement, button: HTMLButtonElement): vo
   });
 }
 
-async function reprocess(id: string, button: HTMLButtonElement): Promise<void> {
+async function retry(id: string, button: HTMLButtonElement): Promise<void> {
   button.disabled = true;
   button.textContent = '重试中';
-  const headers = { 'Content-Type': 'application/json' };
-  const response = await fetch(API.recordReprocess(id), { method: 'POST', headers, body: '{}' }).catch(() => null);
-  if (response?.ok) {
-    pending.kick();
-    await refreshRecord(id);
+  try {
+    await reprocess(id, 'everything');
+  } catch {
+    button.disabled = false;
+    button.textContent = '重试';
+    alert('这次没能重新整理，原音仍在，请稍后再试');
     return;
   }
-  button.disabled = false;
-  button.textContent = '重试';
-  alert('这次没能重新整理，原音仍在，请稍后再试');
+  pending.kick();
+  await refreshRecord(id);
 }
 
 const ATTEMPTS = 4;
@@ -43,6 +44,7 @@ async function deleteRecord(id: string, row: HTMLElement): Promise<void> {
   const collapse = row.animate([{ height: `${row.offsetHeight}px` }, { height: 0, opacity: 0 }], { duration: 180, easing: 'ease-out', fill: 'forwards' });
   void collapse.finished.then(() => setDeleted(id, true));
   pending.drop(id);
+  void imports.forgetByRecord(id);
   App.records = App.records.filter((record) => record.id !== id);
 
   const deleted = await sendDelete(id);

@@ -3,12 +3,17 @@ import { API } from '../net';
 import { browse, currentList, paint } from './list-screen';
 import { readData } from './read-data';
 
+/** Puts a newer state of a recording, or a new one, into the list. */
+export function showRecord(record: Record): void {
+  if (!browse.replace(record)) browse.addFirst(record);
+  currentList()?.replace(record);
+  paint();
+}
+
 /** Reads one recording again and puts it into the list; false when there is none to show. */
 export async function refreshRecord(id: string): Promise<boolean> {
   const data = await readData<Record>(API.record(id));
   if (!data?.id || isArchivedTranslation(data)) return false;
-  if (!browse.replace(data)) browse.addFirst(data);
-  currentList()?.replace(data);
-  paint();
+  showRecord(data);
   return true;
 }

@@ -1,4 +1,4 @@
-import { kxConfirmDialog, toast } from '../core';
+import { App, kxConfirmDialog, toast } from '../core';
 import { imports } from '../imports';
 import { offlineQueue, pending, type OfflineItemSummary } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';
@@ -22,6 +22,11 @@ export async function runTaskAction(row: TaskRow, action: string): Promise<void>
 }
 
 async function recover(session: RecoverableSession): Promise<void> {
+  // What the shell has already assembled only needs its upload.
+  if (session.state === 'ready') {
+    await App._uploadNative(session.id, session.durationSec ?? 0, session);
+    return;
+  }
   const { __kxShowNativeRecovery: assembleAndUpload } = window as { __kxShowNativeRecovery?: (session: RecoverableSession) => Promise<unknown> };
   await assembleAndUpload?.(session);
 }
