@@ -4,6 +4,7 @@ import { installFollowing } from './follow-work';
 import { canShellImport } from './shell-importer';
 import { humanImportError, normalizeRecordId, projectUserState, viewOf } from './task';
 import { importTasks } from './task-list';
+import './entry.css';
 
 export type ImportAction = 'retry' | 'reselect' | 'remove' | 'cancel' | 'open';
 
@@ -69,5 +70,6 @@ declare global {
 /** Before the pending queue starts, so that no announcement about an import is missed. */
 export function installImports(): void {
   installFollowing();
+  $('#kx-import-audio-btn')!.addEventListener('click', () => imports.pick('home'));
   publish({ __kxImport: { ...imports, _projectUserState: projectUserState, _humanError: humanImportError, _normalizeRecordId: normalizeRecordId } });
 }
