@@ -1,4 +1,191 @@
-import type { InjectedBridge } from '../../src/shell/types';
+import { openDB, type DBSchema } from 'idb';
+import type { InjectedBridge, NativeRecordingInfo, RecoverableSession } from '../../src/shell/types';
+
+// Records with the real microphone and keeps its sessions in a database of its own, so that they outlive a killed
+// page as the real shell's files outlive it.
+
+interface Schema extends DBSchema {
+  sessions: { key: string; value: RecoverableSession };
+  slices: { key: number; value: { id: string; sound: Blob }; indexes: { id: string } };
+}
+
+const database = openDB<Schema>('local-shell-recorder', 1, {
+  upgrade(db) {
+    db.createObjectStore('sessions', { keyPath: 'id' });
+    db.createObjectStore('slices', { autoIncrement: true }).createIndex('id', 'id');
+  },
+});
+
+/** The shell's own client: it was here before the page put its request layer in place. */
+const send = window.fetch.bind(window);
+
+type Operation = 'startRecording' | 'stopRecording' | 'pauseRecording' | 'resumeRecording' | 'uploadRecording' | 'recoverRecording';
+type Fault = 'reject' | 'empty' | 'refuse';
+
+declare global {
+  interface Window {
+    /** For trying out what goes wrong in a shell: `localShell.faults.stopRecording = 'reject'`. */
+    localShell: { faults: { [operation in Operation]?: Fault }; warn(code: string, message?: string): void };
+  }
+}
+
+window.localShell = {
+  faults: {},
+  warn: (code, message) => window.dispatchEvent(new CustomEvent('kestro-native-warning', { detail: { code, message } })),
+};
+
+interface Running {
+  session: RecoverableSession;
+  recorder: MediaRecorder;
+  analyser: AnalyserNode;
+  pausedMs: number;
+  pausedAt: number;
+  startedAt: number;
+  writing: Promise<unknown>;
+  end(): void;
+}
+
+let running: Running | null = null;
+
+const secondsOf = (of: Running) => ((of.pausedAt || Date.now()) - of.startedAt - of.pausedMs) / 1000;
+
+function peak(): number {
+  if (!running) return 0;
+  const samples = new Float32Array(running.analyser.fftSize);
+  running.analyser.getFloatTimeDomainData(samples);
+  return samples.reduce((loudest, sample) => Math.max(loudest, Math.abs(sample)), 0);
+}
+
+async function start(): Promise<{ id: string }> {
+  const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
+  const context = new AudioContext();
+  const analyser = new AnalyserNode(context, { fftSize: 2048 });
+  context.createMediaStreamSource(microphone).connect(analyser);
+  const recorder = new MediaRecorder(microphone, { audioBitsPerSecond: 64_000 });
+  const session: RecoverableSession = {
+    id: `local-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 6)}`,
+    state: 'recording', ext: 'webm', mimeType: 'audio/webm', durationSec: 0, sizeBytes: 0, peakAbs: 0, segmentCount: 1, finalizeAttempts: 0,
+  };
+  const db = await database;
+  await db.put('sessions', session);
+  const current: Running = {
+    session, recorder, analyser, pausedMs: 0, pausedAt: 0, startedAt: Date.now(), writing: Promise.resolve(),
+    end() {
+      microphone.getTracks().forEach((track) => track.stop());
+      void context.close();
+    },
+  };
+  recorder.addEventListener('dataavailable', ({ data }) => {
+    session.durationSec = secondsOf(current);
+    session.sizeBytes! += data.size;
+    session.peakAbs = Math.max(session.peakAbs!, Math.round(peak() * 32_768));
+    current.writing = current.writing.then(() => Promise.all([db.add('slices', { id: session.id, sound: data }), db.put('sessions', session)]));
+  });
+  recorder.start(500);
+  running = current;
+  return { id: session.id };
+}
+
+async function stop(): Promise<NativeRecordingInfo | undefined> {
+  const current = running;
+  if (!current) return undefined;
+  const { recorder, session } = current;
+  const duration = secondsOf(current);
+  await new Promise((resolve) => {
+    recorder.addEventListener('stop', resolve);
+    recorder.stop();
+  });
+  running = null;
+  current.end();
+  await current.writing;
+  return finish({ ...session, durationSec: duration });
+}
+
+async function finish(session: RecoverableSession): Promise<NativeRecordingInfo> {
+  const { state: _, finalizeAttempts: __, ...info } = session;
+  await (await database).put('sessions', { ...session, state: 'ready', qualityMetricsAvailable: true, isSilent: false });
+  return { ...info, uri: URL.createObjectURL(await soundOf(session.id)), isSilent: false };
+}
+
+async function soundOf(id: string): Promise<Blob> {
+  const slices = await (await database).getAllFromIndex('slices', 'id', id);
+  return new Blob(slices.map(({ sound }) => sound), { type: 'audio/webm' });
+}
+
+async function discard(id: string): Promise<void> {
+  const change = (await database).transaction(['sessions', 'slices'], 'readwrite');
+  await change.objectStore('sessions').delete(id);
+  for (const key of await change.objectStore('slices').index('id').getAllKeys(id)) await change.objectStore('slices').delete(key);
+  await change.done;
+}
+
+async function upload(id: string, url: string, headers: { [name: string]: string }, fields: { [name: string]: string }) {
+  const form = new FormData();
+  for (const [name, value] of Object.entries(fields)) form.append(name, value);
+  form.append('audio', await soundOf(id), `${id}.webm`);
+  try {
+    const response = await send(url, { method: 'POST', headers, body: form });
+    const body = await response.text();
+    if (response.ok && body.includes('"ok":true')) await discard(id);
+    return { ok: response.ok, status: response.status, body };
+  } catch (error) {
+    return { ok: false, status: 0, body: String(error) };
+  }
+}
+
+/** Lets an operation fail in the way that was asked for. */
+function faulty<Args extends unknown[], Result>(name: Operation, run: (...args: Args) => Promise<Result>) {
+  return async (...args: Args): Promise<Result> => {
+    const fault = window.localShell.faults[name];
+    if (fault === 'reject') throw new Error(`${name} failed`);
+    if (fault) return (fault === 'refuse' ? { ok: false } : undefined) as Result;
+    return run(...args);
+  };
+}
 
 /** Native recording and its upload. */
-export const recorder: InjectedBridge = {};
+export const recorder: InjectedBridge = {
+  startRecording: faulty('startRecording', start),
+  stopRecording: faulty('stopRecording', stop),
+  pauseRecording: faulty('pauseRecording', async () => {
+    running?.recorder.pause();
+    if (running) running.pausedAt = Date.now();
+    return { ok: Boolean(running) };
+  }),
+  resumeRecording: faulty('resumeRecording', async () => {
+    running?.recorder.resume();
+    if (running) {
+      running.pausedMs += Date.now() - running.pausedAt;
+      running.pausedAt = 0;
+    }
+    return { ok: Boolean(running) };
+  }),
+  async cancelRecording() {
+    const info = await stop();
+    if (info?.id) await discard(info.id);
+  },
+  getCurrentLevel: () => ({ peak: peak(), rms: peak() / 2 }),
+  getRecordingStatus: async () => ({
+    recording: running !== null,
+    paused: Boolean(running?.pausedAt),
+    session: { durationSec: running ? secondsOf(running) : 0, sampleRate: 48_000, channels: 1 },
+  }),
+  uploadRecording: faulty('uploadRecording', upload),
+  async listRecoverable() {
+    const sessions = await (await database).getAll('sessions');
+    return {
+      items: sessions
+        .filter(({ id }) => id !== running?.session.id)
+        .map((session) => (session.state === 'recording' ? { ...session, state: 'interrupted' } : session)),
+    };
+  },
+  recoverRecording: faulty('recoverRecording', async (id: string) => {
+    const session = await (await database).get('sessions', id);
+    if (!session) throw new Error('no such recording');
+    return finish({ ...session, captureRecovered: true });
+  }),
+  discardRecording: discard,
+};
+
+/** What the older of the shell's two objects says of a running recording. */
+export const runningText = () => JSON.stringify({ recording: running !== null, durSec: running ? Math.floor(secondsOf(running)) : 0 });

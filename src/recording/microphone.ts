@@ -1,57 +1,56 @@
 import { microphoneConstraints, wantsRawCapture } from '../core/media';
 import gainStage from './gain-stage?worker&url';
 
-export interface Microphone {
-  /** The microphone itself, for everybody who wants to hear it too. */
-  stream: MediaStream;
-  /** What is to be recorded: the microphone, or its amplified sound. */
-  recorded: MediaStream;
-  /** How loud it is at this moment, 0 to 1. */
-  level(): number;
-  close(): void;
-}
+/** An open microphone, with what listens to it beside the recorder. */
+export class Microphone {
+  private context: AudioContext | null = null;
+  private analyser: AnalyserNode | null = null;
+  private samples = new Float32Array(1024);
 
-/** Opens the microphone; rejects when the user or the system refuses. */
-export async function openMicrophone(): Promise<Microphone> {
-  const raw = wantsRawCapture();
-  const stream = await navigator.mediaDevices.getUserMedia({ audio: microphoneConstraints(raw) });
-  const microphone: Microphone = {
-    stream,
-    recorded: stream,
-    level: () => 0,
-    close: () => stream.getTracks().forEach((track) => track.stop()),
-  };
-  // Level and gain are extras: without them the microphone is recorded as it is.
-  try {
-    await addSoundGraph(microphone, raw);
-  } catch (error) {
-    console.warn('no sound graph', error);
+  private constructor(
+    /** The microphone itself, for everybody who wants to hear it too. */
+    readonly stream: MediaStream,
+    /** What is to be recorded: the microphone, or its amplified sound. */
+    public recorded = stream,
+  ) {}
+
+  /** Rejects when the user or the system refuses. */
+  static async open(): Promise<Microphone> {
+    const raw = wantsRawCapture();
+    const microphone = new Microphone(await navigator.mediaDevices.getUserMedia({ audio: microphoneConstraints(raw) }));
+    // Without the gain the microphone is recorded as it is.
+    if (raw) await microphone.amplify().catch((error) => console.warn('no gain stage', error));
+    return microphone;
   }
-  return microphone;
-}
 
-async function addSoundGraph(microphone: Microphone, raw: boolean): Promise<void> {
-  const context = new AudioContext();
-  const { close } = microphone;
-  microphone.close = () => {
-    close();
-    void context.close();
-  };
-  const source = context.createMediaStreamSource(microphone.stream);
-  const analyser = new AnalyserNode(context, { fftSize: 1024 });
-  source.connect(analyser);
-  const samples = new Float32Array(analyser.fftSize);
-  microphone.level = () => {
-    analyser.getFloatTimeDomainData(samples);
-    return samples.reduce((loudest, sample) => Math.max(loudest, Math.abs(sample)), 0);
-  };
-  if (!raw) return;
+  /** How loud it is at this moment, 0 to 1. */
+  level(): number {
+    // Built when somebody first looks, so that it never delays the start of a recording.
+    this.analyser ??= this.connectAnalyser();
+    this.analyser.getFloatTimeDomainData(this.samples);
+    return this.samples.reduce((loudest, sample) => Math.max(loudest, Math.abs(sample)), 0);
+  }
 
-  await context.audioWorklet.addModule(gainStage);
-  // A context that isn't allowed to run yet would record silence.
-  await Promise.race([context.resume(), new Promise((resolve) => setTimeout(resolve, 500))]);
-  if (context.state !== 'running') return;
-  const destination = context.createMediaStreamDestination();
-  source.connect(new AudioWorkletNode(context, 'kx-rec-gain')).connect(destination);
-  microphone.recorded = destination.stream;
+  close(): void {
+    for (const track of this.stream.getTracks()) track.stop();
+    void this.context?.close();
+    this.context = null;
+  }
+
+  private connectAnalyser(): AnalyserNode {
+    const analyser = new AnalyserNode((this.context ??= new AudioContext()), { fftSize: this.samples.length });
+    new MediaStreamAudioSourceNode(this.context, { mediaStream: this.stream }).connect(analyser);
+    return analyser;
+  }
+
+  private async amplify(): Promise<void> {
+    const context = (this.context = new AudioContext());
+    await context.audioWorklet.addModule(gainStage);
+    // A context that isn't allowed to run yet would record silence.
+    await Promise.race([context.resume(), new Promise((resolve) => setTimeout(resolve, 500))]);
+    if (context.state !== 'running') return;
+    const destination = context.createMediaStreamDestination();
+    new MediaStreamAudioSourceNode(context, { mediaStream: this.stream }).connect(new AudioWorkletNode(context, 'kx-rec-gain')).connect(destination);
+    this.recorded = destination.stream;
+  }
 }

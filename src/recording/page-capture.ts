@@ -1,5 +1,5 @@
 import type { Capture } from './capture';
-import { openMicrophone, type Microphone } from './microphone';
+import { Microphone } from './microphone';
 import type { RecordingSession } from './session';
 import { StoredSound } from './stored-sound';
 
@@ -27,7 +27,7 @@ export class PageCapture implements Capture {
   private sound: StoredSound | null = null;
 
   static async open(): Promise<PageCapture> {
-    const microphone = await openMicrophone();
+    const microphone = await Microphone.open();
     try {
       return new PageCapture(microphone);
     } catch (error) {

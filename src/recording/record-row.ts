@@ -34,9 +34,14 @@ export function installRecordRow(): void {
 export function installRecordButton(): void {
   const button = $('.phone-recbtn')!;
   let startedByPress = false;
+  // The first time, the system asks for the microphone before anything can be recorded.
+  const start = () => {
+    button.ariaBusy = 'true';
+    void App.toggleRecord().finally(() => (button.ariaBusy = 'false'));
+  };
   button.addEventListener('pointerdown', (event) => {
     startedByPress = event.button === 0 && !App.recording;
-    if (startedByPress) void App.toggleRecord();
+    if (startedByPress) start();
   });
   button.addEventListener('click', (event) => {
     // The view that the button names is shown once the recording runs, not before.
@@ -46,6 +51,6 @@ export function installRecordButton(): void {
     startedByPress = false;
     if (handled) return;
     if (App.recording) App._switchTo('transcript');
-    else void App.toggleRecord();
+    else start();
   });
 }
