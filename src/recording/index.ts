@@ -12,6 +12,8 @@ import { uploadAudio } from './page-upload';
 import { installRecordButton, installRecordRow } from './record-row';
 import { finishRecording, startNative, startRecording } from './recording';
 import { installRecordingView } from './recording-view';
+import { installRecovery } from './recovery';
+import { installStaleCheck } from './stale-recording';
 import { installStickyBar } from './sticky-bar';
 import { installNativeWarnings } from './warnings';
 import './recording.css';
@@ -59,4 +61,6 @@ export function installRecording(): void {
   installGuard();
   installCaptions();
   installActions();
+  installStaleCheck();
+  installRecovery();
 }

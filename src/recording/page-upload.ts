@@ -2,15 +2,11 @@ import { App, classifyError, showError, type Record } from '../core';
 import { sendFromPage, type WebUploadPayload } from '../pipeline';
 import { accepted, draftOf, messageOf, TITLE, uploadFailed, type Origin, type UploadResult } from './upload';
 
-const SMALLEST_BYTES = 1000;
+/** Less than this holds no speech. */
+export const SMALLEST_BYTES = 1000;
 
-/** Sends a recording that the page has made. */
-export async function uploadAudio(sound: Blob, seconds: number, origin?: Origin): Promise<UploadResult> {
-  if (sound.size < SMALLEST_BYTES) {
-    showError('too-short');
-    return undefined;
-  }
-  const payload: WebUploadPayload = {
+export function webPayload(sound: Blob, seconds: number, origin?: Omit<Origin, 'unsent'>): WebUploadPayload {
+  return {
     blob: sound,
     title: TITLE,
     duration_sec: seconds,
@@ -20,6 +16,15 @@ export async function uploadAudio(sound: Blob, seconds: number, origin?: Origin)
     language: origin?.language ?? 'zh',
     metadata: JSON.stringify({ marks: origin?.marks ?? [], capture_engine: 'media_recorder' }),
   };
+}
+
+/** Sends a recording that the page has made. */
+export async function uploadAudio(sound: Blob, seconds: number, origin?: Origin): Promise<UploadResult> {
+  if (sound.size < SMALLEST_BYTES) {
+    showError('too-short');
+    return undefined;
+  }
+  const payload = webPayload(sound, seconds, origin);
   let record: Record;
   try {
     record = await sendFromPage(payload);

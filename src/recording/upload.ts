@@ -12,7 +12,7 @@ export type Origin = Pick<RecordingSession, 'clientRef' | 'marks' | 'draft' | 'l
 
 export const TITLE = '本机录音';
 
-export const draftOf = (origin?: Origin) => origin?.draft.trim().slice(0, 20_000) ?? '';
+export const draftOf = (origin?: Pick<Origin, 'draft'>) => origin?.draft.trim().slice(0, 20_000) ?? '';
 
 export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 

@@ -1,0 +1,247 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from './site';
+
+const view = '[data-proto-state="transcript"]';
+const control = (page: Page, action: string) => page.locator(`${view} [data-kx-rec-act="${action}"]`);
+
+// Recording takes the time that it takes, also on a busy machine.
+test.setTimeout(60_000);
+
+async function record(page: Page, seconds: number): Promise<void> {
+  await page.getByRole('button', { name: '开始录音' }).tap();
+  await reach(page, seconds);
+}
+
+async function reach(page: Page, seconds: number): Promise<void> {
+  await page.waitForFunction((wanted) => Number(document.querySelector('.phone-rectimer')!.textContent!.slice(-2)) >= wanted, seconds);
+}
+
+/** Sends at once what waits in the offline queue. */
+async function sendQueued(page: Page): Promise<void> {
+  await expect.poll(() => page.evaluate(async () => (await window.__kxOfflineSummary()).items.length)).toBe(1);
+  await page.evaluate(async () => window.__kxRetryOffline((await window.__kxOfflineSummary()).items[0]!.id));
+}
+
+test('a recording arrives with its marks, its words and its length without the pause', async ({ page, person, site }) => {
+  await person.open();
+  const started = Date.now();
+  await record(page, 2);
+  await control(page, 'mark').tap();
+  await expect(page.getByText(/已标记 00:0\d/)).toBeVisible();
+  await control(page, 'pause').tap();
+  const pausedAt = Date.now();
+  await page.waitForTimeout(3000);
+    await control(page, 'done').tap();
+  await expect(page.locator('[data-proto-state="rec"]')).toBeVisible();
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  const [arrived] = site.service.shownRecords(person.phone);
+  expect(arrived!.metadata!.marks).toHaveLength(1);
+  expect(site.service.store.account(person.phone).records[0]!.final.transcript).toContain('示例字幕');
+  expect(arrived!.duration_sec).toBeGreaterThan(2);
+  expect(arrived!.duration_sec).toBeLessThan(2 + (pausedAt - started) / 1000);
+});
+
+test('a lost microphone keeps what was said until then; Done sends it', async ({ page, person, site }) => {
+  await page.addInitScript(() => {
+    const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+    navigator.mediaDevices.getUserMedia = async (wanted) => {
+      const microphone = await open(wanted);
+      addEventListener('pull-the-plug', () => microphone.getTracks().forEach((track) => track.stop()));
+      return microphone;
+    };
+  });
+  await person.open();
+  await record(page, 2);
+  await page.evaluate(() => dispatchEvent(new Event('pull-the-plug')));
+  await expect(page.getByText('录音中断，请检查麦克风权限')).toBeVisible();
+  await page.waitForTimeout(2500);
+  expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+  await control(page, 'done').tap();
+  await expect.poll(() => site.service.shownRecords(person.phone)[0]?.duration_sec).toBeLessThan(4);
+});
+
+test.describe('a network lost at any moment loses nothing and sends nothing twice', () => {
+  type Cut = 'offline' | 'request' | 'reply' | 'gateway';
+  const stations: [name: string, cut: Cut, when: 'before' | 'recording' | 'done'][] = [
+    ['before the start', 'offline', 'before'],
+    ['while recording', 'offline', 'recording'],
+    ['during the upload', 'request', 'done'],
+    ['after the upload, before the reply', 'reply', 'done'],
+    ['a gateway that throttles', 'gateway', 'done'],
+  ];
+  for (const [name, cut, when] of stations) {
+    test(name, async ({ page, person, site, context }) => {
+      const lose = async () => {
+        if (cut === 'offline') await context.setOffline(true);
+        else if (cut === 'gateway') site.service.faults.add({ path: 'records', method: 'POST', status: 429, body: '<html>' });
+        else site.service.faults.add({ path: 'records', method: 'POST', drop: cut });
+      };
+      await person.open();
+      await page.waitForLoadState('networkidle');
+      if (when === 'before') await lose();
+      await record(page, 1);
+      if (when === 'recording') await lose();
+      await reach(page, 3);
+      if (when === 'done') await lose();
+      await control(page, 'done').tap();
+      await expect(page.getByText('网络不稳 · 原音已存本机')).toBeVisible();
+      await context.setOffline(false);
+      site.service.faults.clear();
+      await sendQueued(page);
+      await expect.poll(() => page.evaluate(async () => (await window.__kxOfflineSummary()).items.length)).toBe(0);
+      const arrived = site.service.shownRecords(person.phone);
+      expect(arrived).toHaveLength(1);
+      expect(arrived[0]!.duration_sec).toBeGreaterThan(2.5);
+    });
+  }
+});
+
+/** Runs in the page: how long the recordings in the offline queue really play. */
+async function queuedSoundSeconds(): Promise<number[]> {
+  const database = await new Promise<IDBDatabase>((resolve) => {
+    const opening = indexedDB.open('kx_offline_queue_v1');
+    opening.onsuccess = () => resolve(opening.result);
+  });
+  const items = await new Promise<{ payload: { blob: Blob } }[]>((resolve) => {
+    const reading = database.transaction('uploads').objectStore('uploads').getAll();
+    reading.onsuccess = () => resolve(reading.result);
+  });
+  const decoder = new OfflineAudioContext(1, 1, 48_000);
+  return Promise.all(items.map(async ({ payload }) => (await decoder.decodeAudioData(await payload.blob.arrayBuffer())).duration));
+}
+
+test('a page killed while recording loses at most two seconds; one that still records is left alone', async ({ page, person, context }) => {
+  await person.open();
+  await record(page, 1);
+  const started = Date.now();
+
+  // Another page of the app must not take the running recording for an abandoned one.
+  const other = await context.newPage();
+  await other.goto('/odalen/app/');
+  await other.waitForTimeout(3500);
+  expect(await other.evaluate(async () => (await window.__kxOfflineSummary()).items)).toEqual([]);
+  await other.close();
+
+  const recorded = 1 + (Date.now() - started) / 1000;
+  const crashed = page.waitForEvent('crash');
+  // Answers never: the page is gone.
+  void (await context.newCDPSession(page)).send('Page.crash').catch(() => undefined);
+  await crashed;
+  const next = await context.newPage();
+  await next.goto('/odalen/app/');
+  await expect(next.getByText('录音中断，已自动保存')).toBeVisible();
+  const saved = await next.evaluate(queuedSoundSeconds);
+  expect(saved).toHaveLength(1);
+  console.info(`killed after ${recorded.toFixed(1)} s, saved ${saved[0]!.toFixed(1)} s`);
+  expect(saved[0]).toBeGreaterThan(recorded - 2);
+});
+
+test.describe('quick hands', () => {
+  // Four times 25 sequences.
+  for (const seed of [1, 2, 3, 4]) {
+    test(`random starts, pauses, marks and ends leave nothing open and lose nothing (${seed})`, async ({ page, person, site }) => {
+      test.setTimeout(180_000);
+      await page.addInitScript(countOpenThings);
+      await person.open();
+      await page.waitForTimeout(500);
+      const before = await page.evaluate(() => window.openThings());
+      const finished = await page.evaluate(playRandomly, seed);
+      await expect.poll(() => site.service.shownRecords(person.phone).length, { timeout: 20_000 }).toBe(finished);
+      // Followed recordings are read until their minutes are there.
+      await expect.poll(() => page.evaluate(() => window.openThings()), { timeout: 30_000 }).toEqual(before);
+      expect(await page.evaluate(async () => (await window.__kxOfflineSummary()).items)).toEqual([]);
+      expect(site.service.shownRecords(person.phone)).toHaveLength(finished);
+    });
+  }
+});
+
+declare global {
+  interface Window {
+    openThings(): { microphones: number; sockets: number; intervals: number; wakeLocks: number };
+  }
+}
+
+/** Runs in the page, before anything else. */
+function countOpenThings(): void {
+  const tracks: MediaStreamTrack[] = [];
+  const sockets: WebSocket[] = [];
+  const intervals = new Set<number>();
+  let wakeLocks = 0;
+
+  const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+  navigator.mediaDevices.getUserMedia = async (wanted) => {
+    const microphone = await open(wanted);
+    tracks.push(...microphone.getTracks());
+    return microphone;
+  };
+  window.WebSocket = class extends WebSocket {
+    constructor(...args: ConstructorParameters<typeof WebSocket>) {
+      super(...args);
+      sockets.push(this);
+    }
+  };
+  const { setInterval: start, clearInterval: end } = window;
+  window.setInterval = ((...args: Parameters<typeof setInterval>) => {
+    const id = start(...args) as unknown as number;
+    intervals.add(id);
+    return id;
+  }) as typeof setInterval;
+  window.clearInterval = (id) => {
+    intervals.delete(id as number);
+    end(id);
+  };
+  Object.defineProperty(navigator, 'wakeLock', {
+    value: {
+      async request() {
+        wakeLocks++;
+        const lock = new EventTarget() as EventTarget & { release(): Promise<void> };
+        lock.release = async () => {
+          wakeLocks--;
+          lock.dispatchEvent(new Event('release'));
+        };
+        return lock;
+      },
+    },
+  });
+  window.openThings = () => ({
+    microphones: tracks.filter(({ readyState }) => readyState === 'live').length,
+    sockets: sockets.filter(({ readyState }) => readyState < WebSocket.CLOSING).length,
+    intervals: intervals.size,
+    wakeLocks,
+  });
+}
+
+/** Runs in the page; resolves with the number of recordings that were finished and not cancelled. */
+async function playRandomly(seed: number): Promise<number> {
+  let state = seed * 7919;
+  const random = (below: number) => (state = (state * 48_271) % 2_147_483_647) % below;
+  const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+  const press = (selector: string) => document.querySelector<HTMLElement>(selector)!.click();
+  const cancel = document.createElement('button');
+  cancel.dataset.kxRecAct = 'cancel';
+  document.querySelector('.phone-screen')!.append(cancel);
+
+  let finished = 0;
+  for (let sequence = 0; sequence < 25; sequence++) {
+    press('.phone-recbtn');
+    if (random(3) === 0) press('.phone-recbtn');
+    while (!window.__kx_app.recording) await wait(10);
+    // Long enough to be worth an upload.
+    await wait(600);
+    for (let step = random(5); step > 0; step--) {
+      press(`[data-kx-rec-act="${['mark', 'pause', 'pause', 'mark'][random(4)]}"]`);
+      await wait(random(60));
+    }
+    if (random(4) === 0) {
+      cancel.click();
+      document.querySelector<HTMLElement>('.overlay.confirm .danger')!.click();
+    } else {
+      press('[data-kx-rec-act="done"]');
+      if (random(3) === 0) press('[data-kx-rec-act="done"]');
+      finished++;
+    }
+    if (random(2) === 0) await wait(random(200));
+  }
+  cancel.remove();
+  return finished;
+}

@@ -1,0 +1,142 @@
+import { activeView, App, emit, publish, telemetry } from '../core';
+import { offlineQueue, pending, readyClaimReject } from '../pipeline';
+import { injected, type RecoverableSession } from '../shell';
+import { SMALLEST_BYTES, webPayload } from './page-upload';
+import { isSending } from './native-upload';
+import { showRecovered } from './recovered-toast';
+import { takeLeftBehind } from './stored-sound';
+import { messageOf } from './upload';
+
+// Recordings that a killed page or app has left behind are finished and sent at the next start, without asking.
+
+const FIRST_RUN_MS = 2500;
+const WAIT_MS = 15_000;
+const MAX_ATTEMPTS = 3;
+const UNFINISHED = ['recording', 'paused', 'paused_storage', 'interrupted', 'finalizing'];
+
+declare global {
+  interface Window {
+    __kxShowNativeRecovery: typeof recoverByHand;
+    __kxAutoFinalizeRecoverable: typeof recoverNative;
+    __kxNativeRecoveryCheck: typeof recoverNative;
+  }
+}
+
+/** Merging is heavy for a phone; nothing that is being captured may suffer from it. */
+const isCapturing = () => App.recording || ['talk-listen', 'talk-live'].includes(activeView() ?? '');
+
+function whenQuiet(): void {
+  if (isCapturing()) setTimeout(whenQuiet, WAIT_MS);
+  else void recoverAll();
+}
+
+async function recoverAll(): Promise<void> {
+  const inPage = await recoverFromPage().catch((error) => {
+    telemetry('page_recovery_fail', 'warn', messageOf(error));
+    return 0;
+  });
+  showRecovered(inPage + (await recoverNative()));
+}
+
+/** What an ended page had recorded goes to the offline queue like any upload that failed. */
+async function recoverFromPage(): Promise<number> {
+  let found = 0;
+  await takeLeftBehind(async ({ notes, sound, seconds }) => {
+    if (sound.size < SMALLEST_BYTES) return true;
+    const kept = await offlineQueue.enqueue('web', webPayload(sound, seconds, notes), 'aborted: the page has ended');
+    if (kept) found++;
+    return kept;
+  });
+  return found;
+}
+
+let running: Promise<number> | null = null;
+
+/** Finishes the shell's interrupted recordings; the number of those that it could finish. */
+function recoverNative(): Promise<number> {
+  running ??= recoverSessions().finally(() => (running = null));
+  return running;
+}
+
+async function recoverSessions(): Promise<number> {
+  if (isCapturing()) return 0;
+  const shell = injected();
+  const items = (await shell?.listRecoverable?.().catch(() => undefined))?.items ?? [];
+  await claimReady(items.filter(({ state }) => state === 'ready'));
+  const unfinished = items.filter(({ state, finalizeAttempts = 0 }) => UNFINISHED.includes(state ?? '') && finalizeAttempts < MAX_ATTEMPTS);
+  // One that the shell still records for an ended page is the user's to decide on.
+  if (unfinished.length === 0 || (await shell?.getRecordingStatus?.().catch(() => undefined))?.recording) return 0;
+  let finished = 0;
+  for (const item of unfinished) if (await withinDeadline(item)) finished++;
+  emit('offline-changed');
+  return finished;
+}
+
+const claimed = new Set<string>();
+
+/** Sends what the shell has finished, unless somebody already does: this page, the pending queue or the offline queue. */
+async function claimReady(items: RecoverableSession[]): Promise<void> {
+  if (items.length === 0) return;
+  const queued = new Set((await offlineQueue.summary()).items.map(({ nativeId }) => nativeId));
+  for (const item of items) {
+    if (claimed.has(item.id) || isSending(item.id) || queued.has(item.id) || pending.claimedNativeIds()[item.id]) continue;
+    claimed.add(item.id);
+    const refusal = readyClaimReject(item);
+    if (refusal) {
+      const { id, durationSec: durSec, sizeBytes, qualityMetricsAvailable: metrics = false } = item;
+      telemetry('ready_claim_rejected', 'warn', refusal, { id, durSec, sizeBytes, metrics });
+      reportFailure(item.id, refusal, 'ready-claim-gate');
+      continue;
+    }
+    App._uploadNative(item.id, item.durationSec ?? 0, item).catch((error) => {
+      claimed.delete(item.id);
+      reportFailure(item.id, messageOf(error), 'ready-claim');
+    });
+  }
+}
+
+/** Late work isn't cut off: it may still finish and upload while the next one is merged. */
+function withinDeadline(item: RecoverableSession): Promise<boolean> {
+  const ms = Math.max(90_000, Math.round((item.durationSec ?? 0) * 300));
+  return new Promise((resolve) => {
+    const timer = setTimeout(() => {
+      reportFailure(item.id, 'FINALIZE_TIMEOUT', 'deadline');
+      resolve(false);
+    }, ms);
+    void finishSession(item).then((finished) => {
+      clearTimeout(timer);
+      resolve(finished);
+    });
+  });
+}
+
+async function finishSession({ id }: RecoverableSession): Promise<boolean> {
+  const shell = injected();
+  if (!shell?.recoverRecording) return false;
+  try {
+    const info = await shell.recoverRecording(id);
+    if (!info) throw new Error('RECOVER_FAILED');
+    await App._uploadNative(info.id ?? id, info.durationSec ?? 0, info);
+    return true;
+  } catch (error) {
+    reportFailure(id, messageOf(error) || 'RECOVER_FAILED');
+    return false;
+  }
+}
+
+/** For the row of an unfinished recording in the list. */
+async function recoverByHand(item?: RecoverableSession): Promise<boolean> {
+  if (!item) return false;
+  const finished = await finishSession(item);
+  emit('offline-changed');
+  return finished;
+}
+
+function reportFailure(id: string, message: string, stage?: string): void {
+  window.dispatchEvent(new CustomEvent('kx-native-recover-failed', { detail: { id, message, stage } }));
+}
+
+export function installRecovery(): void {
+  publish({ __kxShowNativeRecovery: recoverByHand, __kxAutoFinalizeRecoverable: recoverNative, __kxNativeRecoveryCheck: recoverNative });
+  setTimeout(whenQuiet, FIRST_RUN_MS);
+}
