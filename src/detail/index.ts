@@ -1,5 +1,6 @@
 import { installRecordActions } from './actions/record-actions';
 import { installLayer } from './layer';
+import { followMoments } from './transcript/moments';
 
 export { showTab, type Tab } from './shown';
 
@@ -7,4 +8,5 @@ export { showTab, type Tab } from './shown';
 export function installDetail(): void {
   installRecordActions();
   installLayer();
+  followMoments();
 }

@@ -25,9 +25,12 @@ export function shell({ store }: LocalService): Family {
       hits: account.records
         .filter(({ final }) => JSON.stringify([final.title, final.summary, final.transcript]).includes(String(body.query)))
         .slice(0, Number(body.top_k ?? 5))
-        .map(({ final: { id, title, summary, transcript } }) => ({ id, title, summary, snippet: summary, transcript_preview: transcript?.slice(0, 120), score: 0.8 })),
+        .map(({ final: { id, title, summary, transcript, segments } }) => {
+          const said = segments?.find(({ text }) => text.includes(String(body.query)));
+          return { id, title, summary, transcript_preview: transcript?.slice(0, 120), score: 0.8, start_sec: said?.start_sec };
+        }),
     }),
-    'GET notifications': ({ account }) => ({ items: messages(account) }),
+    'GET notifications': ({ account, query }) => ({ items: messages(account).slice(0, Number(query.get('limit') ?? 30)) }),
     'GET notifications/unread-count': ({ account }) => ({ unread: messages(account).filter(({ read_at }) => !read_at).length }),
     'PATCH notifications/read': ({ account, body }) => {
       const ids = body.ids as string[] | undefined;

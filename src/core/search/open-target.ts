@@ -4,13 +4,6 @@ import { navigateTo } from '../navigation';
 import { openRecord } from '../records-store';
 import type { Target } from './results';
 
-declare module '../events' {
-  interface AppEvents {
-    /** The open recording is to be shown at a moment of its transcript. */
-    'moment-wanted': { id: string; second: number };
-  }
-}
-
 /** Operations of features that may not have been loaded yet. */
 interface Drills {
   _openPersonDrill?(name: string): void;

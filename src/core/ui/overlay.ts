@@ -72,7 +72,7 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
     const openedAt = performance.now();
     element.__kxClose = close;
     element.addEventListener('click', (event) => {
-      if (event.target === element && performance.now() - openedAt > DOUBLE_TAP_MS) close();
+      if (event.target === element && event.timeStamp - openedAt > DOUBLE_TAP_MS) close();
     });
   }
   document.addEventListener('keydown', (event) => {
@@ -108,6 +108,8 @@ function leave(own: OpenOverlay): void {
   uncoverTop();
   element.inert = true;
   element.dataset.kxOverlay = 'closing';
+  // While it fades, it answers nothing any more.
+  element.addEventListener('click', (event) => event.stopPropagation(), { capture: true });
   setTimeout(() => element.remove(), FADE_MS);
   if (!wasTop) return;
   const target = cameFrom?.isConnected ? cameFrom : stack.at(-1)?.element;

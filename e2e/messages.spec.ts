@@ -1,0 +1,58 @@
+import { expect, test } from './site';
+
+const message = (id: string, category: string, title: string, more: object = {}) => ({ id, category, title, created_at: new Date().toISOString(), read_at: null, ...more });
+
+test('a message opens the recording that it names, and the bell follows what is unread', async ({ page, person, site }) => {
+  person.has({ title: '周会' }, { title: '客户会' });
+  site.service.store.account(person.phone).shelves.notifications = [
+    message('1', 'agent_done', '客户会的纪要好了', { payload: { record_id: 'r2' } }),
+    message('2', 'system', '系统消息'),
+    message('3', 'approval_pending', '已处理', { read_at: 'x' }),
+  ];
+  await person.open();
+  const bell = page.getByRole('button', { name: '消息中心，有未读消息' });
+  await bell.evaluate((button: HTMLElement) => {
+    button.click();
+    button.click();
+  });
+  await expect(page.getByRole('dialog', { name: '消息中心' })).toHaveCount(1);
+  await expect(page.getByText('2 条未读')).toBeVisible();
+  await expect(page.getByRole('button', { name: '待确认 1' })).toBeVisible();
+
+  await page.getByText('系统消息').tap();
+  await expect(page.getByText('1 条未读')).toBeVisible();
+  await page.getByText('客户会的纪要好了').tap();
+  await expect(page.getByRole('heading', { name: '客户会' })).toBeVisible();
+  await page.goBack();
+  await expect(page.getByRole('button', { name: '消息中心', exact: true })).toBeVisible();
+});
+
+test('a failed list is never an empty one; marking all as read says so only when it is true', async ({ page, person, site }) => {
+  await person.open();
+  site.service.faults.add({ path: 'notifications', status: 500 });
+  await page.getByRole('button', { name: /消息中心/ }).tap();
+  const failure = page.getByText('加载失败 · 点击重试');
+  await expect(failure).toBeVisible();
+  site.service.faults.clear();
+  await failure.tap();
+  await expect(page.getByText('1 条未读')).toBeVisible();
+
+  site.service.faults.add({ path: 'notifications/read', status: 500 });
+  await page.getByRole('button', { name: '全部标为已读' }).tap();
+  await expect(page.locator('#kx-toast')).toHaveText('网络不稳，请稍后再试');
+  await expect(page.getByText('1 条未读')).toBeVisible();
+  site.service.faults.clear();
+  await page.getByRole('button', { name: '全部标为已读' }).tap();
+  await expect(page.getByText('全部已读', { exact: true })).toBeVisible();
+});
+
+test('a new user is welcomed once, however the welcome is closed', async ({ page, person }) => {
+  await person.open();
+  await page.evaluate(() => localStorage.removeItem('kx_onboarded'));
+  await page.reload();
+  const welcome = page.getByRole('dialog', { name: '欢迎使用 Odalen Halvane' });
+  await expect(welcome).toBeVisible();
+  await page.reload();
+  await page.waitForTimeout(1500);
+  await expect(welcome).toHaveCount(0);
+});

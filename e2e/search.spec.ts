@@ -1,0 +1,81 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from './site';
+
+const input = (page: Page) => page.getByRole('searchbox', { name: '搜索' });
+const hits = (page: Page) => page.locator('.kx-gsearch-item');
+
+async function search(page: Page, query: string): Promise<void> {
+  if (!(await input(page).isVisible())) await page.getByRole('button', { name: '全局搜索' }).tap();
+  await input(page).fill(query);
+}
+
+test('a result opens the recording at the moment when it was said', async ({ page, person }) => {
+  const segments = Array.from({ length: 80 }, (_, index) => ({ speaker: 'A', text: index === 60 ? '预算是三万元。' : `第 ${index} 句话，谈的是别的。`, start_sec: index * 10 }));
+  const transcript = segments.map(({ text }) => text).join('');
+  person.has({ title: '预算会', transcript, segments, duration_sec: 800 }, { title: '另一场会', transcript: '没有' });
+  await person.open();
+  await search(page, '三万');
+  await expect(hits(page)).toHaveCount(1);
+  await expect(hits(page)).toContainText('10:00 · ');
+  await input(page).press('Enter');
+  await expect(page.getByRole('heading', { name: '预算会' })).toBeVisible();
+  await expect(page.getByText('预算是三万元。')).toBeInViewport();
+});
+
+test('a recording that is gone opens nothing, and above all no other one', async ({ page, person, site }) => {
+  person.has({ title: '已删除' }, { title: '还在' });
+  await person.open();
+  await expect(page.getByText('已删除')).toBeVisible();
+  site.service.faults.add({ path: 'records/r1', status: 404, body: '{"ok":false,"error":{"code":"NOT_FOUND","message":"没有找到"}}' });
+  await search(page, '已删除');
+  await hits(page).first().tap();
+  await expect(page.locator('#kx-toast')).toContainText('没有找到');
+  await expect(page.locator('[data-proto-state="rec"]')).toBeVisible();
+});
+
+test('an answer that comes late never replaces a newer one', async ({ page, person, site }) => {
+  person.has({ title: '甲方会议' }, { title: '乙方会议' });
+  await person.open();
+  site.service.faults.add({ path: 'search', delayMs: 1500, times: 1 });
+  await search(page, '甲方');
+  await expect(page.getByText('搜索中…')).toBeVisible();
+  await search(page, '乙方');
+  await expect(hits(page)).toContainText(['乙方会议']);
+  await page.waitForTimeout(1600);
+  await expect(hits(page)).toContainText(['乙方会议']);
+
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: '全局搜索' }).tap();
+  await expect(hits(page)).toHaveText(['乙方', '甲方']);
+});
+
+test('without a network the loaded recordings are searched; with it the search goes on by itself', async ({ page, person, context }) => {
+  person.has({ title: '产品周会' });
+  await person.open();
+  await search(page, '周会');
+  await expect(hits(page)).toContainText(['score']);
+  await context.setOffline(true);
+  await search(page, '产品');
+  await expect(page.getByText('本机结果 (1) · 离线')).toBeVisible();
+  await search(page, '别的');
+  await expect(page.getByText('当前离线')).toBeVisible();
+  await context.setOffline(false);
+  await expect(page.getByText('没有找到“别的”')).toBeVisible();
+});
+
+test('a search that fails keeps the words and can be tried again', async ({ page, person, site }) => {
+  person.has({ title: 'a+b (<i>)' });
+  await person.open();
+  await expect(page.getByText('a+b')).toBeVisible();
+  site.service.faults.add({ path: '*', status: 500 });
+  await search(page, '没有的');
+  await expect(page.getByText('搜索不可用')).toBeVisible();
+  site.service.faults.clear();
+  await page.getByText('搜索不可用').tap();
+  await expect(page.getByText('没有找到“没有的”')).toBeVisible();
+
+  await search(page, 'B (<I');
+  await expect(page.locator('.kx-gsearch-hl').first()).toHaveText('b (<i');
+  await page.evaluate(() => window.KestroAuth.logout(false));
+  expect(await page.evaluate(() => localStorage.getItem('kx_recent_searches'))).toBeNull();
+});
