@@ -146,3 +146,13 @@ test('taking a recording out of the queue keeps its sound, and it can still be s
   await expect.poll(() => waiting(page)).toBe(0);
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
+
+test('a stored recording is not sent to the account of the next person on this phone', async ({ page, person }) => {
+  await person.open();
+  await storeOffline(page, 1);
+  const owner = await page.evaluate(() => localStorage.getItem('kestro_user')!);
+  await page.evaluate(() => localStorage.setItem('kestro_user', '{"id":"somebody else"}'));
+  expect(await scanLater(page)).toMatchObject({ candidates: 0 });
+  await page.evaluate((user) => localStorage.setItem('kestro_user', user), owner);
+  expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
+});

@@ -99,9 +99,14 @@ function close(): void {
 
 function followOpenRecord(record: Record | null): void {
   if (!screen?.recId) return;
-  if (App.activeId !== screen.recId) return close();
-  // After a restart the sound of the page is gone; the service has it.
-  if (record?.id === screen.recId && record.metadata?.audio_path && !screen.audio.src) attachAudio(API.audioGet(record.id), record.duration_sec);
+  if (App.activeId !== screen.recId) close();
+  else offerStoredSound(record);
+}
+
+/** After a restart the sound of the page is gone; the service has it. */
+function offerStoredSound(record: Record | null): void {
+  if (screen?.audio.src || record?.id !== screen?.recId || !record?.metadata?.audio_path) return;
+  attachAudio(API.audioGet(record.id), record.duration_sec);
 }
 
 function followQueue({ recId, state, remainText, pct, expired }: PendingEvent): void {
@@ -199,8 +204,8 @@ function layer(of: Screen): TemplateResult {
   >
     ${name}
   </button>`;
-  const status = of.sub || (of.kind === 'import' ? '处理中' : '纪要生成中');
-  const parts = of.dur ? [fmtPosition(of.dur), status] : [status];
+  const status = of.failure ? '' : of.sub || (of.kind === 'import' ? '处理中' : '纪要生成中');
+  const parts = [of.dur ? fmtPosition(of.dur) : '', status].filter(Boolean);
   return html`
     <header class="kx-zdt-dh">
       <button type="button" class="icon-button bk" aria-label="返回" @click=${() => navigateBack('rec')}>${icon('back')}</button>
@@ -289,6 +294,7 @@ function playBar({ kind, audio, dur }: Screen): TemplateResult | typeof nothing 
 export function showProgress({ recId, kind, title, durationSec, localAudio }: PendingEntry, reached: PendingEvent): void {
   start({ kind, recId, title, dur: durationSec });
   if (localAudio) attachAudio(localAudio.url, localAudio.dur || durationSec);
+  else offerStoredSound(App.activeRecord);
   followQueue(reached);
 }
 

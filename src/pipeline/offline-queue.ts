@@ -1,4 +1,5 @@
 import { App, emit, on, publish, telemetry } from '../core';
+import { loadUser } from '../net';
 import { injected } from '../shell';
 import { addUpload, allUploads, editUpload, removeUpload, type OfflineUpload } from './offline-store';
 import { resend } from './resend';
@@ -47,6 +48,7 @@ async function enqueue(type: 'web' | 'native', payload: WebUploadPayload | Nativ
     maxRetries: MAX_TRIES,
     nextRetryAt: firstRetryAt(now),
     createdAt: now,
+    userId: owner(),
     ...(lastError && { lastError: cutMessage(lastError) }),
     ...(stopped && { failed: true, terminal: stopped === 'terminal', nextRetryAt: 0 }),
   };
@@ -79,7 +81,17 @@ async function cancel(id: number): Promise<void> {
   else await remove(id);
 }
 
-const list = () => allUploads().catch((): OfflineUpload[] => []);
+/** A guest's recordings go to the account that the guest signs in to. */
+function owner(): string | undefined {
+  const user = loadUser();
+  return user?.is_anonymous ? undefined : user?.id;
+}
+
+/** What a person recorded never reaches the account of the next one on this phone. */
+async function list(): Promise<OfflineUpload[]> {
+  const items = await allUploads().catch((): OfflineUpload[] => []);
+  return items.filter(({ userId }) => !userId || userId === owner());
+}
 
 async function summary(): Promise<OfflineSummary> {
   const items = await list();

@@ -11,6 +11,8 @@ export interface StoredUpload {
   maxRetries?: number;
   nextRetryAt: number;
   createdAt: number;
+  /** Who recorded it; absent for nobody in particular and in items of older versions. */
+  userId?: string;
   lastError?: string;
   /** No longer sent by itself. */
   failed?: boolean;

@@ -1,5 +1,5 @@
 import { App, emit, openRecord, publish, showFailToast, showReadyToast, type Record } from '../core';
-import { readJson, writeJson } from '../net';
+import { readJson, whenUserLeaves, writeJson } from '../net';
 import { injected } from '../shell';
 import { holdKeepAlive } from '../shell/keep-alive';
 import { announce } from './announcements';
@@ -287,5 +287,6 @@ export function installPendingQueue(): void {
   }
   keepAlive();
   lookAtExpired();
+  whenUserLeaves(() => entries.forEach(leave));
   document.addEventListener('visibilitychange', () => !document.hidden && lookAtExpired());
 }
