@@ -1,20 +1,9 @@
 import type { Page } from '@playwright/test';
+import { control, reach, record } from './recorder';
 import { expect, test } from './site';
-
-const view = '[data-proto-state="transcript"]';
-const control = (page: Page, action: string) => page.locator(`${view} [data-kx-rec-act="${action}"]`);
 
 // Recording takes the time that it takes, also on a busy machine.
 test.setTimeout(60_000);
-
-async function record(page: Page, seconds: number): Promise<void> {
-  await page.getByRole('button', { name: '开始录音' }).tap();
-  await reach(page, seconds);
-}
-
-async function reach(page: Page, seconds: number): Promise<void> {
-  await page.waitForFunction((wanted) => Number(document.querySelector('.phone-rectimer')!.textContent!.slice(-2)) >= wanted, seconds);
-}
 
 /** Sends at once what waits in the offline queue. */
 async function sendQueued(page: Page): Promise<void> {

@@ -1,0 +1,76 @@
+import type { Page } from '@playwright/test';
+import { control, record } from './recorder';
+import { expect, test } from './site';
+
+test.setTimeout(60_000);
+
+const queued = (page: Page) => page.evaluate(async () => (await window.__kxOfflineSummary()).items.length);
+const sessions = (page: Page) => page.evaluate(async () => (await window.KestroNative!.listRecoverable!())!.items!.length);
+
+test('the shell records, marks and uploads; its notification works like the screen', async ({ page, person, site }) => {
+  await person.openInShell();
+  await record(page, 1);
+  await page.evaluate(() => window.__recActionHandler('mark'));
+  await page.evaluate(() => window.__recActionHandler('pause'));
+  await expect(page.locator('.kx-s11-live-state')).toHaveText('已暂停');
+  await page.evaluate(() => window.__recActionHandler('pause'));
+  await expect(page.locator('.kx-s11-live-state')).toHaveText('录音中');
+  await page.evaluate(() => window.__recActionHandler('finish'));
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  const { metadata } = site.service.shownRecords(person.phone)[0]!;
+  expect(metadata).toMatchObject({ capture_engine: 'native_android', capture_recovered: false });
+  expect(metadata!.marks).toHaveLength(1);
+  await expect.poll(() => sessions(page)).toBe(0);
+});
+
+test('a refused pause puts everything back', async ({ page, person }) => {
+  await person.openInShell();
+  await record(page, 1);
+  await page.evaluate(() => (window.localShell.faults.pauseRecording = 'refuse'));
+  await control(page, 'pause').tap();
+  await expect(page.getByText('暂停失败，请重试')).toBeVisible();
+  await expect(control(page, 'pause')).toHaveText(/暂停/);
+  await page.evaluate(() => window.localShell.warn('AUDIO_FOCUS_LOST', '来电中'));
+  await expect(page.getByText(/来电中 · 已保存至 00:\d\d/)).toBeVisible();
+  await expect(control(page, 'pause')).toHaveText(/继续/);
+});
+
+test('a failed native upload is sent by the offline queue alone, also after a restart', async ({ page, person, site }) => {
+  await person.openInShell();
+  await record(page, 2);
+  site.service.faults.add({ path: 'records', method: 'POST', drop: 'reply' });
+  await control(page, 'done').tap();
+  await expect(page.getByText('网络不稳 · 原音已存本机')).toBeVisible();
+  site.service.faults.clear();
+  await page.reload();
+  // Long enough for the recovery of the start to have run.
+  await page.waitForTimeout(4000);
+  expect(await queued(page)).toBe(1);
+  await page.evaluate(async () => window.__kxRetryOffline((await window.__kxOfflineSummary()).items[0]!.id));
+  await expect.poll(() => queued(page)).toBe(0);
+  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+});
+
+test('a recording that the app was killed in is finished at the next start, once', async ({ page, person, site }) => {
+  await person.openInShell();
+  await record(page, 3);
+  await page.reload();
+  await expect(page.getByText('录音中断，已自动保存')).toBeVisible({ timeout: 15_000 });
+  await page.evaluate(() => window.__kxAutoFinalizeRecoverable());
+  expect(site.service.shownRecords(person.phone).map(({ metadata }) => metadata)).toMatchObject([{ capture_recovered: true, marks: [] }]);
+  expect(await sessions(page)).toBe(0);
+});
+
+test('what could not be recorded or finished is said and not uploaded', async ({ page, person, site }) => {
+  await person.openInShell();
+  await page.evaluate(() => (window.localShell.faults.startRecording = 'reject'));
+  await page.locator('.phone-recbtn').tap();
+  await expect(page.getByText('还不能开始录音')).toBeVisible();
+  await page.getByRole('button', { name: '知道了' }).or(page.getByRole('button', { name: '关闭' })).first().tap();
+  await page.evaluate(() => (window.localShell.faults = { stopRecording: 'empty' }));
+  await record(page, 1);
+  await control(page, 'done').tap();
+  await expect(page.getByText('录音还没有结束')).toBeVisible();
+  expect(await page.evaluate(() => window.__kxPending.rows())).toEqual([]);
+  expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+});

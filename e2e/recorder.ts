@@ -1,0 +1,16 @@
+import type { Locator, Page } from '@playwright/test';
+
+/** The controls of the recording view. */
+export function control(page: Page, action: 'mark' | 'pause' | 'done'): Locator {
+  return page.locator(`[data-proto-state="transcript"] [data-kx-rec-act="${action}"]`);
+}
+
+/** Starts a recording and waits until its clock shows so many seconds. */
+export async function record(page: Page, seconds: number): Promise<void> {
+  await page.locator('.phone-recbtn').tap();
+  await reach(page, seconds);
+}
+
+export async function reach(page: Page, seconds: number): Promise<void> {
+  await page.waitForFunction((wanted) => Number(document.querySelector('.phone-rectimer')!.textContent!.slice(-2)) >= wanted, seconds);
+}
