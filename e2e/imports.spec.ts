@@ -53,6 +53,15 @@ test('chosen files are checked, shown and become recordings', async ({ page, per
 
   await expect.poll(() => states(page)).toEqual(['产品周会.wav done', '访谈.wav done']);
   const records = site.service.shownRecords(person.phone);
+  // The page's copies of the files have gone.
+  expect(await page.evaluate(async () => {
+    const database = await new Promise<IDBDatabase>((resolve) => {
+      const opening = indexedDB.open('kx_import_files');
+      opening.onsuccess = () => resolve(opening.result);
+    });
+    const count = database.transaction('files').objectStore('files').count();
+    return new Promise((resolve) => (count.onsuccess = () => resolve(count.result)));
+  })).toBe(0);
   expect(records.map(({ title, duration_sec }) => [title, duration_sec])).toEqual([['产品周会.wav', 3], ['访谈.wav', 65]]);
 });
 
@@ -76,6 +85,24 @@ for (const moment of ['before the upload arrives', 'before its reply', 'while th
     expect(site.service.shownRecords(person.phone)).toHaveLength(1);
   });
 }
+
+test('an unfinished upload waits for its own user', async ({ page, person, site }) => {
+  await person.open();
+  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 });
+  await choose(page, [file('私人.wav')]);
+  await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
+  await expect.poll(() => states(page)).toHaveLength(1);
+  const session = site.service.store.startSession(site.service.store.account(`${person.phone}9`));
+  await page.waitForTimeout(500);
+  await page.evaluate(({ access, refresh, user }) => {
+    sessionStorage.removeItem('kx_import_tasks_v1');
+    Object.assign(localStorage, { kestro_access: access, kestro_refresh: refresh, kestro_user: JSON.stringify(user) });
+  }, session);
+  await page.reload();
+  await page.waitForTimeout(3000);
+  expect(await states(page)).toEqual([]);
+  expect(site.service.shownRecords(`${person.phone}9`)).toEqual([]);
+});
 
 test('an upload that fails says why and can be tried again', async ({ page, person, site }) => {
   await person.open();

@@ -1,5 +1,5 @@
 import { App, telemetry, type Record } from '../core';
-import { holdReload, readEnvelope, type ApiEnvelope } from '../net';
+import { holdReload, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
 import { UPLOAD_LIMITS } from '../pipeline';
 import { followWork } from './follow-work';
 import { sendFile } from './send-file';
@@ -11,6 +11,12 @@ import { changeTask, importTasks, removeTask } from './task-list';
 
 const files = new Map<string, File>();
 let running: { task: ImportTask; scope: AbortController } | null = null;
+
+// What isn't uploaded yet stays on the disk until that user is back.
+whenUserLeaves(() => {
+  running?.scope.abort(new Error('signed out'));
+  files.clear();
+});
 
 /** Remembers the file of a new task, also beyond the end of the page. */
 export function holdFile(task: ImportTask, file: File): void {

@@ -1,4 +1,5 @@
 import { openDB, type DBSchema } from 'idb';
+import { loadUser } from '../net';
 import type { ImportTask } from './task';
 
 // A confirmed file is copied to the page's own disk, so that its upload goes on after the page was closed or killed.
@@ -9,13 +10,17 @@ interface StoredImport {
   tid: string;
   task: ImportTask;
   file: File;
+  /** The page that uploads it. */
   owner: string;
+  /** It must never end up with somebody else's recordings. */
+  user: string;
 }
 
 interface Schema extends DBSchema {
   files: { key: string; value: StoredImport };
 }
 
+const user = () => loadUser()?.id ?? '';
 const owner = `kx-imports-${crypto.randomUUID()}`;
 const locked = new Promise<void>((resolve) => {
   void navigator.locks.request(owner, () => {
@@ -40,19 +45,19 @@ async function onDisk<Result>(step: (db: Awaited<ReturnType<typeof open>>) => Pr
   }
 }
 
-export const keepFile = (task: ImportTask, file: File) => onDisk((db) => db.put('files', { tid: task.tid, task: { ...task }, file, owner }));
+export const keepFile = (task: ImportTask, file: File) => onDisk((db) => db.put('files', { tid: task.tid, task: { ...task }, file, owner, user: user() }));
 
 export const dropFile = (tid: string) => onDisk((db) => db.delete('files', tid));
 
 export const readFile = (tid: string) => onDisk(async (db) => (await db.get('files', tid))?.file);
 
-/** Takes over the imports of pages that are gone. */
+/** Takes over this user's imports from pages that are gone. */
 export async function takeLeftBehind(): Promise<ImportTask[]> {
   const { held = [] } = await navigator.locks.query();
   const alive = new Set(held.map(({ name }) => name));
   const taken = await onDisk(async (db) => {
     const change = db.transaction('files', 'readwrite');
-    const found = (await change.store.getAll()).filter((stored) => !alive.has(stored.owner));
+    const found = (await change.store.getAll()).filter((stored) => stored.user === user() && !alive.has(stored.owner));
     await Promise.all([...found.map((stored) => change.store.put({ ...stored, owner })), change.done]);
     return found.map(({ task }) => task);
   });

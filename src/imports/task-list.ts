@@ -1,4 +1,5 @@
 import { emit } from '../core';
+import { whenUserLeaves } from '../net';
 import type { ImportTask } from './task';
 
 // All imports of this tab, oldest first. Their rows outlive a reload.
@@ -39,6 +40,12 @@ export function removeTask(task: ImportTask): void {
   tasks = tasks.filter((one) => one !== task);
   changed();
 }
+
+whenUserLeaves(() => {
+  // The shell goes on with its own.
+  tasks = tasks.filter(({ native }) => native);
+  changed();
+});
 
 function changed(): void {
   try {
