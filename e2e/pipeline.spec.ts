@@ -67,7 +67,8 @@ test('a recording that is waited for shows its own draft and progress, then its 
   await person.open();
   const id = await upload(page, '周会', '第一句话。第二句话。');
   await upload(page, '晨会', '别的内容');
-  await page.evaluate((recId) => window.__kxPending.open(recId), id);
+  await page.evaluate(() => window.__kx_app.loadList());
+  await page.locator(`.kx-rl-row[data-id="${id}"]`).tap();
   const summary = page.locator('[data-proto-state="summary"]');
   await expect(summary).toContainText('预计还需约');
   await page.getByRole('tab', { name: '转写' }).tap();
@@ -156,3 +157,23 @@ test('a stored recording is not sent to the account of the next person on this p
   await page.evaluate((user) => localStorage.setItem('kestro_user', user), owner);
   expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
 });
+
+for (const drop of ['request', 'reply'] as const) {
+  test(`a page that is ended during the upload of a recording loses nothing, the ${drop} cut off`, async ({ page, person, site }) => {
+    await person.open();
+    await page.locator('.phone-recbtn').tap();
+    await expect(page.locator('.phone-rectimer')).toContainText('00:02');
+    site.service.faults.add({ path: 'records', method: 'POST', times: 1, drop, delayMs: 1000 });
+    await page.locator('[data-kx-rec-act="done"]:visible').first().tap();
+    await page.waitForTimeout(600);
+    await page.reload();
+    await expect.poll(() => waiting(page), { timeout: 10_000 }).toBe(1);
+    await scanLater(page);
+    await expect.poll(() => site.service.shownRecords(person.phone).map(({ enrichment_status }) => enrichment_status), { timeout: 20_000 }).toEqual(['done']);
+    await expect.poll(() => states(page), { timeout: 10_000 }).toEqual([]);
+    await page.reload();
+    await page.waitForTimeout(1500);
+    await expect(page.locator('.kx-rl-row')).toHaveCount(1);
+    expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+  });
+}

@@ -1,5 +1,6 @@
-import { $, App, define, navigateTo, on, openRecord, publish } from '../core';
+import { $, App, define, navigateTo, on, publish } from '../core';
 import { API, whenUserLeaves } from '../net';
+import { pending } from '../pipeline';
 import { browse, currentSearch, forgetList, paint, readTasks, update } from './list-screen';
 import { readData } from './read-data';
 import { refreshRecord, showRecord } from './refresh-record';
@@ -67,7 +68,8 @@ function onClick(event: MouseEvent): void {
   // On a touch screen, web views also send mouse clicks that no finger has made.
   if ((event as PointerEvent).pointerType === 'mouse' && navigator.maxTouchPoints > 0) return;
   row.classList.add('opening');
-  void openRecord(row.dataset.id).finally(() => row.classList.remove('opening'));
+  // While its minutes are awaited, it opens on how far they have come.
+  void pending.open(row.dataset.id!).finally(() => row.classList.remove('opening'));
 }
 
 export function installLibrary(): void {
