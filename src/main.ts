@@ -2,7 +2,7 @@
 // follows in later.ts once that screen has been painted.
 import './core/styles/index.css';
 import { App, installCore } from './core';
-import { installNetwork, KestroAuth } from './net';
+import { installNetwork } from './net';
 import { installAccount } from './account';
 import { installImports } from './imports';
 import { installLegal } from './legal';
@@ -19,7 +19,6 @@ installRecording();
 installAccount();
 installLegal();
 
-// Nothing is asked of the service before the user has agreed; signing in starts the page anew.
-if (KestroAuth.hasConsent()) void App.boot();
+void App.boot();
 
 requestAnimationFrame(() => setTimeout(() => void import('./later')));

@@ -22,6 +22,11 @@ export const systemPlugins: Partial<NativePlugins> = {
       return Object.fromEntries(await Promise.all(entries)) as { [key: string]: string };
     },
   },
+  // The carrier vouches for the number of this phone's card; the local service takes it from the token.
+  OneKey: {
+    isAvailable: async () => ({ available: true }),
+    login: async () => ({ token: '13900000000' }),
+  },
   App: {
     addListener: (_event, handler) => window.addEventListener('keydown', (event) => event.key === 'F2' && handler()),
     minimizeApp: async () => console.info('shell: app moved to the background'),

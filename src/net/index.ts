@@ -24,7 +24,7 @@ export { API_PREFIX, APP_KEY } from './settings';
 export { backUp, read, readJson, write, writeJson } from './storage';
 export type { KestroInit } from './timeouts';
 export { loadTokens, loadUser, type AuthReply, type UserProfile } from './tokens';
-export { whenUserLeaves } from './user-change';
+export { dataOwner, whenUserLeaves } from './user-change';
 
 declare global {
   interface Window {

@@ -23,10 +23,20 @@ export function refreshAccess(): Promise<void> {
   return inFlightRefresh;
 }
 
-async function inTurn(step: () => Promise<void>): Promise<void> {
+/** How far another tab's view of the storage may lag behind. */
+const STORAGE_LAG_MS = 200;
+
+function inTurn(step: () => Promise<void>): Promise<void> {
   // Absent on pages that are served without encryption.
-  if (navigator.locks) await navigator.locks.request('kestro-refresh', step);
-  else await step();
+  if (!navigator.locks) return step();
+  return new Promise((resolve, reject) => {
+    navigator.locks
+      .request('kestro-refresh', async () => {
+        await step().then(resolve, reject);
+        await new Promise((next) => setTimeout(next, STORAGE_LAG_MS));
+      })
+      .catch(reject);
+  });
 }
 
 async function refreshOnce(seen: string | null): Promise<void> {

@@ -69,7 +69,7 @@ export function loadUser(): UserProfile | null {
 }
 
 export function saveUser(user: UserProfile): void {
-  noteUser(loadUser()?.id, user.id);
+  noteUser(user.id);
   writeJson('kestro_user', user);
 }
 

@@ -1,4 +1,4 @@
-import { read, write } from './storage';
+import { read, readJson, write } from './storage';
 
 // Cached copies of a user's data go when that user signs out, deletes the account or another one signs in. They
 // stay when the service ended the session: the same user usually comes back.
@@ -25,14 +25,19 @@ export function userLeaves(): void {
   }
 }
 
+/** Whose data is on the device: the signed-in user, or the last one while a session has ended. */
+export function dataOwner(): string | undefined {
+  return readJson<{ id?: string }>('kestro_user')?.id ?? read(OWNER) ?? undefined;
+}
+
 export function keepCachesFor(userId: string | undefined): void {
   if (userId) write(OWNER, userId);
 }
 
 /** Another user than the one whose caches are here: they must not see them. */
-export function noteUser(previous: string | undefined, next: string | undefined): void {
+export function noteUser(next: string | undefined): void {
   if (!next) return;
-  const owner = previous ?? read(OWNER);
+  const owner = dataOwner();
   if (owner && owner !== next) userLeaves();
   else write(OWNER, null);
 }

@@ -1,5 +1,5 @@
 import { App, emit, on, publish, telemetry } from '../core';
-import { loadUser } from '../net';
+import { dataOwner, loadTokens, loadUser } from '../net';
 import { injected } from '../shell';
 import { addUpload, allUploads, editUpload, removeUpload, type OfflineUpload } from './offline-store';
 import { resend } from './resend';
@@ -83,8 +83,7 @@ async function cancel(id: number): Promise<void> {
 
 /** A guest's recordings go to the account that the guest signs in to. */
 function owner(): string | undefined {
-  const user = loadUser();
-  return user?.is_anonymous ? undefined : user?.id;
+  return loadUser()?.is_anonymous ? undefined : dataOwner();
 }
 
 /** What a person recorded never reaches the account of the next one on this phone. */
@@ -128,7 +127,8 @@ let lastScan: ScanStats | null = null;
 
 /** Sends what is due, one after another. While a scan runs, another one only answers with the last result. */
 async function scan(trigger: string): Promise<ScanStats | null> {
-  if (scanning) return lastScan;
+  // Signed out, every attempt would be refused and counted.
+  if (scanning || !loadTokens().access) return lastScan;
   scanning = true;
   const startedAt = Date.now();
   const stats: ScanStats = { trigger, candidates: 0, claimed: 0, succeeded: 0, failed: 0, skipped: 0, startedAt, finishedAt: 0, elapsedMs: 0 };

@@ -1,0 +1,151 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from './site';
+
+const agree = (page: Page) => page.locator('#od-consent').getByRole('button', { name: '同意并继续' }).tap();
+const message = (page: Page) => page.locator('#kx-gate-err');
+
+async function fillCode(page: Page, phone: string) {
+  await page.getByLabel('我已阅读并同意').check();
+  await page.getByLabel('请输入手机号').fill(phone);
+  await page.getByLabel('短信验证码').fill('123456');
+}
+
+test('a fresh install sends nothing before the user has agreed, and keeps no id', async ({ page, site }) => {
+  const asked: string[] = [];
+  page.on('request', (request) => asked.push(request.url()));
+  page.on('websocket', (socket) => asked.push(socket.url()));
+  await page.goto('/odalen/app/');
+  await expect(page.locator('#od-consent')).toBeVisible();
+  await page.locator('#od-consent').getByRole('button', { name: '《隐私政策》' }).tap();
+  await expect(page.frameLocator('.od-legal iframe').getByText('存在你设备上的信息')).toBeVisible();
+  await page.goBack();
+  // Everything that starts late has started by then.
+  await page.waitForTimeout(6500);
+  await page.evaluate(() => window.dispatchEvent(new Event('pagehide')));
+  expect(asked.filter((url) => !url.startsWith(`${site.origin}/odalen/`))).toEqual([]);
+  expect(await page.evaluate(() => [localStorage.getItem('kestro_dfp'), document.cookie])).toEqual([null, '']);
+});
+
+test('neither the console nor telemetry learns of the phone, a token or a socket address', async ({ page, person, site }) => {
+  const told: string[] = [];
+  page.on('console', (line) => told.push(line.text()));
+  page.on('request', (request) => request.url().includes('_telemetry') && told.push(request.postData() ?? ''));
+  await page.addInitScript(() => localStorage.setItem('kx_onboarded', '1'));
+  await page.goto('/odalen/app/');
+  await agree(page);
+  await fillCode(page, person.phone);
+  await page.getByRole('button', { name: '继续', exact: true }).tap();
+  await page.getByRole('button', { name: '开始录音' }).tap();
+  await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
+  await page.locator('[data-proto-state="transcript"] [data-kx-rec-act="done"]').tap();
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  // A failure is where secrets usually slip into a log.
+  site.service.store.expireAccess(person.phone);
+  await page.evaluate(() => {
+    const token = localStorage.getItem('kestro_access')!;
+    window.kxTelemetry('socket_failed', 'error', `wss://host/api/v1/kestrix/records/asr-stream?token=${token}`, { authorization: token });
+  });
+  await expect.poll(() => told.some((text) => text.includes('socket_failed'))).toBe(true);
+  const secrets = await page.evaluate(() => ['kestro_access', 'kestro_refresh'].map((key) => localStorage.getItem(key)!));
+  for (const secret of [person.phone, 'token=', ...secrets]) expect(told.filter((text) => text.includes(secret))).toEqual([]);
+});
+
+test('the sign-in form says what is wrong, and a forgotten password can be set anew', async ({ page, person }) => {
+  await page.goto('/odalen/app/');
+  await agree(page);
+  const go = page.getByRole('button', { name: '继续', exact: true });
+  await go.tap();
+  await expect(message(page)).toHaveText('请先勾选同意《隐私政策》与《用户协议》');
+  await page.getByLabel('我已阅读并同意').check();
+  await page.getByLabel('请输入手机号').fill('12800000000');
+  await page.getByRole('button', { name: '获取验证码' }).tap();
+  await expect(message(page)).toHaveText('请输入正确的 11 位手机号');
+  await page.getByLabel('请输入手机号').fill(person.phone);
+  await page.getByRole('button', { name: '获取验证码' }).tap();
+  await expect(page.locator('#kx-gate-send')).toHaveText(/^(60|59)s$/);
+
+  await page.getByRole('tab', { name: '密码登录' }).tap();
+  await page.getByPlaceholder('密码', { exact: true }).fill('not-it');
+  for (const text of ['手机号或密码错误', '手机号或密码错误', '密码连续输错 3 次，建议改用「验证码登录」']) {
+    await go.tap();
+    await expect(go).toBeEnabled();
+    await expect(message(page)).toHaveText(text);
+  }
+
+  await page.getByRole('button', { name: '忘记密码' }).tap();
+  const form = page.locator('#kx-zforgot');
+  await form.getByLabel('请输入手机号').fill(person.phone);
+  await form.getByLabel('请输入验证码').fill('123456');
+  await form.getByLabel('请输入新密码').fill('a new one');
+  await form.getByLabel('再次输入新密码').fill('another');
+  await form.getByRole('button', { name: '重置密码' }).tap();
+  await expect(form.getByRole('alert')).toHaveText('两次输入的密码不一致');
+  await form.getByLabel('再次输入新密码').fill('a new one');
+  await form.getByRole('button', { name: '重置密码' }).tap();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
+});
+
+test('the shell signs in with one key after agreement, and again after the web view lost its storage', async ({ page, site }) => {
+  await page.addInitScript({ content: site.shellScript });
+  await page.goto('/odalen/app/?embed=android');
+  await expect(page.locator('#kx-gate-login')).toBeAttached();
+  await agree(page);
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  const user = await page.evaluate(() => localStorage.getItem('kestro_user'));
+  await page.evaluate(() => localStorage.clear());
+  await page.reload();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
+  expect(await page.evaluate(() => localStorage.getItem('kestro_user'))).toBe(user);
+});
+
+test('a session ended by the service costs no audio that exists only in the page', async ({ page, person, site }) => {
+  await person.open();
+  await page.getByRole('button', { name: '开始录音' }).tap();
+  await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
+  site.service.store.endSessions(site.service.store.account(person.phone).user.id);
+  await page.evaluate(() => fetch('/api/v1/kestrix/records'));
+  expect(await page.evaluate(() => localStorage.getItem('kestro_access'))).toBeNull();
+  // The recording goes on; the sign-in screen waits until its sound is safe.
+  await expect(page.locator('.phone-rectimer')).toHaveText('00:00:05');
+  await page.locator('[data-proto-state="transcript"] [data-kx-rec-act="done"]').tap();
+  await fillCode(page, person.phone);
+  await page.getByRole('button', { name: '继续', exact: true }).tap();
+  await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
+  const kept = await page.evaluate(async () => {
+    const { items } = await window.__kxOfflineSummary();
+    await window.__kxRetryOffline(items[0]!.id);
+    return items.map(({ durationSec }) => durationSec);
+  });
+  expect(kept).toHaveLength(1);
+  expect(kept[0]).toBeGreaterThanOrEqual(5);
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+});
+
+test('two open tabs renew an expired session together', async ({ page, person, site, context }) => {
+  await person.open();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  const other = await context.newPage();
+  await other.goto('/odalen/app/');
+  await expect(other.getByText('还没有录音')).toBeVisible();
+  site.service.store.expireAccess(person.phone);
+  const read = (tab: Page) => tab.evaluate(async () => (await fetch('/api/v1/kestrix/records')).status);
+  expect(await Promise.all([read(page), read(other)])).toEqual([200, 200]);
+});
+
+test('another phone number can be bound', async ({ page, person }) => {
+  await person.open();
+  await page.evaluate(() => window.__kxRebindPhone());
+  const form = page.locator('#kx-zrebind');
+  const bind = async (phone: string) => {
+    await form.getByLabel('请输入新手机号').fill(phone);
+    await form.getByLabel('请输入验证码').fill('123456');
+    await form.getByRole('button', { name: '更换号码' }).tap();
+  };
+  await bind(person.phone);
+  await expect(form.getByRole('alert')).toHaveText('新号码与当前号码相同');
+  await bind('19912345678');
+  await expect(form).toHaveCount(0);
+  expect(await page.evaluate(() => window.KestroAuth.getUser()?.phone)).toBe('19912345678');
+});
