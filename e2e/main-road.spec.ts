@@ -9,6 +9,7 @@ test('a new person agrees, signs in, records and reads the minutes', async ({ pa
   await page.getByLabel('短信验证码').fill('123456');
   await page.getByRole('button', { name: '继续', exact: true }).tap();
 
+  await page.getByRole('button', { name: '开始使用' }).tap();
   await expect(page.getByText('还没有录音')).toBeVisible();
   await page.locator('.phone-recbtn').tap();
   await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');

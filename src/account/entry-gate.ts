@@ -176,5 +176,5 @@ const hero = () => html`<header class="entry-hero">
   <span class="entry-mark">${icon('microphone')}</span>
   <div class="entry-wave" aria-hidden="true">${BARS.map((height) => html`<i style="height:${height}px"></i>`)}</div>
   <h1>Odalen Halvane</h1>
-  <p>专心说话，纪要交给它</p>
+  <p>专心谈话，其余交给我们</p>
 </header>`;

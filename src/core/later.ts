@@ -38,5 +38,6 @@ export function installLaterCore(): void {
 /** Looked up late: the shell's backup may just have told that the user knows the app. */
 async function welcome(): Promise<void> {
   await whenDefined('showOnboarding');
-  if (!read('kx_onboarded') && !document.getElementById('kx-entry-gate')) App.showOnboarding();
+  // Whoever has begun to record needs no welcome now; it comes at the next start.
+  if (!read('kx_onboarded') && !App.recording && !document.getElementById('kx-entry-gate')) App.showOnboarding();
 }
