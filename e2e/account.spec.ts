@@ -35,7 +35,7 @@ test('neither the console nor telemetry learns of the phone, a token or a socket
   await agree(page);
   await fillCode(page, person.phone);
   await page.getByRole('button', { name: '继续', exact: true }).tap();
-  await page.getByRole('button', { name: '开始录音' }).tap();
+  await page.locator('.phone-recbtn').tap();
   await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
   await page.locator('[data-proto-state="transcript"] [data-kx-rec-act="done"]').tap();
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
@@ -102,7 +102,7 @@ test('the shell signs in with one key after agreement, and again after the web v
 
 test('a session ended by the service costs no audio that exists only in the page', async ({ page, person, site }) => {
   await person.open();
-  await page.getByRole('button', { name: '开始录音' }).tap();
+  await page.locator('.phone-recbtn').tap();
   await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
   site.service.store.endSessions(site.service.store.account(person.phone).user.id);
   await page.evaluate(() => fetch('/api/v1/kestrix/records'));
