@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html';
 import { $$, followNewest } from '../../core';
+import { paragraphsOf } from './paragraphs';
 import type { CaptionState } from './state';
 import './captions.css';
 
@@ -22,8 +23,15 @@ export function drawCaptions(state: CaptionState, unavailable: boolean): void {
   for (const pane of $$('.kx-stream-src, .kx-stream-trg', host)) follow(pane);
 }
 
-const words = (final: string, partial: string) =>
-  html`${final ? html`<span class="final">${final}</span>` : nothing}${partial ? html`<span class="partial">${partial}</span>` : nothing}`;
+/** The sentence under way ends the last paragraph. */
+function words(final: string, partial: string) {
+  const paragraphs = paragraphsOf(final);
+  return paragraphs.map(
+    (text, index) => html`<p>${text ? html`<span class="final">${text}</span>` : nothing}${partial && index === paragraphs.length - 1
+        ? html`<span class="partial">${partial}</span>`
+        : nothing}</p>`,
+  );
+}
 
 const followed = new WeakMap<HTMLElement, () => void>();
 
