@@ -1,6 +1,6 @@
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 import { expect, test } from '../e2e/site';
-import { meeting } from '../e2e/meeting';
+import { meeting, wave } from '../e2e/meeting';
 import { report } from './report';
 
 const RUNS = 7;
@@ -9,7 +9,7 @@ const fastest = (times: number[]) => Math.min(...times);
 const SENTENCES = 6000;
 
 /** From a tap until the frame in which `selector` stands has been painted, in ms. */
-async function tapToPaint(page: Page, tapped: string, selector: string): Promise<number> {
+async function tapToPaint(page: Page, tapped: Locator, selector: string): Promise<number> {
   const painted = page.evaluate((awaited) => new Promise<number>((resolve) => {
     document.addEventListener('click', ({ timeStamp }) => {
       const look = () => {
@@ -19,30 +19,32 @@ async function tapToPaint(page: Page, tapped: string, selector: string): Promise
       look();
     }, { capture: true, once: true });
   }), selector);
-  await page.locator(tapped).first().tap();
+  await tapped.tap();
   return painted;
 }
 
-test('a four-hour meeting opens at once, is searched while typing and follows the sound', async ({ page, person }) => {
-  person.has({ ...meeting(SENTENCES), id: 'long' });
+test('a four-hour meeting opens at once, is searched while typing and follows the sound', async ({ page, person, site }) => {
+  const long = meeting(SENTENCES, { id: 'long', title: '长会' });
+  person.has({ ...long, metadata: { ...long.metadata, audio_path: 'audio' } }, { title: '短会', summary: '很短。' });
+  site.service.store.saveAudio('long', 'audio/wav', wave(long.duration_sec!, 3000));
   await person.open();
-  const row = '.phone-rec-list [data-id], .phone-rec-list .record-row';
-  await page.locator(row).first().waitFor();
-  await page.waitForTimeout(1000);
+  const row = (title: string) => page.locator('.phone-rec-list').getByText(title, { exact: true });
+  const back = page.locator('.kx-zdt-dh .bk');
 
   const minutes: number[] = [];
   const words: number[] = [];
   for (let run = 0; run < RUNS; run++) {
-    minutes.push(await tapToPaint(page, row, '.phone-view.active .kx-zdt-c'));
-    words.push(await tapToPaint(page, '.kx-zdt-tabs button:nth-child(2)', `[data-i="${SENTENCES - 1}"]`));
-    await page.reload();
-    await page.locator(row).first().waitFor();
-    await page.waitForTimeout(1000);
+    // The one opened last would be there already.
+    await row('短会').tap();
+    await back.tap();
+    minutes.push(await tapToPaint(page, row('长会'), '.phone-view.active .decisions'));
+    words.push(await tapToPaint(page, page.getByRole('tab', { name: '转写' }), `[data-i="${SENTENCES - 1}"]`));
+    await back.tap();
   }
   report('minutes of a four-hour meeting, from the tap on its row', fastest(minutes), 300, ' ms');
   report('its 6,000 sentences, from the tap on their tab', fastest(words), 300, ' ms');
 
-  await page.locator(row).first().tap();
+  await row('长会').tap();
   await page.getByRole('tab', { name: '转写' }).tap();
   const searches = await page.evaluate(() => ['预', '预算', '我们', '预', '预算'].map((words) => {
     const input = document.querySelector<HTMLInputElement>('[data-zdt-search]')!;
@@ -54,4 +56,10 @@ test('a four-hour meeting opens at once, is searched while typing and follows th
   }));
   await expect(page.getByText('1000条')).toBeVisible();
   report('a search in them, for each letter typed', fastest(searches), 100, ' ms');
+
+  await page.locator('[data-zdt-search-clear]').tap();
+  await page.getByRole('button', { name: '播放', exact: true }).tap();
+  await page.getByRole('slider', { name: '播放进度' }).fill('12000');
+  await expect(page.locator('[aria-current]')).toHaveAttribute('data-i', /^500\d$/);
+  await expect(page.locator('[aria-current]')).toBeInViewport();
 });

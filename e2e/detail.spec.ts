@@ -171,3 +171,15 @@ test('a failed answer is asked again with a tap', async ({ page, person, site })
   await expect(page.getByText('你问的是：“谁来做？”')).toBeVisible();
   await expect(page.getByText('《会》')).toBeVisible();
 });
+
+test('minutes that the service is still writing appear by themselves', async ({ page, person, site }) => {
+  const final = { ...meeting(20), id: 'a', created_at: new Date().toISOString() };
+  const stored: { final: Record; since?: number } = { final, since: Date.now() + 3_600_000 };
+  site.service.store.account(person.phone).records.push(stored);
+  await person.open();
+  await open(page, final.title!);
+  await expect(page.locator('.kx-zdt-scr')).toContainText('纪要正在生成');
+  stored.since = Date.now();
+  await expect(page.locator('.kx-zdt-scr')).toContainText('首页已经完成', { timeout: 15_000 });
+  await expect(page.locator('.kx-mindmap-svg')).toContainText('周三之前完成离线上传', { timeout: 15_000 });
+});

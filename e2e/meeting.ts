@@ -47,8 +47,7 @@ export function meeting(sentences: number, more: Partial<Record> = {}): Partial<
 }
 
 /** A quiet recording of this length that can really be played. */
-export function wave(seconds: number): Buffer {
-  const rate = 8000;
+export function wave(seconds: number, rate = 8000): Buffer {
   const header = Buffer.alloc(44);
   const size = seconds * rate * 2;
   header.write('RIFF', 0);

@@ -1,5 +1,6 @@
 import { App, type Record } from '../core';
 import { followRecord, pending, stateOf } from '../pipeline';
+import { repaint } from './shown';
 
 const PAUSE_MS = 5000;
 const GIVE_UP_MS = 30 * 60_000;
@@ -23,11 +24,13 @@ export function keepFresh(record: Record | null): void {
   const { signal } = scope;
   const until = Date.now() + GIVE_UP_MS;
   const isNews = (now: Record) => stateOf(now) !== stateOf(record!) || now.metadata?.summary_source !== record!.metadata?.summary_source;
-  void followRecord(wanted, isNews, { signal, pauseMs: () => PAUSE_MS, until }).then((end) => {
+  // News must not take a text from under a person's hands: they wait until nobody is typing.
+  void followRecord(wanted, (now) => isNews(now) && !isEditing(), { signal, pauseMs: () => PAUSE_MS, until }).then(async (end) => {
     if (signal.aborted || typeof end === 'string') return;
+    await App.setActive(wanted, { silent: true });
+    if (signal.aborted) return;
     followed = '';
-    // News must not take a text from under a person's hands; they appear with the next reading.
-    if (!isEditing()) void App.setActive(wanted, { silent: true });
+    repaint();
   });
 }
 

@@ -1,5 +1,5 @@
-import { html, nothing, type TemplateResult } from 'lit-html';
-import { App, fmtLength, fmtPosition, icon, openSheet, type Record } from '../core';
+import { html, type TemplateResult } from 'lit-html';
+import { App, fmtLength, fmtPosition, icon, openChoiceSheet, type Record } from '../core';
 import { player, SPEEDS, togglePlayback } from './player';
 import { hasAudio } from './says/minutes';
 import { repaint } from './shown';
@@ -54,21 +54,14 @@ export function playBar(record: Record): TemplateResult {
 }
 
 function openPlaybackSheet(): void {
-  const choice = (name: string, isChosen: boolean, pick: () => void, note?: string) => html`<button
-    type="button"
-    class="sheet-choice"
-    aria-pressed=${isChosen}
-    @click=${() => {
-      sheet.close();
-      pick();
-    }}
-  >
-    <span>${name}${note ? html`<small>${note}</small>` : nothing}</span>${isChosen ? icon('check') : nothing}
-  </button>`;
-  const sheet = openSheet(
-    { title: '播放', name: 'langsheet' },
-    html`<p class="sheet-note">速度与静音跳过</p>
-      ${SPEEDS.map((speed) => choice(`${speed}×`, speed === player.speed, () => player.setSpeed(speed)))}
-      ${choice('跳过静音', player.skipSilence, () => player.toggleSkipSilence(), player.skipSilence ? '已开启 · 自动跳过段落间空白' : '关闭 · 按原速完整播放')}`,
-  );
+  openChoiceSheet<number | 'silence'>({
+    icon: 'play',
+    title: '播放',
+    sub: '速度与静音跳过',
+    items: [
+      ...SPEEDS.map((speed) => ({ v: speed, nm: `${speed}×`, on: speed === player.speed })),
+      { v: 'silence', nm: '跳过静音', sub: player.skipSilence ? '已开启 · 自动跳过段落间空白' : '关闭 · 按原速完整播放', on: player.skipSilence },
+    ],
+    onPick: (choice) => (choice === 'silence' ? player.toggleSkipSilence() : player.setSpeed(choice)),
+  });
 }

@@ -19,7 +19,7 @@ export interface ChoiceItem<Value> {
 }
 
 export interface ChoiceSheetOptions<Value> {
-  icon?: 'globe' | 'interpret';
+  icon?: 'globe' | 'interpret' | 'play';
   title: string;
   sub?: string;
   note?: string;
@@ -41,7 +41,7 @@ export function openChoiceSheet<Value>(options: ChoiceSheetOptions<Value>): { cl
   open?.close();
   const { title, sub, note, items, onPick } = options;
   const sheet = openSheet(
-    { title, sub, icon: options.icon === 'interpret' ? 'interpret' : 'globe', name: 'langsheet', layer: LAYER.languages },
+    { title, sub, icon: options.icon ?? 'globe', name: 'langsheet', layer: LAYER.languages },
     html`${groups(items).map(({ heading, cells, members }) => {
       const content = members.map((item) => choice(item, items.indexOf(item), () => {
         sheet.close();

@@ -1,5 +1,6 @@
 import { App, define, emit, kxConfirmDialog, type Record } from '../../core';
 import { API, readEnvelope } from '../../net';
+import { imports } from '../../imports';
 import { pending } from '../../pipeline';
 import { send } from '../requests';
 import { editRecord } from './edit-record';
@@ -48,6 +49,7 @@ async function removeRecord(id: string): Promise<void> {
   }
   App._toast('已删除');
   pending.drop(id);
+  void imports.forgetByRecord(id).catch(() => undefined);
   openNeighbourOf(id);
   await App.loadList().catch(() => undefined);
 }

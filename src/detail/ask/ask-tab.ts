@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
-import { $, icon, openRecord, type Record } from '../../core';
+import { $, icon, markdown, openRecord, type Record } from '../../core';
 import { showTab } from '../shown';
 import { ask, conversationOf, type Entry, type Source } from './conversations';
 import './ask.css';
@@ -38,7 +38,7 @@ function bubble(record: Record, { role, text, sources = [], retry }: Entry): Tem
     ${text
       ? retry
         ? html`<button type="button" class="failed" @click=${() => send(record, retry)}>${text}</button>`
-        : html`<div class="answer">${text}</div>`
+        : markdown(text)
       : html`<p class="kx-zchat-think" role="status">思考中…</p>`}
     ${sources.length
       ? html`<div class="sources">

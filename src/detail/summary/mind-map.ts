@@ -74,7 +74,7 @@ function content(record: Record, root?: MindNode): TemplateResult {
   const { width, height } = drawing;
   // Text stays readable: a map that is wider than the card scrolls.
   return html`<div class="kx-mind-scroll kx-mind-fit" tabindex="0" role="img" aria-label="思维导图">
-    <svg class="kx-mindmap-svg" viewBox="0 0 ${width} ${height}" preserveAspectRatio="xMidYMid meet" style="min-width: ${Math.round(width * 1.3)}px">
+    <svg class="kx-mindmap-svg" viewBox="0 0 ${width} ${height}" preserveAspectRatio="xMidYMid meet" style="min-width: ${Math.round(width * 1.15)}px">
       <defs>
         <linearGradient id="kx-mm-rootg" x1="0" y1="0" x2="1" y2="1"><stop offset="0" stop-color="#5b6cff" /><stop offset="1" stop-color="#22c3ee" /></linearGradient>
       </defs>

@@ -21,6 +21,10 @@ export function searchIn({ id }: Record): Search {
   return search.recordId === id ? search : none;
 }
 
+export function endSearch(): void {
+  search = none;
+}
+
 function look(record: Record, text: string): void {
   const words = text.trim();
   const left = search.found[search.at]?.sentences[0]?.index;
