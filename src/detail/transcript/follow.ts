@@ -18,10 +18,14 @@ export function followPlayback(body: HTMLElement): void {
   wasPlaying = isPlaying;
   if (heard === marked && !justStarted) return;
 
-  const isReadingAlong = justStarted || !marked || isInSight(marked, body);
+  const wasMoved = !marked || Math.abs(index - Number(marked.dataset.i)) > 2;
+  const isReadingAlong = justStarted || wasMoved || isInSight(marked, body);
   marked?.removeAttribute('aria-current');
   heard?.setAttribute('aria-current', 'true');
-  if (heard && isPlaying && isReadingAlong && !isInSight(heard, body, 0.3)) heard.scrollIntoView({ block: 'center', behavior: 'smooth' });
+  if (heard && isPlaying && isReadingAlong && !isInSight(heard, body, 0.3)) {
+    // A long way is jumped: what lies between has only estimated heights, and a slow scroll would miss its end.
+    heard.scrollIntoView({ block: 'center', behavior: wasMoved ? 'instant' : 'smooth' });
+  }
 }
 
 /** `margin` is the share of the height at the bottom that doesn't count: there the next words would be hidden. */
