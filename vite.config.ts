@@ -1,10 +1,17 @@
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
 import { localService } from './local/vite-plugin';
 import { legalPages } from './odalen/legal/vite-plugin';
 
+/** The first paint waits for the script, which fills the screen from its caches: no empty frame shows before. */
+const paintFilled: Plugin = {
+  name: 'paint-filled',
+  apply: 'build',
+  transformIndexHtml: { order: 'post', handler: (page) => page.replace('<script type="module"', '<script type="module" blocking="render"') },
+};
+
 export default defineConfig({
   appType: 'mpa',
-  plugins: [localService(), legalPages()],
+  plugins: [localService(), legalPages(), paintFilled],
   // "localhost" stands for a page inside the shell, which talks to the production service.
   server: { host: '127.0.0.1', port: 5180, open: false },
   build: {

@@ -4,6 +4,7 @@ import { App, whenDefined } from './app';
 import { installAskControls } from './ask-controls';
 import { installBadges } from './badges';
 import { restoreLastView } from './last-view';
+import { activeView } from './navigation';
 import { timeOperations } from './operation-times';
 import { installShortcuts } from './shortcuts';
 import { installTabSwipe } from './tab-swipe';
@@ -35,9 +36,8 @@ export function installLaterCore(): void {
   setTimeout(() => void welcome(), WELCOME_MS);
 }
 
-/** Looked up late: the shell's backup may just have told that the user knows the app. */
+/** Looked up late: the shell's backup may just have told that the user knows the app. Who is busy isn't interrupted. */
 async function welcome(): Promise<void> {
   await whenDefined('showOnboarding');
-  // Whoever has begun to record needs no welcome now; it comes at the next start.
-  if (!read('kx_onboarded') && !App.recording && !document.getElementById('kx-entry-gate')) App.showOnboarding();
+  if (!read('kx_onboarded') && activeView() === 'rec' && !App.recording) App.showOnboarding();
 }
