@@ -25,6 +25,10 @@ interface RecordListCache {
   ts: number;
   records: Record[];
   head12?: true;
+  /** How many recordings the service had; absent in caches of older versions. */
+  total?: number | null;
+  /** False when the service had more than these. */
+  complete?: boolean;
 }
 
 const LIST_CACHE = 'kx_list_cache_v1';
@@ -72,19 +76,25 @@ function showList(list: Record[], total: unknown): void {
 
 const withoutTexts = (records: Record[]) => records.map(({ transcript: _, segments: __, ...rest }) => rest);
 
+function cacheOf(records: Record[]): RecordListCache {
+  const complete = App.recordsComplete && records.length === App.records.length;
+  return { ts: Date.now(), records, total: App._recTotal, complete };
+}
+
 function cacheList(records: Record[]): void {
   const kept = records.slice(0, 80);
-  const store = (list: Record[]) => writeJson(LIST_CACHE, { ts: Date.now(), records: list } satisfies RecordListCache);
   // Long transcripts can be more than the device stores; the rows don't need them.
-  if (!store(kept)) store(withoutTexts(kept));
-  const head = JSON.stringify({ ts: Date.now(), records: withoutTexts(records.slice(0, 12)), head12: true } satisfies RecordListCache);
+  if (!writeJson(LIST_CACHE, cacheOf(kept))) writeJson(LIST_CACHE, cacheOf(withoutTexts(kept)));
+  const head = JSON.stringify({ ...cacheOf(withoutTexts(records.slice(0, 12))), head12: true } satisfies RecordListCache);
   if (head.length <= 131_072) backUp(LIST_BACKUP, head);
 }
 
 export function showCachedList(): boolean {
-  const cached = readJson<RecordListCache>(LIST_CACHE)?.records;
-  if (!Array.isArray(cached) || cached.length === 0) return false;
-  App.records = cached.filter((record) => record?.id);
+  const cache = readJson<RecordListCache>(LIST_CACHE);
+  if (!Array.isArray(cache?.records) || cache.records.length === 0) return false;
+  App.records = cache.records.filter((record) => record?.id);
+  App._recTotal = cache.total ?? null;
+  App.recordsComplete = cache.complete === true;
   emit('records-changed');
   return true;
 }

@@ -2,6 +2,7 @@ import { $, App, define, navigateTo, on, publish } from '../core';
 import { API, whenUserLeaves } from '../net';
 import { pending } from '../pipeline';
 import { browse, currentSearch, forgetList, paint, readTasks, update } from './list-screen';
+import { timeOf } from './paged-list';
 import { readData } from './read-data';
 import { refreshRecord, showRecord } from './refresh-record';
 import { bindGestures, closeRow, endsMove } from './row-gestures';
@@ -35,8 +36,22 @@ declare global {
 function renderRecList(): void {
   browse.refreshHead(App.records, App.recordsComplete);
   update({ started: true, tasks: taskRows() });
+  countHeld();
   void readTotal();
   void readTasks(true);
+}
+
+const WEEK_MS = 7 * 86_400_000;
+
+let counted = false;
+
+/** Until the service has counted, or without a network, the list on the device tells. */
+function countHeld(): void {
+  if (!counted && App._recTotal !== null) showTotal(App._recTotal, App.records.filter((record) => Date.now() - timeOf(record) < WEEK_MS).length);
+}
+
+function showTotal(total: number, week?: number): void {
+  update({ total: week === undefined ? `共 ${total} 段` : `共 ${total} 段 · 近 7 天 ${week} 段` });
 }
 
 interface Stats {
@@ -50,9 +65,9 @@ interface Stats {
 async function readTotal(): Promise<void> {
   const data = await readData<Stats>(API.stats);
   if (!data) return;
+  counted = true;
   const total = data.total_records ?? data.total ?? data.records ?? browse.records.length;
-  const week = data.week_records ?? data.recent_7d_records;
-  update({ total: week === undefined ? `共 ${total} 段` : `共 ${total} 段 · 近 7 天 ${week} 段` });
+  showTotal(total, data.week_records ?? data.recent_7d_records);
 }
 
 function onClick(event: MouseEvent): void {
