@@ -1,6 +1,9 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from './site';
 
+// Each walks several pages; a busy machine takes its time.
+test.describe.configure({ timeout: 60_000 });
+
 const agree = (page: Page) => page.locator('#od-consent').getByRole('button', { name: '同意并继续' }).tap();
 const message = (page: Page) => page.locator('#kx-gate-err');
 

@@ -20,7 +20,7 @@ export interface AccountForm {
   layout(phoneAndCode: TemplateResult): TemplateResult;
   /** Called with a valid number and a code. What it refuses leaves the form open as it is. */
   submit(phone: string, code: string, value: (id: string) => string): Promise<Outcome>;
-  /** Runs when the success has been read; otherwise the form closes. */
+  /** Runs when the success has been read, before the form closes. */
   finished?: () => void;
 }
 
@@ -62,7 +62,10 @@ export function showAccountForm(form: AccountForm): void {
     const outcome = await form.submit(phone, code, value).catch(() => ({ refused: '网络有点慢，请稍后再试' }));
     if ('done' in outcome) {
       say(true, outcome.done);
-      setTimeout(form.finished ?? close, SUCCESS_MS);
+      setTimeout(() => {
+        form.finished?.();
+        close();
+      }, SUCCESS_MS);
     } else {
       busy = false;
       say(false, outcome.refused);
@@ -86,7 +89,7 @@ export function showAccountForm(form: AccountForm): void {
         </div>
         <footer>
           <button type="button" class="button" data-zc="close" @click=${close}>取消</button>
-          <button class="button primary" id=${form.ids.submit} ?disabled=${busy}>${busyLabel(busy, form.submittingLabel, form.submitLabel)}</button>
+          <button class="button primary entry-go" id=${form.ids.submit} ?disabled=${busy}>${busyLabel(busy, form.submittingLabel, form.submitLabel)}</button>
         </footer>
       </form>`,
       element,

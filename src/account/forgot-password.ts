@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import { KestroAuth, write } from '../net';
+import { KestroAuth, whenReloadIsSafe, write } from '../net';
 import { showAccountForm } from './account-form';
 import { passwordField } from './fields';
 
@@ -36,6 +36,7 @@ export function showForgotPassword({ phone, title = '找回密码', subtitle = '
       write('kx_entry', 'phone');
       return { done: '密码已重置，正在登录…' };
     },
-    finished: () => location.reload(),
+    // Also opened by somebody who is signed in, and who may be recording.
+    finished: () => whenReloadIsSafe(() => location.reload()),
   });
 }
