@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { control, record } from './recorder';
 import { expect, test } from './site';
 
 /** Uploads a recording as the recorder does, without a microphone, and hands it over. */
@@ -159,21 +160,27 @@ test('a stored recording is not sent to the account of the next person on this p
 });
 
 for (const drop of ['request', 'reply'] as const) {
-  test(`a page that is ended during the upload of a recording loses nothing, the ${drop} cut off`, async ({ page, person, site }) => {
-    await person.open();
-    await page.locator('.phone-recbtn').tap();
-    await expect(page.locator('.phone-rectimer')).toContainText('00:02');
-    site.service.faults.add({ path: 'records', method: 'POST', times: 1, drop, delayMs: 1000 });
-    await page.locator('[data-kx-rec-act="done"]:visible').first().tap();
-    await page.waitForTimeout(600);
-    await page.reload();
-    await expect.poll(() => waiting(page), { timeout: 10_000 }).toBe(1);
-    await scanLater(page);
-    await expect.poll(() => site.service.shownRecords(person.phone).map(({ enrichment_status }) => enrichment_status), { timeout: 20_000 }).toEqual(['done']);
-    await expect.poll(() => states(page), { timeout: 10_000 }).toEqual([]);
-    await page.reload();
-    await page.waitForTimeout(1500);
-    await expect(page.locator('.kx-rl-row')).toHaveCount(1);
-    expect(site.service.shownRecords(person.phone)).toHaveLength(1);
-  });
+  for (const [recorder, open] of [['the page', 'open'], ['the shell', 'openInShell']] as const) {
+    test(`a page that is ended while a recording of ${recorder} is uploaded loses nothing, the ${drop} cut off`, async ({ page, person, site }) => {
+      await person[open]();
+      await record(page, 3);
+      site.service.faults.add({ path: 'records', method: 'POST', times: 1, drop, delayMs: 1000 });
+      await control(page, 'done').tap();
+      await page.waitForTimeout(600);
+      await page.reload();
+      const arrived = () => site.service.shownRecords(person.phone).map(({ enrichment_status }) => enrichment_status);
+      if (open === 'open') {
+        await expect.poll(() => waiting(page), { timeout: 10_000 }).toBe(1);
+        await scanLater(page);
+      }
+      await expect.poll(arrived, { timeout: 20_000 }).toEqual(['done']);
+      await expect.poll(() => states(page), { timeout: 10_000 }).toEqual([]);
+      await page.reload();
+      // Whatever is left behind is taken up soon after the start.
+      await page.waitForTimeout(4000);
+      await expect(page.locator('.kx-rl-row')).toHaveCount(1);
+      await expect(page.locator('.kx-rl-task')).toHaveCount(0);
+      expect(arrived()).toEqual(['done']);
+    });
+  }
 }

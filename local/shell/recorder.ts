@@ -68,9 +68,12 @@ async function start(): Promise<{ id: string }> {
   };
   const db = await database;
   await db.put('sessions', session);
+  // The analyser holds 43 ms of sound: all of it is listened to, or a recording of short sounds counts as silent.
+  const listening = setInterval(() => (session.peakAbs = Math.max(session.peakAbs!, Math.round(peak() * 32_768))), 40);
   const current: Running = {
     session, recorder, analyser, pausedMs: 0, pausedAt: 0, startedAt: Date.now(), writing: Promise.resolve(),
     end() {
+      clearInterval(listening);
       microphone.getTracks().forEach((track) => track.stop());
       void context.close();
     },
@@ -78,7 +81,6 @@ async function start(): Promise<{ id: string }> {
   recorder.addEventListener('dataavailable', ({ data }) => {
     session.durationSec = secondsOf(current);
     session.sizeBytes! += data.size;
-    session.peakAbs = Math.max(session.peakAbs!, Math.round(peak() * 32_768));
     current.writing = current.writing.then(() => Promise.all([db.add('slices', { id: session.id, sound: data }), db.put('sessions', session)]));
   });
   recorder.start(500);
