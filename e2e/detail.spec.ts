@@ -110,6 +110,9 @@ test('deleting asks about the recording shown and deletes that one', async ({ pa
   await page.locator('.kx-cfm-ok').tap();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('留下');
   expect(left()).toEqual(['a']);
+  await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+  await expect(page.locator('.phone-rec-list')).toContainText('留下');
+  await expect(page.locator('.phone-rec-list')).not.toContainText('删掉');
 });
 
 test('the transcript is searched, its voices are named and its words corrected', async ({ page, person, site }) => {
@@ -182,4 +185,20 @@ test('minutes that the service is still writing appear by themselves', async ({ 
   stored.since = Date.now();
   await expect(page.locator('.kx-zdt-scr')).toContainText('首页已经完成', { timeout: 15_000 });
   await expect(page.locator('.kx-mindmap-svg')).toContainText('周三之前完成离线上传', { timeout: 15_000 });
+});
+
+test('a recording is edited and exported', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '会', summary: '好', tags: ['旧'] });
+  await person.open();
+  await open(page, '会');
+  await page.evaluate(() => window.__kx_app.editRecord(window.__kx_app.activeRecord!));
+  await page.getByLabel('标题').fill(' 周会 ');
+  await page.getByLabel('标签（逗号分隔）').fill('产品, 评审，周会,,');
+  await page.getByRole('button', { name: '保存' }).tap();
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('周会');
+  expect(site.service.shownRecords(person.phone)[0]).toMatchObject({ title: '周会', summary: '好', tags: ['产品', '评审', '周会'], people: [] });
+
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: '导出' }).tap();
+  expect((await download).suggestedFilename()).toBe('周会.md');
 });

@@ -8,7 +8,7 @@ const GIVE_UP_MS = 30 * 60_000;
 let followed = '';
 let scope = new AbortController();
 
-const isUnfinished = (record: Record) => ['transcribing', 'summarizing'].includes(stateOf(record));
+export const isUnfinished = (record: Record) => ['transcribing', 'summarizing'].includes(stateOf(record));
 
 /**
  * While a recording is on screen that the service still works on, its news are shown as they come. Recordings made

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { LocalService } from '..';
-import type { Record, RecordMetadata } from '../../../src/core/record';
+import type { Record, RecordMetadata, TranscriptSegment } from '../../../src/core/record';
 import { notFound, type Call, type Family } from '../http';
 import { progressOf } from '../processing';
 import { minutesOf } from '../sample';
@@ -133,8 +133,7 @@ export function records(service: LocalService): Family {
       return { summary, decisions, todos, cached: false };
     },
     'POST records/:id/trace': (call) => {
-      const quote = String(call.body.quote).slice(0, 8);
-      const segment = find(call)?.final.segments?.find(({ text }) => text.includes(quote));
+      const segment = closest(find(call)?.final.segments ?? [], String(call.body.quote));
       return segment ? { found: true, segment } : { found: false };
     },
     'POST records/:id/view-lang': () => ({}),
@@ -149,6 +148,14 @@ export function records(service: LocalService): Family {
       return audio ? ranged(audio.bytes, audio.type || 'audio/webm', request.headers.range) : notFound();
     },
   };
+}
+
+/** The sentence that shares most pairs of characters with a quote; at least three. */
+function closest(segments: TranscriptSegment[], quote: string): TranscriptSegment | undefined {
+  const pairs = Array.from(quote.slice(1), (character, index) => quote[index]! + character);
+  const shared = (text: string) => pairs.filter((pair) => text.includes(pair)).length;
+  const best = [...segments].sort((one, other) => shared(other.text) - shared(one.text))[0];
+  return best && shared(best.text) >= 3 ? best : undefined;
 }
 
 function light({ transcript, segments: _, enrichment_status: __, ...record }: Record): Record {

@@ -1,5 +1,6 @@
 import { App, type Record } from '../../core';
 import { hasMinutes, reprocess } from '../../pipeline';
+import { isUnfinished } from '../keep-fresh';
 import { isShown, repaint } from '../shown';
 
 /** Recordings whose minutes are being made again at the user's wish. */
@@ -13,12 +14,12 @@ export async function remake({ id }: Record, what: 'minutes' | 'everything'): Pr
   remaking.add(id);
   repaint();
   try {
-    if (hasMinutes(await reprocess(id, what))) {
-      if (isShown(id)) await App.setActive(id);
-      App._toast(what === 'everything' ? '转写和纪要已更新' : '纪要已重新生成');
-    } else {
-      App._toast('这次没有整理出纪要，录音和已有内容都还在');
-    }
+    const made = await reprocess(id, what);
+    const isUnderWay = !hasMinutes(made) && isUnfinished(made);
+    if ((hasMinutes(made) || isUnderWay) && isShown(id)) await App.setActive(id);
+    if (isUnderWay) App._toast(what === 'everything' ? '正在重试转写…' : '正在重试生成…');
+    else if (!hasMinutes(made)) App._toast('这次没有整理出纪要，录音和已有内容都还在');
+    else App._toast(what === 'everything' ? '转写和纪要已更新' : '纪要已重新生成');
   } catch (error) {
     App._toast(NO_WORDS.test(String(error)) ? '还没有足够的转写文字，可以先回听' : '这次没有处理完成，录音和已有内容都还在');
   } finally {
