@@ -152,3 +152,14 @@ test('another phone number can be bound', async ({ page, person }) => {
   await expect(form).toHaveCount(0);
   expect(await page.evaluate(() => window.KestroAuth.getUser()?.phone)).toBe('19912345678');
 });
+
+test('a sign-in screen that could not be fetched can be asked for again', async ({ page }) => {
+  await page.route(/entry-gate.*js/, (route) => route.abort());
+  await page.goto('/odalen/app/');
+  const again = page.getByRole('button', { name: '重新打开' });
+  await expect(again).toBeVisible();
+  await page.unrouteAll();
+  await again.tap();
+  await agree(page);
+  await expect(page.getByLabel('请输入手机号')).toBeVisible();
+});

@@ -23,6 +23,9 @@ declare global {
   }
 }
 
+/** A screen that can't be fetched is reported to the user in one place. */
+const toldByCore = () => undefined;
+
 // Nobody who is signed in sees any of these screens, so none is part of the first bundle.
 
 export async function openForgotPassword(options?: ForgotPasswordOptions): Promise<void> {
@@ -49,17 +52,16 @@ function coverApp(): void {
   screen.append(cover);
   void import('./entry-gate').then(({ showEntryGate }) => {
     window.__kxRunOneKey = showEntryGate(cover);
-  });
+  }, toldByCore);
 }
 
 function showConsent(step: ConsentStep): void {
-  void import('./consent-gate').then(({ showConsentGate }) =>
-    showConsentGate(step, () => {
-      recordConsent();
-      acceptLegal();
-      if (step === 'first-run') window.__kxRunOneKey?.();
-    }),
-  );
+  const agreed = () => {
+    recordConsent();
+    acceptLegal();
+    if (step === 'first-run') window.__kxRunOneKey?.();
+  };
+  void import('./consent-gate').then(({ showConsentGate }) => showConsentGate(step, agreed), toldByCore);
 }
 
 export function installAccount(): void {

@@ -22,6 +22,7 @@ import { installFeedback } from './feedback';
 import { installLastView } from './last-view';
 import { installDurationRepair } from './media';
 import { installMarkdown } from './markdown';
+import { installMissingParts } from './missing-parts';
 import { installNavigation } from './navigation';
 import { installRecordsStore } from './records-store';
 import { installTelemetry } from './telemetry';
@@ -32,6 +33,7 @@ export function installCore(): void {
   installTelemetry();
   installUi();
   installMarkdown();
+  installMissingParts();
   installFeedback();
   installNavigation();
   installBackStack();
