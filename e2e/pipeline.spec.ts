@@ -92,6 +92,17 @@ test('a recording without minutes is never called ready, and can be tried again'
   await expect(page.locator('[data-proto-state="summary"]')).toContainText('这是本地服务的示例转写', { timeout: 10_000 });
 });
 
+test('missing minutes are asked for, also when the page ends before the answer', async ({ page, person, site }) => {
+  person.has({ id: 'bare', title: '周会', transcript: '我们决定把发布日期推到下周一。' });
+  await person.open();
+  site.service.faults.add({ path: 'records/bare/reprocess', method: 'POST', times: 1, drop: 'request', delayMs: 1000 });
+  await page.evaluate(() => window.__kxPending.enqueue({ id: 'bare' }));
+  await page.waitForTimeout(500);
+  await page.reload();
+  await expect(page.getByText('✓ 纪要已生成 · 查看')).toBeVisible();
+  expect(site.service.shownRecords(person.phone)[0]!.decisions).toHaveLength(1);
+});
+
 test('fifty recordings of a day offline are sent once each, below the limit of the service', async ({ page, person, site }) => {
   await person.open();
   await storeOffline(page, 50);

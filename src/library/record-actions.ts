@@ -24,14 +24,13 @@ async function retry(id: string, button: HTMLButtonElement): Promise<void> {
   button.disabled = true;
   button.textContent = '重试中';
   try {
-    await reprocess(id, 'everything');
+    pending.enqueue(await reprocess(id, 'everything'));
   } catch {
     button.disabled = false;
     button.textContent = '重试';
     alert('这次没能重新整理，原音仍在，请稍后再试');
     return;
   }
-  pending.kick();
   await refreshRecord(id);
 }
 

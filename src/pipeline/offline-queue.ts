@@ -88,9 +88,10 @@ function owner(): string | undefined {
 
 /** What a person recorded never reaches the account of the next one on this phone. */
 async function list(): Promise<OfflineUpload[]> {
-  const items = await allUploads().catch((): OfflineUpload[] => []);
-  return items.filter(({ userId }) => !userId || userId === owner());
+  return (await allUploads().catch((): OfflineUpload[] => [])).filter(isOwn);
 }
+
+const isOwn = ({ userId }: OfflineUpload) => !userId || userId === owner();
 
 async function summary(): Promise<OfflineSummary> {
   const items = await list();
@@ -178,7 +179,8 @@ async function sendDue(stats: ScanStats): Promise<void> {
 /** Several pages may share the store; the lease keeps two of them from sending the same recording together. */
 async function claim(item: OfflineUpload, leaseOwner: string): Promise<boolean> {
   const now = Date.now();
-  if (!isDue(item, now)) return false;
+  // Another person may have signed in while the scan was busy.
+  if (!isDue(item, now) || !isOwn(item)) return false;
   const lease = { leaseOwner, leaseUntil: now + ATTEMPT_MS, lastTrigger: leaseOwner.split(':')[0] };
   return editUpload(item.id, (stored) => (isDue(stored, now) ? lease : null)).catch(() => false);
 }

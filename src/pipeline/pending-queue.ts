@@ -95,7 +95,7 @@ function rowOf(entry: PendingEntry): PendingRow {
 
 /** 2.5 s, and up to 10 s while the service doesn't answer. Many recordings share a fixed number of requests a minute. */
 function pauseMs(misses: number): number {
-  return Math.max(Math.min(10_000, 2500 * 2 ** misses), entries.length * 600);
+  return Math.max(Math.min(10_000, 2500 * 2 ** misses), entries.length * 900);
 }
 
 async function followEntry(entry: PendingEntry): Promise<void> {
@@ -149,9 +149,8 @@ async function conclude(entry: PendingEntry, end: Record | 'gone'): Promise<void
   entry.state = stateOf(end) === 'tr_failed' ? 'tr_failed' : 'done';
   const wanted = entry.wantsSummary !== false;
   let record = end;
-  if (entry.state === 'done' && wanted && !hasMinutes(record) && isWorthMinutes(record) && !entry.summaryRetried) {
-    entry.summaryRetried = true;
-    save();
+  // Asked once. A page that ends meanwhile asks again at its next start: it never heard the answer.
+  if (entry.state === 'done' && wanted && !hasMinutes(record) && isWorthMinutes(record)) {
     record = await reprocess(entry.recId, 'minutes').catch(() => end);
   }
   // Whoever hears of the end finds it in the open record.

@@ -21,6 +21,7 @@ export interface PendingEntry {
   draftSeen: boolean;
   draftDecisions: number;
   draftTodos: number;
+  /** Written for older versions, like `tries`. */
   summaryRetried: boolean;
   expiredAt?: number;
   /** The last remaining time shown, in seconds: it never rises. */

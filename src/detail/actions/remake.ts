@@ -1,5 +1,5 @@
 import { App, type Record } from '../../core';
-import { hasMinutes, reprocess } from '../../pipeline';
+import { hasMinutes, pending, reprocess } from '../../pipeline';
 import { isUnfinished } from '../keep-fresh';
 import { isShown, repaint } from '../shown';
 
@@ -16,6 +16,8 @@ export async function remake({ id }: Record, what: 'minutes' | 'everything'): Pr
   try {
     const made = await reprocess(id, what);
     const isUnderWay = !hasMinutes(made) && isUnfinished(made);
+    // Tells how it ends, also when the user has gone elsewhere.
+    if (isUnderWay) pending.enqueue(made);
     if ((hasMinutes(made) || isUnderWay) && isShown(id)) await App.setActive(id);
     if (isUnderWay) App._toast(what === 'everything' ? '正在重试转写…' : '正在重试生成…');
     else if (!hasMinutes(made)) App._toast('这次没有整理出纪要，录音和已有内容都还在');
