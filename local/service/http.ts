@@ -69,8 +69,25 @@ export async function readBytes(request: IncomingMessage): Promise<Buffer> {
   return Buffer.concat(chunks);
 }
 
-export async function parseForm(bytes: Buffer, type: string): Promise<FormData> {
-  return new Response(new Uint8Array(bytes), { headers: { 'Content-Type': type } }).formData();
+/** Takes a browser's multipart body apart. The platform's own parser works for half a minute on a large recording. */
+export function parseForm(bytes: Buffer, type: string): FormData {
+  const form = new FormData();
+  const boundary = /boundary=([^;]+)/.exec(type)?.[1];
+  if (!boundary) return form;
+  const delimiter = Buffer.from(`\r\n--${boundary}`);
+  // The first delimiter has no line before it.
+  let start = delimiter.length - 2;
+  for (let end = bytes.indexOf(delimiter, start); end >= 0; end = bytes.indexOf(delimiter, start)) {
+    const headEnd = bytes.indexOf('\r\n\r\n', start);
+    const head = bytes.toString('utf8', start, headEnd);
+    const content = bytes.subarray(headEnd + 4, end);
+    const quoted = (name: string) => decodeURIComponent(new RegExp(`[; ]${name}="([^"]*)"`).exec(head)?.[1]?.replace(/%(?!0A|0D|22)/g, '%25') ?? '');
+    const contentType = /content-type: *(\S+)/i.exec(head)?.[1];
+    if (contentType) form.append(quoted('name'), new Blob([content as Buffer<ArrayBuffer>], { type: contentType }), quoted('filename'));
+    else form.append(quoted('name'), content.toString());
+    start = end + delimiter.length;
+  }
+  return form;
 }
 
 export async function send(result: unknown, response: ServerResponse): Promise<void> {

@@ -105,7 +105,7 @@ export class LocalService {
       query,
       request,
       body: type.includes('json') && bytes.length ? (JSON.parse(bytes.toString()) as Call['body']) : {},
-      form: () => parseForm(bytes, type),
+      form: async () => parseForm(bytes, type),
     };
     try {
       return await found.route.handler(call);
