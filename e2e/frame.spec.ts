@@ -126,6 +126,38 @@ test('the back of the browser closes what lies over a view before it leaves the 
   await expect.poll(() => page.evaluate(activeView)).toBe('rec');
 });
 
+test('the news of finished minutes opens those minutes, not the recording that was open', async ({ page, person }) => {
+  person.has({ title: '周一例会', summary: '讨论了发布安排' }, { title: '客户访谈', summary: '客户想要离线使用' });
+  await person.open();
+  await page.waitForFunction(() => window.__kx_app.activeRecord);
+  const other = await page.evaluate(() => window.__kx_app.records.find(({ id }) => id !== window.__kx_app.activeId)!);
+  await page.evaluate((id) => window.kxShowReadyToast(id), other.id);
+  await page.getByRole('button', { name: '纪要已生成' }).tap();
+  await expect(page.locator('[data-proto-state="summary"]')).toContainText(other.summary!);
+});
+
+test('swipes lead through the screens, but not from a row or while scrolling', async ({ page, person }) => {
+  person.has({ title: '周一例会' });
+  await person.open();
+  await expect(row(page)).toBeVisible();
+  const devtools = await page.context().newCDPSession(page);
+  const swipe = async (fromY: number, dx: number, dy = 0) => {
+    const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', part: number) =>
+      devtools.send('Input.dispatchTouchEvent', { type, touchPoints: type === 'touchEnd' ? [] : [{ x: 200 + dx * part, y: fromY + dy * part }] });
+    await send('touchStart', 0);
+    for (const part of [0.2, 0.5, 1]) await send('touchMove', part);
+    await send('touchEnd', 1);
+    return page.evaluate(activeView);
+  };
+  await page.waitForFunction(() => '_updateBadge' in window.__kx_app);
+  expect(await swipe((await row(page).boundingBox())!.y + 5, -150)).toBe('rec');
+  expect(await swipe(600, -60)).toBe('rec');
+  expect(await swipe(600, -100, 90)).toBe('rec');
+  expect(await swipe(600, -150)).toBe('agent');
+  expect(await swipe(600, -150)).toBe('memory');
+  expect(await swipe(600, 150)).toBe('agent');
+});
+
 /** A small generator with a seed, so that a walk that fails can be walked again. */
 function dice(seed: number): (sides: number) => number {
   let state = seed;

@@ -14,7 +14,6 @@ const TRIGGER = 80;
 interface Swipe {
   x: number;
   y: number;
-  dx: number;
   locked: boolean;
 }
 
@@ -36,27 +35,27 @@ export function installTabSwipe(): void {
     if (event.touches.length > 1 || classList.contains('is-recording') || classList.contains('is-stopping')) return;
     if (target.closest(OWN_GESTURE) || scrollsSideways(target, content)) return;
     const { clientX: x, clientY: y } = event.touches[0]!;
-    swipe = { x, y, dx: 0, locked: false };
+    swipe = { x, y, locked: false };
   };
 
   const move = (event: TouchEvent) => {
-    if (!swipe) return;
+    if (!swipe || swipe.locked) return;
     const { clientX, clientY } = event.touches[0]!;
-    swipe.dx = clientX - swipe.x;
-    const across = Math.abs(swipe.dx);
+    const across = Math.abs(clientX - swipe.x);
     const along = Math.abs(clientY - swipe.y);
-    if (swipe.locked || Math.max(across, along) < DEAD_ZONE) return;
+    if (Math.max(across, along) < DEAD_ZONE) return;
     // What begins as scrolling stays scrolling.
     if (across > DOMINANCE * along) swipe.locked = true;
     else swipe = null;
   };
 
-  const end = () => {
-    const fired = swipe?.locked && Math.abs(swipe.dx) >= TRIGGER ? swipe : null;
+  const end = (event: TouchEvent) => {
+    // Browsers hold back the last moves of a finger; where it was lifted is certain.
+    const distance = swipe?.locked ? event.changedTouches[0]!.clientX - swipe.x : 0;
     swipe = null;
     const from = ORDER.indexOf(activeView() ?? '');
-    if (!fired || from < 0) return;
-    const next = ORDER[from + (fired.dx < 0 ? 1 : -1)];
+    if (Math.abs(distance) < TRIGGER || from < 0) return;
+    const next = ORDER[from + (distance < 0 ? 1 : -1)];
     if (next) App._switchTo(next);
   };
 

@@ -125,6 +125,9 @@ export function installTelemetry(): void {
 export function reportStart(): void {
   telemetry('page_load', 'info', undefined, {
     embed: isEmbedded(),
+    apkVer: window.AndroidNative?.versionSync?.(),
+    apkCode: window.AndroidNative?.versionCodeSync?.(),
+    online: navigator.onLine,
     ua: navigator.userAgent.slice(0, 120),
     ref: document.referrer.slice(0, 120) || undefined,
   });

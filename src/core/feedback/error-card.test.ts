@@ -1,0 +1,51 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+
+let reply = { ok: false };
+const calls: string[] = [];
+window.fetch = async (input) => {
+  calls.push(String(input));
+  return Response.json(reply);
+};
+const { App, define } = await import('../app');
+const { showError } = await import('./error-card');
+
+/** A card that has been closed fades for a moment; the last one is the one on screen. */
+const card = () => [...document.querySelectorAll<HTMLElement>('.error-card')].at(-1)!;
+const press = (label: string) => [...card().querySelectorAll('button')].find(({ textContent }) => textContent === label)!.click();
+const reprocessed = () => calls.filter((url) => url.endsWith('/reprocess')).length;
+
+beforeEach(() => {
+  App.activeRecord = { id: 'r1' };
+  App.activeId = 'r1';
+});
+
+test('only the card on screen answers, and only once', () => {
+  const said: string[] = [];
+  showError('network', { onClose: () => said.push('first closed') });
+  showError('asr-failed', { onClose: () => said.push('closed'), onPrimary: () => said.push('chosen') });
+  press('重试整理');
+  expect(said).toEqual(['chosen']);
+  expect(reprocessed()).toBe(0);
+});
+
+test('a card whose button only closes shows no second one, and nothing is called kept that was not', () => {
+  showError('network', { preserved: false, subOverride: '<b>没能保存</b>' });
+  expect(card().textContent).toContain('<b>没能保存</b>');
+  expect(card().textContent).not.toContain('原音已保留');
+  showError('throttled');
+  expect(card().querySelectorAll('button')).toHaveLength(1);
+});
+
+test('a retry that the service refuses shows the card again; an accepted one reads the record', async () => {
+  const opened = vi.fn(async () => undefined);
+  define({ setActive: opened });
+  showError('asr-failed');
+  const first = card();
+  press('重试整理');
+  await vi.waitFor(() => expect(card()).not.toBe(first));
+  expect(opened).not.toHaveBeenCalled();
+  reply = { ok: true };
+  press('重试整理');
+  await vi.waitFor(() => expect(opened).toHaveBeenCalledWith('r1'));
+  expect(reprocessed()).toBe(2);
+});
