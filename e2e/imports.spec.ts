@@ -86,6 +86,18 @@ for (const moment of ['before the upload arrives', 'before its reply', 'while th
   });
 }
 
+test('without minutes wanted, the transcript is the end', async ({ page, person, site }) => {
+  await person.open();
+  await choose(page, [file('备忘.wav')]);
+  await sheet(page).getByRole('switch', { name: '生成纪要' }).tap();
+  await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
+  await expect.poll(() => states(page)).toEqual(['备忘.wav done']);
+  const [record] = site.service.shownRecords(person.phone);
+  expect(record!.transcript).toBeTruthy();
+  expect(record!.summary ?? '').toBe('');
+  expect(site.service.log.some(({ path }) => path === `records/${record!.id}/reprocess`)).toBe(false);
+});
+
 test('an unfinished upload waits for its own user', async ({ page, person, site }) => {
   await person.open();
   site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 });
