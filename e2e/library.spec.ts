@@ -94,7 +94,7 @@ test('a recording that the service keeps comes back', async ({ page, person, sit
 test('the service finds what the list has not loaded; without a network the device searches itself', async ({ page, person, context }) => {
   person.has(...meetings(130, '例会'), { title: 'R&D 预算', summary: '讨论预算', created_at: '2020-01-01T00:00:00Z' });
   await person.open();
-  await page.getByRole('button', { name: '搜索' }).tap();
+  await page.getByRole('button', { name: '搜索', exact: true }).tap();
   const input = page.getByLabel('搜索录音');
   await input.pressSequentially('r&d');
   await expect(rows(page).filter({ visible: true })).toHaveText([/R&D 预算/]);
