@@ -186,7 +186,10 @@ for (const seed of [1, 20, 300]) {
     const walked: (string | undefined)[] = [];
     for (let step = 0; step < 30; step++) {
       const places = await page.evaluate(controls);
-      if (places.length === 0 || roll(3) === 0) await page.keyboard.press(BACK_KEY);
+      const way = roll(6);
+      if (places.length === 0 || way < 2) await page.keyboard.press(BACK_KEY);
+      // The browser's own back, short of leaving the page.
+      else if (way === 2) await page.evaluate(() => history.state?.kxDepth && history.back());
       else {
         const { x, y } = places[roll(places.length)]!;
         await page.touchscreen.tap(x, y);

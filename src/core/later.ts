@@ -1,8 +1,9 @@
 // What the frame offers beyond the first painted screen.
 import { loadTokens, read } from '../net';
-import { App, whenDefined } from './app';
+import { App, publish, whenDefined } from './app';
 import { installAskControls } from './ask-controls';
 import { installBadges } from './badges';
+import { fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone } from './format';
 import { restoreLastView } from './last-view';
 import { activeView } from './navigation';
 import { timeOperations } from './operation-times';
@@ -18,11 +19,21 @@ declare module './app' {
   }
 }
 
+declare global {
+  interface Window {
+    fmtDayLabel: typeof fmtDayLabel;
+    fmtDur: typeof fmtDur;
+    fmtWhen: typeof fmtWhen;
+    kxMaskPhone: typeof kxMaskPhone;
+  }
+}
+
 const UPDATE_CHECK_MS = 2000;
 const WELCOME_MS = 600;
 
 /** Runs last: by then every feature has added its views and operations. */
 export function installLaterCore(): void {
+  publish({ fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone });
   installShortcuts();
   installAskControls();
   installTabSwipe();
