@@ -64,7 +64,7 @@ test('a tapped sentence is heard from its start, and the words follow the sound'
 
 test('playback goes on when the access token runs out', async ({ page, person, site }) => {
   person.has(audible({ id: 'a' }));
-  site.service.store.saveAudio('a', 'audio/wav', wave(2400));
+  site.service.store.saveAudio('a', 'audio/wav', wave(1200));
   await person.open();
   await open(page, '新版本进度与发布安排');
   await page.getByRole('button', { name: '播放', exact: true }).tap();
@@ -73,8 +73,8 @@ test('playback goes on when the access token runs out', async ({ page, person, s
   site.service.store.expireAccess(person.phone);
   await page.evaluate(() => localStorage.setItem('kestro_access_exp', '1'));
   // Not loaded yet: the player has to ask for it with the token in its address.
-  await page.getByRole('slider', { name: '播放进度' }).fill('2000');
-  await expect.poll(() => position(page)).toBeGreaterThan(2000);
+  await page.getByRole('slider', { name: '播放进度' }).fill('1000');
+  await expect.poll(() => position(page)).toBeGreaterThan(1000);
   await expect(page.getByRole('button', { name: '暂停' })).toBeVisible();
 });
 
@@ -201,4 +201,25 @@ test('a recording is edited and exported', async ({ page, person, site }) => {
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: '导出' }).tap();
   expect((await download).suggestedFilename()).toBe('周会.md');
+});
+
+test('a recording that loads slowly is awaited in its own place, and left when it does not come', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '甲会', summary: '甲的纪要。' }, { id: 'b', title: '乙会', summary: '乙的纪要。' });
+  await person.open();
+  await open(page, '甲会');
+  await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+
+  site.service.faults.add({ path: 'records/b', delayMs: 1500, status: 404, body: '{"ok":false,"error":{"code":"NOT_FOUND","message":"没有找到"}}', times: 1 });
+  await page.locator('.phone-rec-list').getByText('乙会').tap();
+  const coming = page.getByRole('status', { name: '正在打开录音' });
+  await expect(coming).toBeVisible();
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('乙会');
+  await expect(page.locator('.phone-rec-list')).toBeVisible();
+
+  site.service.faults.add({ path: 'records/b', delayMs: 1500, times: 1 });
+  await page.locator('.phone-rec-list').getByText('乙会').tap();
+  await expect(coming).toBeVisible();
+  await expect(page.locator('.kx-zdt-scr')).toContainText('乙的纪要。');
+  await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+  await expect(page.locator('.phone-rec-list')).toBeVisible();
 });

@@ -23,7 +23,7 @@ test('a result opens the recording at the moment when it was said', async ({ pag
 });
 
 test('a recording that is gone opens nothing, and above all no other one', async ({ page, person, site }) => {
-  person.has({ title: '已删除' }, { title: '还在' });
+  person.has({ title: '已删除', created_at: '2026-01-01T08:00:00Z' }, { title: '还在' });
   await person.open();
   await expect(page.getByText('已删除')).toBeVisible();
   site.service.faults.add({ path: 'records/r1', status: 404, body: '{"ok":false,"error":{"code":"NOT_FOUND","message":"没有找到"}}' });

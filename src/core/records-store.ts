@@ -1,5 +1,6 @@
 import { API, backUp, read, readEnvelope, readJson, whenUserLeaves, write, writeJson, type ApiEnvelope } from '../net';
 import { App, define } from './app';
+import { navigateBack } from './back-stack';
 import { emit } from './events';
 import { withLoaderBar } from './feedback/loader-bar';
 import { latest } from './latest';
@@ -167,12 +168,35 @@ export async function openRecord(id: string | undefined, view = 'summary'): Prom
     void App.setActive(id, { silent: true });
   } else {
     const from = activeView();
-    await App.setActive(id);
+    const reading = App.setActive(id);
+    if (view === 'summary' && (await takesLong(reading)) && activeView() === from) return awaitInView(id, reading, isOpen, from);
+    await reading;
     // Whoever went elsewhere while it loaded isn't called back.
     if (!isOpen() || activeView() !== from) return false;
   }
   App._switchTo(view);
   return true;
+}
+
+/** Longer than this, a tap that changes nothing feels lost. */
+const NOTICED_MS = 200;
+
+function takesLong(work: Promise<void>): Promise<boolean> {
+  return Promise.race([work.then(() => false), new Promise<true>((resolve) => setTimeout(() => resolve(true), NOTICED_MS))]);
+}
+
+let awaited: string | null = null;
+
+/** Shows the summary view before its record is there, and leaves it again when the record doesn't come. */
+async function awaitInView(id: string, reading: Promise<void>, isOpen: () => boolean, from: string | null): Promise<boolean> {
+  emit('record-awaited', (awaited = id));
+  App._switchTo('summary');
+  await reading;
+  const end = () => awaited === id && emit('record-awaited', (awaited = null));
+  const isStillHere = activeView() === 'summary' && awaited === id;
+  if (isOpen() || !isStillHere || !from || from === 'summary') end();
+  else navigateBack(from, end);
+  return isOpen() && isStillHere;
 }
 
 /** Nothing of a user is left for the next one, nor written again by an answer that is still under way. */

@@ -24,14 +24,23 @@ let root: HTMLElement;
 let painted = { id: '', tab: shown.tab };
 const places = new Map<Tab, number>();
 
+/** The record that is on its way, in whose place no other is shown. */
+let awaited: string | null = null;
+
 function paint(): void {
   const record = App.activeRecord;
   const isOnScreen = activeView() === 'summary';
-  viewElement('summary').classList.toggle('kx-zdt-on', Boolean(record));
-  document.documentElement.classList.toggle('kx-zdt-on', isOnScreen && Boolean(record));
+  const hasHead = Boolean(record ?? awaited);
+  viewElement('summary').classList.toggle('kx-zdt-on', hasHead);
+  document.documentElement.classList.toggle('kx-zdt-on', isOnScreen && hasHead);
   keepFresh(isOnScreen ? record : null);
   // Nothing is drawn or asked for a record that nobody looks at; entering the view draws it.
   if (!isOnScreen) return;
+  if (awaited) {
+    painted = { id: '', tab: shown.tab };
+    render(comingLayer(App.records.find(({ id }) => id === awaited)), root);
+    return;
+  }
   if (!record) {
     player.pause();
     render(html`<div class="state">${icon('microphone')}<strong>还没有录音</strong></div>`, root);
@@ -52,18 +61,27 @@ function paint(): void {
   if (shown.tab === 'transcript') followPlayback(body);
 }
 
+/** Where the awaited record will stand, with what the list knows of it. */
+function comingLayer(listed: Record | undefined): TemplateResult {
+  return html`
+    ${head(listed ?? { id: '' }, fmtLength(listed?.duration_sec))}
+    <div class="kx-zdt-tabs" inert>${TABS.map(({ name }, index) => html`<button type="button" class=${index ? '' : 'on'}><span>${name}</span></button>`)}</div>
+    <div class="kx-zdt-scr z-coming" role="status" aria-label="正在打开录音">
+      <div class="skeleton"></div>
+      <div class="skeleton"></div>
+    </div>
+  `;
+}
+
 function layer(record: Record): TemplateResult {
   const tab = TABS.find(({ id }) => id === shown.tab)!;
   return html`
-    <header class="kx-zdt-dh">
-      <button type="button" class="icon-button bk" data-zdt="back" aria-label="返回" @click=${goBack}>${icon('back')}</button>
-      <div class="tt">
-        <h1 class="t1">${record.title || '录音详情'}</h1>
-        <p class="t2">${fmtLength(record.duration_sec)} · ${peopleCount(record)} 人</p>
-      </div>
-      <button type="button" class="act" data-zdt="export" @click=${() => App.exportRecord(record.id)}>导出</button>
-      <button type="button" class="icon-button act kx-zdt-more" data-zdt="more" aria-label="更多" @click=${() => openMoreSheet(record)}>${icon('more')}</button>
-    </header>
+    ${head(
+      record,
+      `${fmtLength(record.duration_sec)} · ${peopleCount(record)} 人`,
+      html`<button type="button" class="act" data-zdt="export" @click=${() => App.exportRecord(record.id)}>导出</button>
+        <button type="button" class="icon-button act kx-zdt-more" data-zdt="more" aria-label="更多" @click=${() => openMoreSheet(record)}>${icon('more')}</button>`,
+    )}
     <div class="kx-zdt-tabs" role="tablist">
       ${TABS.map(
         ({ id, name }) => html`<button type="button" role="tab" class=${id === tab.id ? 'on' : ''} aria-selected=${id === tab.id} @click=${() => showTab(id)}>
@@ -74,6 +92,17 @@ function layer(record: Record): TemplateResult {
     <div class="kx-zdt-scr ${tab.id}" role="tabpanel" aria-label=${tab.name}>${tab.content(record)}</div>
     ${tab.id === 'transcript' || (tab.id === 'summary' && hasAudio(record)) ? playBar(record) : nothing}
   `;
+}
+
+function head({ title }: Record, facts: string, actions?: TemplateResult): TemplateResult {
+  return html`<header class="kx-zdt-dh">
+    <button type="button" class="icon-button bk" data-zdt="back" aria-label="返回" @click=${goBack}>${icon('back')}</button>
+    <div class="tt">
+      <h1 class="t1">${title || '录音详情'}</h1>
+      <p class="t2">${facts}</p>
+    </div>
+    ${actions ?? nothing}
+  </header>`;
 }
 
 /** Back to where the user came from. */
@@ -91,6 +120,10 @@ export function installLayer(): void {
   on('record-changed', paint);
   on('view-entered', paint);
   on('detail-changed', paint);
+  on('record-awaited', (id) => {
+    awaited = id;
+    paint();
+  });
   on('playback-changed', paint);
   paint();
 }
