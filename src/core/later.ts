@@ -3,6 +3,7 @@ import { loadTokens, read } from '../net';
 import { App, publish, whenDefined } from './app';
 import { installAskControls } from './ask-controls';
 import { installBadges } from './badges';
+import { fillComingViews } from './coming-views';
 import { fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone } from './format';
 import { restoreLastView } from './last-view';
 import { activeView } from './navigation';
@@ -33,6 +34,7 @@ const WELCOME_MS = 600;
 
 /** Runs last: by then every feature has added its views and operations. */
 export function installLaterCore(): void {
+  fillComingViews();
   publish({ fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone });
   installShortcuts();
   installAskControls();
