@@ -39,6 +39,23 @@ test('late replies for one recording never reach the screen of another', async (
   await expect(page.locator('.kx-zdt-scr')).toContainText('问我关于这次录音的任何问题');
 });
 
+test('minutes in another form go to their own recording', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '甲会', summary: '甲的纪要。' }, { id: 'b', title: '乙会', summary: '乙的纪要。' });
+  await person.open();
+  await page.evaluate(() => (window.__odTplSheet = ({ onApply }) => onApply!('visit', false)));
+  await open(page, '甲会');
+  site.service.faults.add({ path: 'records/a/template', delayMs: 1500 });
+  await page.getByRole('button', { name: '会议纪要模板' }).tap();
+  await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+  await open(page, '乙会');
+  await expect(page.getByText('已按新模板生成')).toBeVisible();
+  await expect(page.locator('.kx-zdt-scr')).toContainText('乙的纪要。');
+  await expect(page.getByRole('button', { name: '会议纪要模板' })).toBeVisible();
+  await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+  await open(page, '甲会');
+  await expect(page.getByRole('button', { name: '客户拜访模板' })).toBeVisible();
+});
+
 test('a tapped sentence is heard from its start, and the words follow the sound', async ({ page, person, site }) => {
   person.has(audible({ id: 'a' }));
   site.service.store.saveAudio('a', 'audio/wav', wave(1200));
