@@ -104,18 +104,26 @@ function body(): unknown {
   if (records.length > 0) {
     return repeat(sectionsOf(records, state.tasks), ({ name }) => name, ({ name, entries }) => html`<section>
       ${sectionHead(name, entries.length)}
-      <div class="kx-rl-card">${repeat(entries, keyOf, entryRow)}</div>
+      <div class="kx-rl-card">${blocksOf(entries).map(blockOfRows)}</div>
     </section>`);
   }
   const tasks = state.tasks.length > 0 && html`<div class="kx-rl-card">${repeat(state.tasks, ({ key }) => key, (task) => taskRow(task, act))}</div>`;
   return html`${tasks || nothing} ${browse.failed ? failure() : !browse.ended ? skeleton(3) : tasks ? nothing : empty()}`;
 }
 
-const keyOf = ({ record, task }: Entry) => record?.id ?? task!.key;
+const BLOCK_SIZE = 10;
 
-// A finished row is drawn again only when its record is another object or another day has begun.
-const entryRow = ({ record, task }: Entry) =>
-  record ? guard([record, new Date().getDate()], () => recordRow(record)) : taskRow(task!, act);
+/** Rows in blocks: a browser passes over a block that is off the screen, and a redraw over one that is unchanged. */
+function blocksOf(entries: Entry[]): Entry[][] {
+  return Array.from({ length: Math.ceil(entries.length / BLOCK_SIZE) }, (_, index) => entries.slice(index * BLOCK_SIZE, (index + 1) * BLOCK_SIZE));
+}
+
+const blockOfRows = (entries: Entry[]) => html`<div class="kx-rl-rows" style="--rows: ${entries.length}">
+  ${guard([new Date().getDate(), ...entries.map(({ record, task }) => record ?? task)], () => repeat(entries, keyOf, entryRow))}
+</div>`;
+
+const keyOf = ({ record, task }: Entry) => record?.id ?? task!.key;
+const entryRow = ({ record, task }: Entry) => (record ? recordRow(record) : taskRow(task!, act));
 
 export const sectionHead = (name: string, count: number) => html`<h3 class="kx-rl-sec">${name} · <span class="n">${count} 段</span></h3>`;
 
