@@ -64,7 +64,11 @@ test('coming back from the minutes shows the list where it was', async ({ page, 
 async function remove(page: Page, title: string): Promise<void> {
   const [x, y] = await centre(page, title);
   await drag(page, [x, y], [x - 120, y]);
-  await row(page, title).getByRole('button', { name: '删除' }).tap();
+  // On a busy machine a tap can last so long that it is none.
+  await expect(async () => {
+    await row(page, title).getByRole('button', { name: '删除' }).tap();
+    await expect(page.locator('.kx-cfm-ok')).toBeVisible({ timeout: 1000 });
+  }).toPass();
   await page.locator('.kx-cfm-ok').tap();
   await expect(row(page, title)).toHaveCount(0);
 }

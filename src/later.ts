@@ -3,6 +3,10 @@
 import { installLaterCore } from './core/later';
 import { installDetail } from './detail';
 import { startImports } from './imports/start';
+// The list is searched and tidied without a network too.
+import './library/record-actions';
+import './library/search';
+import './library/task-actions';
 import './pipeline/generation-screen';
 
 installDetail();

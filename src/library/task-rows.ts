@@ -83,6 +83,8 @@ function shortReason(error: string): string {
   } catch {
     // plain text
   }
+  // A browser's own words ("Failed to fetch") tell the user nothing.
+  if (!/\p{Script=Han}/u.test(reason)) return '';
   return reason.length > 11 ? `${reason.slice(0, 11)}…` : reason;
 }
 

@@ -40,7 +40,10 @@ export function installFrameParts(): void {
   const icons = $('.phone-topbar-actions')!;
   watchUnread((hasUnread) => paintIcons(icons, hasUnread));
   paintIcons(icons, false);
-  setTimeout(() => void Promise.allSettled([openers.openGlobalSearch(), openers.openMessages()]), PREFETCH_MS);
+  setTimeout(() => {
+    // A failed fetch would ask the user for a fresh start, over something nobody has opened.
+    if (navigator.onLine) void Promise.allSettled([openers.openGlobalSearch(), openers.openMessages()]);
+  }, PREFETCH_MS);
 }
 
 function paintIcons(host: HTMLElement, hasUnread: boolean): void {
