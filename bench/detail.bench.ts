@@ -3,7 +3,7 @@ import { expect, test } from '../e2e/site';
 import { meeting, wave } from '../e2e/meeting';
 import { report } from './report';
 
-const RUNS = 7;
+const RUNS = 9;
 /** Other work on the machine only ever adds time: the fastest run tells what the page itself costs. */
 const fastest = (times: number[]) => Math.min(...times);
 const SENTENCES = 6000;
@@ -31,17 +31,27 @@ test('a four-hour meeting opens at once, is searched while typing and follows th
   const row = (title: string) => page.locator('.phone-rec-list').getByText(title, { exact: true });
   const back = page.locator('.kx-zdt-dh .bk');
 
+  /** What the answer alone takes, for the service works on the same machine. */
+  const read = () => page.evaluate(async () => {
+    const started = performance.now();
+    await (await fetch('/api/v1/kestrix/records/long')).json();
+    return performance.now() - started;
+  });
+
+  const answers: number[] = [];
   const minutes: number[] = [];
   const words: number[] = [];
   for (let run = 0; run < RUNS; run++) {
     // The one opened last would be there already.
     await row('短会').tap();
     await back.tap();
+    answers.push(await read());
     minutes.push(await tapToPaint(page, row('长会'), '.phone-view.active .decisions'));
     words.push(await tapToPaint(page, page.getByRole('tab', { name: '转写' }), `[data-i="${SENTENCES - 1}"]`));
     await back.tap();
   }
-  report('minutes of a four-hour meeting, from the tap on its row', fastest(minutes), 300, ' ms');
+  console.log(`\nminutes of a four-hour meeting ${fastest(minutes).toFixed(0)} ms after the tap; the bare answer takes ${fastest(answers).toFixed(0)} ms`);
+  report('minutes of a four-hour meeting against the bare answer', fastest(minutes) / fastest(answers), 2);
   report('its 6,000 sentences, from the tap on their tab', fastest(words), 300, ' ms');
 
   await row('长会').tap();
