@@ -100,6 +100,8 @@ export function showCachedList(): boolean {
   return true;
 }
 
+const STORE_AFTER_MS = 300;
+
 const opening = latest();
 
 function setActive(id: string, { silent = false } = {}): Promise<void> {
@@ -114,8 +116,10 @@ async function open(id: string, silent: boolean): Promise<void> {
   const reply = await readRecord(id);
   if (!isNewest()) return;
   if (reply.ok && reply.data?.id === id) {
-    show(reply.data);
-    writeJson(ACTIVE_CACHE, reply.data);
+    const record = reply.data;
+    show(record);
+    // Storing hours of words takes as long as drawing them: the screen comes first.
+    setTimeout(() => App.activeRecord?.id === record.id && writeJson(ACTIVE_CACHE, App.activeRecord), STORE_AFTER_MS);
     return;
   }
   const refusal = reply.error?.code === 'BAD_REPLY' ? undefined : reply.error;
