@@ -123,3 +123,39 @@ test('a list that cannot be loaded says so and loads on request', async ({ page,
   await page.getByRole('button', { name: '重试' }).tap();
   await expect(rows(page)).toHaveCount(2);
 });
+
+test('local work is listed with what can be done about it', async ({ page, person }) => {
+  await person.open();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  await page.evaluate(async () => {
+    const sound = (title: string) => ({ blob: new Blob([title]), title, duration_sec: 5, audioExt: 'webm', client_ref: title, dft: '', language: 'zh' });
+    await window.__kxEnqueueOffline('web', sound('等待的录音'), 'Failed to fetch');
+    await window.__kxEnqueueOffline('web', sound('太长的录音'), 'HTTP 413 — {"error":{"message":"超出上限"}}', 'terminal');
+  });
+  const task = (title: string) => page.locator('.kx-rl-task').filter({ hasText: title });
+  await expect(task('太长的录音')).toContainText('超出上限 · 原音仍在本机');
+  await expect(page.getByText('还没有录音')).toHaveCount(0);
+
+  await task('太长的录音').getByRole('button', { name: '删除本机录音' }).tap();
+  await page.getByRole('button', { name: '保留录音' }).tap();
+  await expect(page.locator('.kx-cfm-ok')).toHaveCount(0);
+  await expect(task('太长的录音')).toBeVisible();
+  await task('太长的录音').getByRole('button', { name: '删除本机录音' }).tap();
+  await page.getByRole('button', { name: '确认删除' }).tap();
+  await expect(task('太长的录音')).toHaveCount(0);
+  await expect(task('等待的录音')).toContainText('等待上传');
+});
+
+test('a failed import explains itself and can be removed', async ({ page, person, site }) => {
+  await person.open();
+  site.service.faults.add({ path: 'records', method: 'POST', status: 400, body: '{"ok":false,"error":{"code":"BAD_AUDIO","message":"没有音轨"}}' });
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), page.getByRole('button', { name: '导入录音' }).tap()]);
+  await chooser.setFiles({ name: '访谈.mp3', mimeType: 'audio/mpeg', buffer: Buffer.alloc(9000, 1) });
+  await page.locator('[data-kx-overlay]').getByRole('button', { name: /导入|上传|开始/ }).last().tap();
+  const task = page.locator('.kx-rl-task.fail').filter({ hasText: '访谈' });
+  await task.locator('.kx-rl-task-act').first().tap();
+  const sheet = page.locator('[data-kx-overlay="import-failure"]');
+  await expect(sheet).toContainText('访谈.mp3');
+  await sheet.getByRole('button', { name: '移除记录' }).tap();
+  await expect(task).toHaveCount(0);
+});

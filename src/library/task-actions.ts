@@ -27,8 +27,7 @@ async function recover(session: RecoverableSession): Promise<void> {
     await App._uploadNative(session.id, session.durationSec ?? 0, session);
     return;
   }
-  const { __kxShowNativeRecovery: assembleAndUpload } = window as { __kxShowNativeRecovery?: (session: RecoverableSession) => Promise<unknown> };
-  await assembleAndUpload?.(session);
+  await window.__kxShowNativeRecovery(session);
 }
 
 async function retryUpload({ id }: OfflineItemSummary): Promise<void> {
