@@ -8,7 +8,9 @@ import './library/record-actions';
 import './library/search';
 import './library/task-actions';
 import './pipeline/generation-screen';
+import { prefetchScreens } from './prefetch';
 
 installDetail();
 installLaterCore();
 void startImports();
+void prefetchScreens();

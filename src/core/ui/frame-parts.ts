@@ -26,9 +26,6 @@ function opener(load: () => Promise<() => void>): () => void {
   return () => void load().then((open) => open(), () => toast('网络不稳，请稍后再试'));
 }
 
-/** Fetched before they are needed: the search must also work once the network is gone. */
-const PREFETCH_MS = 3000;
-
 export function installFrameParts(): void {
   define({
     openGlobalSearch: opener(openers.openGlobalSearch),
@@ -40,10 +37,6 @@ export function installFrameParts(): void {
   const icons = $('.phone-topbar-actions')!;
   watchUnread((hasUnread) => paintIcons(icons, hasUnread));
   paintIcons(icons, false);
-  setTimeout(() => {
-    // A failed fetch would ask the user for a fresh start, over something nobody has opened.
-    if (navigator.onLine) void Promise.allSettled([openers.openGlobalSearch(), openers.openMessages()]);
-  }, PREFETCH_MS);
 }
 
 function paintIcons(host: HTMLElement, hasUnread: boolean): void {
