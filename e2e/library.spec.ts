@@ -159,3 +159,11 @@ test('a failed import explains itself and can be removed', async ({ page, person
   await sheet.getByRole('button', { name: '移除记录' }).tap();
   await expect(task).toHaveCount(0);
 });
+
+test('nothing of a list is left for the next user', async ({ page, person }) => {
+  person.has(...meetings(3));
+  await person.open();
+  await expect(rows(page)).toHaveCount(3);
+  await page.evaluate(() => window.KestroAuth.logout());
+  await expect(rows(page)).toHaveCount(0);
+});

@@ -125,7 +125,7 @@ const blockOfRows = (entries: Entry[]) => html`<div class="kx-rl-rows" style="--
 const keyOf = ({ record, task }: Entry) => record?.id ?? task!.key;
 const entryRow = ({ record, task }: Entry) => (record ? recordRow(record) : taskRow(task!, act));
 
-export const sectionHead = (name: string, count: number) => html`<h3 class="kx-rl-sec">${name} · <span class="n">${count} 段</span></h3>`;
+export const sectionHead = (name: string, count: number | string) => html`<h3 class="kx-rl-sec">${name} · <span class="n">${count} 段</span></h3>`;
 
 export const skeleton = (rows: number) => html`<div class="kx-rl-card" aria-hidden="true">
   ${Array.from({ length: rows }, () => html`<div class="kx-rl-sk"><i class="skeleton"></i><b class="skeleton"></b><s class="skeleton"></s></div>`)}

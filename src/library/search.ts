@@ -104,7 +104,7 @@ class Search implements SearchScreen {
     const words = list.words!;
     const records = list.records.filter(notDeleted);
     if (records.length > 0) {
-      return html`${sectionHead('搜索结果', records.length)}
+      return html`${sectionHead('搜索结果', `${records.length}${list.ended ? '' : '+'}`)}
         <div class="kx-rl-card">
           ${repeat(records, ({ id }) => id, (record) =>
             recordRow(record, { title: highlighted(record.title || '未命名', words), snippet: highlighted(snippetOf(record, words), words) }))}
