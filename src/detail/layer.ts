@@ -34,6 +34,7 @@ function paint(): void {
   viewElement('summary').classList.toggle('kx-zdt-on', hasHead);
   document.documentElement.classList.toggle('kx-zdt-on', isOnScreen && hasHead);
   keepFresh(isOnScreen ? record : null);
+  if (!record) player.pause();
   // Nothing is drawn or asked for a record that nobody looks at; entering the view draws it.
   if (!isOnScreen) return;
   if (awaited) {
@@ -42,7 +43,6 @@ function paint(): void {
     return;
   }
   if (!record) {
-    player.pause();
     render(html`<div class="state">${icon('microphone')}<strong>还没有录音</strong></div>`, root);
     return;
   }

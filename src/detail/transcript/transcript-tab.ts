@@ -33,7 +33,7 @@ export function transcriptTab(record: Record): TemplateResult {
   `;
 }
 
-const TURNS_A_SHEET = 20;
+const TURNS_A_SHEET = 8;
 
 /** The browser leaves a sheet alone until it comes near the screen; its likely height keeps the scrollbar still. */
 function sheetsOf(views: TemplateResult[], turns: Turn[]): TemplateResult[] {
@@ -48,7 +48,7 @@ function sheetsOf(views: TemplateResult[], turns: Turn[]): TemplateResult[] {
 
 function likelyHeight({ sentences }: Turn): number {
   const characters = sentences.reduce((sum, { text }) => sum + text.length, 0);
-  return 50 + Math.ceil(characters / 18) * 30;
+  return 50 + Math.ceil(characters / 18.6) * 30;
 }
 
 function turnView({ time, sentences }: Turn, isCurrent: boolean, speaker?: { name: string; tone: string }): TemplateResult {
