@@ -66,7 +66,13 @@ export class PageCapture implements Capture {
     track?.addEventListener('ended', () => this.stopRecorder());
     track?.addEventListener('mute', () => watcher.heldBySystem(true));
     track?.addEventListener('unmute', () => watcher.heldBySystem(false));
-    recorder.start(SLICE_MS);
+    try {
+      recorder.start(SLICE_MS);
+    } catch (error) {
+      this.source.close();
+      void sound.drop();
+      throw error;
+    }
   }
 
   level(): number {

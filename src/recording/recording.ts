@@ -29,25 +29,27 @@ export async function startRecording(): Promise<void> {
 
 async function startInPage(): Promise<void> {
   if (!canRecordInPage()) return showError('no-api');
-  let capture: PageCapture;
+  let session: RecordingSession;
   try {
-    capture = await PageCapture.open();
+    const capture = await PageCapture.open();
+    session = new RecordingSession(capture, App._newClientRef());
+    capture.begin(session, { lost: () => microphoneLost(session), heldBySystem });
   } catch (error) {
     return showError('mic-blocked', { detail: messageOf(error) });
   }
-  const session = new RecordingSession(capture, App._newClientRef());
-  capture.begin(session, { lost: () => microphoneLost(session), heldBySystem });
   begin(session);
   void warnOfLowStorage();
 }
 
 export async function startNative(): Promise<void> {
   vibrate(15);
+  let capture: NativeCapture;
   try {
-    begin(new RecordingSession(await NativeCapture.open(), App._newClientRef()));
+    capture = await NativeCapture.open();
   } catch (error) {
-    showError('start-fail', { detail: messageOf(error) });
+    return showError('start-fail', { detail: messageOf(error) });
   }
+  begin(new RecordingSession(capture, App._newClientRef()));
 }
 
 function begin(session: RecordingSession): void {

@@ -43,6 +43,9 @@ function open(): Promise<IDBPDatabase<Schema>> {
   return database;
 }
 
+/** So many slices are joined into one: hours of single seconds would be thousands of files to put together at the end. */
+const JOINED = 60;
+
 const slicesOf = (id: string) => IDBKeyRange.bound([id], [id, []]);
 const lockOf = (id: string) => `kx-recording-${id}`;
 
@@ -73,6 +76,7 @@ export class StoredSound {
     this.write(async (db) => {
       await db.put('slices', { id: this.notes.id, number, sound, seconds });
       this.inMemory.delete(number);
+      if ((number + 1) % JOINED === 0) await join(db, this.notes.id, number + 1 - JOINED, number);
     });
   }
 
@@ -98,7 +102,7 @@ export class StoredSound {
   async whole(): Promise<Blob> {
     await this.writing;
     const slices = new Map(this.inMemory);
-    if (slices.size < this.count) {
+    if (this.inMemory.size < this.count) {
       for (const { number, sound } of await (await open()).getAll('slices', slicesOf(this.notes.id))) slices.set(number, sound);
     }
     const inOrder = [...slices].sort(([one], [other]) => one - other).map(([, sound]) => sound);
@@ -116,6 +120,16 @@ export class StoredSound {
   release(): void {
     this.unlock();
   }
+}
+
+async function join(db: IDBPDatabase<Schema>, id: string, first: number, last: number): Promise<void> {
+  const change = db.transaction('slices', 'readwrite');
+  const range = IDBKeyRange.bound([id, first], [id, last]);
+  const slices = await change.store.getAll(range);
+  const sound = new Blob(slices.map((slice) => slice.sound));
+  await change.store.delete(range);
+  await change.store.put({ id, number: first, sound, seconds: slices.at(-1)!.seconds });
+  await change.done;
 }
 
 async function remove(id: string): Promise<void> {

@@ -47,7 +47,7 @@ export function drawWaveform(canvas: HTMLCanvasElement): void {
     for (let bar = 0; bar < room; bar++) {
       const level = levels[levels.length - room + bar];
       const tall = Math.max(BAR, (level?.height ?? 0) * height);
-      context.fillStyle = (level?.mark ? marked : level && !session.paused ? live : quiet)!;
+      context.fillStyle = (level?.mark ? marked : level && session.stoppedAt === null ? live : quiet)!;
       context.beginPath();
       context.roundRect(bar * STEP, (height - (level?.mark ? height : tall)) / 2, BAR, level?.mark ? height : tall, BAR / 2);
       context.fill();
