@@ -1,0 +1,35 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { PageCapture } from './page-capture';
+import { RecordingSession } from './session';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const start = () => new RecordingSession({ microphone: null } as unknown as PageCapture, 'ref');
+
+test('the clock leaves out every pause, also the one that the recording ends in', () => {
+  const session = start();
+  vi.advanceTimersByTime(40_000);
+  session.stopClock();
+  vi.advanceTimersByTime(120_000);
+  expect(session.seconds()).toBe(40);
+  session.resumeClock();
+  vi.advanceTimersByTime(5000);
+  expect(session.seconds()).toBe(45);
+  session.stopClock();
+  vi.advanceTimersByTime(60_000);
+  session.stopClock();
+  expect(session.seconds()).toBe(45);
+  session.correctClock(47);
+  expect(session.seconds()).toBe(47);
+});
+
+test('marks are whole seconds, at least two apart', () => {
+  const session = start();
+  const markAt = (seconds: number) => {
+    vi.setSystemTime(session.startedAt + seconds * 1000);
+    return session.mark();
+  };
+  expect([10.4, 11.4, 11.6, 61.6].map(markAt)).toEqual([10, null, 12, 62]);
+  expect(session.marks).toEqual([10, 12, 62]);
+});
