@@ -125,6 +125,29 @@ test('a page killed while recording loses at most two seconds; one that still re
   expect(saved[0]).toBeGreaterThan(recorded - 2);
 });
 
+test('a full disk ends the storing, never the recording; what can be kept nowhere is offered again', async ({ page, person, site }) => {
+  await person.open();
+  await record(page, 2);
+  await page.evaluate(() => {
+    IDBObjectStore.prototype.put = IDBObjectStore.prototype.add = () => {
+      throw new DOMException('disk full', 'QuotaExceededError');
+    };
+  });
+  await reach(page, 5);
+  site.service.faults.add({ path: 'records', method: 'POST', status: 502 });
+  await control(page, 'done').tap();
+  await expect(page.getByText('录音还没有上传，也没能存到本机')).toBeVisible();
+  site.service.faults.clear();
+  await page.getByRole('button', { name: '重试' }).tap();
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  const { bytes } = site.service.store.loadAudio(site.service.shownRecords(person.phone)[0]!.id)!;
+  const seconds = await page.evaluate(async (base64) => {
+    const sound = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
+    return (await new OfflineAudioContext(1, 1, 48_000).decodeAudioData(sound.buffer)).duration;
+  }, bytes.toString('base64'));
+  expect(seconds).toBeGreaterThan(4.5);
+});
+
 test.describe('quick hands', () => {
   // Four times 25 sequences.
   for (const seed of [1, 2, 3, 4]) {
