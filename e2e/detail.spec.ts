@@ -159,10 +159,58 @@ test('the transcript is searched, its voices are named and its words corrected',
   site.service.faults.add({ path: 'records/*', method: 'PATCH', status: 500, times: 1 });
   await page.getByRole('button', { name: '保存' }).tap();
   await expect(page.getByText('保存失败')).toBeVisible();
+  // Closed by a stray tap, the correction is still there.
+  await page.getByRole('button', { name: '关闭' }).tap();
+  await page.getByRole('button', { name: '更多' }).tap();
+  await page.getByRole('button', { name: '编辑转写' }).tap();
+  await expect(page.getByLabel('编辑转写', { exact: true }).last()).toHaveValue('我们决定用Kestrel来部署。');
   await page.getByRole('button', { name: '保存' }).tap();
   await expect(page.getByText('加入专属词库，之后自动纠正？')).toBeVisible();
   await tab(page, '纪要');
   await expect(page.locator('.kx-zdt-scr')).toContainText('我们决定用Kestrel来部署。');
+});
+
+test('a correction stays when only the new minutes fail', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '会', summary: '好', transcript: '旧的话' });
+  await person.open();
+  await open(page, '会');
+  const edit = async () => {
+    await page.getByRole('button', { name: '更多' }).tap();
+    await page.getByRole('button', { name: '编辑转写' }).tap();
+  };
+  await edit();
+  const field = page.locator('#kx-tx-edit').last();
+  await field.fill('改过的话');
+  site.service.faults.add({ path: 'records/a/reprocess', status: 500 });
+  await page.getByRole('button', { name: '保存' }).tap();
+  await expect(page.getByText('保存失败')).toBeVisible();
+  await page.getByRole('button', { name: '取消' }).tap();
+  await edit();
+  await expect(field).toHaveValue('改过的话');
+});
+
+test('a sentence of the minutes leads to its words', async ({ page, person }) => {
+  person.has(audible());
+  await person.open();
+  await open(page, '新版本进度与发布安排');
+  await page.getByRole('button', { name: '查看原文' }).nth(1).tap();
+  await page.locator('[data-zdt="tracesrc"]').tap();
+  await expect(page.locator('[aria-current]')).toHaveText('弱网下会重复提交，测试那边已经能稳定复现了。');
+  await expect(page.locator('[aria-current]')).toBeInViewport();
+});
+
+test('chapters that could not be read come with the next look at the recording', async ({ page, person, site }) => {
+  const record = meeting(40);
+  person.has({ ...record, id: 'a', title: '会', metadata: { ...record.metadata, speaker_names: { 说话人1: '小林' } } });
+  await person.open();
+  site.service.faults.add({ path: 'records/a/chapters', status: 404, times: 1 });
+  await open(page, '会');
+  const chapters = page.locator('[data-zdt-chrows] li');
+  await expect(chapters).toHaveCount(3);
+  await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+  await open(page, '会');
+  await expect(chapters).toHaveCount(8);
+  await expect(chapters.first()).toContainText('小林');
 });
 
 test('a todo is ticked, planned and taken; what the service refuses is taken back', async ({ page, person, site }) => {

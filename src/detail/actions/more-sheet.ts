@@ -28,7 +28,7 @@ export function openMoreSheet(record: Record): void {
       ${row('edittx', 'edit', '编辑转写', () => App._editTranscript(record))}
       ${row('reprocess', 'retry', '重试生成', () => {
         App._toast('正在重试生成…');
-        return remake(record, 'minutes');
+        return remake(record, 'minutes', '这次没有整理出纪要，转写和原音都还在');
       })}
       ${window.__kxReportSheet
         ? row('report', 'flag', '举报内容', () => window.__kxReportSheet?.({ ref_id: record.id, title: record.title, scene: 'record' }))

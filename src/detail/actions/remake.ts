@@ -9,7 +9,7 @@ export const remaking = new Set<string>();
 const NO_WORDS = /transcript too short|可用转写内容过短|转写内容为空|no speech|summary source transcript (empty|too short)|empty\s+transcript|transcript\s+empty/i;
 
 /** Has the service try again. The record is read anew only while it is still the one on screen. */
-export async function remake({ id }: Record, what: 'minutes' | 'everything'): Promise<void> {
+export async function remake({ id }: Record, what: 'minutes' | 'everything', nothingMade = '这次没有整理出纪要，录音和已有内容都还在'): Promise<void> {
   if (remaking.has(id)) return;
   remaking.add(id);
   repaint();
@@ -20,7 +20,7 @@ export async function remake({ id }: Record, what: 'minutes' | 'everything'): Pr
     if (isUnderWay) pending.enqueue(made);
     if ((hasMinutes(made) || isUnderWay) && isShown(id)) await App.setActive(id);
     if (isUnderWay) App._toast(what === 'everything' ? '正在重试转写…' : '正在重试生成…');
-    else if (!hasMinutes(made)) App._toast('这次没有整理出纪要，录音和已有内容都还在');
+    else if (!hasMinutes(made)) App._toast(nothingMade);
     else App._toast(what === 'everything' ? '转写和纪要已更新' : '纪要已重新生成');
   } catch (error) {
     App._toast(NO_WORDS.test(String(error)) ? '还没有足够的转写文字，可以先回听' : '这次没有处理完成，录音和已有内容都还在');

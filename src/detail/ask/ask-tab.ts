@@ -10,7 +10,7 @@ const QUICK_QUESTIONS = ['这次会定了哪些决策？', '有哪些待办和�
 const MAX_SOURCES = 6;
 
 export function askTab(record: Record): TemplateResult {
-  const { entries } = conversationOf(record.id);
+  const { entries, isAnswering } = conversationOf(record.id);
   return keyed(
     record.id,
     html`<div class="kx-zchat">
@@ -26,7 +26,7 @@ export function askTab(record: Record): TemplateResult {
       </div>
       <form class="kx-zchat-inbar" @submit=${(event: Event) => { event.preventDefault(); send(record); }}>
         <textarea class="field kx-zchat-in" rows="1" placeholder="问这段录音…" aria-label="问这段录音…" enterkeyhint="send" @input=${grow} @keydown=${(event: KeyboardEvent) => onKey(event, record)}></textarea>
-        <button class="kx-zchat-send" aria-label="发送">${icon('send')}</button>
+        <button class="kx-zchat-send" ?disabled=${isAnswering} aria-label="发送">${icon('send')}</button>
       </form>
     </div>`,
   ) as unknown as TemplateResult;

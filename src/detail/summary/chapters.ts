@@ -3,6 +3,8 @@ import { fmtPosition, type Record } from '../../core';
 import { API, fetchJson, readEnvelope } from '../../net';
 import { player } from '../player';
 import { hasAudio } from '../says/minutes';
+import { nameOf } from '../says/speakers';
+import { timeOf } from '../says/turns';
 import { repaint } from '../shown';
 import { blockHead } from './block-head';
 
@@ -12,21 +14,30 @@ interface Chapter {
   speaker?: string;
 }
 
-/** The service's chapters by record; an empty list while they are being asked for, or when there are none. */
-const known = new Map<string, Chapter[]>();
+/** The service's chapters by record, with the words that they divide: new words have others. */
+const known = new Map<string, { of?: string; chapters: Chapter[] }>();
+/** Each read of a record asks once, so that chapters that were late or couldn't be read come with the next one. */
+const asked = new WeakSet<Record>();
 
-async function load(id: string): Promise<void> {
-  known.set(id, []);
+function chaptersOf(record: Record): Chapter[] {
+  const stored = known.get(record.id);
+  if (stored && stored.of === record.transcript) return stored.chapters;
+  if (!asked.has(record)) void load(record);
+  return [];
+}
+
+async function load(record: Record): Promise<void> {
+  asked.add(record);
+  const { id, transcript } = record;
   const reply = await fetchJson(API.recordChapters(id)).then((response) => readEnvelope<{ chapters?: Chapter[] }>(response), () => undefined);
   const chapters = reply?.ok ? reply.data?.chapters : undefined;
   if (!Array.isArray(chapters) || chapters.length === 0) return;
-  known.set(id, chapters);
+  known.set(id, { of: transcript, chapters });
   repaint();
 }
 
 export function chaptersCard(record: Record): TemplateResult | typeof nothing {
-  if (!known.has(record.id)) void load(record.id);
-  const chapters = known.get(record.id)!;
+  const chapters = chaptersOf(record);
   const rows = chapters.length ? chapters.map((chapter, index) => row(record, chapter, index)) : guesses(record);
   if (rows.length === 0) return nothing;
   return html`<section class="card kx-zdt-c">${blockHead('clock', '章节')}<ol data-zdt-chrows>${rows}</ol></section>`;
@@ -35,7 +46,7 @@ export function chaptersCard(record: Record): TemplateResult | typeof nothing {
 function row(record: Record, { start_sec, title, speaker }: Chapter, index: number): TemplateResult {
   const second = Number.isFinite(start_sec) ? Math.max(0, Math.floor(start_sec!)) : undefined;
   const content = html`<span class="z-ct">${fmtPosition(start_sec ?? 0)}</span>
-    <span class="rbody"><span class="t">${title || `第 ${index + 1} 段`}</span>${speaker ? html`<small> · ${speaker}</small>` : nothing}</span>`;
+    <span class="rbody"><span class="t">${title || `第 ${index + 1} 段`}</span>${speaker ? html`<small> · ${nameOf(record, speaker)}</small>` : nothing}</span>`;
   return html`<li>
     ${second !== undefined && hasAudio(record)
       ? html`<button type="button" class="r" data-seek=${second} @click=${() => player.seek(record, second)}>${content}</button>`
@@ -49,7 +60,7 @@ function guesses({ segments = [] }: Record): TemplateResult[] {
   return [...places]
     .filter((place) => segments[place])
     .map((place) => {
-      const { time, text } = segments[place]!;
-      return html`<li><div class="r"><span class="z-ct">${time}</span><span class="rbody"><span class="t">${text.slice(0, 16)}</span></span></div></li>`;
+      const segment = segments[place]!;
+      return html`<li><div class="r"><span class="z-ct">${timeOf(segment)}</span><span class="rbody"><span class="t">${segment.text.slice(0, 16)}</span></span></div></li>`;
     });
 }

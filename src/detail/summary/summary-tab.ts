@@ -47,10 +47,10 @@ function overviewCard(record: Record): TemplateResult | typeof nothing {
 /** Behind each sentence a mark leads to the place in the recording that it came from. */
 function cited(record: Record, summary: string): TemplateResult[] {
   return sentencesOf(summary).map(({ text, startsLine, traceable }, index) => {
-    const start = startsLine ? html`<br />` : nothing;
+    const start = startsLine ? html`<span class="z-gap"></span>` : nothing;
     if (!traceable) return html`${start}${text}`;
     // The mark stays on the line of the sentence's last character.
     const [, most, last] = /^(.*)(.)$/su.exec(text)!;
-    return html`${start}${most}<span class="z-end">${last}<button type="button" class="z-cite" data-zdt="cite" data-ci=${index} title="查看原文" aria-label="查看原文" @click=${() => trace(record, text.trim())}>↩</button></span>`;
+    return html`${start}${most}<span class="z-end">${last}<button type="button" class="z-cite" data-zdt="cite" data-ci=${index} title="查看原文" aria-label="查看原文" @click=${(event: Event) => trace(record, text.trim(), event.currentTarget as HTMLElement)}>↩</button></span>`;
   });
 }

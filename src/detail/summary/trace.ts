@@ -4,7 +4,8 @@ import { API } from '../../net';
 import { player } from '../player';
 import { send } from '../requests';
 import { hasAudio } from '../says/minutes';
-import { repaint, showTab } from '../shown';
+import { repaint } from '../shown';
+import { showWords } from '../transcript/moments';
 
 // Where a sentence of the summary comes from: one card at a time, under the overview.
 
@@ -15,9 +16,12 @@ interface Trace {
 }
 
 let shownTrace: Trace | undefined;
+/** The mark behind the sentence: the reader goes on from there. */
+let origin: HTMLElement | undefined;
 const looking = latest();
 
-export async function trace({ id: recordId }: Record, quote: string): Promise<void> {
+export async function trace({ id: recordId }: Record, quote: string, mark: HTMLElement): Promise<void> {
+  origin = mark;
   const isNewest = looking.begin();
   const show = (trace: Trace) => {
     if (!isNewest()) return;
@@ -38,6 +42,8 @@ function close(): void {
   looking.begin();
   shownTrace = undefined;
   repaint();
+  origin?.focus({ preventScroll: true });
+  origin?.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
 }
 
 const TEXTS = {
@@ -60,7 +66,7 @@ export function traceCard(record: Record): TemplateResult | typeof nothing {
     ${isFound ? html`<p class="z-para">「${segment.text}」</p>${segment.trans ? html`<p class="z-trans">${segment.trans}</p>` : nothing}` : nothing}
     <div class="z-links">
       ${isFound && hasAudio(record) ? html`<button type="button" data-zdt="traceplay" data-t0=${second} @click=${play}>▶ 播放片段</button>` : nothing}
-      ${isFound ? html`<button type="button" data-zdt="tracesrc" @click=${() => showTab('transcript')}>查看原文</button>` : nothing}
+      ${isFound ? html`<button type="button" data-zdt="tracesrc" @click=${() => showWords(record, second)}>查看原文</button>` : nothing}
       ${state === 'looking' ? nothing : html`<button type="button" data-zdt="traceclose" @click=${close}>收起</button>`}
     </div>
   </section>`;
