@@ -1,7 +1,7 @@
 import { $, App, define, navigateTo, on, publish } from '../core';
 import { API, whenUserLeaves } from '../net';
 import { pending } from '../pipeline';
-import { browse, currentSearch, forgetList, paint, readTasks, update } from './list-screen';
+import { browse, currentSearch, forgetList, paint, readTasks, showTotal, update } from './list-screen';
 import { timeOf } from './paged-list';
 import { readData } from './read-data';
 import { refreshRecord, showRecord } from './refresh-record';
@@ -47,11 +47,11 @@ let counted = false;
 
 /** Until the service has counted, or without a network, the list on the device tells. */
 function countHeld(): void {
-  if (!counted && App._recTotal !== null) showTotal(App._recTotal, App.records.filter((record) => Date.now() - timeOf(record) < WEEK_MS).length);
+  if (!counted && App._recTotal !== null) showCounts(App._recTotal, App.records.filter((record) => Date.now() - timeOf(record) < WEEK_MS).length);
 }
 
-function showTotal(total: number, week?: number): void {
-  update({ total: week === undefined ? `共 ${total} 段` : `共 ${total} 段 · 近 7 天 ${week} 段` });
+function showCounts(total: number, week?: number): void {
+  showTotal(week === undefined ? `共 ${total} 段` : `共 ${total} 段 · 近 7 天 ${week} 段`);
 }
 
 interface Stats {
@@ -67,7 +67,7 @@ async function readTotal(): Promise<void> {
   if (!data) return;
   counted = true;
   const total = data.total_records ?? data.total ?? data.records ?? browse.records.length;
-  showTotal(total, data.week_records ?? data.recent_7d_records);
+  showCounts(total, data.week_records ?? data.recent_7d_records);
 }
 
 function onClick(event: MouseEvent): void {

@@ -48,6 +48,10 @@ export function update(change: Partial<typeof state>): void {
   paint();
 }
 
+export function showTotal(total: string): void {
+  if (total !== state.total) update({ total });
+}
+
 export function setDeleted(id: string, deleted: boolean): void {
   if (deleted) state.deleted.add(id);
   else state.deleted.delete(id);
@@ -65,7 +69,9 @@ async function act(row: TaskRow, action: string): Promise<void> {
 /** Rebuilds the rows of local work; `device` also looks into what the device keeps. */
 export async function readTasks(device: boolean): Promise<void> {
   if (device) await readDevice();
-  update({ tasks: taskRows() });
+  const tasks = taskRows();
+  // Imports and uploads report every few seconds, mostly that nothing has changed.
+  if (JSON.stringify(tasks) !== JSON.stringify(state.tasks)) update({ tasks });
 }
 
 const importAudio = () => imports.pick('reclib');
