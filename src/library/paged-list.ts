@@ -1,4 +1,4 @@
-import { isArchivedTranslation, parseTime, type Record } from '../core';
+import { isArchivedTranslation, type Record } from '../core';
 import { API, readEnvelope } from '../net';
 import { isFailed, isProcessing } from './record-facts';
 
@@ -31,8 +31,9 @@ export function mergeHead(held: Record[], head: Record[], complete: boolean): Re
   return [...merged, ...pushedOut];
 }
 
+/** In ms, 0 when unknown. Asked for thousands of records at each redraw. */
 export function timeOf({ created_at }: Record): number {
-  return parseTime(created_at)?.getTime() ?? 0;
+  return (typeof created_at === 'string' ? Date.parse(created_at) : created_at) || 0;
 }
 
 /** The user's recordings, or those found for some words, loaded page by page. One request at a time. */
