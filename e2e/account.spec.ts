@@ -17,13 +17,14 @@ test('a fresh install sends nothing before the user has agreed, and keeps no id'
   const asked: string[] = [];
   page.on('request', (request) => asked.push(request.url()));
   page.on('websocket', (socket) => asked.push(socket.url()));
+  await page.clock.install();
   await page.goto('/odalen/app/');
   await expect(page.locator('#od-consent')).toBeVisible();
   await page.locator('#od-consent').getByRole('button', { name: '《隐私政策》' }).tap();
   await expect(page.frameLocator('.od-legal iframe').getByText('存在你设备上的信息')).toBeVisible();
   await page.goBack();
-  // Everything that starts late has started by then.
-  await page.waitForTimeout(6500);
+  // Everything that starts late, or comes every minute, has started by then.
+  await page.clock.runFor(70_000);
   await page.evaluate(() => window.dispatchEvent(new Event('pagehide')));
   expect(asked.filter((url) => !url.startsWith(`${site.origin}/odalen/`))).toEqual([]);
   expect(await page.evaluate(() => [localStorage.getItem('kestro_dfp'), document.cookie])).toEqual([null, '']);
@@ -60,6 +61,8 @@ test('the sign-in form says what is wrong, and a forgotten password can be set a
   await go.tap();
   await expect(message(page)).toHaveText('请先勾选同意《隐私政策》与《用户协议》');
   await page.getByLabel('我已阅读并同意').check();
+  await expect(message(page)).toBeHidden();
+  await expect(page.locator('.kx-agree-warn')).toHaveCount(0);
   await page.getByLabel('请输入手机号').fill('12800000000');
   await page.getByRole('button', { name: '获取验证码' }).tap();
   await expect(message(page)).toHaveText('请输入正确的 11 位手机号');
@@ -77,7 +80,7 @@ test('the sign-in form says what is wrong, and a forgotten password can be set a
 
   await page.getByRole('button', { name: '忘记密码' }).tap();
   const form = page.locator('#kx-zforgot');
-  await form.getByLabel('请输入手机号').fill(person.phone);
+  await expect(form.getByLabel('请输入手机号')).toHaveValue(person.phone);
   await form.getByLabel('请输入验证码').fill('123456');
   await form.getByLabel('请输入新密码').fill('a new one');
   await form.getByLabel('再次输入新密码').fill('another');
@@ -124,6 +127,20 @@ test('a session ended by the service costs no audio that exists only in the page
   expect(kept).toHaveLength(1);
   expect(kept[0]).toBeGreaterThanOrEqual(5);
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+});
+
+test('whoever comes back long after their session ended signs in undisturbed', async ({ page, person, site }) => {
+  await person.open();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  await page.evaluate(() => ['kestro_access_exp', 'kestro_refresh_exp'].forEach((key) => localStorage.setItem(key, '1')));
+  await page.reload();
+  await fillCode(page, person.phone);
+  site.service.store.endSessions(site.service.store.account(person.phone).user.id);
+  // The refusal of an old session used to start the page anew, and the form with it.
+  await page.evaluate(() => fetch('/api/v1/kestrix/records'));
+  await page.getByRole('button', { name: '继续', exact: true }).tap();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
 });
 
 test('two open tabs renew an expired session together', async ({ page, person, site, context }) => {

@@ -45,18 +45,21 @@ export function showEntryGate(cover: HTMLElement): () => void {
   /** Nothing leaves the device until the box is ticked. */
   const agreed = () => {
     const row = $('#kx-gate-agreebox', cover)!;
-    const ticked = $<HTMLInputElement>('#kx-gate-agree', row)!.checked;
-    row.classList.toggle('kx-agree-warn', !ticked);
-    if (ticked) {
+    if ($<HTMLInputElement>('#kx-gate-agree', row)!.checked) {
       KestroAuth.grantConsent().catch(() => undefined);
       acceptLegal();
       return true;
     }
-    row.classList.add('kx-shake');
+    row.classList.add('kx-agree-warn', 'kx-shake');
     setTimeout(() => row.classList.remove('kx-shake'), 500);
     row.scrollIntoView({ behavior: 'smooth', block: 'center' });
     say({ text: '请先勾选同意《隐私政策》与《用户协议》' });
     return false;
+  };
+
+  const ticked = () => {
+    $('#kx-gate-agreebox', cover)!.classList.remove('kx-agree-warn');
+    say();
   };
 
   const sendCode = async () => {
@@ -107,7 +110,13 @@ export function showEntryGate(cover: HTMLElement): () => void {
       paint();
       const reply = await KestroAuth.getOneKeyToken().then((token) => KestroAuth.onekey(token)).catch(() => undefined);
       if (reply?.access) return enter();
+      // The user went on to the form meanwhile.
+      if (screen !== 'one-key') return;
     }
+    showForm();
+  };
+
+  const showForm = () => {
     screen = 'form';
     switchTo('otp');
   };
@@ -144,10 +153,10 @@ export function showEntryGate(cover: HTMLElement): () => void {
       </p>
     </div>
     <div id="kx-gate-forgotrow" ?hidden=${mode !== 'pw'}>
-      <button type="button" class="button quiet wide" id="kx-gate-forgot" @click=${() => void openForgotPassword()}>忘记密码</button>
+      <button type="button" class="button quiet wide" id="kx-gate-forgot" @click=${() => void openForgotPassword({ phone: value('kx-gate-phone').trim() })}>忘记密码</button>
     </div>
     <div class="entry-agree" id="kx-gate-agreebox">
-      <label><input type="checkbox" id="kx-gate-agree" /><span>我已阅读并同意</span></label
+      <label><input type="checkbox" id="kx-gate-agree" @change=${ticked} /><span>我已阅读并同意</span></label
       ><button type="button" class="text-link" id="kx-gate-priv" @click=${() => openLegal('privacy')}>《隐私政策》</button>与<button
         type="button" class="text-link" id="kx-gate-terms" @click=${() => openLegal('terms')}>《用户协议》</button>
     </div>
@@ -156,7 +165,9 @@ export function showEntryGate(cover: HTMLElement): () => void {
   const waiting = (text: string, id?: string) => html`<p class="entry-wait" id=${id ?? nothing} role="status"><span class="kx-spin"></span>${text}</p>`;
   const screens: { [name in Screen]: () => TemplateResult } = {
     form,
-    'one-key': () => waiting('正在打开本机号登录…', 'kx-gate-loading'),
+    // Some carrier pages never tell that they were closed.
+    'one-key': () => html`${waiting('正在打开本机号登录…', 'kx-gate-loading')}
+      <button type="button" class="button quiet wide" @click=${showForm}>验证码登录</button>`,
     entering: () => waiting('登录成功，正在进入…'),
   };
 

@@ -1,6 +1,6 @@
 import { publish } from '../core';
 import { acceptLegal } from '../legal';
-import { KestroAuth } from '../net';
+import { dropSpentSession, KestroAuth, loadTokens } from '../net';
 import { CONSENT_VERSION, consentStep, recordConsent, type ConsentStep } from './consent';
 import type { ForgotPasswordOptions } from './forgot-password';
 import './cover.css';
@@ -39,8 +39,9 @@ export async function openRebindPhone(): Promise<void> {
 /** A phone account whose session may still be good. Without one, nothing of the app can be used. */
 function isSignedIn(): boolean {
   const user = KestroAuth.getUser();
+  const { access, refresh } = loadTokens();
   // The page's head hides the app when the stored session has run out.
-  return user?.is_anonymous === false && Boolean(user.phone) && !document.documentElement.classList.contains('kx-preauth');
+  return user?.is_anonymous === false && Boolean(user.phone) && Boolean(access ?? refresh) && !document.documentElement.classList.contains('kx-preauth');
 }
 
 /** The cover is there at once; what stands on it follows. */
@@ -70,7 +71,10 @@ export function installAccount(): void {
     __kxRebindPhone: openRebindPhone,
     __kxForgotPw: openForgotPassword,
   });
-  if (!isSignedIn()) coverApp();
+  if (!isSignedIn()) {
+    dropSpentSession();
+    coverApp();
+  }
   const step = consentStep();
   if (step) showConsent(step);
 }

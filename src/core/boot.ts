@@ -20,6 +20,9 @@ declare global {
   }
 }
 
+/** Settles once the service has answered for the first screen, or can't. Whatever that screen does without asks after it. */
+export let firstAnswers: Promise<void> = Promise.resolve();
+
 async function boot(): Promise<void> {
   const { access, refresh } = loadTokens();
   if (!access && !refresh) return;
@@ -58,7 +61,7 @@ function fixStatusBar(): void {
 }
 
 export function installBoot(): void {
-  define({ boot });
+  define({ boot: () => (firstAnswers = boot()) });
   document.documentElement.classList.toggle('is-embed-android', isEmbedded());
   fixStatusBar();
   addEventListener('beforeinstallprompt', (event) => {

@@ -1,11 +1,13 @@
 // What the frame offers beyond the first painted screen.
-import { loadTokens, read } from '../net';
+import { loadFeatures, loadTokens, read } from '../net';
 import { App, publish, whenDefined } from './app';
 import { installAskControls } from './ask-controls';
 import { installBadges } from './badges';
+import { firstAnswers } from './boot';
 import { fillComingViews } from './coming-views';
 import { fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone } from './format';
 import { restoreLastView } from './last-view';
+import { watchUnread } from './messages/unread';
 import { activeView } from './navigation';
 import { timeOperations } from './operation-times';
 import { installShortcuts } from './shortcuts';
@@ -44,9 +46,14 @@ export function installLaterCore(): void {
   timeOperations();
   reportStart();
   setTimeout(() => void checkForUpdate(), UPDATE_CHECK_MS);
-  if (!loadTokens().access) return;
-  void App._prefetchBadges();
-  setTimeout(() => void welcome(), WELCOME_MS);
+  void firstAnswers.then(askForTheRest);
+  if (loadTokens().access) setTimeout(() => void welcome(), WELCOME_MS);
+}
+
+function askForTheRest(): void {
+  loadFeatures();
+  watchUnread();
+  if (loadTokens().access) void App._prefetchBadges();
 }
 
 /** Looked up late: the shell's backup may just have told that the user knows the app. Who is busy isn't interrupted. */

@@ -45,6 +45,11 @@ let listShown = 0;
 /** The user is told once that the list is not fresh, not at every look at it. */
 let toldOffline = false;
 
+/** False while the list is a copy of an earlier day. */
+export function isListFresh(): boolean {
+  return listShown > 0;
+}
+
 async function loadList(): Promise<void> {
   const asked = ++listAsked;
   try {

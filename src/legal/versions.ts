@@ -51,6 +51,7 @@ export function installLegalVersions(): void {
   publish({ odLegal: { VERSIONS: LEGAL_VERSIONS, accept: acceptLegal, needsNotice, _show } });
   // Whoever is signed out passes the consent steps next, and those record the versions.
   setTimeout(() => {
-    if (loadTokens().access && needsNotice()) _show();
+    // An open consent dialog names the changes itself, and agreeing there covers them.
+    if (loadTokens().access && needsNotice() && !document.getElementById('od-consent')) _show();
   }, 800);
 }

@@ -1,4 +1,4 @@
-import { $, App, define, navigateTo, on, publish } from '../core';
+import { $, App, define, isListFresh, navigateTo, on, publish } from '../core';
 import { API, whenUserLeaves } from '../net';
 import { pending } from '../pipeline';
 import { browse, currentSearch, forgetList, paint, readTasks, showTotal, update } from './list-screen';
@@ -37,7 +37,7 @@ function renderRecList(): void {
   browse.refreshHead(App.records, App.recordsComplete);
   update({ started: true, tasks: taskRows() });
   countHeld();
-  void readTotal();
+  if (isListFresh()) void readTotal();
   void readTasks(true);
 }
 

@@ -1,6 +1,5 @@
 import { API } from './endpoints';
 import { readEnvelope } from './envelope';
-import { ensureFreshToken } from './session';
 import { read } from './storage';
 import { hasConsent } from './tokens';
 
@@ -12,7 +11,7 @@ declare global {
   interface Window {
     __KESTRO_FEATURES__: FeatureFlags;
     __kestroFeatureEnabled: typeof featureEnabled;
-    KestroFeaturesReady: Promise<FeatureFlags>;
+    KestroFeaturesReady?: Promise<FeatureFlags>;
   }
 }
 
@@ -24,7 +23,6 @@ export function featureEnabled(name: string, fallback = false): boolean {
 
 async function loadFeatureFlags(): Promise<FeatureFlags> {
   try {
-    await ensureFreshToken().catch(() => undefined);
     const reply = await readEnvelope<{ flags?: FeatureFlags }>(await fetch(API.features(read('kestro_dfp') || 'web')));
     const flags = reply.ok ? reply.data?.flags : undefined;
     if (flags && typeof flags === 'object') window.__KESTRO_FEATURES__ = flags;
@@ -37,5 +35,9 @@ async function loadFeatureFlags(): Promise<FeatureFlags> {
 export function installFeatures(): void {
   window.__KESTRO_FEATURES__ ??= {};
   window.__kestroFeatureEnabled = featureEnabled;
+}
+
+/** Asks for the flags, once a page; not before the user has agreed. */
+export function loadFeatures(): void {
   window.KestroFeaturesReady = hasConsent() ? loadFeatureFlags() : Promise.resolve(window.__KESTRO_FEATURES__);
 }

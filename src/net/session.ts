@@ -77,6 +77,16 @@ export async function ensureFreshToken(): Promise<TokenSet> {
   return tokens;
 }
 
+/** Forgets a session that nothing can renew. Left to the service, its refusal would restart the page during the next sign-in. */
+export function dropSpentSession(): void {
+  const { access, access_exp, refresh, refresh_exp } = loadTokens();
+  // Clearing what isn't there would also empty the shell's backup, just when the session is to come back from it.
+  if (!access && !refresh) return;
+  if (Math.max(access_exp, refresh_exp) > nowSec()) return;
+  keepCachesFor(loadUser()?.id);
+  clearTokens();
+}
+
 /** Ends a session that the service refuses to renew. Audio that exists only in the page delays the reload. */
 export function expireSession(): void {
   keepCachesFor(loadUser()?.id);

@@ -21,8 +21,11 @@ export async function refreshUnread(isRetry = false): Promise<void> {
   }, RETRY_MS);
 }
 
-export function watchUnread(handler: (hasUnread: boolean) => void): void {
+export function whenUnreadKnown(handler: (hasUnread: boolean) => void): void {
   show = handler;
+}
+
+export function watchUnread(): void {
   void refreshUnread();
   setInterval(() => void refreshUnread(), EVERY_MS);
 }

@@ -1,7 +1,7 @@
 import { html, render } from 'lit-html';
 import { App, define } from '../app';
 import { $ } from '../dom';
-import { watchUnread } from '../messages/unread';
+import { whenUnreadKnown } from '../messages/unread';
 import { forgetWithUser } from '../search/recent';
 import { icon } from './icons';
 import { toast } from './toast';
@@ -35,7 +35,7 @@ export function installFrameParts(): void {
   });
   forgetWithUser();
   const icons = $('.phone-topbar-actions')!;
-  watchUnread((hasUnread) => paintIcons(icons, hasUnread));
+  whenUnreadKnown((hasUnread) => paintIcons(icons, hasUnread));
   paintIcons(icons, false);
 }
 
