@@ -1,4 +1,5 @@
-import type { Page } from '@playwright/test';
+import type { Page, Request } from '@playwright/test';
+import type { LocalService } from '../local/service';
 import { control, record } from './recorder';
 import { expect, test } from './site';
 
@@ -41,20 +42,27 @@ async function scanLater(page: Page) {
   return page.evaluate(() => window.__kxScanOffline('test'));
 }
 
+/** Holds the service's work on the newest recording at a step, however slow the machine: 0 transcript, 1 minutes, 3 all done. */
+function holdAt({ service }: { service: LocalService }, phone: string, step: number): void {
+  service.stepMs = 1e9;
+  service.store.account(phone).records.at(-1)!.since = Date.now() - step * service.stepMs;
+}
+
+const isUpload = (request: Request) => request.method() === 'POST' && request.url().endsWith('/records');
 const states = (page: Page) => page.evaluate(() => window.__kxPending.rows().map(({ state }) => state));
 const waiting = (page: Page) => page.evaluate(async () => (await window.__kxOfflineSummary()).items.length);
 
 test('a page that is ended at every step still brings each recording to its minutes, once', async ({ page, person, site }) => {
-  site.service.stepMs = 2500;
   await person.open();
   await upload(page, '周会');
-  const seen = new Set<string>();
-  while (seen.size < 2) {
+  for (const [step, state] of ['transcribing', 'summarizing'].entries()) {
+    holdAt(site, person.phone, step);
     await page.reload();
-    for (const state of await states(page)) seen.add(state);
+    await expect.poll(() => states(page)).toEqual([state]);
   }
-  expect([...seen]).toEqual(['transcribing', 'summarizing']);
-  await expect(page.getByText('✓ 纪要已生成 · 查看')).toBeVisible({ timeout: 15_000 });
+  holdAt(site, person.phone, 3);
+  await page.reload();
+  await expect(page.getByText('✓ 纪要已生成 · 查看')).toBeVisible();
   expect(await states(page)).toEqual([]);
   await page.reload();
   await expect(page.locator('.kx-rl-row')).toHaveCount(1);
@@ -64,10 +72,10 @@ test('a page that is ended at every step still brings each recording to its minu
 
 test('a recording that is waited for shows its own draft and progress, then its minutes', async ({ page, person, site }) => {
   person.has({ title: '另一条', summary: '旧纪要' });
-  site.service.stepMs = 2500;
+  site.service.stepMs = 1e9;
   await person.open();
-  const id = await upload(page, '周会', '第一句话。第二句话。');
   await upload(page, '晨会', '别的内容');
+  const id = await upload(page, '周会', '第一句话。第二句话。');
   await page.evaluate(() => window.__kx_app.loadList());
   await page.locator(`.kx-rl-row[data-id="${id}"]`).tap();
   const summary = page.locator('[data-proto-state="summary"]');
@@ -75,32 +83,69 @@ test('a recording that is waited for shows its own draft and progress, then its 
   await page.getByRole('tab', { name: '转写' }).tap();
   await expect(summary).toContainText('第一句话。第二句话。');
   await expect(summary).not.toContainText('别的内容');
-  await expect(page.locator('.kx-zdt-gen')).toHaveCount(0, { timeout: 15_000 });
+  holdAt(site, person.phone, 3);
+  await page.evaluate(() => window.__kxPending.kick());
+  await expect(page.locator('.kx-zdt-gen')).toHaveCount(0);
   await expect(summary).toContainText('第二句话');
   await expect(summary).toBeVisible();
 });
 
 test('a recording without minutes is never called ready, and can be tried again', async ({ page, person, site }) => {
+  site.service.stepMs = 1e9;
   await person.open();
   const id = await upload(page, '周会');
-  site.service.store.account(person.phone).records[0]!.outcome = 'failed';
   await page.evaluate((recId) => window.__kxPending.open(recId), id);
+  await expect(page.getByText(/^生成转写 · /)).toBeVisible();
+  site.service.store.account(person.phone).records[0]!.outcome = 'failed';
+  holdAt(site, person.phone, 3);
+  await page.evaluate(() => window.__kxPending.kick());
   await expect(page.getByText('这次处理还没有完成')).toBeVisible();
   await expect(page.getByText('纪要已生成')).toHaveCount(0);
   await page.getByRole('button', { name: '再试一次' }).tap();
   await expect(page.getByText(/^生成转写 · /)).toBeVisible();
-  await expect(page.locator('[data-proto-state="summary"]')).toContainText('这是本地服务的示例转写', { timeout: 10_000 });
+  holdAt(site, person.phone, 3);
+  await page.evaluate(() => window.__kxPending.kick());
+  await expect(page.locator('[data-proto-state="summary"]')).toContainText('这是本地服务的示例转写');
 });
 
 test('missing minutes are asked for, also when the page ends before the answer', async ({ page, person, site }) => {
   person.has({ id: 'bare', title: '周会', transcript: '我们决定把发布日期推到下周一。' });
   await person.open();
   site.service.faults.add({ path: 'records/bare/reprocess', method: 'POST', times: 1, drop: 'request', delayMs: 1000 });
+  const asked = page.waitForRequest('**/records/bare/reprocess');
   await page.evaluate(() => window.__kxPending.enqueue({ id: 'bare' }));
-  await page.waitForTimeout(500);
+  await asked;
   await page.reload();
   await expect(page.getByText('✓ 纪要已生成 · 查看')).toBeVisible();
   expect(site.service.shownRecords(person.phone)[0]!.decisions).toHaveLength(1);
+});
+
+test('minutes that come after their request was given up are no failure', async ({ page, person }) => {
+  person.has({ id: 'slow', title: '周会', transcript: '我们决定把发布日期推到下周一。' });
+  await person.open();
+  await page.route('**/records/slow/reprocess', async (route) => {
+    await route.fetch();
+    await route.abort('timedout');
+  });
+  await page.evaluate(() => window.__kxPending.enqueue({ id: 'slow' }));
+  await expect(page.locator('#kxReadyToast')).toHaveText(/纪要已生成/);
+});
+
+test('what was finished overnight is ready in the morning, also when the network comes later', async ({ page, person }) => {
+  person.has({ id: 'night', title: '晚会', summary: '纪要' });
+  await person.open();
+  await page.route('**/records/night', (route) => route.abort());
+  await page.evaluate(() => {
+    window.__kxPending.enqueue({ id: 'night' });
+    const [entry] = window.__kxPending.list();
+    localStorage.setItem('kx_pending_v1', JSON.stringify([{ ...entry, state: 'transcribing', startedAt: Date.now() - 10 * 3_600_000 }]));
+  });
+  await page.reload();
+  expect(await states(page)).toEqual(['transcribing']);
+  await page.unroute('**/records/night');
+  await page.evaluate(() => window.__kxPending.kick());
+  await expect(page.getByText('✓ 纪要已生成 · 查看')).toBeVisible();
+  expect(await states(page)).toEqual([]);
 });
 
 test('fifty recordings of a day offline are sent once each, below the limit of the service', async ({ page, person, site }) => {
@@ -138,8 +183,9 @@ test('a page that is ended while it sends a stored recording sends it again, and
   await storeOffline(page, 1);
   site.service.faults.add({ path: 'records', method: 'POST', times: 1, drop: 'reply', delayMs: 1500 });
   await moveClock(page, 40_000);
+  const sent = page.waitForRequest(isUpload);
   await page.evaluate(() => void window.__kxScanOffline());
-  await page.waitForTimeout(500);
+  await sent;
   await page.reload();
   expect(await waiting(page)).toBe(1);
   await moveClock(page, 200_000);
@@ -176,8 +222,9 @@ for (const drop of ['request', 'reply'] as const) {
       await person[open]();
       await record(page, 3);
       site.service.faults.add({ path: 'records', method: 'POST', times: 1, drop, delayMs: 1000 });
+      const sent = page.waitForRequest(isUpload);
       await control(page, 'done').tap();
-      await page.waitForTimeout(600);
+      await sent;
       await page.reload();
       const arrived = () => site.service.shownRecords(person.phone).map(({ enrichment_status }) => enrichment_status);
       if (open === 'open') {

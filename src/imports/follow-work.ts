@@ -17,7 +17,7 @@ export function followWork(task: ImportTask, record: Record): void {
 }
 
 export function waitFor(task: ImportTask, record: Record): void {
-  if (!task.native) changeTask(task, { state: 'transcribing' });
+  if (!task.native) changeTask(task, { state: 'transcribing', err: '' });
   pending.enqueue({ ...record, title: titleOf(task.name), duration_sec: task.dur }, 'import', { wantsSummary: task.generateSummary });
 }
 
@@ -27,7 +27,8 @@ export function installFollowing(): void {
     const task = taskOfRecord(recId);
     // The shell tells the state of its own tasks.
     if (!task || task.native) return;
-    if (state === 'done') finish(task, data);
+    // An entry without a record is "done" only until the first look at it.
+    if (state === 'done' && data) finish(task, data);
     else if (state === 'tr_failed') changeTask(task, { state: 'transcribe_failed', err: ERRORS.transcript });
     else if (state === 'transcribing' || state === 'summarizing') changeTask(task, { state, pct: pct ?? task.pct });
     // Left the queue without an end: the record was deleted.
@@ -35,8 +36,8 @@ export function installFollowing(): void {
   });
 }
 
-function finish(task: ImportTask, record?: Record | null): void {
-  if (!task.generateSummary || (record && hasMinutes(record))) changeTask(task, { state: 'done', pct: 100, err: '' });
+function finish(task: ImportTask, record: Record): void {
+  if (!task.generateSummary || hasMinutes(record)) changeTask(task, { state: 'done', pct: 100, err: '' });
   else changeTask(task, { state: 'summary_failed', err: ERRORS.minutes });
 }
 

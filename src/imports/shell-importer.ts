@@ -1,5 +1,5 @@
 import { App } from '../core';
-import { apiBase, KestroAuth } from '../net';
+import { apiBase, KestroAuth, within } from '../net';
 import { injected, type NativeImportItem, type StagedFile } from '../shell';
 import { waitFor } from './follow-work';
 import { extensionOf, humanImportError, normalizeRecordId, type ImportState, type ImportTask } from './task';
@@ -18,12 +18,8 @@ export function canShellImport(): boolean {
 }
 
 /** Names the call that took too long: it is what the user then reads. */
-async function call<Result>(label: string, asked: Promise<Result> | undefined, ms = CALL_MS): Promise<Result | undefined> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error(`${label}超时`)), ms);
-  });
-  return Promise.race([asked, late]).finally(() => clearTimeout(timer));
+function call<Result>(label: string, asked: Promise<Result> | undefined, ms = CALL_MS): Promise<Result | undefined> {
+  return within(ms, Promise.resolve(asked), `${label}超时`);
 }
 
 /** An upload in the background can't renew its sign-in by itself. */

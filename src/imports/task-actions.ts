@@ -1,6 +1,6 @@
 import { toast } from '../core';
-import { hasMinutes, reprocess } from '../pipeline';
-import { followWork } from './follow-work';
+import { reprocess } from '../pipeline';
+import { followWork, waitFor } from './follow-work';
 import { dropUpload, hasFile, sendQueued } from './page-uploads';
 import { cancelInShell, retryInShell } from './shell-importer';
 import { ERRORS, type ImportTask } from './task';
@@ -25,7 +25,9 @@ export async function retry(task: ImportTask): Promise<void> {
   if (task.native) return retryInShell(task);
   if (task.state === 'upload_failed') return sendAgain(task);
   if (!task.recId) return;
-  return task.state === 'transcribe_failed' ? transcribeAgain(task, task.recId) : summariseAgain(task, task.recId);
+  if (task.state === 'transcribe_failed') return transcribeAgain(task, task.recId);
+  // The pending queue asks for minutes that are missing.
+  waitFor(task, { id: task.recId });
 }
 
 async function transcribeAgain(task: ImportTask, recId: string): Promise<void> {
@@ -35,13 +37,6 @@ async function transcribeAgain(task: ImportTask, recId: string): Promise<void> {
   } catch (error) {
     changeTask(task, { state: 'transcribe_failed', err: error instanceof TypeError ? ERRORS.transcriptNetwork : ERRORS.transcript });
   }
-}
-
-async function summariseAgain(task: ImportTask, recId: string): Promise<void> {
-  changeTask(task, { state: 'summarizing', pct: 8, err: '' });
-  const record = await reprocess(recId, 'minutes').catch(() => null);
-  if (record && hasMinutes(record)) followWork(task, record);
-  else changeTask(task, { state: 'summary_failed', err: ERRORS.minutes });
 }
 
 async function sendAgain(task: ImportTask): Promise<void> {

@@ -26,6 +26,7 @@ export { backUp, read, readJson, write, writeJson } from './storage';
 export type { KestroInit } from './timeouts';
 export { loadTokens, loadUser, type AuthReply, type UserProfile } from './tokens';
 export { dataOwner, whenUserLeaves } from './user-change';
+export { within } from './within';
 
 declare global {
   interface Window {

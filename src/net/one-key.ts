@@ -1,4 +1,5 @@
 import { plugin } from '../shell';
+import { within } from './within';
 
 // Sign-in with the phone number of the SIM card: the shell opens the carrier's page and hands back a token.
 
@@ -35,12 +36,4 @@ function tokenFromEvent(): Promise<string | undefined> {
     window.addEventListener('kestro:onekey-token', answered, { once: true });
     window.__kxInvokeNativeOneKey?.();
   });
-}
-
-async function within<T>(ms: number, answer: Promise<T>): Promise<T> {
-  let timer = 0;
-  const late = new Promise<never>((_, reject) => {
-    timer = window.setTimeout(() => reject(new Error('onekey timeout')), ms);
-  });
-  return Promise.race([answer, late]).finally(() => clearTimeout(timer));
 }

@@ -1,5 +1,7 @@
-import { emit } from '../core';
-import type { PendingEvent } from './types';
+import { emit, type Record } from '../core';
+import { countOf } from './record-state';
+import type { PendingEntry, PendingEvent } from './types';
+import { countDown, entryRow, remainingText } from './waiting-time';
 
 declare global {
   interface Window {
@@ -12,4 +14,17 @@ declare global {
 export function announce(detail: PendingEvent): void {
   document.dispatchEvent(new CustomEvent('kx:pending', { detail }));
   emit('pending-changed', detail);
+}
+
+/** How far an awaited recording has come; `record` is what the service said of it just now. */
+export function stepOf(entry: PendingEntry, record: Record | null = null): PendingEvent {
+  const { recId, state, kind, sub, pct } = entryRow(entry);
+  const remainText = remainingText(countDown(entry));
+  return { recId, state, kind, sub, pct, remainText, data: record, decisions: countOf(record?.decisions), todos: countOf(record?.todos) };
+}
+
+export function announceEntry(entry: PendingEntry, record?: Record): void {
+  const step = stepOf(entry, record);
+  window.__kxPendingLast = step;
+  announce(step);
 }

@@ -1,16 +1,16 @@
 import type { Record } from '../core';
-import { API, fetchTimed, readEnvelope } from '../net';
+import { API, fetchTimed, readEnvelope, within } from '../net';
 
-export interface FollowOptions {
+interface FollowOptions {
   signal: AbortSignal;
   /** The pause before the next question; `misses` counts the questions in a row that got no answer. */
   pauseMs: (misses: number) => number;
-  /** When to give up, in ms since the epoch. */
+  /** When to give up on a service that answers, in ms since the epoch. Without a network nothing is known to be late. */
   until: number;
 }
 
 /** What ends a following that found nothing. */
-export type Unanswered = 'late' | 'stopped';
+type Unanswered = 'late' | 'stopped';
 
 const nudges = new EventTarget();
 
@@ -28,10 +28,10 @@ document.addEventListener('visibilitychange', () => !document.hidden && askNow()
 export async function follow<Answer>(ask: () => Promise<Answer | 'wait' | undefined>, { signal, pauseMs, until }: FollowOptions): Promise<Answer | Unanswered> {
   for (let misses = 0; ; ) {
     if (signal.aborted) return 'stopped';
-    if (Date.now() >= until) return 'late';
     const answer = await ask().catch(() => undefined);
     if (signal.aborted) return 'stopped';
     if (answer !== undefined && answer !== 'wait') return answer;
+    if (answer === 'wait' && Date.now() >= until) return 'late';
     misses = answer === undefined ? misses + 1 : 0;
     await pause(pauseMs(misses), signal);
   }
@@ -54,13 +54,13 @@ function pause(ms: number, signal: AbortSignal): Promise<void> {
 const READ_MS = 20_000;
 const READ_WITH_BODY_MS = 25_000;
 
-/** One look at a record: the record, "gone" when it was deleted, or nothing when the service gave no answer. */
-export async function lookAtRecord(id: string): Promise<Record | 'gone' | undefined> {
+/** One look at a record: the record, "gone" when it was deleted, or nothing when the service refused to answer. */
+async function lookAtRecord(id: string): Promise<Record | 'gone' | undefined> {
   const reading = fetchTimed(API.record(id), {}, READ_MS).then((response) => readEnvelope<Record>(response));
   // The request's own limit covers neither a new token nor the body.
-  const reply = await Promise.race([reading, new Promise<undefined>((resolve) => setTimeout(resolve, READ_WITH_BODY_MS))]);
-  if (reply?.error?.code === 'NOT_FOUND') return 'gone';
-  return reply?.ok ? reply.data : undefined;
+  const reply = await within(READ_WITH_BODY_MS, reading);
+  if (reply.error?.code === 'NOT_FOUND') return 'gone';
+  return reply.ok ? reply.data : undefined;
 }
 
 /**

@@ -1,4 +1,4 @@
-export { follow, followRecord, type FollowOptions, type Unanswered } from './follow-record';
+export { follow, followRecord } from './follow-record';
 export { offlineQueue } from './offline-queue';
 export { pending } from './pending-queue';
 export { hasMinutes, stateOf } from './record-state';

@@ -1,5 +1,5 @@
 import { App, emit, on, publish, telemetry } from '../core';
-import { dataOwner, loadTokens, loadUser } from '../net';
+import { dataOwner, loadTokens, loadUser, within } from '../net';
 import { injected } from '../shell';
 import { addUpload, allUploads, editUpload, removeUpload, type OfflineUpload } from './offline-store';
 import { resend } from './resend';
@@ -150,7 +150,7 @@ async function scan(trigger: string): Promise<ScanStats | null> {
 async function networkAvailable(): Promise<boolean> {
   if (navigator.onLine) return true;
   const asked = injected()?.isNetworkAvailable?.().catch(() => undefined);
-  return (await withLimit(5000, asked ?? Promise.resolve(undefined)).catch(() => undefined))?.available === true;
+  return (await within(5000, asked ?? Promise.resolve(undefined)).catch(() => undefined))?.available === true;
 }
 
 async function sendDue(stats: ScanStats): Promise<void> {
@@ -191,7 +191,7 @@ async function attempt(item: OfflineUpload): Promise<string | null> {
   // Also when it arrives after the limit: the recording must not be sent again then.
   const sending = resend(item).then(() => remove(id));
   try {
-    await withLimit(ATTEMPT_MS, sending, 'offline upload timeout');
+    await within(ATTEMPT_MS, sending, 'offline upload timeout');
     telemetry('offline_resend_ok', 'info', '', { type, retries });
     return null;
   } catch (error) {
@@ -213,14 +213,6 @@ async function listDelivered(): Promise<void> {
   if (Date.now() - listedAt < 10_000) return;
   listedAt = Date.now();
   await App.loadList({ silent: true }).catch(() => undefined);
-}
-
-function withLimit<T>(ms: number, work: Promise<T>, message = 'timeout'): Promise<T> {
-  let timer = 0;
-  const limit = new Promise<never>((_, reject) => {
-    timer = window.setTimeout(() => reject(new Error(message)), ms);
-  });
-  return Promise.race([work, limit]).finally(() => clearTimeout(timer));
 }
 
 /** Keeps recordings whose upload failed and sends them again. */

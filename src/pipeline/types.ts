@@ -16,12 +16,13 @@ export interface PendingEntry {
   state: PendingState;
   startedAt: number;
   lastPollAt: number;
+  /** How often missing minutes were asked for. */
   tries: number;
   localAudio: LocalAudio | null;
   draftSeen: boolean;
   draftDecisions: number;
   draftTodos: number;
-  /** Written for older versions, like `tries`. */
+  /** Written for older versions. */
   summaryRetried: boolean;
   expiredAt?: number;
   /** The last remaining time shown, in seconds: it never rises. */

@@ -19,46 +19,53 @@ interface Placeholder extends Required<PlaceholderOptions> {
   at: number;
 }
 
-let current: Placeholder | null = null;
+/** A second recording may be stopped while the first is still uploaded. The latest has the row. */
+let waiting: Placeholder[] = [];
 
 /** Returns what takes this very placeholder down again. */
 export function putPlaceholder({ kind, title, nativeId }: PlaceholderOptions = {}): () => void {
   const mine: Placeholder = { kind: kind === 'import' ? 'import' : 'rec', title: title || '刚录的这条', nativeId: nativeId || '', at: Date.now() };
-  current = mine;
+  waiting.push(mine);
   announce(rowOf(mine));
-  return () => {
-    if (current === mine) clearPlaceholder();
-  };
+  return () => takeDown([mine]);
 }
 
-export function clearPlaceholder(): void {
-  if (!current) return;
-  current = null;
-  announce({ recId: UPLOADING, state: 'gone' });
+export const clearPlaceholder = () => takeDown(waiting);
+
+function takeDown(ended: Placeholder[]): void {
+  if (drop(ended)) announce({ recId: UPLOADING, state: 'gone' });
 }
 
-/** The record exists: its entry takes over the row, and with it the native session. An import leaves a recording's row alone. */
-export function takePlaceholder(kind: 'rec' | 'import'): string {
-  if (current?.kind !== kind) return '';
-  const { nativeId } = current;
-  current = null;
-  return nativeId;
+function drop(ended: Placeholder[]): boolean {
+  const before = waiting.length;
+  waiting = waiting.filter((one) => !ended.includes(one));
+  return waiting.length < before;
 }
 
-export const placeholderNativeId = () => current?.nativeId;
+/**
+ * The record exists: its entry takes over the row, and with it the native session. When it isn't certain whose row it
+ * is, the row stays until its own upload ends.
+ */
+export function takePlaceholder(kind: 'rec' | 'import', nativeId = ''): string {
+  const [mine, ...others] = waiting.filter((one) => one.kind === kind && (!nativeId || !one.nativeId || one.nativeId === nativeId));
+  if (!mine || others.length > 0) return '';
+  drop([mine]);
+  return mine.nativeId;
+}
+
+export const placeholderNativeIds = () => waiting.map(({ nativeId }) => nativeId);
 
 export function placeholderRow(): PendingRow | null {
-  if (!current) return null;
-  const { kind, at } = current;
-  const ageMs = Date.now() - at;
-  if (ageMs <= CEILING_MS) return rowOf(current);
-  current = null;
-  // Whoever asks for rows may be listening to announcements.
-  setTimeout(() => {
-    telemetry('placeholder_ttl_expired', 'warn', '占位行超时自动收回', { kind, ageMs });
-    announce({ recId: UPLOADING, state: 'gone' });
-  });
-  return null;
+  const tooOld = waiting.filter(({ at }) => Date.now() - at > CEILING_MS);
+  if (drop(tooOld)) {
+    // Whoever asks for rows may be listening to announcements.
+    setTimeout(() => {
+      for (const { kind, at } of tooOld) telemetry('placeholder_ttl_expired', 'warn', '占位行超时自动收回', { kind, ageMs: Date.now() - at });
+      announce({ recId: UPLOADING, state: 'gone' });
+    });
+  }
+  const latest = waiting.at(-1);
+  return latest ? rowOf(latest) : null;
 }
 
 function rowOf({ kind, title, nativeId }: Placeholder): PendingRow {

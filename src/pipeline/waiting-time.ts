@@ -12,10 +12,15 @@ export function totalSeconds(durationSec: number, serverEstimate?: number): numb
 }
 
 /** In steps of ten; never more than was said before, even when the device's clock is moved back. */
-export function remainingSeconds(entry: Timed, now = Date.now()): number {
+function remainingSeconds(entry: Timed, now = Date.now()): number {
   const left = totalSeconds(entry.durationSec, entry.etaSec) - Math.floor((now - entry.startedAt) / 1000);
   if (left <= 0) return 0;
   return Math.min(left - (left % 10), entry._lastRemain ?? Infinity);
+}
+
+/** The remaining time as it is shown now. */
+export function countDown(entry: Timed, now = Date.now()): number {
+  return (entry._lastRemain = remainingSeconds(entry, now));
 }
 
 /** 约 2 分 10 秒 */
@@ -58,7 +63,7 @@ export function entryRow(entry: PendingEntry, now = Date.now()): PendingRow {
     title: entry.title || (entry.kind === 'import' ? '导入的录音' : '录音'),
     titleRaw: entry.title || '',
     nativeId: entry.nativeId || '',
-    sub: subtitle(entry.state, remainingSeconds(entry, now)),
+    sub: subtitle(entry.state, countDown(entry, now)),
     pct: percentage(entry, now),
     failed,
     draftReady: entry.draftSeen,

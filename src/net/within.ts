@@ -1,0 +1,8 @@
+/** What `work` gives, or an error with `message` when that takes longer than `ms`. The work itself isn't stopped. */
+export function within<T>(ms: number, work: Promise<T>, message = 'timeout'): Promise<T> {
+  let timer: ReturnType<typeof setTimeout>;
+  const late = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error(message)), ms);
+  });
+  return Promise.race([work, late]).finally(() => clearTimeout(timer));
+}

@@ -1,0 +1,128 @@
+import { App, emit, showFailToast, showReadyToast, type Record } from '../core';
+import { injected } from '../shell';
+import { announce, announceEntry } from './announcements';
+import { followRecord } from './follow-record';
+import { endOfLife, pendingEntries, removeEntry, saveEntries } from './pending-entries';
+import { countOf, hasMinutes, hasReadableDraft, isWorthMinutes, stateOf } from './record-state';
+import { reprocess } from './reprocess';
+import type { PendingEntry, PendingState } from './types';
+
+// The way of one awaited recording to its minutes, and what the user is told at its end.
+
+/** How often missing minutes are asked for when the service doesn't answer. */
+const MOST_TRIES = 2;
+
+const following = new Map<PendingEntry, AbortController>();
+
+const isOpen = ({ recId }: PendingEntry) => App.activeId === recId;
+
+/** 2.5 s, and up to 10 s while the service doesn't answer. Many recordings share a fixed number of requests a minute. */
+function pauseMs(misses: number): number {
+  return Math.max(Math.min(10_000, 2500 * 2 ** misses), pendingEntries().length * 900);
+}
+
+export async function followEntry(entry: PendingEntry): Promise<void> {
+  if (following.has(entry)) return;
+  const scope = new AbortController();
+  following.set(entry, scope);
+  const end = await followRecord(entry.recId, (record) => hasArrived(entry, record), {
+    signal: scope.signal,
+    pauseMs,
+    until: endOfLife(entry),
+  });
+  if (end === 'late') expire(entry);
+  else if (end !== 'stopped') await conclude(entry, end);
+  following.delete(entry);
+}
+
+/** The service may have finished an expired recording after all, or a retry may have. */
+export function followExpired(): void {
+  for (const entry of pendingEntries()) if (entry.expiredAt) void followEntry(entry);
+}
+
+/** A transcript that came without the minutes it should have. */
+function lacksMinutes({ wantsSummary, tries }: PendingEntry, record: Record): boolean {
+  return wantsSummary !== false && tries < MOST_TRIES && stateOf(record) === 'done' && !hasMinutes(record) && isWorthMinutes(record);
+}
+
+/** Making them may take longer than a request lives: whether they came, the next look at the record tells. */
+async function askForMinutes(entry: PendingEntry): Promise<void> {
+  entry.tries = await reprocess(entry.recId, 'minutes').then(() => MOST_TRIES, () => entry.tries + 1);
+}
+
+/** Takes in one look at the record. False while there is more to come. */
+async function hasArrived(entry: PendingEntry, record: Record): Promise<boolean> {
+  entry.lastPollAt = Date.now();
+  if (hasReadableDraft(record) && !entry.draftSeen) {
+    Object.assign(entry, { draftSeen: true, draftDecisions: countOf(record.decisions), draftTodos: countOf(record.todos) });
+    announce({ recId: entry.recId, state: entry.state, draftJustReady: true });
+    refresh(entry);
+  }
+  const isIncomplete = lacksMinutes(entry, record);
+  const state = isIncomplete ? 'summarizing' : stateOf(record);
+  if (isFinal(entry, state)) return true;
+  entry.state = state;
+  saveEntries();
+  announceEntry(entry, record);
+  if (state === 'summarizing' && isOpen(entry) && !entry._segLoaded) {
+    entry._segLoaded = true;
+    void App.setActive(entry.recId, { silent: true });
+  }
+  if (isIncomplete) await askForMinutes(entry);
+  return false;
+}
+
+/** Without minutes to wait for, the transcript is the end. */
+function isFinal({ wantsSummary }: PendingEntry, state: PendingState): boolean {
+  return state === 'done' || state === 'tr_failed' || (state === 'summarizing' && wantsSummary === false);
+}
+
+/** Shows the new state: in the open record when it is this one, else in the list. */
+function refresh(entry: PendingEntry): void {
+  if (isOpen(entry)) void App.setActive(entry.recId, { silent: true });
+  else void App.loadList({ silent: true }).catch(() => undefined);
+}
+
+async function conclude(entry: PendingEntry, record: Record | 'gone'): Promise<void> {
+  if (record === 'gone') {
+    announceEntry(entry);
+    return leave(entry);
+  }
+  entry.state = stateOf(record) === 'tr_failed' ? 'tr_failed' : 'done';
+  // Whoever hears of the end finds it in the open record.
+  if (isOpen(entry)) await App.setActive(entry.recId, { silent: true });
+  // Deleted meanwhile.
+  if (!pendingEntries().includes(entry)) return;
+  announceEntry(entry, record);
+  leave(entry);
+  void App.loadList({ silent: true }).catch(() => undefined);
+  // The service plays it from now on.
+  if (entry.state === 'done' && entry.localAudio?.url.startsWith('blob:')) URL.revokeObjectURL(entry.localAudio.url);
+  if (entry.wantsSummary === false) return;
+  if (entry.state === 'done' && hasMinutes(record)) tellReady(entry, record);
+  else if (!document.hidden) showFailToast(entry.recId);
+}
+
+function tellReady({ recId, title }: PendingEntry, record: Record): void {
+  const result = { recordId: recId, title: record.title || title || '录音', decisions: countOf(record.decisions), todos: countOf(record.todos) };
+  void injected()?.notifyResult?.(result)?.catch(() => undefined);
+  if (!document.hidden) showReadyToast(recId);
+}
+
+/** Keeps the entry as a failed row; it is looked at again whenever the user comes back. */
+function expire(entry: PendingEntry): void {
+  Object.assign(entry, { state: 'tr_failed', expiredAt: Date.now() });
+  saveEntries();
+  announce({ expired: 1 });
+}
+
+/** Ends the following and the entry with it. */
+export function forget(entry: PendingEntry): void {
+  following.get(entry)?.abort();
+  removeEntry(entry);
+}
+
+export function leave(entry: PendingEntry): void {
+  forget(entry);
+  emit('pending-changed', { recId: entry.recId, state: 'gone' });
+}
