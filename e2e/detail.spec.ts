@@ -199,14 +199,41 @@ test('a sentence of the minutes leads to its words', async ({ page, person }) =>
   await expect(page.locator('[aria-current]')).toBeInViewport();
 });
 
+test('a recording opened before its screen has been fetched is awaited too', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '甲会', summary: '甲的纪要。' });
+  let fetchScreen = () => {};
+  const wanted = new Promise<void>((resolve) => (fetchScreen = resolve));
+  await page.route('**/later-*.js', (route) => wanted.then(() => route.continue()));
+  site.service.faults.add({ path: 'records/a', delayMs: 2500 });
+  await person.open();
+  await page.locator('.phone-rec-list').getByText('甲会').tap();
+  await expect(page.locator('.phone-view.active')).toHaveAttribute('data-proto-state', 'summary');
+  fetchScreen();
+  await expect(page.getByRole('status', { name: '正在打开录音' })).toBeVisible();
+  await expect(page.locator('.kx-zdt-scr')).toContainText('甲的纪要。');
+});
+
+test('a mind map that could not be read is asked for again', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '会', summary: '好' });
+  await person.open();
+  site.service.faults.add({ path: 'records/a/mindmap', status: 404 });
+  await open(page, '会');
+  const retry = page.getByRole('button', { name: '导图加载失败 · 点此重试' });
+  await expect(retry).toBeVisible();
+  site.service.faults.clear();
+  await retry.tap();
+  await expect(page.getByText('导图生成中…')).toBeVisible();
+});
+
 test('chapters that could not be read come with the next look at the recording', async ({ page, person, site }) => {
   const record = meeting(40);
   person.has({ ...record, id: 'a', title: '会', metadata: { ...record.metadata, speaker_names: { 说话人1: '小林' } } });
   await person.open();
-  site.service.faults.add({ path: 'records/a/chapters', status: 404, times: 1 });
+  site.service.faults.add({ path: 'records/a/chapters', status: 404 });
   await open(page, '会');
   const chapters = page.locator('[data-zdt-chrows] li');
   await expect(chapters).toHaveCount(3);
+  site.service.faults.clear();
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
   await open(page, '会');
   await expect(chapters).toHaveCount(8);

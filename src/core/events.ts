@@ -8,8 +8,8 @@ export interface AppEvents {
   'records-changed': void;
   /** `App.activeRecord` is another record, or a newer state of the same one. */
   'record-changed': Record | null;
-  /** The summary view waits for this record; null once it is there, or won't come. */
-  'record-awaited': string | null;
+  /** `awaitedRecord()` is another one. */
+  'record-awaited': void;
   /** The open recording is to be shown at a moment of its transcript. */
   'moment-wanted': { id: string; second: number };
 }

@@ -8,7 +8,7 @@ export { markdown } from './markdown';
 export { defineMessageKind, type MessageKind, type Notification } from './messages/kinds';
 export { activeView, navigateTo, whenEntered } from './navigation';
 export type * from './record';
-export { isArchivedTranslation, isListFresh, openRecord } from './records-store';
+export { awaitedRecord, isArchivedTranslation, isListFresh, openRecord } from './records-store';
 export { showError, type ShowErrorOptions } from './feedback/error-card';
 export { classifyError, isTerminalError, type ErrorKind } from './feedback/error-kinds';
 export { withLoaderBar } from './feedback/loader-bar';

@@ -196,12 +196,22 @@ function takesLong(work: Promise<void>): Promise<boolean> {
 
 let awaited: string | null = null;
 
+/** The record that the summary view waits for; null once it is there, or won't come. */
+export function awaitedRecord(): string | null {
+  return awaited;
+}
+
+function setAwaited(id: string | null): void {
+  awaited = id;
+  emit('record-awaited');
+}
+
 /** Shows the summary view before its record is there, and leaves it again when the record doesn't come. */
 async function awaitInView(id: string, reading: Promise<void>, isOpen: () => boolean, from: string | null): Promise<boolean> {
-  emit('record-awaited', (awaited = id));
+  setAwaited(id);
   App._switchTo('summary');
   await reading;
-  const end = () => awaited === id && emit('record-awaited', (awaited = null));
+  const end = () => awaited === id && setAwaited(null);
   const isStillHere = activeView() === 'summary' && awaited === id;
   if (isOpen() || !isStillHere || !from || from === 'summary') end();
   else navigateBack(from, end);

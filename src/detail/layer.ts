@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { activeView, $, App, fmtLength, icon, navigateBack, on, viewElement, type Record } from '../core';
+import { activeView, $, App, awaitedRecord, fmtLength, icon, navigateBack, on, viewElement, type Record } from '../core';
 import { askTab } from './ask/ask-tab';
 import { keepFresh } from './keep-fresh';
 import { openMoreSheet } from './actions/more-sheet';
@@ -24,11 +24,10 @@ let root: HTMLElement;
 let painted = { id: '', tab: shown.tab };
 const places = new Map<Tab, number>();
 
-/** The record that is on its way, in whose place no other is shown. */
-let awaited: string | null = null;
-
 function paint(): void {
   const record = App.activeRecord;
+  // While a record is on its way, no other is shown in its place.
+  const awaited = awaitedRecord();
   const isOnScreen = activeView() === 'summary';
   const hasHead = Boolean(record ?? awaited);
   viewElement('summary').classList.toggle('kx-zdt-on', hasHead);
@@ -120,10 +119,7 @@ export function installLayer(): void {
   on('record-changed', paint);
   on('view-entered', paint);
   on('detail-changed', paint);
-  on('record-awaited', (id) => {
-    awaited = id;
-    paint();
-  });
+  on('record-awaited', paint);
   on('playback-changed', paint);
   paint();
 }

@@ -67,7 +67,11 @@ export function mindMapCard(record: Record): TemplateResult {
 function content(record: Record, root?: MindNode): TemplateResult {
   if (!root && wait?.state === 'waiting') return html`<p class="kx-mind-loading">导图生成中…</p>`;
   if (!root && wait?.state === 'failed') {
-    return html`<button type="button" class="kx-mind-loading" @click=${() => void waitFor(record).then(repaint)}>导图加载失败 · 点此重试</button>`;
+    const retry = () => {
+      void waitFor(record);
+      repaint();
+    };
+    return html`<button type="button" class="kx-mind-loading" @click=${retry}>导图加载失败 · 点此重试</button>`;
   }
   const drawing = drawMindMap(root) ?? drawMindMap(treeOfMinutes(record));
   if (!drawing) return html`<p class="kx-mind-loading">内容不足，暂无法生成导图</p>`;
