@@ -95,6 +95,18 @@ test('playback goes on when the access token runs out', async ({ page, person, s
   await expect(page.getByRole('button', { name: '暂停' })).toBeVisible();
 });
 
+test('hasty taps on play are no failure while the token is renewed', async ({ page, person, site }) => {
+  person.has(audible({ id: 'a' }));
+  site.service.store.saveAudio('a', 'audio/wav', wave(60));
+  await person.open();
+  await open(page, '新版本进度与发布安排');
+  site.service.faults.add({ path: 'auth/refresh', delayMs: 2000 });
+  await page.evaluate(() => localStorage.setItem('kestro_access_exp', '1'));
+  for (const name of ['播放', '暂停', '播放']) await page.getByRole('button', { name, exact: true }).tap();
+  await expect.poll(() => position(page)).toBeGreaterThan(0);
+  await expect(page.getByRole('button', { name: '暂停' })).toBeVisible();
+});
+
 test('an unreadable sound is said, and the next start works', async ({ page, person, site }) => {
   person.has(audible({ id: 'a' }));
   site.service.store.saveAudio('a', 'audio/wav', wave(60));

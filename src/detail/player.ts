@@ -1,4 +1,4 @@
-import { App, emit, type Record } from '../core';
+import { App, emit, latest, type Record } from '../core';
 import { API, KestroAuth, read, write } from '../net';
 import { hasAudio } from './says/minutes';
 import { afterSilence } from './says/silence';
@@ -26,6 +26,8 @@ class Player {
   /** True while the user wants to hear it, also while the address is being renewed. */
   private wanted = false;
   private starting = false;
+  /** Pausing, another recording or a newer start end a start that is under way. */
+  private readonly starts = latest();
   /** Where the address was last renewed: a sound that can't be read there either is given up. */
   private renewedAt = -1;
   private readonly audio = new Audio();
@@ -69,11 +71,11 @@ class Player {
     this.take(record);
     this.wanted = true;
     emit('playback-changed');
+    const isNewest = this.starts.begin();
     try {
-      await this.start();
+      await this.start(isNewest);
     } catch (error) {
-      // Pausing or opening another recording ends a start that is under way; that is no failure.
-      if (!this.isPlaying(record)) return;
+      if (!isNewest()) return;
       this.giveUp();
       throw error;
     }
@@ -81,7 +83,7 @@ class Player {
 
   pause(): void {
     if (!this.wanted) return;
-    this.wanted = false;
+    this.halt();
     this.audio.pause();
     emit('playback-changed');
   }
@@ -102,32 +104,38 @@ class Player {
     const isOther = this.record?.id !== record.id;
     this.record = record;
     if (!isOther) return;
-    this.wanted = false;
+    this.halt();
     this.position = 0;
     this.dropAddress();
   }
 
-  private async start(): Promise<void> {
+  private halt(): void {
+    this.starts.begin();
+    this.starting = false;
+    this.wanted = false;
+  }
+
+  private async start(isNewest: () => boolean): Promise<void> {
     const { audio } = this;
     this.starting = true;
     try {
       if (audio.getAttribute('src')) {
         if (audio.ended) audio.currentTime = 0;
         // The address may have grown too old since the last pause.
-        await this.sound().catch(() => this.startAnew());
+        await this.sound().catch(() => this.startAnew(isNewest));
       } else {
-        await this.startAnew();
+        await this.startAnew(isNewest);
       }
     } finally {
-      this.starting = false;
+      if (isNewest()) this.starting = false;
     }
   }
 
   /** The address carries the access token, which must be valid at this moment. */
-  private async startAnew(): Promise<void> {
+  private async startAnew(isNewest: () => boolean): Promise<void> {
     const { audio, record } = this;
     await KestroAuth.freshAccess();
-    if (!record || !this.isPlaying(record)) return;
+    if (!record || !isNewest()) return;
     audio.src = API.audioGet(record.id);
     audio.defaultPlaybackRate = this.speed;
     await this.sound();
@@ -149,7 +157,7 @@ class Player {
   }
 
   private giveUp(): void {
-    this.wanted = false;
+    this.halt();
     this.dropAddress();
     emit('playback-changed');
   }
@@ -159,10 +167,12 @@ class Player {
     if (!this.wanted || this.starting) return;
     const stuck = Math.abs(this.position - this.renewedAt) < 1;
     this.renewedAt = this.position;
+    const isNewest = this.starts.begin();
     try {
       if (stuck) throw new Error('unreadable');
-      await this.start();
+      await this.start(isNewest);
     } catch {
+      if (!isNewest()) return;
       this.giveUp();
       App._toast(UNREADABLE);
     }
