@@ -5,8 +5,7 @@ import { legalPages } from './odalen/legal/vite-plugin';
 /** The first paint waits for the script, which fills the screen from its caches: no empty frame shows before. */
 const paintFilled: Plugin = {
   name: 'paint-filled',
-  apply: 'build',
-  transformIndexHtml: { order: 'post', handler: (page) => page.replace('<script type="module"', '<script type="module" blocking="render"') },
+  transformIndexHtml: { order: 'post', handler: (page) => page.replaceAll('<script type="module"', '<script type="module" blocking="render"') },
 };
 
 export default defineConfig({
