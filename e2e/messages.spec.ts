@@ -56,3 +56,13 @@ test('a new user is welcomed once, however the welcome is closed', async ({ page
   await page.waitForTimeout(1500);
   await expect(welcome).toHaveCount(0);
 });
+
+test('a screen that could not be fetched ahead bothers nobody, and opens all the same', async ({ page, person }) => {
+  await page.route(/assets\/messages/, (route) => route.abort());
+  const fetchedNext = page.waitForResponse(/assets\/help/);
+  await person.open();
+  await fetchedNext;
+  await page.unrouteAll();
+  await page.getByRole('button', { name: '消息中心' }).tap();
+  await expect(page.getByRole('dialog', { name: '消息中心' })).toBeVisible();
+});

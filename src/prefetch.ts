@@ -1,3 +1,5 @@
+import { fetchAhead } from './core';
+
 // Screens that are opened later: fetched while nothing else happens, so that they open at once, without a network too.
 const SCREENS: (() => Promise<unknown>)[] = [
   () => import('./core/search'),
@@ -12,12 +14,8 @@ const SCREENS: (() => Promise<unknown>)[] = [
 const whenIdle = () => new Promise<void>((resolve) => ('requestIdleCallback' in window ? requestIdleCallback(() => resolve()) : setTimeout(resolve, 200)));
 
 export async function prefetchScreens(): Promise<void> {
-  // Nobody has asked for these yet: one that can't be had now is fetched when it is opened.
-  const keepQuiet = (event: Event) => event.stopImmediatePropagation();
   for (const fetchScreen of SCREENS) {
     await whenIdle();
-    addEventListener('vite:preloadError', keepQuiet, { capture: true });
-    await fetchScreen().catch(() => undefined);
-    removeEventListener('vite:preloadError', keepQuiet, { capture: true });
+    await fetchAhead(fetchScreen);
   }
 }

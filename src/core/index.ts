@@ -6,6 +6,7 @@ export * from './format';
 export { latest } from './latest';
 export { markdown } from './markdown';
 export { defineMessageKind, type MessageKind, type Notification } from './messages/kinds';
+export { fetchAhead } from './missing-parts';
 export { activeView, navigateTo, whenEntered } from './navigation';
 export type * from './record';
 export { awaitedRecord, isArchivedTranslation, isListFresh, openRecord } from './records-store';

@@ -1,5 +1,15 @@
 import { whenReloadIsSafe } from '../net';
-import { kxConfirmDialog } from './ui';
+import { kxConfirmDialog, toast } from './ui';
+
+/** Fetches under way that nobody has asked for. */
+let ahead = 0;
+
+/** Fetches a part before it is needed. One that can't be had now is fetched when it is opened; nobody is bothered. */
+export async function fetchAhead(part: () => Promise<unknown>): Promise<void> {
+  ahead++;
+  await part().catch(() => undefined);
+  ahead--;
+}
 
 /**
  * Most screens are fetched when they are first opened. That fails without a network, and after an update that has
@@ -7,15 +17,25 @@ import { kxConfirmDialog } from './ui';
  */
 export function installMissingParts(): void {
   let asking = false;
-  addEventListener('vite:preloadError', () => {
+  const ask = () => {
     if (asking) return;
     asking = true;
     kxConfirmDialog({
       title: '这部分没有加载出来',
       body: '网络不稳，或应用刚刚更新。重新打开后再试。',
       okLabel: '重新打开',
-      onOk: () => whenReloadIsSafe(() => location.reload()),
+      onOk: reopen,
       onCancel: () => (asking = false),
     });
+  };
+  const reopen = () => {
+    if (navigator.onLine) return whenReloadIsSafe(() => location.reload());
+    // Now it would lead to the browser's error page, and away from what can be used without a network.
+    asking = false;
+    toast('网络不稳，请稍后再试');
+    addEventListener('online', ask, { once: true });
+  };
+  addEventListener('vite:preloadError', () => {
+    if (ahead === 0) ask();
   });
 }
