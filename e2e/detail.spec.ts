@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 import type { Record } from '../src/core/record';
 import { meeting, wave } from './meeting';
@@ -305,6 +306,21 @@ test('a recording is edited and exported', async ({ page, person, site }) => {
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: '导出' }).tap();
   expect((await download).suggestedFilename()).toBe('周会.md');
+});
+
+test('inside the shell an export is saved by the shell, whole', async ({ page, person }) => {
+  const { transcript } = meeting(3000);
+  person.has({ id: 'a', title: '会', summary: '好', transcript });
+  await person.openInShell();
+  await open(page, '会');
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: '导出' }).tap();
+  expect(await readFile(await (await download).path(), 'utf8')).toContain(transcript);
+  await expect(page.getByText('已导出 markdown')).toBeVisible();
+
+  await page.evaluate(() => (window.Capacitor!.Plugins!.KestroNative!.saveFile = () => Promise.reject(new Error('no room'))));
+  await page.getByRole('button', { name: '导出' }).tap();
+  await expect(page.getByText('导出失败')).toBeVisible();
 });
 
 test('a recording that loads slowly is awaited in its own place, and left when it does not come', async ({ page, person, site }) => {

@@ -21,6 +21,13 @@ export const systemPlugins: Partial<NativePlugins> = {
       const entries = (await store.keys()).map(async (request) => [new URL(request.url).pathname.slice(1), await (await store.match(request))!.text()]);
       return Object.fromEntries(await Promise.all(entries)) as { [key: string]: string };
     },
+    async saveFile({ base64, filename, mime }) {
+      const link = document.createElement('a');
+      link.href = `data:${mime};base64,${base64}`;
+      link.download = filename;
+      link.click();
+      return { path: filename };
+    },
   },
   // The carrier vouches for the number of this phone's card; the local service takes it from the token.
   OneKey: {

@@ -108,6 +108,8 @@ export interface NativePlugins {
     getBackupBundle?(): Promise<{ [key: string]: string } | undefined>;
     getRawCapture?(): Promise<{ value?: string } | undefined>;
     setRawCapture?(flag: { value: string }): Promise<unknown>;
+    /** Writes into the phone's downloads. */
+    saveFile?(file: { base64: string; filename: string; mime: string }): Promise<{ path?: string }>;
   };
   OneKey: {
     isAvailable?(): Promise<{ available?: boolean }>;

@@ -5,6 +5,7 @@ import { pending } from '../../pipeline';
 import { send } from '../requests';
 import { editRecord } from './edit-record';
 import { editTranscript } from './edit-transcript';
+import { exportRecord } from './export-record';
 
 declare module '../../core/app' {
   interface AppOperations {
@@ -66,26 +67,6 @@ function openNeighbourOf(id: string): void {
   App.activeId = next?.id ?? null;
   emit('record-changed', App.activeRecord);
   if (next) void App.setActive(next.id);
-}
-
-async function exportRecord(id: string): Promise<void> {
-  try {
-    const response = await fetch(API.recordExport(id));
-    if (!response.ok) throw new Error(`HTTP ${response.status}`);
-    const title = (App.activeRecord?.id === id && App.activeRecord.title) || 'record';
-    saveFile(await response.blob(), `${title}.md`);
-    App._toast('已导出 markdown');
-  } catch {
-    App._toast('导出失败');
-  }
-}
-
-function saveFile(content: Blob, name: string): void {
-  const link = document.createElement('a');
-  link.href = URL.createObjectURL(content);
-  link.download = name;
-  link.click();
-  setTimeout(() => URL.revokeObjectURL(link.href), 1000);
 }
 
 export function installRecordActions(): void {
