@@ -43,8 +43,15 @@ test('a failed native upload is sent by the offline queue alone, also after a re
   await expect(page.getByText('网络不稳 · 原音已存本机')).toBeVisible();
   site.service.faults.clear();
   await page.reload();
-  // Long enough for the recovery of the start to have run.
-  await page.waitForTimeout(4000);
+  // What the start does by itself a little later, here also for somebody else who has signed in.
+  const recover = () => page.evaluate(() => window.__kxAutoFinalizeRecoverable());
+  const signIn = (phone: string) => page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), phone);
+  await recover();
+  const next = `139${person.phone.slice(3)}`;
+  await signIn(next);
+  await recover();
+  expect(site.service.shownRecords(next)).toHaveLength(0);
+  await signIn(person.phone);
   expect(await queued(page)).toBe(1);
   await page.evaluate(async () => window.__kxRetryOffline((await window.__kxOfflineSummary()).items[0]!.id));
   await expect.poll(() => queued(page)).toBe(0);
@@ -73,4 +80,16 @@ test('what could not be recorded or finished is said and not uploaded', async ({
   await expect(page.getByText('录音还没有结束')).toBeVisible();
   expect(await page.evaluate(() => window.__kxPending.rows())).toEqual([]);
   expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+});
+
+test('a shell that does not answer the end is reported, and sends the recording when it does', async ({ page, person, site }) => {
+  await page.clock.install();
+  await person.openInShell();
+  await record(page, 2);
+  await page.evaluate(() => (window.localShell.faults.stopRecording = 'hang'));
+  await control(page, 'done').tap();
+  await page.clock.fastForward('02:00');
+  await expect(page.getByText('录音还没有结束')).toBeVisible();
+  await page.evaluate(() => (window.localShell.faults = {}));
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });

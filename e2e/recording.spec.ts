@@ -19,15 +19,15 @@ test('a recording arrives with its marks, its words and its length without the p
   await expect(page.getByText(/已标记 00:0\d/)).toBeVisible();
   await control(page, 'pause').tap();
   const pausedAt = Date.now();
-  await page.waitForTimeout(3000);
-    await control(page, 'done').tap();
+  await page.waitForTimeout(1500);
+  await control(page, 'done').tap();
   await expect(page.locator('[data-proto-state="rec"]')).toBeVisible();
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   const [arrived] = site.service.shownRecords(person.phone);
   expect(arrived!.metadata!.marks).toHaveLength(1);
   expect(site.service.store.account(person.phone).records[0]!.final.transcript).toContain('示例字幕');
   expect(arrived!.duration_sec).toBeGreaterThan(2);
-  expect(arrived!.duration_sec).toBeLessThan(2 + (pausedAt - started) / 1000);
+  expect(arrived!.duration_sec).toBeLessThan((pausedAt - started) / 1000);
 });
 
 test('a lost microphone keeps what was said until then; Done sends it', async ({ page, person, site }) => {
@@ -85,24 +85,48 @@ test.describe('a network lost at any moment loses nothing and sends nothing twic
   }
 });
 
-/** Runs in the page: how long the recordings in the offline queue really play. */
-async function queuedSoundSeconds(): Promise<number[]> {
+/** Runs in the page: what waits in the offline queue, and how long it really plays. */
+async function queuedRecordings(): Promise<{ seconds: number; words: string; metadata: string }[]> {
   const database = await new Promise<IDBDatabase>((resolve) => {
     const opening = indexedDB.open('kx_offline_queue_v1');
     opening.onsuccess = () => resolve(opening.result);
   });
-  const items = await new Promise<{ payload: { blob: Blob } }[]>((resolve) => {
+  const items = await new Promise<{ payload: { blob: Blob; dft: string; metadata: string } }[]>((resolve) => {
     const reading = database.transaction('uploads').objectStore('uploads').getAll();
     reading.onsuccess = () => resolve(reading.result);
   });
   const decoder = new OfflineAudioContext(1, 1, 48_000);
-  return Promise.all(items.map(async ({ payload }) => (await decoder.decodeAudioData(await payload.blob.arrayBuffer())).duration));
+  return Promise.all(
+    items.map(async ({ payload: { blob, dft, metadata } }) => ({
+      seconds: (await decoder.decodeAudioData(await blob.arrayBuffer())).duration,
+      words: dft,
+      metadata,
+    })),
+  );
+}
+
+/** Runs in the page. */
+async function unsavedSeconds(): Promise<number> {
+  const settled = <T>(request: IDBRequest<T>) => new Promise<T>((resolve) => (request.onsuccess = () => resolve(request.result)));
+  const database = await settled(indexedDB.open('kx_running_recordings'));
+  const saved = await settled<{ seconds: number }[]>(database.transaction('slices').objectStore('slices').getAll());
+  database.close();
+  return (Date.now() - window.__kx_app.startedAt!) / 1000 - (saved.at(-1)?.seconds ?? 0);
 }
 
 test('a page killed while recording loses at most two seconds; one that still records is left alone', async ({ page, person, context }) => {
   await person.open();
   await record(page, 1);
   const started = Date.now();
+  await control(page, 'mark').tap();
+  // For a while the disk is full.
+  await page.evaluate(() => {
+    const put = IDBObjectStore.prototype.put;
+    IDBObjectStore.prototype.put = () => {
+      throw new DOMException('disk full', 'QuotaExceededError');
+    };
+    addEventListener('room', () => (IDBObjectStore.prototype.put = put));
+  });
 
   // Another page of the app must not take the running recording for an abandoned one.
   const other = await context.newPage();
@@ -110,6 +134,8 @@ test('a page killed while recording loses at most two seconds; one that still re
   await other.waitForTimeout(3500);
   expect(await other.evaluate(async () => (await window.__kxOfflineSummary()).items)).toEqual([]);
   await other.close();
+  await page.evaluate(() => dispatchEvent(new Event('room')));
+  await expect.poll(() => page.evaluate(unsavedSeconds)).toBeLessThan(1.5);
 
   const recorded = 1 + (Date.now() - started) / 1000;
   const crashed = page.waitForEvent('crash');
@@ -119,10 +145,12 @@ test('a page killed while recording loses at most two seconds; one that still re
   const next = await context.newPage();
   await next.goto('/odalen/app/');
   await expect(next.getByText('录音中断，已自动保存')).toBeVisible();
-  const saved = await next.evaluate(queuedSoundSeconds);
-  expect(saved).toHaveLength(1);
-  console.info(`killed after ${recorded.toFixed(1)} s, saved ${saved[0]!.toFixed(1)} s`);
-  expect(saved[0]).toBeGreaterThan(recorded - 2);
+  const [saved, ...others] = await next.evaluate(queuedRecordings);
+  expect(others).toEqual([]);
+  console.info(`killed after ${recorded.toFixed(1)} s, saved ${saved!.seconds.toFixed(1)} s`);
+  expect(saved!.seconds).toBeGreaterThan(recorded - 2);
+  expect(saved!.words).toContain('示例字幕');
+  expect(JSON.parse(saved!.metadata).marks).toHaveLength(1);
 });
 
 test('a full disk ends the storing, never the recording; what can be kept nowhere is offered again', async ({ page, person, site }) => {
@@ -146,6 +174,38 @@ test('a full disk ends the storing, never the recording; what can be kept nowher
     return (await new OfflineAudioContext(1, 1, 48_000).decodeAudioData(sound.buffer)).duration;
   }, bytes.toString('base64'));
   expect(seconds).toBeGreaterThan(4.5);
+});
+
+test('a recording stays with whoever made it when the account changes', async ({ page, person, site }) => {
+  const signIn = (phone: string) => page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), phone);
+  const kept = () => page.evaluate(async () => (await window.__kxOfflineSummary()).items.length);
+  await person.open();
+  await record(page, 2);
+  await page.evaluate(() => window.KestroAuth.logout());
+  await expect(page.getByText('原音已存本机，正在自动重传')).toBeVisible();
+  const next = `139${person.phone.slice(3)}`;
+  await signIn(next);
+  expect(await kept()).toBe(0);
+  await signIn(person.phone);
+  await sendQueued(page);
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  expect(site.service.shownRecords(next)).toHaveLength(0);
+});
+
+test('a second tap on Done opens nothing', async ({ page, person, context }) => {
+  person.has(...Array.from({ length: 12 }, () => ({ summary: '纪要' })));
+  await person.open();
+  await record(page, 1);
+  const { x, y, width, height } = (await control(page, 'done').boundingBox())!;
+  const finger = await context.newCDPSession(page);
+  const start = Date.now() / 1000;
+  // The fingers' own times count, however slow the machine is.
+  for (const [type, after] of [['touchStart', 0], ['touchEnd', 0.05], ['touchStart', 0.2], ['touchEnd', 0.25]] as const) {
+    const touchPoints = type === 'touchStart' ? [{ x: x + width / 2, y: y + height / 2 }] : [];
+    await finger.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp: start + after });
+  }
+  await expect(page.getByText('已保存至本机 · 正在转写')).toBeVisible();
+  await expect(page.locator('[data-proto-state="rec"]')).toBeVisible();
 });
 
 test.describe('quick hands', () => {
@@ -177,6 +237,7 @@ declare global {
 function countOpenThings(): void {
   const tracks: MediaStreamTrack[] = [];
   const sockets: WebSocket[] = [];
+  /** Those of a recording. The app asks for news more seldom. */
   const intervals = new Set<number>();
   let wakeLocks = 0;
 
@@ -195,7 +256,7 @@ function countOpenThings(): void {
   const { setInterval: start, clearInterval: end } = window;
   window.setInterval = ((...args: Parameters<typeof setInterval>) => {
     const id = start(...args) as unknown as number;
-    intervals.add(id);
+    if (args[1]! < 10_000) intervals.add(id);
     return id;
   }) as typeof setInterval;
   window.clearInterval = (id) => {

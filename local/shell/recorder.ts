@@ -20,7 +20,8 @@ const database = openDB<Schema>('local-shell-recorder', 1, {
 const send = window.fetch.bind(window);
 
 type Operation = 'startRecording' | 'stopRecording' | 'pauseRecording' | 'resumeRecording' | 'uploadRecording' | 'recoverRecording';
-type Fault = 'reject' | 'empty' | 'refuse';
+/** "hang" answers once the fault is taken back. */
+type Fault = 'reject' | 'empty' | 'refuse' | 'hang';
 
 declare global {
   interface Window {
@@ -138,6 +139,7 @@ async function upload(id: string, url: string, headers: { [name: string]: string
 /** Lets an operation fail in the way that was asked for. */
 function faulty<Args extends unknown[], Result>(name: Operation, run: (...args: Args) => Promise<Result>) {
   return async (...args: Args): Promise<Result> => {
+    while (window.localShell.faults[name] === 'hang') await new Promise((resolve) => setTimeout(resolve, 100));
     const fault = window.localShell.faults[name];
     if (fault === 'reject') throw new Error(`${name} failed`);
     if (fault) return (fault === 'refuse' ? { ok: false } : undefined) as Result;

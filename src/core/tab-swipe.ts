@@ -31,8 +31,7 @@ export function installTabSwipe(): void {
   const start = (event: TouchEvent) => {
     swipe = null;
     const target = event.target as Element;
-    const { classList } = document.documentElement;
-    if (event.touches.length > 1 || classList.contains('is-recording') || classList.contains('is-stopping')) return;
+    if (event.touches.length > 1 || App.recording) return;
     if (target.closest(OWN_GESTURE) || scrollsSideways(target, content)) return;
     const { clientX: x, clientY: y } = event.touches[0]!;
     swipe = { x, y, locked: false };

@@ -6,6 +6,8 @@ import { importRow, offlineRow, pendingRow, recoverRow, type TaskRow } from './t
 
 /** What the device's own stores hold; reading them takes a moment, so only their own changes do it. */
 let sessions: RecoverableSession[] = [];
+/** Of these, what waits in the offline queue has its row there. */
+let queued = new Set<string>();
 let unsent: OfflineItemSummary[] = [];
 
 /** All local work, as it stands now. */
@@ -13,7 +15,7 @@ export function taskRows(): TaskRow[] {
   const claimed = pending.claimedNativeIds();
   const titleOf = (id: string) => sessions.find((session) => session.id === id)?.title;
   return [
-    ...sessions.filter(({ id }) => !claimed[id]).map((session) => recoverRow(session, Date.now())),
+    ...sessions.filter(({ id }) => !claimed[id] && !queued.has(id)).map((session) => recoverRow(session, Date.now())),
     ...unsent.map((item) => offlineRow(item, navigator.onLine)),
     ...imports.tasks().filter(({ userState }) => userState !== 'done').map(importRow),
     // An import has a row of its own.
@@ -26,8 +28,13 @@ const reading = latest();
 /** Reads the device's stores again. */
 export async function readDevice(): Promise<void> {
   const isNewest = reading.begin();
-  const [summary, recoverable] = await Promise.allSettled([offlineQueue.summary(), injected()?.listRecoverable?.()]);
+  const [summary, waiting, recoverable] = await Promise.all([
+    offlineQueue.summary(),
+    offlineQueue.nativeIds(),
+    injected()?.listRecoverable?.().catch(() => undefined),
+  ]);
   if (!isNewest()) return;
-  unsent = summary.status === 'fulfilled' ? summary.value.items : [];
-  sessions = (recoverable.status === 'fulfilled' && recoverable.value?.items) || [];
+  unsent = summary.items;
+  queued = waiting;
+  sessions = recoverable?.items ?? [];
 }

@@ -1,5 +1,5 @@
 export { follow, followRecord } from './follow-record';
-export { offlineQueue } from './offline-queue';
+export { offlineQueue, recordingOwner } from './offline-queue';
 export { pending } from './pending-queue';
 export { hasMinutes, stateOf } from './record-state';
 export { reprocess } from './reprocess';

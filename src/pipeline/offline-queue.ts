@@ -39,7 +39,13 @@ declare global {
 /** Longest time that one attempt holds up the others. */
 const ATTEMPT_MS = 120_000;
 
-async function enqueue(type: 'web' | 'native', payload: WebUploadPayload | NativeUploadPayload, lastError?: string, stopped?: Stopped): Promise<boolean> {
+async function enqueue(
+  type: 'web' | 'native',
+  payload: WebUploadPayload | NativeUploadPayload,
+  lastError?: string,
+  stopped?: Stopped,
+  userId = recordingOwner(),
+): Promise<boolean> {
   const now = Date.now();
   const item = {
     type,
@@ -48,7 +54,7 @@ async function enqueue(type: 'web' | 'native', payload: WebUploadPayload | Nativ
     maxRetries: MAX_TRIES,
     nextRetryAt: firstRetryAt(now),
     createdAt: now,
-    userId: owner(),
+    userId,
     ...(lastError && { lastError: cutMessage(lastError) }),
     ...(stopped && { failed: true, terminal: stopped === 'terminal', nextRetryAt: 0 }),
   };
@@ -81,8 +87,8 @@ async function cancel(id: number): Promise<void> {
   else await remove(id);
 }
 
-/** A guest's recordings go to the account that the guest signs in to. */
-function owner(): string | undefined {
+/** Who owns what is recorded now. A guest's recordings go to the account that the guest signs in to. */
+export function recordingOwner(): string | undefined {
   return loadUser()?.is_anonymous ? undefined : dataOwner();
 }
 
@@ -91,7 +97,13 @@ async function list(): Promise<OfflineUpload[]> {
   return (await allUploads().catch((): OfflineUpload[] => [])).filter(isOwn);
 }
 
-const isOwn = ({ userId }: OfflineUpload) => !userId || userId === owner();
+const isOwn = ({ userId }: OfflineUpload) => !userId || userId === recordingOwner();
+
+/** The shell's recordings that wait here, also those of somebody who has signed out. */
+async function nativeIds(): Promise<Set<string>> {
+  const items = await allUploads().catch((): OfflineUpload[] => []);
+  return new Set(items.flatMap(({ payload }) => ('id' in payload ? payload.id : [])));
+}
 
 async function summary(): Promise<OfflineSummary> {
   const items = await list();
@@ -219,10 +231,11 @@ async function listDelivered(): Promise<void> {
 export const offlineQueue = {
   /**
    * True once the recording is stored. `stopped` keeps it without sending it again by itself: "terminal" for a final
-   * refusal, "stopped" when only the user may start it.
+   * refusal, "stopped" when only the user may start it. It is sent to `userId` alone, by default who is signed in.
    */
   enqueue,
   summary,
+  nativeIds,
   /** Sends a stopped or waiting recording now; answers why not when that is refused. */
   retry,
   /** Stops the automatic re-sending; the audio stays. */

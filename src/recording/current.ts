@@ -11,6 +11,16 @@ export interface RecordingChange {
   session: RecordingSession | null;
 }
 
+declare module '../core/app' {
+  interface AppState {
+    /** The running recording for scripts outside the bundle. Modules take it from its session. */
+    readonly startedAt?: number;
+    readonly _nativeId?: string | null;
+    readonly _micStream?: MediaStream | null;
+    readonly _recordMarks?: readonly number[];
+  }
+}
+
 declare module '../core/events' {
   interface AppEvents {
     'recording-changed': RecordingChange;
@@ -26,6 +36,15 @@ export function setCurrentRecording(session: RecordingSession | null): void {
   current = session;
   App.recording = session !== null;
   recordingChanged();
+}
+
+export function installRecordingState(): void {
+  Object.defineProperties(App, {
+    startedAt: { get: () => (current ? Date.now() - current.seconds() * 1000 : 0) },
+    _nativeId: { get: () => current?.capture.nativeId || null },
+    _micStream: { get: () => current?.capture.microphone ?? null },
+    _recordMarks: { get: () => current?.marks ?? [] },
+  });
 }
 
 /** Tells everybody that the running recording was paused, resumed, marked or interrupted. */

@@ -1,10 +1,11 @@
 import { App, define } from '../core';
+import { whenUserLeaves } from '../net';
 import { installActions } from './actions';
 import { installBackground } from './background';
 import { installCaptions } from './captions';
 import { newClientRef } from './client-refs';
 import { installClock } from './clock';
-import { currentRecording } from './current';
+import { currentRecording, installRecordingState } from './current';
 import { installGuard } from './guard';
 import { NativeCapture } from './native-capture';
 import { uploadNative } from './native-upload';
@@ -51,6 +52,9 @@ export function installRecording(): void {
     _uploadNative: uploadNative,
     _newClientRef: newClientRef,
   });
+  installRecordingState();
+  // A guest's recording goes on, into the account that the guest signs in to.
+  whenUserLeaves(() => void (currentRecording()?.owner && finishRecording()));
   installRecordingView();
   installRecordRow();
   installRecordButton();

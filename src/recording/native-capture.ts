@@ -1,3 +1,4 @@
+import { within } from '../net';
 import { injected, type NativeRecordingInfo } from '../shell';
 import type { Capture } from './capture';
 
@@ -5,6 +6,12 @@ export function canRecordNatively(): boolean {
   const shell = injected();
   return Boolean((shell?.isAndroid || shell?.isIOS) && shell.startRecording);
 }
+
+/** How long the shell may take to make one file of a recording. */
+export const longestMergeMs = (seconds = 0) => Math.max(90_000, Math.round(seconds * 300));
+
+/** The shell has only to tell its recorder. */
+const ANSWER_MS = 10_000;
 
 /** Records through the shell, which goes on when the page sleeps or dies. */
 export class NativeCapture implements Capture {
@@ -33,7 +40,7 @@ export class NativeCapture implements Capture {
   private async ask(operation: 'pauseRecording' | 'resumeRecording', missing: string): Promise<void> {
     const shell = injected();
     if (!shell?.[operation]) throw new Error(missing);
-    const answer = await shell[operation]();
+    const answer = await within(ANSWER_MS, shell[operation](), 'native gave no answer');
     if (answer?.ok === false) throw new Error('native returned ok=false');
   }
 

@@ -2,7 +2,7 @@ import { showError, telemetry, type Record } from '../core';
 import { checkUploadable, sendFromShell, type LocalAudio, type NativeUploadPayload } from '../pipeline';
 import { fileAddress, type NativeRecordingInfo } from '../shell';
 import { clientRefOf, forgetClientRef } from './client-refs';
-import { accepted, draftOf, messageOf, TITLE, uploadFailed, type Origin, type UploadResult } from './upload';
+import { accepted, draftOf, messageOf, refuseOthers, TITLE, uploadFailed, type Origin, type UploadResult } from './upload';
 
 const sending = new Map<string, Promise<UploadResult>>();
 
@@ -42,10 +42,11 @@ async function send(id: string, seconds: number, info: NativeRecordingInfo, orig
   const started = Date.now();
   let record: Record;
   try {
+    refuseOthers(origin);
     record = await sendFromShell(payload);
   } catch (error) {
     telemetry('upload_fail', 'error', messageOf(error).slice(0, 300), { tookMs: Date.now() - started });
-    await uploadFailed('native', payload, error);
+    await uploadFailed('native', payload, error, origin?.owner);
     return false;
   }
   telemetry('upload_success', 'info', 'records returned ok', { tookMs: Date.now() - started });

@@ -1,3 +1,4 @@
+import { captions } from './captions';
 import type { Capture } from './capture';
 import { Microphone } from './microphone';
 import type { RecordingSession } from './session';
@@ -5,7 +6,7 @@ import { StoredSound } from './stored-sound';
 
 const SLICE_MS = 1000;
 /** Marks and captions are written down this often; the sound itself with every slice. */
-const SLICES_PER_NOTE = 10;
+const SLICES_PER_NOTE = 5;
 const MIME_TYPES = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4;codecs=mp4a.40.2', 'audio/mp4'];
 
 export interface MicrophoneWatcher {
@@ -45,20 +46,18 @@ export class PageCapture implements Capture {
 
   begin(session: RecordingSession, watcher: MicrophoneWatcher): void {
     const { recorder } = this;
-    const notes = () => ({ marks: [...session.marks], draft: session.draft, language: session.language });
-    const sound = new StoredSound({
-      id: session.clientRef,
-      clientRef: session.clientRef,
-      startedAt: session.startedAt,
-      mimeType: recorder.mimeType || 'audio/webm',
-      ...notes(),
-    });
+    // Once it has ended, the captions may be those of the next recording.
+    const draft = () => (this.asked ? session.draft : captions.text());
+    const notes = () => ({ marks: [...session.marks], draft: draft(), language: session.language });
+    const { clientRef, owner } = session;
+    const sound = new StoredSound({ id: clientRef, clientRef, owner, mimeType: recorder.mimeType || 'audio/webm', ...notes() });
     this.sound = sound;
+    session.forgetSound = () => sound.drop();
     let slices = 0;
     recorder.addEventListener('dataavailable', ({ data }) => {
       if (data.size === 0) return;
       sound.add(data, session.seconds());
-      if (++slices % SLICES_PER_NOTE === 0) sound.note(notes());
+      if (this.asked || ++slices % SLICES_PER_NOTE === 0) sound.note(notes());
     });
     // A recorder ends by itself when its microphone does; what it has recorded until then is kept.
     recorder.addEventListener('stop', () => this.asked || watcher.lost());
@@ -87,28 +86,22 @@ export class PageCapture implements Capture {
     this.recorder.resume();
   }
 
-  /** Ends the recording and gives all of its sound. It stays on disk until `forget`. */
+  /** Ends the recording and gives all of its sound. It stays on disk until the session forgets it. */
   async stop(): Promise<Blob> {
+    await this.end();
+    return this.sound!.whole();
+  }
+
+  async discard(): Promise<void> {
+    await this.end();
+    await this.sound!.drop();
+  }
+
+  private async end(): Promise<void> {
     this.asked = true;
     this.stopRecorder();
     await this.ended;
     this.source.close();
-    return this.sound!.whole();
-  }
-
-  /** The sound is safe elsewhere, or not wanted. */
-  async forget(): Promise<void> {
-    await this.sound?.drop();
-  }
-
-  /** Leaves the sound on disk to the next start. */
-  leave(): void {
-    this.sound?.release();
-  }
-
-  async discard(): Promise<void> {
-    await this.stop();
-    await this.forget();
   }
 
   private stopRecorder(): void {

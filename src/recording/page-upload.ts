@@ -1,11 +1,11 @@
 import { App, classifyError, showError, type Record } from '../core';
 import { sendFromPage, type WebUploadPayload } from '../pipeline';
-import { accepted, draftOf, messageOf, TITLE, uploadFailed, type Origin, type UploadResult } from './upload';
+import { accepted, draftOf, messageOf, refuseOthers, TITLE, uploadFailed, type Origin, type UploadResult } from './upload';
 
 /** Less than this holds no speech. */
 export const SMALLEST_BYTES = 1000;
 
-export function webPayload(sound: Blob, seconds: number, origin?: Omit<Origin, 'unsent'>): WebUploadPayload {
+export function webPayload(sound: Blob, seconds: number, origin?: Pick<Origin, 'clientRef' | 'marks' | 'draft' | 'language'>): WebUploadPayload {
   return {
     blob: sound,
     title: TITLE,
@@ -22,15 +22,19 @@ export function webPayload(sound: Blob, seconds: number, origin?: Omit<Origin, '
 export async function uploadAudio(sound: Blob, seconds: number, origin?: Origin): Promise<UploadResult> {
   if (sound.size < SMALLEST_BYTES) {
     showError('too-short');
+    await origin?.forgetSound();
     return undefined;
   }
   const payload = webPayload(sound, seconds, origin);
   let record: Record;
   try {
+    refuseOthers(origin);
     record = await sendFromPage(payload);
   } catch (error) {
-    if (await uploadFailed('web', payload, error)) return false;
-    if (origin) origin.unsent = true;
+    if (await uploadFailed('web', payload, error, origin?.owner)) {
+      await origin?.forgetSound();
+      return false;
+    }
     showError(classifyError(messageOf(error)), {
       preserved: false,
       subOverride: '录音还没有上传，也没能存到本机。请清理存储空间后重试。',
@@ -40,5 +44,6 @@ export async function uploadAudio(sound: Blob, seconds: number, origin?: Origin)
     return false;
   }
   accepted(record, { draft: payload.dft, localAudio: { url: URL.createObjectURL(sound), dur: seconds } });
+  await origin?.forgetSound();
   return record;
 }

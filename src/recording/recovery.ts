@@ -1,6 +1,7 @@
 import { activeView, App, emit, publish, telemetry } from '../core';
 import { offlineQueue, pending, readyClaimReject } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';
+import { longestMergeMs } from './native-capture';
 import { SMALLEST_BYTES, webPayload } from './page-upload';
 import { isSending } from './native-upload';
 import { showRecovered } from './recovered-toast';
@@ -43,7 +44,7 @@ async function recoverFromPage(): Promise<number> {
   let found = 0;
   await takeLeftBehind(async ({ notes, sound, seconds }) => {
     if (sound.size < SMALLEST_BYTES) return true;
-    const kept = await offlineQueue.enqueue('web', webPayload(sound, seconds, notes), 'aborted: the page has ended');
+    const kept = await offlineQueue.enqueue('web', webPayload(sound, seconds, notes), 'aborted: the page has ended', undefined, notes.owner);
     if (kept) found++;
     return kept;
   });
@@ -77,7 +78,7 @@ const claimed = new Set<string>();
 /** Sends what the shell has finished, unless somebody already does: this page, the pending queue or the offline queue. */
 async function claimReady(items: RecoverableSession[]): Promise<void> {
   if (items.length === 0) return;
-  const queued = new Set((await offlineQueue.summary()).items.map(({ nativeId }) => nativeId));
+  const queued = await offlineQueue.nativeIds();
   for (const item of items) {
     if (claimed.has(item.id) || isSending(item.id) || queued.has(item.id) || pending.claimedNativeIds()[item.id]) continue;
     claimed.add(item.id);
@@ -97,12 +98,11 @@ async function claimReady(items: RecoverableSession[]): Promise<void> {
 
 /** Late work isn't cut off: it may still finish and upload while the next one is merged. */
 function withinDeadline(item: RecoverableSession): Promise<boolean> {
-  const ms = Math.max(90_000, Math.round((item.durationSec ?? 0) * 300));
   return new Promise((resolve) => {
     const timer = setTimeout(() => {
       reportFailure(item.id, 'FINALIZE_TIMEOUT', 'deadline');
       resolve(false);
-    }, ms);
+    }, longestMergeMs(item.durationSec));
     void finishSession(item).then((finished) => {
       clearTimeout(timer);
       resolve(finished);

@@ -14,6 +14,8 @@ test('the clock leaves out every pause, also the one that the recording ends in'
   vi.advanceTimersByTime(120_000);
   expect(session.seconds()).toBe(40);
   session.resumeClock();
+  // Somebody sets the phone's clock.
+  vi.setSystemTime(0);
   vi.advanceTimersByTime(5000);
   expect(session.seconds()).toBe(45);
   session.stopClock();
@@ -27,7 +29,7 @@ test('the clock leaves out every pause, also the one that the recording ends in'
 test('marks are whole seconds, at least two apart', () => {
   const session = start();
   const markAt = (seconds: number) => {
-    vi.setSystemTime(session.startedAt + seconds * 1000);
+    vi.advanceTimersByTime((seconds - session.seconds()) * 1000);
     return session.mark();
   };
   expect([10.4, 11.4, 11.6, 61.6].map(markAt)).toEqual([10, null, 12, 62]);

@@ -1,3 +1,4 @@
+import { recordingOwner } from '../pipeline';
 import type { NativeCapture } from './native-capture';
 import type { PageCapture } from './page-capture';
 
@@ -9,8 +10,11 @@ const MARK_GAP_SEC = 2;
  * recording started meanwhile never reads or changes it.
  */
 export class RecordingSession {
-  /** When it began, moved forward by every pause: the clock is "now minus this". */
-  startedAt = Date.now();
+  /**
+   * When it began, moved forward by every pause: the clock is "now minus this". Both are times since the page was
+   * opened; the phone's own clock may be set anew in the middle of a meeting.
+   */
+  private startedAt = performance.now();
   /** When the clock was stopped: by a pause, a lost microphone or the end of the recording. */
   stoppedAt: number | null = null;
   paused = false;
@@ -18,8 +22,8 @@ export class RecordingSession {
   interrupted = false;
   /** A pause or its end is under way. */
   changing = false;
-  /** It could neither be uploaded nor handed to the offline queue. */
-  unsent = false;
+  /** Deletes the page's own copy, once the sound is kept elsewhere. */
+  forgetSound: () => Promise<void> = async () => undefined;
   /** Lets go of what kept the app alive for this recording. */
   release: () => void = () => undefined;
   /** Seconds into the recording that the user marked. */
@@ -33,6 +37,8 @@ export class RecordingSession {
     readonly capture: PageCapture | NativeCapture,
     /** The service answers a second upload under the same key with the record that it already has. */
     readonly clientRef: string,
+    /** Whose recording it is, whoever is signed in when it ends. */
+    readonly owner = recordingOwner(),
   ) {}
 
   get kind(): 'native' | 'web' {
@@ -40,22 +46,22 @@ export class RecordingSession {
   }
 
   seconds(): number {
-    return Math.max(0, ((this.stoppedAt ?? Date.now()) - this.startedAt) / 1000);
+    return Math.max(0, ((this.stoppedAt ?? performance.now()) - this.startedAt) / 1000);
   }
 
   stopClock(): void {
-    this.stoppedAt ??= Date.now();
+    this.stoppedAt ??= performance.now();
   }
 
   /** Lets the clock go on where it stood. */
   resumeClock(): void {
-    if (this.stoppedAt !== null) this.startedAt += Date.now() - this.stoppedAt;
+    if (this.stoppedAt !== null) this.startedAt += performance.now() - this.stoppedAt;
     this.stoppedAt = null;
   }
 
   /** Puts the clock to a length that the recorder itself has measured. */
   correctClock(seconds: number): void {
-    this.startedAt = (this.stoppedAt ?? Date.now()) - seconds * 1000;
+    this.startedAt = (this.stoppedAt ?? performance.now()) - seconds * 1000;
   }
 
   /** Marks the present moment; null when the last mark is only just past. */

@@ -16,6 +16,7 @@ function checkForStaleRecording(): void {
     onPrimary: async () => {
       const info = await stop();
       if (info?.id) await App._uploadNative(info.id, info.durationSec ?? 0, info);
+      else showError('stop-fail');
     },
     onClose: () => void stop(),
   });

@@ -6,7 +6,8 @@ import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
 /** What the upload needs to know besides the sound. */
 export interface StoredNotes {
   id: string;
-  startedAt: number;
+  /** Absent for a guest. */
+  owner?: string;
   mimeType: string;
   clientRef: string;
   marks: number[];
@@ -51,79 +52,79 @@ const lockOf = (id: string) => `kx-recording-${id}`;
 
 export class StoredSound {
   /** What isn't on disk: just arrived, or refused by a full disk. */
-  private readonly inMemory = new Map<number, Blob>();
-  private readonly ready: Promise<void>;
-  private writing: Promise<void>;
+  private readonly unsaved = new Map<number, Slice>();
+  /** The file begins with it: without it nothing else could be played, should the system clear the disk. */
+  private first?: Blob;
+  private savedNotes?: StoredNotes;
+  private saving: Promise<void>;
   private count = 0;
-  private full = false;
   private unlock!: () => void;
 
   constructor(private notes: StoredNotes) {
     const owned = new Promise<void>((resolve) => (this.unlock = resolve));
-    this.ready = new Promise((resolve) => {
+    this.saving = new Promise((resolve) => {
       void navigator.locks.request(lockOf(notes.id), () => {
         resolve();
         return owned;
       });
     });
-    this.writing = this.ready;
-    this.note(notes);
+    // When space runs out, the system clears what isn't marked as lasting.
+    void navigator.storage.persist().catch(() => undefined);
+    this.save();
   }
 
   add(sound: Blob, seconds: number): void {
     const number = this.count++;
-    this.inMemory.set(number, sound);
-    this.write(async (db) => {
-      await db.put('slices', { id: this.notes.id, number, sound, seconds });
-      this.inMemory.delete(number);
-      if ((number + 1) % JOINED === 0) await join(db, this.notes.id, number + 1 - JOINED, number);
-    });
+    this.first ??= sound;
+    this.unsaved.set(number, { id: this.notes.id, number, sound, seconds });
+    this.save();
   }
 
   /** Keeps marks and words up to date, in case that the page is killed. */
   note(changed: Partial<StoredNotes>): void {
     this.notes = { ...this.notes, ...changed };
-    this.write(async (db) => void (await db.put('recordings', this.notes)));
+    this.save();
   }
 
-  /** A full disk ends the storing, never the recording: the rest stays in memory. */
-  private write(step: (db: IDBPDatabase<Schema>) => Promise<void>): void {
-    this.writing = this.writing.then(async () => {
-      if (this.full) return;
-      try {
-        await step(await open());
-      } catch (error) {
-        this.full = true;
-        console.warn('the recording goes on in memory', error);
-      }
-    });
+  /** A full disk never ends the recording: what it refuses stays in memory and is tried again with the next slice. */
+  private save(): void {
+    this.saving = this.saving.then(() => this.saveAll()).catch(() => undefined);
+  }
+
+  private async saveAll(): Promise<void> {
+    const db = await open();
+    const { notes } = this;
+    if (notes !== this.savedNotes) await db.put('recordings', notes);
+    this.savedNotes = notes;
+    for (const [number, slice] of this.unsaved) {
+      await db.put('slices', slice);
+      this.unsaved.delete(number);
+      if ((number + 1) % JOINED === 0) await join(db, notes.id, number + 1 - JOINED, number);
+    }
   }
 
   async whole(): Promise<Blob> {
-    await this.writing;
-    const slices = new Map(this.inMemory);
-    if (this.inMemory.size < this.count) {
+    await this.saving;
+    const slices = new Map<number, Blob>(this.first && [[0, this.first]]);
+    for (const [number, { sound }] of this.unsaved) slices.set(number, sound);
+    if (this.unsaved.size < this.count) {
       for (const { number, sound } of await (await open()).getAll('slices', slicesOf(this.notes.id))) slices.set(number, sound);
     }
     const inOrder = [...slices].sort(([one], [other]) => one - other).map(([, sound]) => sound);
     return new Blob(inOrder, { type: this.notes.mimeType });
   }
 
-  /** Deletes it from the disk: it was uploaded, queued or cancelled. */
+  /** Deletes it from the disk: it was uploaded, queued or cancelled. Until then the next start would take care of it. */
   async drop(): Promise<void> {
-    await this.writing;
+    await this.saving;
     await remove(this.notes.id).catch((error) => console.warn('the stored sound stays until the next start', error));
-    this.release();
-  }
-
-  /** Leaves what is on disk to the next start. */
-  release(): void {
     this.unlock();
   }
 }
 
+/** It is on the disk for good before the single slices are deleted: an empty battery must not take the minute along. */
 async function join(db: IDBPDatabase<Schema>, id: string, first: number, last: number): Promise<void> {
-  const change = db.transaction('slices', 'readwrite');
+  const change = db.transaction('slices', 'readwrite', { durability: 'strict' });
   const range = IDBKeyRange.bound([id, first], [id, last]);
   const slices = await change.store.getAll(range);
   const sound = new Blob(slices.map((slice) => slice.sound));
@@ -149,7 +150,7 @@ export interface LeftBehind {
  */
 export async function takeLeftBehind(take: (found: LeftBehind) => Promise<boolean>): Promise<void> {
   for (const id of await (await open()).getAllKeys('recordings')) {
-    await navigator.locks.request(lockOf(id), { ifAvailable: true }, async (lock) => {
+    const recover = async (lock: Lock | null) => {
       if (!lock) return;
       const db = await open();
       const notes = await db.get('recordings', id);
@@ -157,6 +158,8 @@ export async function takeLeftBehind(take: (found: LeftBehind) => Promise<boolea
       const slices = await db.getAll('slices', slicesOf(id));
       const sound = new Blob(slices.map((slice) => slice.sound), { type: notes.mimeType });
       if (await take({ notes, sound, seconds: slices.at(-1)?.seconds ?? 0 })) await remove(id);
-    });
+    };
+    // One that can't be read must not keep the others.
+    await navigator.locks.request(lockOf(id), { ifAvailable: true }, recover).catch(reportError);
   }
 }

@@ -28,9 +28,9 @@ export function classifyError(raw: unknown, scope: Scope = 'recording'): ErrorKi
   return scope === 'translation' && (kind === 'network' || kind === 'unknown') ? 'translation-failed' : kind;
 }
 
-const TERMINAL: ReadonlySet<ErrorKind> = new Set<ErrorKind>(['rate-limited', 'mic-blocked', 'asr-empty']);
+export const TERMINAL: { readonly [kind in ErrorKind]?: 1 } = { 'rate-limited': 1, 'mic-blocked': 1, 'asr-empty': 1 };
 
 /** Kinds that fail again however often they are tried. */
 export function isTerminalError(kind: ErrorKind): boolean {
-  return TERMINAL.has(kind);
+  return kind in TERMINAL;
 }

@@ -1,6 +1,6 @@
 import { publish } from '../app';
 import { showError } from './error-card';
-import { classifyError, isTerminalError } from './error-kinds';
+import { classifyError, isTerminalError, TERMINAL } from './error-kinds';
 import { kxLoader } from './loader-bar';
 import { showFailToast, showReadyToast } from './result-toasts';
 
@@ -8,6 +8,7 @@ declare global {
   interface Window {
     kxClassifyError: typeof classifyError;
     kxIsTerminalError: typeof isTerminalError;
+    kxTerminalErrorKinds: typeof TERMINAL;
     kxShowError: typeof showError;
     kxShowReadyToast: typeof showReadyToast;
     kxShowFailToast: typeof showFailToast;
@@ -19,6 +20,7 @@ export function installFeedback(): void {
   publish({
     kxClassifyError: classifyError,
     kxIsTerminalError: isTerminalError,
+    kxTerminalErrorKinds: TERMINAL,
     kxShowError: showError,
     kxShowReadyToast: showReadyToast,
     kxShowFailToast: showFailToast,
