@@ -52,8 +52,10 @@ test('a new user is welcomed once, however the welcome is closed', async ({ page
   await page.reload();
   const welcome = page.getByRole('dialog', { name: '欢迎使用 Odalen Halvane' });
   await expect(welcome).toBeVisible();
+  await page.clock.install();
   await page.reload();
-  await page.waitForTimeout(1500);
+  await page.waitForFunction(() => '_updateBadge' in window.__kx_app);
+  await page.clock.runFor(5000);
   await expect(welcome).toHaveCount(0);
 });
 

@@ -37,11 +37,12 @@ test('an answer that comes late never replaces a newer one', async ({ page, pers
   person.has({ title: '甲方会议' }, { title: '乙方会议' });
   await person.open();
   site.service.faults.add({ path: 'search', delayMs: 1500, times: 1 });
+  const late = page.waitForResponse((response) => response.request().postData()?.includes('甲方') === true);
   await search(page, '甲方');
   await expect(page.getByText('搜索中…')).toBeVisible();
   await search(page, '乙方');
   await expect(hits(page)).toContainText(['乙方会议']);
-  await page.waitForTimeout(1600);
+  await (await late).finished();
   await expect(hits(page)).toContainText(['乙方会议']);
 
   await page.keyboard.press('Escape');

@@ -3,7 +3,6 @@ import { App, define } from './app';
 import { navigateBack } from './back-stack';
 import { emit } from './events';
 import { withLoaderBar } from './feedback/loader-bar';
-import { latest } from './latest';
 import { activeView, navigateTo } from './navigation';
 import type { Record } from './record';
 import { toast } from './ui/toast';
@@ -107,19 +106,31 @@ export function showCachedList(): boolean {
 
 const STORE_AFTER_MS = 300;
 
-const opening = latest();
+interface Opening {
+  id: string;
+  /** Nobody waits for it, so nobody is told that it failed. */
+  silent: boolean;
+  done?: Promise<void>;
+}
+
+/** The newest wish for a record, until it is answered. Whoever asks for the same one meanwhile waits for that answer. */
+let opening: Opening | undefined;
 
 function setActive(id: string, { silent = false } = {}): Promise<void> {
   if (!id) return Promise.resolve();
-  return silent ? open(id, silent) : withLoaderBar('正在打开录音', open(id, silent));
+  if (opening?.id !== id) opening = { id, silent };
+  opening.silent &&= silent;
+  const done = (opening.done ??= open(opening));
+  return silent ? done : withLoaderBar('正在打开录音', done);
 }
 
-async function open(id: string, silent: boolean): Promise<void> {
+async function open(own: Opening): Promise<void> {
+  const { id } = own;
   App.activeId = id;
   write(LAST_ACTIVE, id);
-  const isNewest = opening.begin();
   const reply = await readRecord(id);
-  if (!isNewest()) return;
+  if (opening !== own) return;
+  opening = undefined;
   if (reply.ok && reply.data?.id === id) {
     const record = reply.data;
     show(record);
@@ -132,7 +143,7 @@ async function open(id: string, silent: boolean): Promise<void> {
   // The record on screen stays the open one, so that nothing done to it reaches another.
   App.activeId = App.activeRecord?.id ?? null;
   write(LAST_ACTIVE, App.activeId);
-  if (!silent) toast(refusal ? refusal.message || '打开失败' : '离线 · 该记录未缓存，联网后可看');
+  if (!own.silent) toast(refusal ? refusal.message || '打开失败' : '离线 · 该记录未缓存，联网后可看');
 }
 
 async function readRecord(id: string): Promise<ApiEnvelope<Record>> {
@@ -221,7 +232,7 @@ async function awaitInView(id: string, reading: Promise<void>, isOpen: () => boo
 /** Nothing of a user is left for the next one, nor written again by an answer that is still under way. */
 function forgetUser(): void {
   listShown = ++listAsked + 1;
-  opening.begin();
+  opening = undefined;
   for (const key of [LIST_CACHE, ACTIVE_CACHE, LAST_ACTIVE]) write(key, null);
   backUp(LIST_BACKUP, '');
   Object.assign(App, { records: [], recordsComplete: false, _recTotal: null, activeId: null, activeRecord: null });

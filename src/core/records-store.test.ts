@@ -1,0 +1,29 @@
+import { html, render } from 'lit-html';
+import { expect, test, vi } from 'vitest';
+
+const answers: ((id: string) => void)[] = [];
+window.fetch = () => new Promise((resolve) => answers.push((id) => resolve(Response.json({ ok: true, data: { id } }))));
+render(
+  html`<header class="phone-topbar"><h1 class="title"></h1><p class="sub"></p></header>
+    <div class="phone-screen-content">
+      <section class="phone-view active" data-proto-state="rec"></section>
+      <section class="phone-view" data-proto-state="summary"></section>
+    </div>`,
+  document.body,
+);
+const { App } = await import('./app');
+const { activeView } = await import('./navigation');
+const { installRecordsStore, openRecord } = await import('./records-store');
+installRecordsStore();
+
+test('a record asked for twice opens, whichever answer comes first', async () => {
+  const opened = openRecord('a');
+  void openRecord('a');
+  await vi.waitFor(() => expect(activeView()).toBe('summary'));
+  for (const answer of answers) {
+    answer('a');
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+  expect(await opened).toBe(true);
+  expect([App.activeRecord?.id, activeView()]).toEqual(['a', 'summary']);
+});
