@@ -128,6 +128,24 @@ test('an upload that fails says why and can be tried again', async ({ page, pers
   await expect.poll(() => states(page)).toEqual(['一.wav done', '二.wav done']);
 });
 
+test('an import whose minutes could not be made gets them on another try', async ({ page, person, site }) => {
+  await person.open();
+  site.service.stepMs = 1e9;
+  await choose(page, [file('会议.wav')]);
+  await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
+  await expect.poll(() => states(page)).toEqual(['会议.wav processing']);
+  const [record] = site.service.store.account(person.phone).records;
+  Object.assign(record!.final, { summary: '', decisions: [], todos: [] });
+  site.service.faults.add({ path: `records/${record!.final.id}/reprocess`, method: 'POST', status: 503 });
+  site.service.stepMs = 1;
+  await page.evaluate(() => window.__kxPending.kick());
+  await expect.poll(() => page.evaluate(() => window.__kxImport.tasks().map(({ err }) => err))).toEqual(['纪要还没整理好']);
+  site.service.faults.clear();
+  await page.evaluate(() => window.__kxImport.act(window.__kxImport.tasks()[0]!.tid, 'retry'));
+  await expect.poll(() => states(page)).toEqual(['会议.wav done']);
+  expect(site.service.shownRecords(person.phone)[0]!.summary).toBeTruthy();
+});
+
 test('inside the shell its worker imports, and a reload changes nothing', async ({ page, person, site }) => {
   await person.openInShell();
   await choose(page, [file('设备录音.wav'), file('空.wav', Buffer.alloc(0))]);
