@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import type { Page, Request } from '@playwright/test';
 import { truncate, writeFile } from 'node:fs/promises';
 import { expect, test } from './site';
 
@@ -28,8 +28,18 @@ async function choose(page: Page, files: string[] | ReturnType<typeof file>[]): 
   await (await chooser).setFiles(files);
 }
 
+const isUpload = (request: Request) => request.method() === 'POST' && request.url().endsWith('/records');
 const sheet = (page: Page) => page.getByRole('dialog', { name: '导入录音' });
 const states = (page: Page) => page.evaluate(() => window.__kxImport.tasks().map(({ name, userState }) => `${name} ${userState}`));
+
+/** How many files the page keeps a copy of until they are uploaded. */
+const keptFiles = (page: Page) => page.evaluate(async () => {
+  const answer = <T>(request: IDBRequest<T>) => new Promise<T>((resolve) => (request.onsuccess = () => resolve(request.result)));
+  const database = await answer(indexedDB.open('kx_import_files'));
+  const count = await answer(database.transaction('files').objectStore('files').count());
+  database.close();
+  return count;
+});
 
 test('chosen files are checked, shown and become recordings', async ({ page, person, site }, info) => {
   await person.open();
@@ -53,31 +63,24 @@ test('chosen files are checked, shown and become recordings', async ({ page, per
 
   await expect.poll(() => states(page)).toEqual(['产品周会.wav done', '访谈.wav done']);
   const records = site.service.shownRecords(person.phone);
-  // The page's copies of the files have gone.
-  expect(await page.evaluate(async () => {
-    const database = await new Promise<IDBDatabase>((resolve) => {
-      const opening = indexedDB.open('kx_import_files');
-      opening.onsuccess = () => resolve(opening.result);
-    });
-    const count = database.transaction('files').objectStore('files').count();
-    return new Promise((resolve) => (count.onsuccess = () => resolve(count.result)));
-  })).toBe(0);
+  expect(await keptFiles(page)).toBe(0);
   expect(records.map(({ title, duration_sec }) => [title, duration_sec])).toEqual([['产品周会.wav', 3], ['访谈.wav', 65]]);
 });
 
-for (const moment of ['before the upload arrives', 'before its reply', 'while the minutes are made']) {
+for (const [moment, drop] of [['before the upload arrives', 'request'], ['before its reply', 'reply'], ['while the minutes are made', undefined]] as const) {
   test(`a page killed ${moment} costs no import and makes no double`, async ({ page, person, site }) => {
     await person.open();
-    if (moment === 'before the upload arrives') site.service.faults.add({ path: 'records', method: 'POST', delayMs: 1000, drop: 'request', times: 1 });
-    if (moment === 'before its reply') site.service.faults.add({ path: 'records', method: 'POST', delayMs: 1000, drop: 'reply', times: 1 });
+    if (drop) site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop, times: 1 });
+    else site.service.stepMs = 1e9;
     await choose(page, [file('会议.wav')]);
+    const sent = page.waitForRequest(isUpload);
     await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
-    const wanted = moment === 'while the minutes are made' ? 'processing' : /uploading|processing/;
-    await expect.poll(async () => (await states(page))[0]).toMatch(wanted);
-    await page.waitForTimeout(300);
+    await sent;
+    await expect.poll(() => keptFiles(page)).toBe(drop ? 1 : 0);
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(drop === 'request' ? 0 : 1);
     const next = await page.context().newPage();
     await page.close();
-    await next.waitForTimeout(1000);
+    site.service.stepMs = 300;
     await next.goto('/odalen/app/');
 
     await expect.poll(() => site.service.shownRecords(person.phone).map(({ enrichment_status }) => enrichment_status)).toEqual(['done']);
@@ -103,17 +106,17 @@ test('an unfinished upload waits for its own user', async ({ page, person, site 
   site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 });
   await choose(page, [file('私人.wav')]);
   await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
-  await expect.poll(() => states(page)).toHaveLength(1);
+  await expect.poll(() => keptFiles(page)).toBe(1);
   const session = site.service.store.startSession(site.service.store.account(`${person.phone}9`));
-  await page.waitForTimeout(500);
   await page.evaluate(({ access, refresh, user }) => {
     sessionStorage.removeItem('kx_import_tasks_v1');
     Object.assign(localStorage, { kestro_access: access, kestro_refresh: refresh, kestro_user: JSON.stringify(user) });
   }, session);
   await page.reload();
-  await page.waitForTimeout(3000);
-  expect(await states(page)).toEqual([]);
-  expect(site.service.shownRecords(`${person.phone}9`)).toEqual([]);
+  await choose(page, [file('自己的.wav')]);
+  await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
+  await expect.poll(() => states(page)).toEqual(['自己的.wav done']);
+  expect(site.service.shownRecords(`${person.phone}9`)).toHaveLength(1);
 });
 
 test('an upload that fails says why and can be tried again', async ({ page, person, site }) => {
@@ -150,8 +153,9 @@ test('inside the shell its worker imports, and a reload changes nothing', async 
   await person.openInShell();
   await choose(page, [file('设备录音.wav'), file('空.wav', Buffer.alloc(0))]);
   await expect(sheet(page).locator('[data-preflight-rejected]')).toContainText('空.wav');
+  const sent = page.waitForRequest(isUpload);
   await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
-  await page.waitForTimeout(500);
+  await sent;
   await page.reload();
   await expect.poll(() => states(page)).toEqual(['设备录音.wav done']);
   await expect(sheet(page)).toBeHidden();

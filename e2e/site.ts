@@ -43,7 +43,8 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void }, { si
       await use({ service, shellScript: await bundleShell(), origin: `http://127.0.0.1:${port}` });
       await server.close();
     },
-    { scope: 'worker' },
+    // Its start doesn't count as the first test's time.
+    { scope: 'worker', timeout: 60_000 },
   ],
 
   baseURL: async ({ site }, use) => use(site.origin),

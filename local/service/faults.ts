@@ -3,6 +3,7 @@ export interface Fault {
   /** The path after the API prefix: exact, or a beginning when it ends in "*". */
   path: string;
   method?: string;
+  /** Before the call is carried out; for a reply that gets lost, before the connection is cut. */
   delayMs?: number;
   /** Answer with this status instead of the real reply. */
   status?: number;

@@ -67,7 +67,8 @@ export class LocalService {
 
     const path = url.pathname.slice(API_PREFIX.length);
     const fault = this.faults.take(method, path);
-    if (fault?.delayMs) await new Promise((resolve) => setTimeout(resolve, fault.delayMs));
+    const pause = () => new Promise((resolve) => setTimeout(resolve, fault?.delayMs ?? 0));
+    if (fault?.drop !== 'reply') await pause();
     if (fault?.drop === 'request') {
       request.socket.destroy();
       return true;
@@ -77,6 +78,7 @@ export class LocalService {
       ? new Response(fault.body ?? '', { status: fault.status, headers: fault.headers })
       : await this.answer(request, method, path, url.searchParams);
     if (fault?.drop === 'reply') {
+      await pause();
       request.socket.destroy();
       return true;
     }

@@ -58,9 +58,14 @@ async function run(task: Task): Promise<void> {
     }
     change(task, { state: 'done' });
   } catch (error) {
+    if (ended) return;
     change(task, { state: 'failed', errorCategory: 'upload_failed', errorMessage: String(error) });
   }
 }
+
+/** What the end of the page cuts off is no failure of the worker. */
+let ended = false;
+addEventListener('pagehide', () => (ended = true));
 
 const find = (id: string) => tasks.find((task) => task.id === id);
 
