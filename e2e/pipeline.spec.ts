@@ -77,12 +77,15 @@ test('a recording that is waited for shows its own draft and progress, then its 
   await upload(page, '晨会', '别的内容');
   const id = await upload(page, '周会', '第一句话。第二句话。');
   await page.evaluate(() => window.__kx_app.loadList());
+  // Opened without a network, it waits all the same.
+  await page.route(`**/records/${id}`, (route) => route.abort());
   await page.locator(`.kx-rl-row[data-id="${id}"]`).tap();
   const summary = page.locator('[data-proto-state="summary"]');
   await expect(summary).toContainText('预计还需约');
   await page.getByRole('tab', { name: '转写' }).tap();
   await expect(summary).toContainText('第一句话。第二句话。');
   await expect(summary).not.toContainText('别的内容');
+  await page.unroute(`**/records/${id}`);
   holdAt(site, person.phone, 3);
   await page.evaluate(() => window.__kxPending.kick());
   await expect(page.locator('.kx-zdt-gen')).toHaveCount(0);

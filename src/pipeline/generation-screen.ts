@@ -28,6 +28,7 @@ function start(options: ScreenOptions = {}): void {
     pct: null,
     failure: null,
     retry: 'offered',
+    arrived: false,
     since: pending.get(recId)?.startedAt ?? Date.now(),
     element,
     audio: new Audio(),
@@ -79,7 +80,8 @@ function followQueue({ recId, state, remainText, pct, data, expired }: PendingEv
   if (expired && pending.get(screen.recId)?.expiredAt) return fail('service_failed');
   if (recId !== screen.recId) return;
   if (state === 'gone') {
-    if (!screen.failure) abort();
+    // Without an end of its work the record was deleted.
+    if (!screen.failure && !screen.arrived) abort();
   } else if (remainText === undefined) {
     // A readable draft changes nothing here.
   } else if (state === 'transcribing') step(2, `生成转写 · ${remainText}`, pct);
@@ -114,8 +116,13 @@ function attachAudio(url: string, seconds?: number): void {
 /** The record's detail takes over, with the minutes. */
 async function done(recId?: string): Promise<void> {
   const finished = screen;
-  if (recId && App.activeRecord?.id !== recId) await App.setActive(recId);
-  if (screen === finished) close();
+  if (finished) finished.arrived = true;
+  const isOpen = () => !recId || App.activeRecord?.id === recId;
+  if (!isOpen()) await App.setActive(recId!);
+  if (screen !== finished) return;
+  // The view must not show another recording's minutes in its place.
+  if (isOpen()) close();
+  else abort();
 }
 
 function fail(reason?: string, text = ''): void {

@@ -34,6 +34,8 @@ export interface Screen extends ScreenOptions {
   pct: number | null;
   failure: { reason: FailureReason; text: string } | null;
   retry: 'offered' | 'running' | 'refused';
+  /** The minutes are there; the record is being opened. */
+  arrived: boolean;
   /** When the service's work began; the countdown runs from there. */
   since: number;
   element: HTMLElement;
