@@ -62,7 +62,7 @@ function hitRow(hit: RecordSearchHit, query: string): Row {
     sub: [
       second === undefined ? '' : `${fmtDur(second)} · `,
       highlight(beginning(hit.summary || hit.transcript_preview || hit.segment?.text), query),
-      hit.score === undefined ? '' : ` · score ${hit.score}`,
+      typeof hit.score !== 'number' ? '' : ` · score ${hit.score}`,
     ],
   };
 }
