@@ -20,13 +20,17 @@ export function installRecordRow(): void {
   const label = $('#kxRecLabel')!;
   whileRecording((session) => {
     const time = fmtDur(Math.floor(session.seconds()));
-    label.textContent = session.paused ? `已暂停 · ${time} · 在「转写」继续或完成` : `正在录音 · ${time}`;
+    if (session.interrupted) label.textContent = `录音已中断 · ${time}`;
+    else label.textContent = session.paused ? `已暂停 · ${time} · 在「转写」继续或完成` : `正在录音 · ${time}`;
   });
   on('recording-changed', ({ session }) => {
     if (!session) label.textContent = '开始录音';
     const marks = `标记 ${session?.marks.length ?? 0}`;
     for (const control of $$('.kx-recrow [data-kx-rec-act="mark"] .lbl')) control.textContent = marks;
-    for (const control of $$('.kx-recrow [data-kx-rec-act="pause"] .lbl')) control.textContent = session?.paused ? '继续' : '暂停';
+    for (const control of $$<HTMLButtonElement>('.kx-recrow [data-kx-rec-act="pause"]')) {
+      control.disabled = session?.interrupted ?? false;
+      $('.lbl', control)!.textContent = session?.paused ? '继续' : '暂停';
+    }
   });
 }
 
