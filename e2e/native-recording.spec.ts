@@ -35,6 +35,17 @@ test('a refused pause puts everything back', async ({ page, person }) => {
   await expect(control(page, 'pause')).toHaveText(/继续/);
 });
 
+test('a pause that the sleeping page missed is shown when the user comes back', async ({ page, person }) => {
+  await person.openInShell();
+  await record(page, 1);
+  await page.evaluate(() => window.KestroNative!.pauseRecording!());
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await expect(control(page, 'pause')).toHaveText(/继续/);
+  await control(page, 'pause').tap();
+  await expect(page.locator('.kx-s11-live-state')).toHaveText('录音中');
+  expect((await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.paused).toBe(false);
+});
+
 test('a failed native upload is sent by the offline queue alone, also after a restart', async ({ page, person, site }) => {
   await person.openInShell();
   await record(page, 2);

@@ -1,16 +1,23 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from './site';
 
+/** The guard has looked twice. */
+const guardLooks = (page: Page) => page.clock.runFor(6000);
+
 /** Lets the browser report that much free storage. */
-const leave = (page: Page, bytes: number) =>
-  page.evaluate((free) => {
+async function leave(page: Page, bytes: number): Promise<void> {
+  await page.evaluate((free) => {
     navigator.storage.estimate = async () => ({ quota: 1e9, usage: 1e9 - free });
   }, bytes);
+  await guardLooks(page);
+}
 
 test('a full disk pauses the recording once and says up to where it is saved', async ({ page, person }) => {
   test.setTimeout(60_000);
+  await page.clock.install();
   await person.open();
   await page.getByRole('button', { name: '开始录音' }).first().tap();
+  await page.waitForFunction(() => window.__kx_app.recording);
   const banner = page.locator('.od-rec-guard');
   await leave(page, 10_000_000);
   await expect(banner).toContainText('存储空间偏低');
@@ -19,10 +26,10 @@ test('a full disk pauses the recording once and says up to where it is saved', a
   await expect(page.locator('html')).toHaveClass(/is-paused/);
 
   // The explanation stays as long as the pause does.
-  await page.waitForTimeout(4000);
+  await guardLooks(page);
   await expect(banner).toBeVisible();
   await page.getByRole('button', { name: '继续', exact: true }).tap();
-  await page.waitForTimeout(4000);
+  await guardLooks(page);
   await expect(page.locator('html')).not.toHaveClass(/is-paused/);
 
   await leave(page, 900_000_000);

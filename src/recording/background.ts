@@ -1,6 +1,7 @@
 import { on, toast } from '../core';
 import { currentRecording, recordingChanged } from './current';
 import { NativeCapture } from './native-capture';
+import { pausedBySystem } from './warnings';
 
 // The phone stays awake while the recording is in front, and the clock is right again after the page has slept.
 
@@ -20,12 +21,15 @@ function letScreenSleep(): void {
   awake = null;
 }
 
-async function askForClock(): Promise<void> {
+/** The shell's warnings may not have reached a sleeping page, and its clock stood still. */
+async function catchUp(): Promise<void> {
   const session = currentRecording();
   if (!(session?.capture instanceof NativeCapture)) return;
-  const seconds = await session.capture.measuredSeconds().catch(() => 0);
-  if (seconds <= 0 || currentRecording() !== session) return;
-  session.correctClock(seconds);
+  const status = await session.capture.status().catch(() => undefined);
+  if (!status || currentRecording() !== session) return;
+  if (status.paused && !session.changing) pausedBySystem(session);
+  const seconds = status.session?.durationSec ?? 0;
+  if (seconds > 0) session.correctClock(seconds);
   recordingChanged();
 }
 
@@ -41,7 +45,7 @@ export function installBackground(): void {
     if (!session) return;
     if (!document.hidden) {
       void keepScreenOn();
-      void askForClock();
+      void catchUp();
     } else if (!told) {
       told = true;
       toast(session.kind === 'native' ? '已切到后台 · 原生录音继续中' : '已切到后台 · 请保持页面运行');

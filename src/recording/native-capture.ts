@@ -1,5 +1,4 @@
-import { within } from '../net';
-import { injected, type NativeRecordingInfo } from '../shell';
+import { injected, type NativeRecordingInfo, type NativeRecordingStatus } from '../shell';
 import type { Capture } from './capture';
 
 export function canRecordNatively(): boolean {
@@ -40,7 +39,9 @@ export class NativeCapture implements Capture {
   private async ask(operation: 'pauseRecording' | 'resumeRecording', missing: string): Promise<void> {
     const shell = injected();
     if (!shell?.[operation]) throw new Error(missing);
-    const answer = await within(ANSWER_MS, shell[operation](), 'native gave no answer');
+    // Without an answer it counts as paused: the user sees that and can go on. The other way round words would be lost.
+    const silence = new Promise<{ ok: boolean }>((resolve) => setTimeout(resolve, ANSWER_MS, { ok: operation === 'pauseRecording' }));
+    const answer = await Promise.race([shell[operation](), silence]);
     if (answer?.ok === false) throw new Error('native returned ok=false');
   }
 
@@ -51,10 +52,8 @@ export class NativeCapture implements Capture {
     return info;
   }
 
-  /** The length that the shell has measured; 0 when it can't tell. */
-  async measuredSeconds(): Promise<number> {
-    const status = await injected()?.getRecordingStatus?.();
-    return status?.session?.durationSec ?? 0;
+  async status(): Promise<NativeRecordingStatus | undefined> {
+    return injected()?.getRecordingStatus?.();
   }
 
   async discard(): Promise<void> {

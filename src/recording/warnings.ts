@@ -43,16 +43,20 @@ interface NativeWarning {
 /** After these the shell hears nothing until the user continues. */
 const PAUSING = ['AUDIO_FOCUS_LOST', 'AUDIO_ROUTE_CHANGED', 'CAPTURE_SILENCED', 'CAPTURE_FAILED'];
 
+/** The shell has paused by itself; the user continues. */
+export function pausedBySystem(session: RecordingSession): void {
+  if (session.paused) return;
+  session.paused = true;
+  session.stopClock();
+  captions.pause();
+  recordingChanged();
+}
+
 function onNativeWarning({ code = 'NATIVE_WARNING', message = '录音状态发生变化' }: NativeWarning): void {
   telemetry('native_recording_warning', 'warn', code, { message });
   const session = currentRecording();
   if (!session) return;
-  if (PAUSING.includes(code) && !session.paused) {
-    session.paused = true;
-    session.stopClock();
-    captions.pause();
-    recordingChanged();
-  }
+  if (PAUSING.includes(code)) pausedBySystem(session);
   notices.show('kx-native-warning', `${message} · 已保存至 ${fmtDur(Math.floor(session.seconds()))}`);
 }
 
