@@ -8,6 +8,8 @@ const open = async (page: Page, title: string) => {
   await page.locator('.phone-rec-list').getByText(title, { exact: true }).tap();
   await expect(page.getByRole('heading', { level: 1, name: title })).toBeVisible();
 };
+/** The last message, which stays readable here after it has left the screen. */
+const said = (page: Page) => page.locator('#kx-toast');
 const tab = (page: Page, name: string) => page.getByRole('tab', { name }).tap();
 const audible = (more: Partial<Record> = {}) => {
   const record = meeting(500, more);
@@ -32,7 +34,7 @@ test('late replies for one recording never reach the screen of another', async (
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
 
   await open(page, '乙会');
-  await expect(page.getByText('纪要已重新生成')).toBeVisible();
+  await expect(said(page)).toHaveText('纪要已重新生成');
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('乙会');
   await expect(page.locator('.kx-zdt-scr')).toContainText('乙会的纪要');
   await expect(page.locator('.kx-zdt-scr')).not.toContainText(/溯源|首页已经完成/);
@@ -49,7 +51,7 @@ test('minutes in another form go to their own recording', async ({ page, person,
   await page.getByRole('button', { name: '会议纪要模板' }).tap();
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
   await open(page, '乙会');
-  await expect(page.getByText('已按新模板生成')).toBeVisible();
+  await expect(said(page)).toHaveText('已按新模板生成');
   await expect(page.locator('.kx-zdt-scr')).toContainText('乙的纪要。');
   await expect(page.getByRole('button', { name: '会议纪要模板' })).toBeVisible();
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
