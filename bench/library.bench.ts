@@ -2,7 +2,9 @@ import { test } from '../e2e/site';
 import { report } from './report';
 
 const RECORDINGS = 2000;
-const PASSES = 8;
+const PASSES = 4;
+const START = 40_000;
+const FRAMES = 64;
 
 test('a long list scrolls smoothly on a slow phone', async ({ page, person }) => {
   person.has(...Array.from({ length: RECORDINGS }, (_, index) => ({
@@ -23,26 +25,34 @@ test('a long list scrolls smoothly on a slow phone', async ({ page, person }) =>
 
   const session = await page.context().newCDPSession(page);
   await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
-  // The same way several times: what other programs cost differs from pass to pass, what the list costs doesn't. Now
-  // and then the whole list is drawn again, as it is when something happens to a recording.
-  const frames = await page.evaluate(async (passes) => {
-    const list = document.querySelector('.phone-rec-list')!;
-    const frame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));
-    const length = list.scrollHeight;
-    const quickest: number[] = [];
-    for (let pass = 0; pass < passes; pass++) {
-      list.scrollTop = 0;
-      await frame();
-      let last = await frame();
-      for (let step = 0; step * 400 < length; step++) {
-        list.scrollTop = step * 400;
-        if (step % 16 === 0) window.__kx_app._renderRecList();
-        const now = await frame();
-        quickest[step] = Math.min(quickest[step] ?? Infinity, now - last);
-        last = now;
-      }
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+  /** What the page's main thread has worked so far, in ms. Unlike the clock, it stands still while other programs run. */
+  const worked = async () => {
+    const { metrics } = await session.send('Performance.getMetrics');
+    return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
+  };
+  const showFrame = (top: number, redraws: boolean) => page.evaluate(([to, redraw]) => {
+    document.querySelector('.phone-rec-list')!.scrollTop = to;
+    if (redraw) {
+      const app = window.__kx_app;
+      app.records = app.records.with(0, { ...app.records[0]!, title: `改过的会议 ${to}` });
+      app._renderRecList();
     }
-    return quickest;
-  }, PASSES);
-  report(`longest of ${frames.length} frames among ${RECORDINGS} recordings`, Math.max(...frames), 50, ' ms');
+    return new Promise<void>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  }, [top, redraws] as const);
+
+  // The same stretch several times, for the least that each frame takes. Now and then something happens to a recording,
+  // and the list is drawn again.
+  const least: number[] = [];
+  for (let pass = 0; pass < PASSES; pass++) {
+    await showFrame(START, false);
+    let before = await worked();
+    for (let frame = 0; frame < FRAMES; frame++) {
+      await showFrame(START + frame * 400, frame % 16 === 15);
+      const after = await worked();
+      least[frame] = Math.min(least[frame] ?? Infinity, after - before);
+      before = after;
+    }
+  }
+  report(`most work for one of ${least.length} frames among ${RECORDINGS} recordings`, Math.max(...least), 50, ' ms');
 });

@@ -1,4 +1,4 @@
-import { $, App, define, isListFresh, navigateTo, on, publish } from '../core';
+import { $, App, define, isListFresh, latest, navigateTo, on, publish } from '../core';
 import { API, whenUserLeaves } from '../net';
 import { pending } from '../pipeline';
 import { browse, currentSearch, forgetList, paint, readTasks, showTotal, update } from './list-screen';
@@ -23,7 +23,8 @@ const library = {
   open(): void {
     navigateTo('rec');
   },
-  refresh: (): Promise<unknown> => currentSearch()?.refresh() ?? App.loadList(),
+  /** Never rejects: the list itself tells what failed. */
+  refresh: (): Promise<unknown> => currentSearch()?.refresh() ?? App.loadList().catch(() => undefined),
   refreshRecord,
 };
 
@@ -44,6 +45,7 @@ function renderRecList(): void {
 const WEEK_MS = 7 * 86_400_000;
 
 let counted = false;
+const counting = latest();
 
 /** Until the service has counted, or without a network, the list on the device tells. */
 function countHeld(): void {
@@ -63,8 +65,9 @@ interface Stats {
 }
 
 async function readTotal(): Promise<void> {
+  const isNewest = counting.begin();
   const data = await readData<Stats>(API.stats);
-  if (!data) return;
+  if (!data || !isNewest()) return;
   counted = true;
   const total = data.total_records ?? data.total ?? data.records ?? browse.records.length;
   showCounts(total, data.week_records ?? data.recent_7d_records);
@@ -96,7 +99,11 @@ export function installLibrary(): void {
   root.addEventListener('click', onClick);
   bindGestures(root, host, library.refresh);
 
-  whenUserLeaves(forgetList);
+  whenUserLeaves(() => {
+    counting.begin();
+    counted = false;
+    forgetList();
+  });
   on('records-changed', () => App._renderRecList());
   on('pending-changed', ({ state, data }) => {
     if (data && (state === 'done' || state === 'tr_failed')) showRecord(data);

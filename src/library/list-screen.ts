@@ -117,7 +117,8 @@ function body(): unknown {
   return html`${tasks || nothing} ${browse.failed ? failure() : !browse.ended ? skeleton(3) : tasks ? nothing : empty()}`;
 }
 
-const BLOCK_SIZE = 10;
+/** Smaller blocks come and go at nearly every frame of a scroll, larger ones hold up the frame they come in. */
+const BLOCK_SIZE = 16;
 
 /** Rows in blocks: a browser passes over a block that is off the screen, and a redraw over one that is unchanged. */
 function blocksOf(entries: Entry[]): Entry[][] {

@@ -31,9 +31,18 @@ export function mergeHead(held: Record[], head: Record[], complete: boolean): Re
   return [...merged, ...pushedOut];
 }
 
-/** In ms, 0 when unknown. Asked for thousands of records at each redraw. */
-export function timeOf({ created_at }: Record): number {
-  return (typeof created_at === 'string' ? Date.parse(created_at) : created_at) || 0;
+/** Reading a date takes long, and each redraw asks for those of thousands of records. */
+const times = new WeakMap<Record, number>();
+
+/** In ms, 0 when unknown. */
+export function timeOf(record: Record): number {
+  let time = times.get(record);
+  if (time === undefined) {
+    const { created_at } = record;
+    time = (typeof created_at === 'string' ? Date.parse(created_at) : created_at) || 0;
+    times.set(record, time);
+  }
+  return time;
 }
 
 /** The user's recordings, or those found for some words, loaded page by page. One request at a time. */

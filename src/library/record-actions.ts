@@ -41,7 +41,7 @@ async function deleteRecord(id: string, row: HTMLElement): Promise<void> {
   closeRow();
   row.inert = true;
   const collapse = row.animate([{ height: `${row.offsetHeight}px` }, { height: 0, opacity: 0 }], { duration: 180, easing: 'ease-out', fill: 'forwards' });
-  void collapse.finished.then(() => setDeleted(id, true));
+  const hidden = collapse.finished.then(() => setDeleted(id, true));
   pending.drop(id);
   void imports.forgetByRecord(id);
   App.records = App.records.filter((record) => record.id !== id);
@@ -52,9 +52,11 @@ async function deleteRecord(id: string, row: HTMLElement): Promise<void> {
     currentList()?.remove(id);
   } else {
     telemetry('record_delete_giveup', 'warn', '删除重试三次未成', { id });
+    // Behind other apps the row may still be collapsing.
+    await hidden;
     setDeleted(id, false);
   }
-  await App.loadList();
+  await App.loadList().catch(() => undefined);
 }
 
 async function sendDelete(id: string): Promise<boolean> {
