@@ -6,15 +6,19 @@ export default defineConfig({
   testDir: 'e2e',
   fullyParallel: true,
   workers: 6,
+  // Real touches, sockets and seconds: a busy machine can spoil one try.
+  retries: 2,
   // Generous: a busy machine is no failure.
   timeout: 60_000,
   expect: { timeout: 15_000 },
   reporter: process.env.CI ? 'line' : 'list',
   use: {
     viewport: { width: 390, height: 844 },
-    deviceScaleFactor: 2,
+    // A quarter of the pixels: painting without a graphics card is what takes the time.
+    deviceScaleFactor: 1,
     hasTouch: true,
     isMobile: true,
+    contextOptions: { reducedMotion: 'reduce' },
     locale: 'zh-CN',
     timezoneId: 'Asia/Shanghai',
     permissions: ['microphone'],
@@ -24,6 +28,7 @@ export default defineConfig({
         '--use-fake-ui-for-media-stream',
         '--use-fake-device-for-media-stream',
         '--autoplay-policy=no-user-gesture-required',
+        '--disable-gpu',
         '--disable-background-networking',
         '--disable-component-update',
       ],

@@ -46,6 +46,8 @@ describe('local work', () => {
     ['finalizing again', { state: 'finalizing', finalizeAttempts: 1 }, ['录音 · 11:00', '01:05 · 整理中', '导出原音', undefined]],
     ['stuck for an hour', { state: 'interrupted' }, ['录音 · 11:00', '没能整理成功 · 原音仍在本机', '重试', '导出原音']],
     ['silent', { title: '晨会', finalizeAttempts: 1, lastFinalizeError: 'no_complete_segments' }, ['晨会', '没有听到说话 · 原音仍在本机', '重试', '导出原音']],
+    ['finished but silent', { state: 'ready', qualityMetricsAvailable: true, isSilent: true }, ['录音 · 11:00', '没有听到说话 · 原音仍在本机', '重试', '导出原音']],
+    ['finished but too short', { state: 'ready', startedAt: now, durationSec: 0.5 }, ['录音 · 12:00', '没能整理成功 · 原音仍在本机', '重试', '导出原音']],
   ] as const)('native recording, %s', (_, session, expected) => {
     expect(texts(recoverRow({ id: 'n', startedAt: now - 3_600_000, durationSec: 65, ...session }, now))).toEqual(expected);
   });

@@ -1,5 +1,5 @@
 import { fmtDur, type IconName } from '../core';
-import type { ImportTaskView, OfflineItemSummary, PendingRow } from '../pipeline';
+import { readyClaimReject, type ImportTaskView, type OfflineItemSummary, type PendingRow } from '../pipeline';
 import type { RecoverableSession } from '../shell';
 
 // Work on this device that has no finished record yet, as rows of the list.
@@ -40,8 +40,10 @@ const REMOVE: TaskButton = { action: 'remove', label: '移除' };
 export function recoverRow(session: RecoverableSession, now: number): TaskRow {
   const { id, state, startedAt, title, durationSec, finalizeAttempts = 0, lastFinalizeError } = session;
   const waitsTooLong = !!startedAt && now - startedAt > STUCK_AFTER_MS;
-  const needs = state !== 'finalizing' && (finalizeAttempts >= 1 || waitsTooLong);
-  const reason = lastFinalizeError === 'no_complete_segments' ? '没有听到说话' : '没能整理成功';
+  // Finished, and nothing that would be sent by itself: too short, silent or too long.
+  const refused = state === 'ready' ? readyClaimReject(session) : null;
+  const needs = state !== 'finalizing' && (finalizeAttempts >= 1 || waitsTooLong || refused !== null);
+  const reason = lastFinalizeError === 'no_complete_segments' || refused === 'silent' ? '没有听到说话' : '没能整理成功';
   return {
     kind: 'recover',
     session,
