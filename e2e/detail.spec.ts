@@ -137,6 +137,7 @@ test('deleting asks about the recording shown and deletes that one', async ({ pa
   const left = () => site.service.shownRecords(person.phone).map(({ id }) => id);
   await ask();
   await page.locator('.kx-cfm-cancel').tap();
+  await expect(page.locator('.kx-cfm-cancel')).toHaveCount(0);
   expect(left()).toEqual(['a', 'b']);
   await ask();
   await page.locator('.kx-cfm-ok').tap();
