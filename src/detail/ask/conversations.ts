@@ -59,8 +59,13 @@ async function receive(answer: Entry, request: { message: string; [field: string
     }
     answer.text ||= '（没有返回内容，请换个问法再试）';
   } catch (error) {
-    const reason = error instanceof StreamRefused ? `chat ${error.status}` : (error as Error).message;
-    answer.text = `出错：${reason}（点此重试）`;
+    answer.text = `出错：${reasonOf(error)}（点此重试）`;
     answer.retry = request.message;
   }
+}
+
+function reasonOf(error: unknown): string {
+  if (error instanceof StreamRefused) return `chat ${error.status}`;
+  // The browser words a lost connection in English.
+  return error instanceof TypeError ? '网络不稳' : (error as Error).message;
 }
