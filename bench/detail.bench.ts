@@ -1,6 +1,7 @@
 import type { Locator, Page } from '@playwright/test';
 import { expect, test } from '../e2e/site';
-import { meeting, wave } from '../e2e/meeting';
+import { silence } from '../local/service/silence';
+import { meeting } from '../e2e/meeting';
 import { report } from './report';
 
 const RUNS = 9;
@@ -26,7 +27,7 @@ async function tapToPaint(page: Page, tapped: Locator, selector: string): Promis
 test('a four-hour meeting opens at once, is searched while typing and follows the sound', async ({ page, person, site }) => {
   const long = meeting(SENTENCES, { id: 'long', title: '长会' });
   person.has({ ...long, metadata: { ...long.metadata, audio_path: 'audio' } }, { title: '短会', summary: '很短。' });
-  site.service.store.saveAudio('long', 'audio/wav', wave(long.duration_sec!, 3000));
+  site.service.store.saveAudio('long', 'audio/wav', silence(long.duration_sec!, 3000));
   await person.open();
   const row = (title: string) => page.locator('.phone-rec-list').getByText(title, { exact: true });
   const back = page.locator('.kx-zdt-dh .bk');

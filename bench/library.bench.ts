@@ -35,7 +35,7 @@ test('a long list scrolls smoothly on a slow phone', async ({ page, person }) =>
     document.querySelector('.phone-rec-list')!.scrollTop = to;
     if (redraw) {
       const app = window.__kx_app;
-      app.records = app.records.with(0, { ...app.records[0]!, title: `改过的会议 ${to}` });
+      app.records = [{ ...app.records[0]!, title: `改过的会议 ${to}` }, ...app.records.slice(1)];
       app._renderRecList();
     }
     return new Promise<void>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));

@@ -1,7 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 import type { Record } from '../src/core/record';
-import { meeting, wave } from './meeting';
+import { silence } from '../local/service/silence';
+import { meeting } from './meeting';
 import { expect, test } from './site';
 
 const open = async (page: Page, title: string) => {
@@ -61,7 +62,7 @@ test('minutes in another form go to their own recording', async ({ page, person,
 
 test('a tapped sentence is heard from its start, and the words follow the sound', async ({ page, person, site }) => {
   person.has(audible({ id: 'a' }));
-  site.service.store.saveAudio('a', 'audio/wav', wave(1200));
+  site.service.store.saveAudio('a', 'audio/wav', silence(1200, 8000));
   await person.open();
   await open(page, '新版本进度与发布安排');
   await tab(page, '转写');
@@ -84,7 +85,7 @@ test('a tapped sentence is heard from its start, and the words follow the sound'
 
 test('playback goes on when the access token runs out', async ({ page, person, site }) => {
   person.has(audible({ id: 'a' }));
-  site.service.store.saveAudio('a', 'audio/wav', wave(1200));
+  site.service.store.saveAudio('a', 'audio/wav', silence(1200, 8000));
   await person.open();
   await open(page, '新版本进度与发布安排');
   await page.getByRole('button', { name: '播放', exact: true }).tap();
@@ -100,7 +101,7 @@ test('playback goes on when the access token runs out', async ({ page, person, s
 
 test('hasty taps on play are no failure while the token is renewed', async ({ page, person, site }) => {
   person.has(audible({ id: 'a' }));
-  site.service.store.saveAudio('a', 'audio/wav', wave(60));
+  site.service.store.saveAudio('a', 'audio/wav', silence(60, 8000));
   await person.open();
   await open(page, '新版本进度与发布安排');
   site.service.faults.add({ path: 'auth/refresh', delayMs: 2000 });
@@ -112,7 +113,7 @@ test('hasty taps on play are no failure while the token is renewed', async ({ pa
 
 test('an unreadable sound is said, and the next start works', async ({ page, person, site }) => {
   person.has(audible({ id: 'a' }));
-  site.service.store.saveAudio('a', 'audio/wav', wave(60));
+  site.service.store.saveAudio('a', 'audio/wav', silence(60, 8000));
   await person.open();
   await open(page, '新版本进度与发布安排');
   site.service.faults.add({ path: 'agent/audio/a', status: 500 });

@@ -45,22 +45,3 @@ export function meeting(sentences: number, more: Partial<Record> = {}): Partial<
     ...more,
   };
 }
-
-/** A quiet recording of this length that can really be played. */
-export function wave(seconds: number, rate = 8000): Buffer {
-  const header = Buffer.alloc(44);
-  const size = seconds * rate * 2;
-  header.write('RIFF', 0);
-  header.writeUInt32LE(36 + size, 4);
-  header.write('WAVEfmt ', 8);
-  header.writeUInt32LE(16, 16);
-  header.writeUInt16LE(1, 20);
-  header.writeUInt16LE(1, 22);
-  header.writeUInt32LE(rate, 24);
-  header.writeUInt32LE(rate * 2, 28);
-  header.writeUInt16LE(2, 32);
-  header.writeUInt16LE(16, 34);
-  header.write('data', 36);
-  header.writeUInt32LE(size, 40);
-  return Buffer.concat([header, Buffer.alloc(size)]);
-}

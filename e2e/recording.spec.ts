@@ -166,7 +166,11 @@ test('a full disk ends the storing, never the recording; what can be kept nowher
   await control(page, 'done').tap();
   await expect(page.getByText('录音还没有上传，也没能存到本机')).toBeVisible();
   site.service.faults.clear();
-  await page.getByRole('button', { name: '重试' }).tap();
+  await expect(async () => {
+    // Right after Done another tap counts as part of a double tap.
+    await page.getByRole('button', { name: '重试' }).tap();
+    await expect(page.getByRole('button', { name: '重试' })).toHaveCount(0, { timeout: 500 });
+  }).toPass();
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   const { bytes } = site.service.store.loadAudio(site.service.shownRecords(person.phone)[0]!.id)!;
   const seconds = await page.evaluate(async (base64) => {

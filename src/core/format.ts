@@ -38,10 +38,15 @@ export function fmtDayLabel(time: string | number | undefined | null): string {
   return `${date.getMonth() + 1}月${date.getDate()}`;
 }
 
+/** 09:05 */
+export function fmtTime(date: Date): string {
+  return `${two(date.getHours())}:${two(date.getMinutes())}`;
+}
+
 /** 今天 09:05 */
 export function fmtWhen(time: string | number | undefined | null): string {
   const date = parseTime(time);
-  return date ? `${fmtDayLabel(time)} ${two(date.getHours())}:${two(date.getMinutes())}` : '';
+  return date ? `${fmtDayLabel(time)} ${fmtTime(date)}` : '';
 }
 
 /** 刚刚, 5 分钟前, 3 小时前, 2 天前, 3月7日 */

@@ -10,6 +10,7 @@ export { fetchAhead } from './missing-parts';
 export { activeView, navigateTo, whenEntered } from './navigation';
 export type * from './record';
 export { awaitedRecord, isArchivedTranslation, isListFresh, openRecord } from './records-store';
+export { requestReprocess } from './reprocess';
 export { showError, type ShowErrorOptions } from './feedback/error-card';
 export { classifyError, isTerminalError, type ErrorKind } from './feedback/error-kinds';
 export { withLoaderBar } from './feedback/loader-bar';

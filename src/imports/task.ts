@@ -1,3 +1,4 @@
+import { fmtTime } from '../core';
 import type { ImportTaskView, ImportUserState } from '../pipeline';
 
 export type ImportState =
@@ -78,8 +79,7 @@ export function titleOf(name: string, now = new Date()): string {
   const stem = name.replace(/\.[a-z0-9]{1,5}$/i, '').trim();
   const letters = stem.match(/[\u4e00-\u9fa5a-z]/gi)?.length ?? 0;
   if (stem.length <= 24 && letters >= 2 && !/\d{6}/.test(stem)) return stem;
-  const time = [now.getHours(), now.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
-  return `导入的录音 · 今天 ${time}`;
+  return `导入的录音 · 今天 ${fmtTime(now)}`;
 }
 
 /** What a person is told about a failure in the shell, whose own messages may be meant for developers. */

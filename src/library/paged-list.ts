@@ -25,7 +25,7 @@ export function mergeHead(held: Record[], head: Record[], complete: boolean): Re
   if (complete || !head.some(({ id }) => heldById.has(id))) return merged;
 
   const inHead = new Set(head.map(({ id }) => id));
-  const last = head.findLast(({ metadata }) => !metadata?.pinned);
+  const last = head.filter(({ metadata }) => !metadata?.pinned).at(-1);
   // Missing, but newer than the last one: deleted. Older: pushed out by newer ones.
   const pushedOut = held.filter((record) => !inHead.has(record.id) && (!last || timeOf(record) <= timeOf(last)));
   return [...merged, ...pushedOut];
@@ -99,9 +99,8 @@ export class PagedList {
   }
 
   replace(record: Record): boolean {
-    const index = this.records.findIndex(({ id }) => id === record.id);
-    if (index < 0) return false;
-    this.records = this.records.with(index, record);
+    if (!this.records.some(({ id }) => id === record.id)) return false;
+    this.records = this.records.map((held) => (held.id === record.id ? record : held));
     return true;
   }
 

@@ -1,4 +1,4 @@
-import { fmtDur, type IconName } from '../core';
+import { fmtDur, fmtTime, type IconName } from '../core';
 import { readyClaimReject, type ImportTaskView, type OfflineItemSummary, type PendingRow } from '../pipeline';
 import type { RecoverableSession } from '../shell';
 
@@ -51,7 +51,7 @@ export function recoverRow(session: RecoverableSession, now: number): TaskRow {
     at: startedAt || now,
     needs,
     icon: needs ? 'warning' : 'clock',
-    title: title || `录音 · ${new Date(startedAt || now).toTimeString().slice(0, 5)}`,
+    title: title || `录音 · ${fmtTime(new Date(startedAt || now))}`,
     sub: needs ? `${reason} · 原音仍在本机` : `${fmtDur(durationSec)} · 整理中`,
     ...(needs ? { primary: { action: 'recover', label: '重试' }, secondary: EXPORT } : { primary: EXPORT }),
   };

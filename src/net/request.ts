@@ -93,5 +93,6 @@ function noteRateLimited(response: Response): void {
 
 function rateLimitedResponse(): Response {
   const error = { code: 'QUOTA_RATE_LIMITED', message: RATE_MESSAGE, retryable: true };
-  return Response.json({ ok: false, error } satisfies ApiEnvelope, { status: 429 });
+  const body: ApiEnvelope = { ok: false, error };
+  return new Response(JSON.stringify(body), { status: 429, headers: { 'Content-Type': 'application/json' } });
 }

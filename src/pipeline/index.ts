@@ -3,9 +3,9 @@ export { offlineQueue, recordingOwner } from './offline-queue';
 export { pending } from './pending-queue';
 export { hasMinutes, stateOf } from './record-state';
 export { reprocess } from './reprocess';
-export { sendFromPage, sendFromShell } from './resend';
+export { DRAFT_LENGTH, sendFromPage, sendFromShell } from './resend';
 export type * from './types';
-export { checkUploadable, importBatchSettled, readyClaimReject, UPLOAD_LIMITS, type OverLimit } from './upload-limits';
+export { checkUploadable, readyClaimReject, UPLOAD_LIMITS, type OverLimit } from './upload-limits';
 
 import { installOfflineQueue } from './offline-queue';
 import { installPendingQueue } from './pending-queue';

@@ -4,7 +4,8 @@ import { injected } from '../shell';
 import type { OfflineUpload } from './offline-store';
 import type { NativeUploadPayload, WebUploadPayload } from './types';
 
-const DRAFT_LENGTH = 20_000;
+/** What the service takes as a draft transcript. */
+export const DRAFT_LENGTH = 20_000;
 
 /** Sends a stored recording once more; rejects with the service's own message when it was not accepted. */
 export function resend(item: OfflineUpload): Promise<Record> {

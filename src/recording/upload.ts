@@ -1,5 +1,5 @@
 import { activeView, App, classifyError, isTerminalError, showError, telemetry, type ErrorKind, type Record } from '../core';
-import { offlineQueue, pending, recordingOwner, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
+import { DRAFT_LENGTH, offlineQueue, pending, recordingOwner, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
 import type { RecordingSession } from './session';
 
 // What the uploads of the page and of the shell have in common: what they send along, and what follows.
@@ -12,7 +12,7 @@ export type Origin = Pick<RecordingSession, 'clientRef' | 'owner' | 'marks' | 'd
 
 export const TITLE = '本机录音';
 
-export const draftOf = (origin?: Pick<Origin, 'draft'>) => origin?.draft.trim().slice(0, 20_000) ?? '';
+export const draftOf = (origin?: Pick<Origin, 'draft'>) => origin?.draft.trim().slice(0, DRAFT_LENGTH) ?? '';
 
 export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 

@@ -1,9 +1,9 @@
 import { html, nothing, render } from 'lit-html';
-import { API, readEnvelope, type KestroInit } from '../../net';
 import { injected } from '../../shell';
 import { App } from '../app';
 import { $$ } from '../dom';
 import { navigateTo } from '../navigation';
+import { requestReprocess } from '../reprocess';
 import { telemetry } from '../telemetry';
 import { icon } from '../ui/icons';
 import { LAYER, openOverlay } from '../ui/overlay';
@@ -96,20 +96,11 @@ async function defaultAction(kind: ErrorKind): Promise<void> {
   }
 }
 
-const REPROCESS_TIMEOUT_MS = 60_000;
-
 async function processAgain(): Promise<void> {
   const id = App.activeRecord?.id;
   if (!id) return;
-  const request: KestroInit = {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ summary_only: false }),
-    __kestroTimeoutMs: REPROCESS_TIMEOUT_MS,
-  };
   try {
-    const reply = await readEnvelope(await fetch(API.recordReprocess(id), request));
-    if (!reply.ok) throw new Error(reply.error?.message);
+    await requestReprocess(id, { summary_only: false });
     if (App.activeId === id) await App.setActive(id);
   } catch (error) {
     showError('asr-failed', { detail: String(error) });

@@ -1,10 +1,10 @@
 import { html, nothing } from 'lit-html';
-import { App, on, publish, telemetry, toast } from '../../core';
+import { App, fmtPosition, on, publish, telemetry, toast } from '../../core';
 import { injected } from '../../shell';
 import { notices, type NoticeTone } from '../notices';
 import { togglePause } from '../recording';
 import type { RecordingSession } from '../session';
-import { bannerFor, micQualityState, stamp, storageLevel, type Banner } from './rules';
+import { bannerFor, micQualityState, storageLevel, type Banner } from './rules';
 import { SignalWatch } from './signal-watch';
 import './guard.css';
 
@@ -88,12 +88,12 @@ let guard: Guard | null = null;
 
 declare global {
   interface Window {
-    __odRecGuard: { storageLevel: typeof storageLevel; micQualityState: typeof micQualityState; bannerFor: typeof bannerFor; stamp: typeof stamp };
+    __odRecGuard: { storageLevel: typeof storageLevel; micQualityState: typeof micQualityState; bannerFor: typeof bannerFor; stamp: typeof fmtPosition };
   }
 }
 
 export function installGuard(): void {
-  publish({ __odRecGuard: { storageLevel, micQualityState, bannerFor, stamp } });
+  publish({ __odRecGuard: { storageLevel, micQualityState, bannerFor, stamp: fmtPosition } });
   on('recording-changed', ({ session }) => {
     if (session === (guard?.session ?? null)) return;
     guard?.end();

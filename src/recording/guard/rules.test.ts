@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { bannerFor, micQualityState, stamp, storageLevel } from './rules';
+import { fmtPosition } from '../../core';
+import { bannerFor, micQualityState, storageLevel } from './rules';
 
 test.each([
   [0, 'stop'],
@@ -25,5 +26,5 @@ test('one banner at a time, and storage goes first', () => {
   expect(bannerFor('warn', 'blocked', 0)?.kind).toBe('warn');
   expect(bannerFor('unknown', 'blocked', 0)?.kind).toBe('mic-blocked');
   expect(bannerFor('ok', 'normal', 0)).toBeNull();
-  expect(stamp(-3)).toBe('00:00');
+  expect(fmtPosition(-3)).toBe('00:00');
 });

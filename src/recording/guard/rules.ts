@@ -1,3 +1,5 @@
+import { fmtPosition } from '../../core';
+
 export type StorageLevel = 'unknown' | 'ok' | 'warn' | 'stop';
 /** "adjusted" puts itself right and is only told; "blocked" needs the user. */
 export type MicrophoneState = 'normal' | 'adjusted' | 'blocked';
@@ -40,16 +42,10 @@ export function micQualityState({ clipRatio, rms, lowSec }: Signal): MicrophoneS
 /** At most one banner. Storage comes first: once it stops the recording, the sound's quality means nothing. */
 export function bannerFor(storage: StorageLevel, microphone: MicrophoneState, savedSec: number): Banner | null {
   if (storage === 'stop') {
-    return { kind: 'stop', title: '存储空间不足', desc: `音频已保存至 ${stamp(savedSec)}，清理空间后可以继续`, actions: ['结束录音', '清理空间'] };
+    return { kind: 'stop', title: '存储空间不足', desc: `音频已保存至 ${fmtPosition(savedSec)}，清理空间后可以继续`, actions: ['结束录音', '清理空间'] };
   }
   if (storage === 'warn') return { kind: 'warn', title: '存储空间偏低', desc: '录音仍在继续，建议清理后再录长会议', actions: [] };
   if (microphone === 'blocked') return { kind: 'mic-blocked', title: '几乎收不到声音', desc: '检查麦克风是否被遮挡 · 录音继续', actions: [] };
   if (microphone === 'adjusted') return { kind: 'mic-adjusted', title: '音量过大 · 已自动调整', desc: '录音继续，无需操作', actions: [] };
   return null;
-}
-
-/** 26:05; minutes go on past 59. */
-export function stamp(seconds: number): string {
-  const whole = isNumber(seconds) ? Math.max(0, Math.floor(seconds)) : 0;
-  return [Math.floor(whole / 60), whole % 60].map((part) => String(part).padStart(2, '0')).join(':');
 }
