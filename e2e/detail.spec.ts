@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
-import type { Record } from '../src/core/record';
+import type { Recording } from '../src/core/records/recording';
 import { silence } from '../local/service/silence';
 import { meeting } from './meeting';
 import { expect, test } from './site';
@@ -12,7 +12,7 @@ const open = async (page: Page, title: string) => {
 /** The last message, which stays readable here after it has left the screen. */
 const said = (page: Page) => page.locator('#kx-toast');
 const tab = (page: Page, name: string) => page.getByRole('tab', { name }).tap();
-const audible = (more: Partial<Record> = {}) => {
+const audible = (more: Partial<Recording> = {}) => {
   const record = meeting(500, more);
   return { ...record, metadata: { ...record.metadata, audio_path: 'audio' } };
 };
@@ -286,7 +286,7 @@ test('a failed answer is asked again with a tap', async ({ page, person, site })
 
 test('minutes that the service is still writing appear by themselves', async ({ page, person, site }) => {
   const final = { ...meeting(20), id: 'a', created_at: new Date().toISOString() };
-  const stored: { final: Record; since?: number } = { final, since: Date.now() + 3_600_000 };
+  const stored: { final: Recording; since?: number } = { final, since: Date.now() + 3_600_000 };
   site.service.store.account(person.phone).records.push(stored);
   await person.open();
   await open(page, final.title!);

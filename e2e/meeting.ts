@@ -1,4 +1,4 @@
-import type { Record, TranscriptSegment } from '../src/core/record';
+import type { Recording, TranscriptSegment } from '../src/core/records/recording';
 
 const SAID = [
   '我们先看一下新版本的进度，首页已经完成，剩下的是离线上传。',
@@ -10,7 +10,7 @@ const SAID = [
 ];
 
 /** A finished meeting as the service returns it, with as many sentences as wanted. */
-export function meeting(sentences: number, more: Partial<Record> = {}): Partial<Record> {
+export function meeting(sentences: number, more: Partial<Recording> = {}): Partial<Recording> {
   const segments: TranscriptSegment[] = Array.from({ length: sentences }, (_, index) => ({
     speaker: `说话人${(Math.floor(index / 5) % 3) + 1}`,
     text: SAID[index % SAID.length]!,

@@ -1,7 +1,7 @@
 import { test as base, expect, type Page } from '@playwright/test';
 import type { AddressInfo } from 'node:net';
 import { build, preview } from 'vite';
-import type { Record } from '../src/core/record';
+import type { Recording } from '../src/core/records/recording';
 import { LocalService } from '../local/service';
 import { localService } from '../local/vite-plugin';
 
@@ -24,7 +24,7 @@ interface Person {
   /** The same inside the local shell. */
   openInShell(): Promise<void>;
   /** Gives this person finished recordings. */
-  has(...records: Partial<Record>[]): void;
+  has(...records: Partial<Recording>[]): void;
 }
 
 /** A page, a service of its own for each worker, and a person of its own for each test. */

@@ -10,7 +10,15 @@ import './library/task-actions';
 import './pipeline/generation-screen';
 import { prefetchScreens } from './prefetch';
 
-installDetail();
-installLaterCore();
-void startImports();
-void prefetchScreens();
+const FEATURES: (() => unknown)[] = [
+  installDetail,
+  startImports,
+  // Last: it completes what the others have defined.
+  installLaterCore,
+  prefetchScreens,
+];
+
+for (const install of FEATURES) {
+  // A fault in one feature stops that one alone; the page's error hook reports it.
+  void (async () => install())().catch(reportError);
+}

@@ -9,8 +9,10 @@ import { installLegal } from './legal';
 import { installLibrary } from './library';
 import { installPipeline } from './pipeline';
 import { installRecording } from './recording';
+import { defineScreens } from './screens';
 
 installNetwork();
+defineScreens();
 installCore();
 installImports();
 installPipeline();

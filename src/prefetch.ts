@@ -1,7 +1,7 @@
-import { fetchAhead } from './core';
+import { allViews, fetchAhead } from './core';
 
-// Screens that are opened later: fetched while nothing else happens, so that they open at once, without a network too.
-const SCREENS: (() => Promise<unknown>)[] = [
+/** Parts that open over a screen. */
+const PARTS: (() => Promise<unknown>)[] = [
   () => import('./core/search'),
   () => import('./core/messages'),
   () => import('./core/ui/help'),
@@ -13,9 +13,11 @@ const SCREENS: (() => Promise<unknown>)[] = [
 
 const whenIdle = () => new Promise<void>((resolve) => ('requestIdleCallback' in window ? requestIdleCallback(() => resolve()) : setTimeout(resolve, 200)));
 
+/** Fetches what is opened later while nothing else happens, so that it opens at once, without a network too. */
 export async function prefetchScreens(): Promise<void> {
-  for (const fetchScreen of SCREENS) {
+  const screens = allViews().map(({ screen }) => screen);
+  for (const fetchPart of [...screens.filter((screen) => typeof screen === 'function'), ...PARTS]) {
     await whenIdle();
-    await fetchAhead(fetchScreen);
+    await fetchAhead(fetchPart);
   }
 }

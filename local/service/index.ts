@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
-import type { Record } from '../../src/core/record';
+import type { Recording } from '../../src/core/records/recording';
 import { API_PREFIX } from '../api-prefix';
 import { account, signIn } from './families/account';
 import { assistant } from './families/assistant';
@@ -88,7 +88,7 @@ export class LocalService {
   }
 
   /** A person's recordings as the API would show them now, for tests. */
-  shownRecords(phone: string): Record[] {
+  shownRecords(phone: string): Recording[] {
     return this.store.account(phone).records.map((record) => progressOf(record, this.stepMs));
   }
 

@@ -1,11 +1,11 @@
-import type { Record } from '../../src/core/record';
+import type { Recording } from '../../src/core/records/recording';
 import type { StoredRecord } from './store';
 
 /**
  * A recording as the service shows it at a moment: accepted, then transcribed, then summarised, then enriched. The
  * state follows from the time since the upload, so it survives a restart of the service.
  */
-export function progressOf({ final, since, outcome, generateSummary }: StoredRecord, stepMs: number, now = Date.now()): Record {
+export function progressOf({ final, since, outcome, generateSummary }: StoredRecord, stepMs: number, now = Date.now()): Recording {
   if (since === undefined) return final;
   const step = outcome === 'stuck' ? 0 : Math.floor((now - since) / stepMs);
   const { transcript, segments, summary, decisions, todos, people, topics, tags, metadata, ...rest } = final;

@@ -1,4 +1,4 @@
-import type { MindNode, Record, TranscriptSegment } from '../../src/core/record';
+import type { MindNode, Recording, TranscriptSegment } from '../../src/core/records/recording';
 
 // There is no speech recogniser on this machine. A recording's text is the one that came with the upload, else this
 // sample, which says what it is.
@@ -13,7 +13,7 @@ const SAMPLE = `这是本地服务的示例转写，不是你的录音内容。
 const SPEAKERS = ['说话人1', '说话人2'];
 
 /** What the service will have made of a recording once it has finished. */
-export function minutesOf(record: Record, draft?: string): Record {
+export function minutesOf(record: Recording, draft?: string): Recording {
   const sentences = (draft?.trim() || SAMPLE).split(/(?<=[。！？!?])|\n/).map((text) => text.trim()).filter(Boolean);
   const length = Math.max(record.duration_sec ?? 0, sentences.length) / sentences.length;
   const segments: TranscriptSegment[] = sentences.map((text, index) => ({

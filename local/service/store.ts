@@ -1,12 +1,12 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Record } from '../../src/core/record';
+import type { Recording } from '../../src/core/records/recording';
 import type { UserProfile } from '../../src/net/tokens';
 
 /** A recording as the service keeps it: what it will say once finished, and when the work on it began. */
 export interface StoredRecord {
-  final: Record;
+  final: Recording;
   /** Start of the processing in ms; undefined for a record that is finished for good. */
   since?: number;
   /** Stays in transcription, or fails there: for trying out such states. */

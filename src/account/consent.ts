@@ -1,5 +1,5 @@
 import { compareVersions } from '../legal';
-import { KestroAuth, read, write } from '../net';
+import { KestroAuth, loadItem, saveItem } from '../net';
 
 /** The version of the agreement that the first-run dialog asks for. */
 export const CONSENT_VERSION = '1.2';
@@ -11,13 +11,13 @@ export type ConsentStep = 'first-run' | 'upgrade';
 /** What has to be asked at start, if anything. */
 export function consentStep(): ConsentStep | undefined {
   if (!KestroAuth.hasConsent()) return 'first-run';
-  const agreed = read(AGREED_VERSION);
+  const agreed = loadItem(AGREED_VERSION);
   // Agreed at the sign-in form, or before versions were recorded.
-  if (!agreed) write(AGREED_VERSION, CONSENT_VERSION);
+  if (!agreed) saveItem(AGREED_VERSION, CONSENT_VERSION);
   return agreed && compareVersions(agreed, CONSENT_VERSION) < 0 ? 'upgrade' : undefined;
 }
 
 export function recordConsent(): void {
   KestroAuth.grantConsent().catch(() => undefined);
-  write(AGREED_VERSION, CONSENT_VERSION);
+  saveItem(AGREED_VERSION, CONSENT_VERSION);
 }

@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { $, icon } from '../core';
 import { acceptLegal, openLegal } from '../legal';
-import { KestroAuth, loadTokens, write, type AuthReply } from '../net';
+import { KestroAuth, loadTokens, saveItem, type AuthReply } from '../net';
 import { busyLabel, codeField, passwordField, phoneField } from './fields';
 import { openForgotPassword } from './index';
 import { isPhone, SmsCodeButton } from './sms-code';
@@ -122,8 +122,8 @@ export function showEntryGate(cover: HTMLElement): () => void {
   };
 
   const enter = () => {
-    write('kx_entry', 'phone');
-    write('kx_last_view', null);
+    saveItem('kx_entry', 'phone');
+    saveItem('kx_last_view', null);
     screen = 'entering';
     paint();
     setTimeout(() => location.reload(), 500);

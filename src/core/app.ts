@@ -1,15 +1,15 @@
-import type { Record } from './record';
+import type { Recording } from './records';
 
 /** State that features share. What belongs to one recording lives in its session object, not here. */
 export interface AppState {
   /** The last list of the service, in its order, without translation archives. */
-  records: Record[];
+  records: Recording[];
   /** True when the service holds no recordings beyond `records`. */
   recordsComplete: boolean;
   /** The record being opened or shown. */
   activeId: string | null;
   /** The last record received for the open id. */
-  activeRecord: Record | null;
+  activeRecord: Recording | null;
   /** True while a capture runs, paused or not. */
   recording: boolean;
   summaryMode: 'list' | 'detail';
@@ -51,20 +51,6 @@ const waiting = new Map<string, (() => void)[]>();
 export function whenDefined(name: keyof AppOperations): Promise<void> {
   if (name in App) return Promise.resolve();
   return new Promise((resolve) => waiting.set(name, [...(waiting.get(name) ?? []), resolve]));
-}
-
-type Operation<Name extends keyof AppOperations> = AppOperations[Name] extends (...args: infer Args) => infer Result
-  ? (next: (...args: Args) => Result, ...args: Args) => Result
-  : never;
-
-/**
- * Wraps an operation, for the few cases where one feature must change or skip another's. The last installed runs
- * first; pass the arguments on and return what `next` returns.
- */
-export function around<Name extends keyof AppOperations>(name: Name, wrapper: Operation<Name>): void {
-  const slots = App as unknown as { [name: string]: (...args: unknown[]) => unknown };
-  const next = slots[name]!;
-  slots[name] = (...args) => (wrapper as (...args: unknown[]) => unknown)(next, ...args);
 }
 
 /** Sets global names for the shell, for scripts outside the bundle and for tests. Inside the bundle, import. */

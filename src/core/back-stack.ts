@@ -2,8 +2,8 @@ import { plugin, whenAvailable } from '../shell';
 import { publish } from './app';
 import { $, $$ } from './dom';
 import { on } from './events';
-import { activeView, isDeclared, switchView } from './navigation';
-import { PARENT, ROOT_VIEWS } from './views';
+import { activeView, switchView } from './navigation';
+import { viewOf } from './views';
 
 // Views have a history of their own in the page's history, so that the browser's back, the shell's back key and the
 // button in the top bar all walk the same road. Entries without `kxNav` belong to overlays that close themselves.
@@ -45,18 +45,12 @@ function record(view: string, previous: string | null): void {
 }
 
 function parentOf(view: string): string | undefined {
-  return (view === 'chat' && window.__kxChatReturn) || PARENT[view];
-}
-
-/** Views that can't be returned to once what they showed is over (the recording screen after a recording). */
-const staleWhen = new Map<string, () => boolean>();
-
-export function skipInHistory(view: string, isStale: () => boolean): void {
-  staleWhen.set(view, isStale);
+  return (view === 'chat' && window.__kxChatReturn) || viewOf(view)?.parent;
 }
 
 function canReturnTo(view: string): boolean {
-  return isDeclared(view) && !staleWhen.get(view)?.();
+  const description = viewOf(view);
+  return description !== undefined && !description.isOver?.();
 }
 
 /** Ends the wait of `stepBack`. */
@@ -149,7 +143,7 @@ export function androidBack(): void {
   const entry = currentEntry();
   if (entry && !entry.kxNav) return history.back();
   const view = activeView() ?? 'rec';
-  if (view !== 'rec') return ROOT_VIEWS.includes(view) ? navigateBack('rec') : goBack();
+  if (view !== 'rec') return viewOf(view)?.root ? navigateBack('rec') : goBack();
   void plugin('App')?.minimizeApp?.();
 }
 

@@ -1,9 +1,8 @@
-import { loadTokens, read } from '../net';
+import { loadTokens, loadItem } from '../net';
 import { isEmbedded, plugin } from '../shell';
 import { App, define, publish } from './app';
 import { restoreLastView } from './last-view';
-import { whenEntered } from './navigation';
-import { lastOpened, showCachedList, showCachedRecord } from './records-store';
+import { lastOpened, showCachedList, showCachedRecord } from './records';
 import { telemetry } from './telemetry';
 
 declare module './app' {
@@ -31,7 +30,7 @@ async function boot(): Promise<void> {
   restoreLastView();
   const openAtStart = App.activeId;
   if (warm) await new Promise((resolve) => setTimeout(resolve));
-  else telemetry('list_cache_miss', 'warn', `onboarded=${read('kx_onboarded') === '1'} restored_reload=${restoredReload()}`);
+  else telemetry('list_cache_miss', 'warn', `onboarded=${loadItem('kx_onboarded') === '1'} restored_reload=${restoredReload()}`);
 
   await App.loadList({ silent: true }).catch(() => undefined);
   restoreLastView();
@@ -68,7 +67,4 @@ export function installBoot(): void {
     event.preventDefault();
     publish({ __kx_deferred_install: event });
   });
-  // A failed load shows in the list itself.
-  whenEntered('rec', () => App.loadList().catch(() => undefined));
-  for (const view of ['agent', 'summary', 'confirm']) whenEntered(view, () => App.ensureActiveRecord().catch(() => undefined));
 }

@@ -12,12 +12,3 @@ export function viewElement(view: string): HTMLElement {
   if (!found) throw new Error(`no view ${view}`);
   return found;
 }
-
-/** Adds a view that the page's markup doesn't declare. */
-export function addView(view: string): HTMLElement {
-  const element = document.createElement('section');
-  element.className = 'phone-view';
-  element.dataset.protoState = view;
-  $('.phone-screen-content')!.append(element);
-  return element;
-}

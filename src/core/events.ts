@@ -1,4 +1,4 @@
-import type { Record } from './record';
+import type { Recording } from './records';
 
 /** What happened, for features that keep in step. A feature may add its own by declaration merging. */
 export interface AppEvents {
@@ -7,7 +7,7 @@ export interface AppEvents {
   /** `App.records` changed. */
   'records-changed': void;
   /** `App.activeRecord` is another record, or a newer state of the same one. */
-  'record-changed': Record | null;
+  'record-changed': Recording | null;
   /** `awaitedRecord()` is another one. */
   'record-awaited': void;
   /** The open recording is to be shown at a moment of its transcript. */

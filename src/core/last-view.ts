@@ -1,8 +1,8 @@
-import { read, write } from '../net';
+import { loadItem, saveItem } from '../net';
 import { App } from './app';
 import { on } from './events';
-import { isDeclared, navigateTo } from './navigation';
-import { RESTORED_VIEWS } from './views';
+import { navigateTo } from './navigation';
+import { viewOf } from './views';
 
 const LAST_VIEW = 'kx_last_view';
 /** Later than this, a view that changes by itself would surprise. */
@@ -13,17 +13,17 @@ let wanted: string | null = null;
 
 export function installLastView(): void {
   const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
-  const last = read(LAST_VIEW);
-  if (load?.type === 'reload' && last && RESTORED_VIEWS.includes(last)) wanted = last;
+  const last = loadItem(LAST_VIEW);
+  if (load?.type === 'reload' && viewOf(last)?.restored) wanted = last;
   on('view-entered', ({ view }) => {
     wanted = null;
-    write(LAST_VIEW, view);
+    saveItem(LAST_VIEW, view);
   });
 }
 
 /** Returns to the view of before the reload, as soon as it is loaded and has something to show. */
 export function restoreLastView(): void {
-  if (!wanted || !isDeclared(wanted) || (!App.activeId && App.records.length === 0)) return;
+  if (!wanted || (!App.activeId && App.records.length === 0)) return;
   if (performance.now() > PATIENCE_MS) return;
   if (wanted === 'summary') App.summaryMode = 'detail';
   navigateTo(wanted);

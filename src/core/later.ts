@@ -1,10 +1,9 @@
 // What the frame offers beyond the first painted screen.
-import { loadFeatures, loadTokens, read } from '../net';
+import { loadFeatures, loadTokens, loadItem } from '../net';
 import { App, publish, whenDefined } from './app';
 import { installAskControls } from './ask-controls';
 import { installBadges } from './badges';
 import { firstAnswers } from './boot';
-import { fillComingViews } from './coming-views';
 import { fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone } from './format';
 import { restoreLastView } from './last-view';
 import { watchUnread } from './messages/unread';
@@ -36,7 +35,6 @@ const WELCOME_MS = 600;
 
 /** Runs last: by then every feature has added its views and operations. */
 export function installLaterCore(): void {
-  fillComingViews();
   publish({ fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone });
   installShortcuts();
   installAskControls();
@@ -59,5 +57,5 @@ function askForTheRest(): void {
 /** Looked up late: the shell's backup may just have told that the user knows the app. Who is busy isn't interrupted. */
 async function welcome(): Promise<void> {
   await whenDefined('showOnboarding');
-  if (!read('kx_onboarded') && activeView() === 'rec' && !App.recording) App.showOnboarding();
+  if (!loadItem('kx_onboarded') && activeView() === 'rec' && !App.recording) App.showOnboarding();
 }

@@ -1,7 +1,9 @@
 import { publish } from './app';
-import { $, $$ } from './dom';
+import { html, render } from 'lit-html';
+import { $, $$, viewElement } from './dom';
 import { emit } from './events';
-import { ROOT_VIEWS, TITLES } from './views';
+import { icon } from './ui/icons';
+import { viewOf, type Screen } from './views';
 
 declare global {
   interface Window {
@@ -15,18 +17,14 @@ export function activeView(): string | null {
   return $('.phone-view.active')?.dataset.protoState ?? null;
 }
 
-export function isDeclared(view: string): boolean {
-  return $$('.phone-view').some(({ dataset }) => dataset.protoState === view);
-}
-
-/** Shows a view and starts its loader. A view that no feature has declared leaves the user where they are. */
+/** Shows a view and enters its screen. A view that nobody has described leaves the user where they are. */
 export function navigateTo(target: string): void {
   switchView(target, false);
 }
 
 /** The one operation that changes which view is shown. */
 export function switchView(target: string, returning: boolean): void {
-  if (!isDeclared(target)) return;
+  if (!viewOf(target)) return;
   const previous = activeView();
   if (previous !== target) {
     if (previous) window.__kxNavPrev = previous;
@@ -34,12 +32,12 @@ export function switchView(target: string, returning: boolean): void {
       for (const view of $$('.phone-view')) view.classList.toggle('active', view.dataset.protoState === target);
       paintFrame(target);
     });
-    document.documentElement.dataset.kxMove = returning ? 'back' : ROOT_VIEWS.includes(target) ? 'tab' : 'deeper';
+    document.documentElement.dataset.kxMove = returning ? 'back' : viewOf(target)?.root ? 'tab' : 'deeper';
     focusTitle();
   }
   emit('view-entered', { view: target, previous, returning });
   // What heard of it may have led on to another view.
-  if (activeView() === target) load(target);
+  if (activeView() === target) enter(target);
 }
 
 /** How far each view was scrolled when it was left: all views share one scroller. */
@@ -49,7 +47,7 @@ function keepingPlace(previous: string | null, target: string, returning: boolea
   const scroller = $('.phone-screen-content')!;
   if (previous) places.set(previous, scroller.scrollTop);
   change();
-  const comesBack = returning || ROOT_VIEWS.includes(target);
+  const comesBack = returning || viewOf(target)?.root;
   scroller.scrollTop = (comesBack && places.get(target)) || 0;
 }
 
@@ -63,7 +61,7 @@ function paintFrame(view: string): void {
   const root = document.documentElement;
   for (const name of [...root.classList]) if (name.startsWith('kx-av-')) root.classList.remove(name);
   root.classList.add(`kx-av-${view}`);
-  const deep = !ROOT_VIEWS.includes(view);
+  const deep = !viewOf(view)?.root;
   root.classList.toggle('kx-deep', deep);
 
   for (const tab of $$('.phone-bottombar button')) {
@@ -76,30 +74,50 @@ function paintFrame(view: string): void {
   const bar = $('.phone-topbar')!;
   bar.dataset.tab = view;
   bar.classList.toggle('has-back', deep);
-  const texts = TITLES[view];
-  if (texts) {
-    $('.title', bar)!.textContent = texts[0];
-    $('.sub', bar)!.textContent = texts[1];
-  }
+  const { title, sub = '' } = viewOf(view) ?? {};
+  if (title === undefined) return;
+  $('.title', bar)!.textContent = title;
+  $('.sub', bar)!.textContent = sub;
 }
 
-const loaders = new Map<string, () => unknown>();
-const loading = new Set<string>();
+let visit = new AbortController();
+/** The view whose screen is still being entered. Entering it again meanwhile starts nothing. */
+let entering: string | null = null;
 
-/**
- * Registers what a view does each time it is entered. Entering again while the loader still runs starts nothing.
- * A screen that isn't in the first bundle loads itself here with `import()`.
- */
-export function whenEntered(view: string, loader: () => unknown): void {
-  loaders.set(view, loader);
-}
-
-function load(view: string): void {
-  const loader = loaders.get(view);
-  if (!loader || loading.has(view)) return;
-  loading.add(view);
+function enter(name: string): void {
+  const { screen } = viewOf(name)!;
+  if (entering === name) return;
+  visit.abort();
+  visit = new AbortController();
+  if (!screen) return;
+  const { signal } = visit;
+  entering = name;
   // The screens report their own failures.
-  void (async () => loader())().catch(reportError).finally(() => loading.delete(view));
+  void beginVisit(name, screen, signal)
+    .catch(reportError)
+    .finally(() => {
+      if (!signal.aborted) entering = null;
+    });
+}
+
+async function beginVisit(name: string, screen: Screen | (() => Promise<Screen>), signal: AbortSignal): Promise<void> {
+  const view = viewElement(name);
+  const found = 'enter' in screen ? screen : await fetched(view, screen);
+  if (found && !signal.aborted) await found.enter({ view, signal });
+}
+
+/** Fetches a screen; an empty view says meanwhile that something comes, or that it couldn't be had. */
+async function fetched(view: HTMLElement, fetchScreen: () => Promise<Screen>): Promise<Screen | undefined> {
+  const isEmpty = view.childElementCount === 0;
+  const waiting = window.setTimeout(() => isEmpty && render(html`<p class="state" role="status">加载中…</p>`, view), 200);
+  try {
+    return await fetchScreen();
+  } catch {
+    if (isEmpty) render(html`<div class="state">${icon('warning')}<strong>这个页面没有加载出来</strong><span>请检查网络后再试。</span></div>`, view);
+    return undefined;
+  } finally {
+    clearTimeout(waiting);
+  }
 }
 
 /** Any control in the frame with `data-proto-go` navigates to the view that it names. */

@@ -1,4 +1,4 @@
-import { absoluteApi, API, KestroAuth, read, readJson, write, writeJson } from '../net';
+import { absoluteApi, API, KestroAuth, loadItem, loadJson, saveItem, saveJson } from '../net';
 import { isEmbedded } from '../shell';
 import { publish } from './app';
 import { redactDeep, redactText } from './redaction';
@@ -50,7 +50,7 @@ export function telemetry(event: string, level: TelemetryLevel = 'info', msg?: s
       meta: meta && typeof meta === 'object' ? redactDeep(meta) : undefined,
       ts: Date.now(),
     };
-    writeJson(QUEUE, [...queued(), entry].slice(-QUEUE_LIMIT));
+    saveJson(QUEUE, [...queued(), entry].slice(-QUEUE_LIMIT));
     if (level === 'error' || level === 'crash') void flush();
     else timer ||= window.setTimeout(() => void flush(), DELAY_MS);
   } catch {
@@ -59,7 +59,7 @@ export function telemetry(event: string, level: TelemetryLevel = 'info', msg?: s
 }
 
 function queued(): TelemetryEvent[] {
-  const stored = readJson<TelemetryEvent[]>(QUEUE);
+  const stored = loadJson<TelemetryEvent[]>(QUEUE);
   return Array.isArray(stored) ? stored : [];
 }
 
@@ -77,7 +77,7 @@ async function flush(): Promise<void> {
       keepalive: true,
     });
     // What was recorded meanwhile stands behind the events that were sent.
-    if (response.ok) writeJson(QUEUE, queued().slice(events.length));
+    if (response.ok) saveJson(QUEUE, queued().slice(events.length));
   } catch {
     // the events stay and go out with the next ones
   } finally {
@@ -90,7 +90,7 @@ function handOver(): void {
   const events = queued();
   if (events.length === 0 || !KestroAuth.hasConsent()) return;
   const body = new Blob([JSON.stringify(batch(events))], { type: 'application/json' });
-  if (navigator.sendBeacon?.(absoluteApi(API.telemetry), body)) write(QUEUE, null);
+  if (navigator.sendBeacon?.(absoluteApi(API.telemetry), body)) saveItem(QUEUE, null);
 }
 
 function batch(events: TelemetryEvent[]): TelemetryBatch {
@@ -103,11 +103,11 @@ export function buildStamp(): string | null {
 }
 
 function deviceId(): string {
-  const stored = read(DEVICE);
+  const stored = loadItem(DEVICE);
   if (stored) return stored;
   const random = [...crypto.getRandomValues(new Uint8Array(8))].map((byte) => byte.toString(16).padStart(2, '0')).join('');
   const id = `dev_${random}`;
-  return write(DEVICE, id) ? id : `dev_anon_${Math.floor(Date.now() / 86_400_000)}`;
+  return saveItem(DEVICE, id) ? id : `dev_anon_${Math.floor(Date.now() / 86_400_000)}`;
 }
 
 const stackOf = (error: unknown) => (error instanceof Error ? error.stack?.slice(0, 1200) : undefined);
@@ -132,7 +132,7 @@ export function reportStart(): void {
     ref: document.referrer.slice(0, 120) || undefined,
   });
   const day = new Date().toISOString().slice(0, 10);
-  if (read(HEARTBEAT) === day) return;
-  write(HEARTBEAT, day);
+  if (loadItem(HEARTBEAT) === day) return;
+  saveItem(HEARTBEAT, day);
   telemetry('heartbeat', 'info', undefined, { day });
 }

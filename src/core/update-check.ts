@@ -1,4 +1,4 @@
-import { read, write } from '../net';
+import { loadItem, saveItem } from '../net';
 import { injected, type InjectedBridge } from '../shell';
 import { publish } from './app';
 
@@ -21,13 +21,13 @@ const RETRY_MS = 15_000;
 export async function checkForUpdate(isRetry = false): Promise<void> {
   const shell = injected();
   if (!shell?.isAndroid || !shell.checkUpdate) return;
-  if (Date.now() - Number(read(LAST_CHECK)) < PAUSE_MS) return;
-  write(LAST_CHECK, String(Date.now()));
+  if (Date.now() - Number(loadItem(LAST_CHECK)) < PAUSE_MS) return;
+  saveItem(LAST_CHECK, String(Date.now()));
   let update: UpdateInfo | undefined;
   try {
     update = await shell.checkUpdate();
   } catch {
-    write(LAST_CHECK, null);
+    saveItem(LAST_CHECK, null);
     if (!isRetry) setTimeout(() => void checkForUpdate(true), RETRY_MS);
     return;
   }

@@ -1,4 +1,4 @@
-import { App, type Record } from '../core';
+import { App, type Recording } from '../core';
 import { followRecord, pending, stateOf } from '../pipeline';
 import { repaint } from './shown';
 
@@ -8,13 +8,13 @@ const GIVE_UP_MS = 30 * 60_000;
 let followed = '';
 let scope = new AbortController();
 
-export const isUnfinished = (record: Record) => ['transcribing', 'summarizing'].includes(stateOf(record));
+export const isUnfinished = (record: Recording) => ['transcribing', 'summarizing'].includes(stateOf(record));
 
 /**
  * While a recording is on screen that the service still works on, its news are shown as they come. Recordings made
  * on this phone are followed anyway; this is for those of another one.
  */
-export function keepFresh(record: Record | null): void {
+export function keepFresh(record: Recording | null): void {
   const wanted = record && isUnfinished(record) && !pending.has(record.id) ? record.id : '';
   if (wanted === followed) return;
   scope.abort();
@@ -23,7 +23,7 @@ export function keepFresh(record: Record | null): void {
   scope = new AbortController();
   const { signal } = scope;
   const until = Date.now() + GIVE_UP_MS;
-  const isNews = (now: Record) => stateOf(now) !== stateOf(record!) || now.metadata?.summary_source !== record!.metadata?.summary_source;
+  const isNews = (now: Recording) => stateOf(now) !== stateOf(record!) || now.metadata?.summary_source !== record!.metadata?.summary_source;
   // News must not take a text from under a person's hands: they wait until nobody is typing.
   void followRecord(wanted, (now) => isNews(now) && !isEditing(), { signal, pauseMs: () => PAUSE_MS, until }).then(async (end) => {
     if (signal.aborted || typeof end === 'string') return;

@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { activeView, $, App, awaitedRecord, fmtLength, icon, navigateBack, on, viewElement, type Record } from '../core';
+import { activeView, $, App, awaitedRecord, fmtLength, icon, navigateBack, on, viewElement, type Recording } from '../core';
 import { askTab } from './ask/ask-tab';
 import { keepFresh } from './keep-fresh';
 import { openMoreSheet } from './actions/more-sheet';
@@ -13,7 +13,7 @@ import { followPlayback } from './transcript/follow';
 import { transcriptTab } from './transcript/transcript-tab';
 import './layer.css';
 
-const TABS: { id: Tab; name: string; content: (record: Record) => TemplateResult }[] = [
+const TABS: { id: Tab; name: string; content: (record: Recording) => TemplateResult }[] = [
   { id: 'summary', name: '纪要', content: summaryTab },
   { id: 'transcript', name: '转写', content: transcriptTab },
   { id: 'chat', name: '问答', content: askTab },
@@ -61,7 +61,7 @@ function paint(): void {
 }
 
 /** Where the awaited record will stand, with what the list knows of it. */
-function comingLayer(listed: Record | undefined): TemplateResult {
+function comingLayer(listed: Recording | undefined): TemplateResult {
   return html`
     ${head(listed ?? { id: '' }, fmtLength(listed?.duration_sec))}
     <div class="kx-zdt-tabs" inert>${TABS.map(({ name }, index) => html`<button type="button" class=${index ? '' : 'on'}><span>${name}</span></button>`)}</div>
@@ -72,7 +72,7 @@ function comingLayer(listed: Record | undefined): TemplateResult {
   `;
 }
 
-function layer(record: Record): TemplateResult {
+function layer(record: Recording): TemplateResult {
   const tab = TABS.find(({ id }) => id === shown.tab)!;
   return html`
     ${head(
@@ -93,7 +93,7 @@ function layer(record: Record): TemplateResult {
   `;
 }
 
-function head({ title }: Record, facts: string, actions?: TemplateResult): TemplateResult {
+function head({ title }: Recording, facts: string, actions?: TemplateResult): TemplateResult {
   return html`<header class="kx-zdt-dh">
     <button type="button" class="icon-button bk" data-zdt="back" aria-label="返回" @click=${goBack}>${icon('back')}</button>
     <div class="tt">

@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import { App, fmtLength, fmtPosition, icon, openChoiceSheet, type Record } from '../core';
+import { App, fmtLength, fmtPosition, icon, openChoiceSheet, type Recording } from '../core';
 import { player, SPEEDS, togglePlayback } from './player';
 import { hasAudio } from './says/minutes';
 import { repaint } from './shown';
@@ -8,7 +8,7 @@ import './play-bar.css';
 /** Where the finger is on the track while it is being dragged. */
 let dragged: number | undefined;
 
-export function playBar(record: Record): TemplateResult {
+export function playBar(record: Recording): TemplateResult {
   const length = player.lengthOf(record);
   const position = dragged ?? player.positionIn(record);
   const isPlaying = player.isPlaying(record);

@@ -1,5 +1,5 @@
-import { App, emit, latest, type Record } from '../core';
-import { API, KestroAuth, read, write } from '../net';
+import { App, emit, latest, type Recording } from '../core';
+import { API, KestroAuth, loadItem, saveItem } from '../net';
 import { hasAudio } from './says/minutes';
 import { afterSilence } from './says/silence';
 
@@ -18,9 +18,9 @@ const SKIP_SILENCE = 'kx_skip_silence';
 
 class Player {
   speed: number = SPEEDS[0];
-  skipSilence = read(SKIP_SILENCE) === '1';
+  skipSilence = loadItem(SKIP_SILENCE) === '1';
   /** The recording that the element belongs to. */
-  private record: Record | null = null;
+  private record: Recording | null = null;
   /** Kept apart from the element, which forgets it whenever its address changes. */
   private position = 0;
   /** True while the user wants to hear it, also while the address is being renewed. */
@@ -45,21 +45,21 @@ class Player {
     audio.addEventListener('error', () => void this.recover());
   }
 
-  isPlaying({ id }: Record): boolean {
+  isPlaying({ id }: Recording): boolean {
     return this.record?.id === id && this.wanted;
   }
 
-  positionIn({ id }: Record): number {
+  positionIn({ id }: Recording): number {
     return this.record?.id === id ? this.position : 0;
   }
 
-  lengthOf(record: Record): number {
+  lengthOf(record: Recording): number {
     const known = this.record?.id === record.id ? this.audio.duration : 0;
     return Number.isFinite(known) && known > 0 ? known : (record.duration_sec ?? 0);
   }
 
   /** Moves without starting or stopping. */
-  seek(record: Record, second: number): void {
+  seek(record: Recording, second: number): void {
     this.take(record);
     this.position = Math.min(Math.max(0, second), this.lengthOf(record) || Math.max(0, second));
     if (this.audio.readyState > 0) this.audio.currentTime = this.position;
@@ -67,7 +67,7 @@ class Player {
   }
 
   /** Rejects when the sound can't be read; the next start then uses a fresh address. */
-  async play(record: Record): Promise<void> {
+  async play(record: Recording): Promise<void> {
     this.take(record);
     this.wanted = true;
     emit('playback-changed');
@@ -96,11 +96,11 @@ class Player {
 
   toggleSkipSilence(): void {
     this.skipSilence = !this.skipSilence;
-    write(SKIP_SILENCE, this.skipSilence ? '1' : '0');
+    saveItem(SKIP_SILENCE, this.skipSilence ? '1' : '0');
     emit('playback-changed');
   }
 
-  private take(record: Record): void {
+  private take(record: Recording): void {
     const isOther = this.record?.id !== record.id;
     this.record = record;
     if (!isOther) return;
@@ -193,11 +193,11 @@ const UNREADABLE = '暂时读不到这段音频，原音仍在';
 export const player = new Player();
 
 /** Starts or stops a recording, and says so when its sound can't be read. */
-export async function togglePlayback(record: Record): Promise<void> {
+export async function togglePlayback(record: Recording): Promise<void> {
   if (player.isPlaying(record)) player.pause();
   else await playOr(record, UNREADABLE);
 }
 
-export async function playOr(record: Record, failure: string): Promise<void> {
+export async function playOr(record: Recording, failure: string): Promise<void> {
   if (hasAudio(record)) await player.play(record).catch(() => App._toast(failure));
 }

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, type Record } from '../core';
+import { icon, type Recording } from '../core';
 import { isIncomplete } from './says/minutes';
 
 const TEXTS = {
@@ -8,7 +8,7 @@ const TEXTS = {
 } as const;
 
 /** Says that words are known to be missing, on the side that the user reads. */
-export function qualityNote(record: Record, side: keyof typeof TEXTS): TemplateResult | typeof nothing {
+export function qualityNote(record: Recording, side: keyof typeof TEXTS): TemplateResult | typeof nothing {
   if (!isIncomplete(record)) return nothing;
   const [bold, rest] = TEXTS[side];
   return html`<p class="z-note" data-zdt-qnote=${side}>${icon('warning')}<span><b>${bold}</b>${rest}</span></p>`;

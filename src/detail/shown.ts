@@ -1,4 +1,4 @@
-import { App, emit, type Record } from '../core';
+import { App, emit, type Recording } from '../core';
 
 // What the detail shows: the open record, on one of its tabs.
 
@@ -27,7 +27,7 @@ export function isShown(id: string): boolean {
 }
 
 /** Puts what the service has accepted into the open record; another record that was opened meanwhile stays as it is. */
-export function amend(id: string, change: (record: Record) => Partial<Record>): void {
+export function amend(id: string, change: (record: Recording) => Partial<Recording>): void {
   const record = App.activeRecord;
   if (record?.id !== id) return;
   App.activeRecord = { ...record, ...change(record) };

@@ -1,4 +1,4 @@
-import { on, type Record } from '../core';
+import { on, type Recording } from '../core';
 import { hasMinutes, pending, stateOf } from '../pipeline';
 import { ERRORS, projectUserState, titleOf, type ImportTask } from './task';
 import { changeTask, importTasks, removeTask, taskOfRecord } from './task-list';
@@ -7,7 +7,7 @@ import { changeTask, importTasks, removeTask, taskOfRecord } from './task-list';
 // shows what the queue announces.
 
 /** Takes over the service's answer to an upload or to a retry. */
-export function followWork(task: ImportTask, record: Record): void {
+export function followWork(task: ImportTask, record: Recording): void {
   changeTask(task, { recId: record.id, err: '' });
   const state = stateOf(record);
   const unfinished = state !== 'done' || (task.generateSummary && !hasMinutes(record));
@@ -16,7 +16,7 @@ export function followWork(task: ImportTask, record: Record): void {
   else changeTask(task, { state: 'done', pct: 100 });
 }
 
-export function waitFor(task: ImportTask, record: Record): void {
+export function waitFor(task: ImportTask, record: Recording): void {
   if (!task.native) changeTask(task, { state: 'transcribing', err: '' });
   pending.enqueue({ ...record, title: titleOf(task.name), duration_sec: task.dur }, 'import', { wantsSummary: task.generateSummary });
 }
@@ -36,7 +36,7 @@ export function installFollowing(): void {
   });
 }
 
-function finish(task: ImportTask, record: Record): void {
+function finish(task: ImportTask, record: Recording): void {
   if (!task.generateSummary || hasMinutes(record)) changeTask(task, { state: 'done', pct: 100, err: '' });
   else changeTask(task, { state: 'summary_failed', err: ERRORS.minutes });
 }

@@ -1,4 +1,4 @@
-import { App, telemetry, type Record } from '../core';
+import { App, telemetry, type Recording } from '../core';
 import { holdReload, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
 import { UPLOAD_LIMITS } from '../pipeline';
 import { followWork } from './follow-work';
@@ -58,7 +58,7 @@ async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
   try {
     const progress = (sent: number) => changeTask(task, sent < 1 ? { pct: Math.min(99, Math.round(sent * 100)) } : { pct: 100, state: 'transcribing' });
     const response = await sendFile(task, file, progress, signal);
-    await settle(task, response.status, await readEnvelope<Record>(response));
+    await settle(task, response.status, await readEnvelope<Recording>(response));
   } catch (error) {
     if (signal.aborted) return removeTask(task);
     // The service may have the file nevertheless; the next try under the same key finds that out.
@@ -66,7 +66,7 @@ async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
   }
 }
 
-async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Record>): Promise<void> {
+async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recording>): Promise<void> {
   const record = reply.data;
   if (reply.ok && record?.id) {
     await forgetFile(task);

@@ -1,5 +1,5 @@
 import { publish } from '../core';
-import { loadTokens, readJson, writeJson } from '../net';
+import { loadTokens, loadJson, saveJson } from '../net';
 
 /** The versions in the heads of the legal pages; a page and its number here change together. */
 export const LEGAL_VERSIONS = { privacy: '1.7', terms: '1.4' };
@@ -14,12 +14,12 @@ interface AcceptedLegalRecord {
 const ACCEPTED = 'od_accepted_legal';
 
 export function acceptLegal(): void {
-  writeJson(ACCEPTED, { ...LEGAL_VERSIONS, at: Date.now() } satisfies AcceptedLegalRecord);
+  saveJson(ACCEPTED, { ...LEGAL_VERSIONS, at: Date.now() } satisfies AcceptedLegalRecord);
 }
 
 /** True when either document has changed in substance since the user last acknowledged it. */
 export function needsNotice(): boolean {
-  const accepted = readJson<AcceptedLegalRecord>(ACCEPTED);
+  const accepted = loadJson<AcceptedLegalRecord>(ACCEPTED);
   return !accepted || isNewer(LEGAL_VERSIONS.privacy, accepted.privacy) || isNewer(LEGAL_VERSIONS.terms, accepted.terms);
 }
 

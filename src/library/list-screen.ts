@@ -1,7 +1,7 @@
 import { html, noChange, nothing, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, icon, type Record } from '../core';
+import { $, icon, type Recording } from '../core';
 import { imports } from '../imports';
 import { PagedList } from './paged-list';
 import { recordRow, taskRow } from './rows';
@@ -58,7 +58,7 @@ export function setDeleted(id: string, deleted: boolean): void {
   paint();
 }
 
-export const notDeleted = ({ id }: Record) => !state.deleted.has(id);
+export const notDeleted = ({ id }: Recording) => !state.deleted.has(id);
 
 async function act(row: TaskRow, action: string): Promise<void> {
   const { runTaskAction } = await import('./task-actions');

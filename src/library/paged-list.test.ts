@@ -1,16 +1,16 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
-import type { Record } from '../core';
+import type { Recording } from '../core';
 import { appendPage, mergeHead, PagedList } from './paged-list';
 
 const DAY = Date.UTC(2026, 0, 20);
 /** "7" is a recording of the seventh minute; "p7" is a pinned one. */
-const record = (id: string, metadata?: Record['metadata']): Record => ({
+const record = (id: string, metadata?: Recording['metadata']): Recording => ({
   id,
   created_at: DAY + Number(id.replace('p', '')) * 60_000,
   metadata: id.startsWith('p') ? { pinned: true, ...metadata } : metadata,
 });
 const list = (ids: string) => ids.split(' ').filter(Boolean).map((id) => record(id));
-const ids = (records: Record[]) => records.map(({ id }) => id).join(' ');
+const ids = (records: Recording[]) => records.map(({ id }) => id).join(' ');
 
 test('a page adds what is new, without archived translations', () => {
   const page = [...list('3 2 2'), record('1', { source: 'listen' })];
@@ -39,7 +39,7 @@ describe('a newer head of the list', () => {
 describe('paging', () => {
   afterEach(() => vi.unstubAllGlobals());
 
-  function serve(...pages: (Record[] | 'fails')[]) {
+  function serve(...pages: (Recording[] | 'fails')[]) {
     const asked: string[] = [];
     vi.stubGlobal('fetch', async (address: string) => {
       asked.push(new URL(address, location.href).searchParams.get('offset')!);
@@ -49,7 +49,7 @@ describe('paging', () => {
     });
     return asked;
   }
-  const twenty = (from: number, metadata?: Record['metadata']) => Array.from({ length: 20 }, (_, index) => record(String(from - index), metadata));
+  const twenty = (from: number, metadata?: Recording['metadata']) => Array.from({ length: 20 }, (_, index) => record(String(from - index), metadata));
 
   test('goes on behind a page of archives, tries a failed page again, and ends with a short one', async () => {
     const asked = serve(twenty(100, { source: 'conversation' }), 'fails', twenty(80), list('60'));

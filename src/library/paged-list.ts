@@ -1,11 +1,11 @@
-import { isArchivedTranslation, type Record } from '../core';
+import { isArchivedTranslation, type Recording } from '../core';
 import { API, readEnvelope } from '../net';
 import { isFailed, isProcessing } from './record-facts';
 
 export const PAGE_SIZE = 20;
 
 /** The records held, followed by those of the next page that aren't held yet. */
-export function appendPage(held: Record[], page: Record[]): Record[] {
+export function appendPage(held: Recording[], page: Recording[]): Recording[] {
   const known = new Set(held.map(({ id }) => id));
   return [...held, ...page.filter((record) => record.id && !isArchivedTranslation(record) && !known.has(record.id) && known.add(record.id))];
 }
@@ -14,7 +14,7 @@ export function appendPage(held: Record[], page: Record[]): Record[] {
  * Lays the newest beginning of the service's list over what is held, so that pages already loaded stay. `complete`
  * tells that the service has nothing beyond it.
  */
-export function mergeHead(held: Record[], head: Record[], complete: boolean): Record[] {
+export function mergeHead(held: Recording[], head: Recording[], complete: boolean): Recording[] {
   const heldById = new Map(held.map((record) => [record.id, record]));
   const merged = head.map((record) => {
     const own = heldById.get(record.id);
@@ -32,10 +32,10 @@ export function mergeHead(held: Record[], head: Record[], complete: boolean): Re
 }
 
 /** Reading a date takes long, and each redraw asks for those of thousands of records. */
-const times = new WeakMap<Record, number>();
+const times = new WeakMap<Recording, number>();
 
 /** In ms, 0 when unknown. */
-export function timeOf(record: Record): number {
+export function timeOf(record: Recording): number {
   let time = times.get(record);
   if (time === undefined) {
     const { created_at } = record;
@@ -47,7 +47,7 @@ export function timeOf(record: Record): number {
 
 /** The user's recordings, or those found for some words, loaded page by page. One request at a time. */
 export class PagedList {
-  records: Record[] = [];
+  records: Recording[] = [];
   loading = false;
   failed = false;
   /** True once the service has nothing more. */
@@ -78,7 +78,7 @@ export class PagedList {
   }
 
   /** Takes over a newer beginning of the list. */
-  refreshHead(head: Record[], complete: boolean): void {
+  refreshHead(head: Recording[], complete: boolean): void {
     if (head.length === 0 && !complete) return;
     this.records = mergeHead(this.records, head, complete);
     this.next = this.records.length;
@@ -87,7 +87,7 @@ export class PagedList {
   }
 
   /** Shows records that the device holds, before or instead of the service's answer. */
-  showLocal(records: Record[]): void {
+  showLocal(records: Recording[]): void {
     this.records = records;
     this.ended = true;
   }
@@ -98,13 +98,13 @@ export class PagedList {
     this.failed = false;
   }
 
-  replace(record: Record): boolean {
+  replace(record: Recording): boolean {
     if (!this.records.some(({ id }) => id === record.id)) return false;
     this.records = this.records.map((held) => (held.id === record.id ? record : held));
     return true;
   }
 
-  addFirst(record: Record): void {
+  addFirst(record: Recording): void {
     this.records = [record, ...this.records];
   }
 
@@ -116,9 +116,9 @@ export class PagedList {
   }
 }
 
-async function readPage(offset: number, words?: string): Promise<Record[]> {
+async function readPage(offset: number, words?: string): Promise<Recording[]> {
   const response = await fetch(API.recordsPage(offset, PAGE_SIZE, words));
-  const reply = await readEnvelope<{ records?: Record[] }>(response);
+  const reply = await readEnvelope<{ records?: Recording[] }>(response);
   if (!response.ok || !reply.ok) throw new Error(reply.error?.message ?? `HTTP ${response.status}`);
   return Array.isArray(reply.data?.records) ? reply.data.records : [];
 }

@@ -1,10 +1,10 @@
-import { isArchivedTranslation, type Record } from '../core';
+import { isArchivedTranslation, type Recording } from '../core';
 import { API } from '../net';
 import { browse, currentList, paint } from './list-screen';
 import { readData } from './read-data';
 
 /** Puts a newer state of a recording, or a new one, into the list. */
-export function showRecord(record: Record): void {
+export function showRecord(record: Recording): void {
   if (!browse.replace(record)) browse.addFirst(record);
   currentList()?.replace(record);
   paint();
@@ -12,7 +12,7 @@ export function showRecord(record: Record): void {
 
 /** Reads one recording again and puts it into the list; false when there is none to show. */
 export async function refreshRecord(id: string): Promise<boolean> {
-  const data = await readData<Record>(API.record(id));
+  const data = await readData<Recording>(API.record(id));
   if (!data?.id || isArchivedTranslation(data)) return false;
   showRecord(data);
   return true;

@@ -1,12 +1,12 @@
 import { describe, expect, test } from 'vitest';
-import type { Record } from '../core';
+import type { Recording } from '../core';
 import type { ImportTaskView, OfflineItemSummary, PendingRow } from '../pipeline';
 import { conditionOf, metaLine, sourceOf } from './record-facts';
 import { matches, snippetOf, splitAtMatches } from './search-text';
 import { sectionsOf } from './sections';
 import { importRow, offlineRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
 
-test.each<[string, Partial<Record>, string]>([
+test.each<[string, Partial<Recording>, string]>([
   ['a failed step whose product is there', { summary: '有', metadata: { summary_failed: true } }, 'done'],
   ['a failed summary', { summary: ' ', metadata: { summary_failed: true } }, 'failed'],
   ['a failed transcription with a preview', { transcript_preview: '有', metadata: { asr_failed: true } }, 'done'],
@@ -17,7 +17,7 @@ test.each<[string, Partial<Record>, string]>([
 ])('condition: %s', (_, record, condition) => expect(conditionOf({ id: 'r', ...record })).toBe(condition));
 
 test('a row tells when, how long and how many', () => {
-  const record: Record = { id: 'r', created_at: new Date(2020, 2, 7, 9, 5).getTime(), duration_sec: 1450, people: ['甲', '', '乙'] };
+  const record: Recording = { id: 'r', created_at: new Date(2020, 2, 7, 9, 5).getTime(), duration_sec: 1450, people: ['甲', '', '乙'] };
   expect(metaLine(record)).toBe('3月7日 09:05 · 24:10 · 2 人');
   const fromCard = { ...record, people: [], metadata: { source: 'import', import_source_kind: 'pen' } };
   expect([sourceOf(fromCard), metaLine(fromCard)]).toEqual(['card', '3月7日 09:05 同步 · 24:10']);
@@ -94,7 +94,7 @@ describe('search', () => {
     ['nowhere', filler.repeat(5), `${filler.repeat(4)}…`],
   ])('snippet with the match %s', (_, summary, expected) => expect(snippetOf({ id: 'r', summary }, '发布')).toBe(expected));
 
-  test.each<[Partial<Record>, boolean]>([
+  test.each<[Partial<Recording>, boolean]>([
     [{ title: 'Weekly' }, true],
     [{ tags: ['a', 'week'] }, true],
     [{ metadata: { people: ['Weekes'] } }, true],

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, type IconName, type Record } from '../core';
+import { icon, type IconName, type Recording } from '../core';
 import { conditionOf, metaLine, sourceOf, type Condition, type Source } from './record-facts';
 import type { TaskRow } from './task-rows';
 
@@ -29,7 +29,7 @@ export interface RowExtras {
 }
 
 /** A recording; its taps and swipes are handled by the list as a whole. */
-export function recordRow(record: Record, { title, snippet }: RowExtras = {}): TemplateResult {
+export function recordRow(record: Recording, { title, snippet }: RowExtras = {}): TemplateResult {
   const source = SOURCES[sourceOf(record)];
   const condition = conditionOf(record);
   const needs = condition === 'failed' || condition === 'silent';

@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import type { Record } from '../core';
+import type { Recording } from '../core';
 
 /** The text cut at every occurrence of the words: what matches stands at the odd places. */
 export function splitAtMatches(text: string, words: string): string[] {
@@ -12,7 +12,7 @@ export function highlighted(text: string, words: string): (string | TemplateResu
 }
 
 /** The place of the first match in what the recording says, or its beginning. */
-export function snippetOf({ summary, transcript_preview }: Record, words: string): string {
+export function snippetOf({ summary, transcript_preview }: Recording, words: string): string {
   const text = summary || transcript_preview;
   if (!text) return '';
   const match = text.toLowerCase().indexOf(words.toLowerCase());
@@ -21,7 +21,7 @@ export function snippetOf({ summary, transcript_preview }: Record, words: string
 }
 
 /** Whether a recording held on the device matches, for searching without a network. */
-export function matches({ title, transcript, summary, tags, metadata }: Record, words: string): boolean {
+export function matches({ title, transcript, summary, tags, metadata }: Recording, words: string): boolean {
   const places = [title, transcript, summary, tags?.join(' '), metadata?.people && JSON.stringify(metadata.people)];
   return places.some((place) => place?.toLowerCase().includes(words.toLowerCase()));
 }

@@ -1,8 +1,8 @@
-import type { Record } from '../core';
+import type { Recording } from '../core';
 import { timeOf } from './paged-list';
 import type { TaskRow } from './task-rows';
 
-export type Entry = { at: number; record: Record; task?: undefined } | { at: number; task: TaskRow; record?: undefined };
+export type Entry = { at: number; record: Recording; task?: undefined } | { at: number; task: TaskRow; record?: undefined };
 
 export interface Section {
   name: string;
@@ -10,7 +10,7 @@ export interface Section {
 }
 
 /** Groups records and local work by day, latest first. Work whose record is already listed is left out. */
-export function sectionsOf(records: Record[], tasks: TaskRow[], now = new Date()): Section[] {
+export function sectionsOf(records: Recording[], tasks: TaskRow[], now = new Date()): Section[] {
   const midnight = (daysAgo: number) => new Date(now.getFullYear(), now.getMonth(), now.getDate() - daysAgo).getTime();
   const starts: [string, number][] = [['今天', midnight(0)], ['昨天', midnight(1)], ['本周', midnight(6)], ['更早', -Infinity]];
   const sections = starts.map(([name, start]) => ({ name, start, entries: [] as Entry[] }));

@@ -4,7 +4,7 @@ import { buildDeviceBody, detectPlatform } from './device';
 import { getOneKeyToken, hasOneKeyBridge, oneKeyAvailable } from './one-key';
 import { ensureFreshToken } from './session';
 import { API_PREFIX } from './settings';
-import { write } from './storage';
+import { saveItem } from './storage';
 import { clearTokens, hasConsent, loadTokens, loadUser, saveTokens, saveUser, type AuthReply, type UserProfile } from './tokens';
 import { userLeaves } from './user-change';
 
@@ -34,7 +34,7 @@ export const KestroAuth = {
   getOneKeyToken,
 
   grantConsent() {
-    write('kestro_consent', '1');
+    saveItem('kestro_consent', '1');
     return ensureFreshToken();
   },
 
@@ -112,7 +112,7 @@ export const KestroAuth = {
 
 function signOut(): void {
   clearTokens();
-  write('kx_entry', null);
+  saveItem('kx_entry', null);
   userLeaves();
 }
 

@@ -2,7 +2,7 @@ import { shellPlatform } from '../shell';
 import { withApiBase } from './api-base';
 import { boundedOriginalFetch } from './bounded-fetch';
 import { API_PREFIX, APP_KEY } from './settings';
-import { read, write } from './storage';
+import { loadItem, saveItem } from './storage';
 import type { TokenSet } from './tokens';
 
 // Which device somebody signs in from. Built only for sign-in calls and with a stored token, so never before consent.
@@ -27,11 +27,11 @@ export function buildDeviceBody(): DeviceInfo {
 
 /** The installation's id: the same for its whole life, also after signing out. */
 export function computeFingerprint(): string {
-  const stored = read('kestro_dfp');
+  const stored = loadItem('kestro_dfp');
   if (stored && stored.length >= 12) return stored;
   const hex = (value: number) => value.toString(16).padStart(8, '0');
   const id = `kfp_${hex(hash(deviceTraits()))}_${hex(Math.floor(Math.random() * 0xffff_ffff))}`;
-  write('kestro_dfp', id);
+  saveItem('kestro_dfp', id);
   return id;
 }
 
@@ -111,13 +111,13 @@ let retryAfter = 0;
 
 /** Reports the device once for each installation, beside the first request that goes out on a valid token. */
 export function syncDeviceInfoOnce({ access }: TokenSet): void {
-  if (!access || inFlight || Date.now() < retryAfter || read(REPORTED) === '1') return;
+  if (!access || inFlight || Date.now() < retryAfter || loadItem(REPORTED) === '1') return;
   inFlight = true;
   void report(access)
     .catch(() => false)
     .then((accepted) => {
       inFlight = false;
-      if (accepted) write(REPORTED, '1');
+      if (accepted) saveItem(REPORTED, '1');
       else retryAfter = Date.now() + PAUSE_AFTER_FAILURE_MS;
     });
 }

@@ -1,6 +1,6 @@
 import { apiBase } from './api-base';
 import { API_PREFIX } from './settings';
-import { read } from './storage';
+import { loadItem } from './storage';
 
 /** Each piece is encoded. "." and ".." stay what they are in an address, however they are written, so none is let in. */
 function path(...pieces: string[]): string {
@@ -37,7 +37,7 @@ export const API = {
   stats: path('stats'),
 
   audioGet(id: string): string {
-    return apiBase() + path('agent', 'audio', id) + query({ access: read('kestro_access') ?? undefined });
+    return apiBase() + path('agent', 'audio', id) + query({ access: loadItem('kestro_access') ?? undefined });
   },
 
   aggPeople: path('aggregates', 'people'),

@@ -1,6 +1,6 @@
 import { API } from './endpoints';
 import { readEnvelope } from './envelope';
-import { read } from './storage';
+import { loadItem } from './storage';
 import { hasConsent } from './tokens';
 
 export interface FeatureFlags {
@@ -23,7 +23,7 @@ export function featureEnabled(name: string, fallback = false): boolean {
 
 async function loadFeatureFlags(): Promise<FeatureFlags> {
   try {
-    const reply = await readEnvelope<{ flags?: FeatureFlags }>(await fetch(API.features(read('kestro_dfp') || 'web')));
+    const reply = await readEnvelope<{ flags?: FeatureFlags }>(await fetch(API.features(loadItem('kestro_dfp') || 'web')));
     const flags = reply.ok ? reply.data?.flags : undefined;
     if (flags && typeof flags === 'object') window.__KESTRO_FEATURES__ = flags;
   } catch {

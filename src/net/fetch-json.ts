@@ -2,13 +2,13 @@
  * A read for screens: tried again after 400 and 800 ms on a server error or a failed connection. Gives the last
  * response; the caller reads its status and body.
  */
-export async function fetchJson(url: string, retries = 2): Promise<Response> {
+export async function fetchJson(url: string, retries = 2, init?: RequestInit): Promise<Response> {
   for (let attempt = 0; ; attempt++) {
     try {
-      const response = await fetch(url);
+      const response = await fetch(url, init);
       if (response.status < 500 || attempt >= retries) return response;
     } catch (error) {
-      if (attempt >= retries) throw error;
+      if (attempt >= retries || init?.signal?.aborted) throw error;
     }
     await new Promise((resolve) => setTimeout(resolve, 400 * (attempt + 1)));
   }

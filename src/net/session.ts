@@ -3,7 +3,7 @@ import { boundedOriginalFetch } from './bounded-fetch';
 import { syncDeviceInfoOnce } from './device';
 import { whenReloadIsSafe } from './reload';
 import { API_PREFIX } from './settings';
-import { write } from './storage';
+import { saveItem } from './storage';
 import { clearTokens, loadTokens, loadUser, nowSec, saveTokens, type AuthReply, type TokenSet } from './tokens';
 import { keepCachesFor } from './user-change';
 
@@ -91,7 +91,7 @@ export function dropSpentSession(): void {
 export function expireSession(): void {
   keepCachesFor(loadUser()?.id);
   clearTokens();
-  write('kestro_auth_expired', '1');
+  saveItem('kestro_auth_expired', '1');
   window.dispatchEvent(new Event('kestro-auth-expired'));
   whenReloadIsSafe(() => {
     document.documentElement.classList.add('kx-preauth');

@@ -9,7 +9,7 @@ export const MIRROR_KEYS = [
 const mirrored: ReadonlySet<string> = new Set(MIRROR_KEYS);
 
 /** The stored text; null when absent or when storage can't be read. */
-export function read(key: string): string | null {
+export function loadItem(key: string): string | null {
   try {
     return localStorage.getItem(key);
   } catch {
@@ -18,7 +18,7 @@ export function read(key: string): string | null {
 }
 
 /** Stores a text, or removes the key for null. False when storage refused (private mode, full). */
-export function write(key: string, value: string | null): boolean {
+export function saveItem(key: string, value: string | null): boolean {
   try {
     if (value === null) localStorage.removeItem(key);
     else localStorage.setItem(key, value);
@@ -38,14 +38,14 @@ export function backUp(key: string, value: string): void {
   }
 }
 
-export function readJson<T>(key: string): T | null {
+export function loadJson<T>(key: string): T | null {
   try {
-    return JSON.parse(read(key) ?? 'null') as T | null;
+    return JSON.parse(loadItem(key) ?? 'null') as T | null;
   } catch {
     return null;
   }
 }
 
-export function writeJson(key: string, value: unknown): boolean {
-  return write(key, JSON.stringify(value));
+export function saveJson(key: string, value: unknown): boolean {
+  return saveItem(key, JSON.stringify(value));
 }

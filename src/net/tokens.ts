@@ -1,5 +1,5 @@
 import { noteUser } from './user-change';
-import { read, readJson, write, writeJson } from './storage';
+import { loadItem, loadJson, saveItem, saveJson } from './storage';
 
 export interface TokenSet {
   access: string | null;
@@ -41,43 +41,43 @@ export function nowSec(): number {
 
 export function loadTokens(): TokenSet {
   return {
-    access: read('kestro_access') || null,
-    access_exp: Number(read('kestro_access_exp')) || 0,
-    refresh: read('kestro_refresh') || null,
-    refresh_exp: Number(read('kestro_refresh_exp')) || 0,
+    access: loadItem('kestro_access') || null,
+    access_exp: Number(loadItem('kestro_access_exp')) || 0,
+    refresh: loadItem('kestro_refresh') || null,
+    refresh_exp: Number(loadItem('kestro_refresh_exp')) || 0,
   };
 }
 
 export function saveTokens(reply: AuthReply | null | undefined): void {
   if (!reply) return;
   if (reply.access) {
-    write('kestro_auth_expired', null);
-    write('kestro_access', reply.access);
+    saveItem('kestro_auth_expired', null);
+    saveItem('kestro_access', reply.access);
   }
-  if (reply.access_exp_sec) write('kestro_access_exp', String(reply.access_exp_sec));
-  if (reply.refresh) write('kestro_refresh', reply.refresh);
-  if (reply.refresh_exp_sec) write('kestro_refresh_exp', String(reply.refresh_exp_sec));
+  if (reply.access_exp_sec) saveItem('kestro_access_exp', String(reply.access_exp_sec));
+  if (reply.refresh) saveItem('kestro_refresh', reply.refresh);
+  if (reply.refresh_exp_sec) saveItem('kestro_refresh_exp', String(reply.refresh_exp_sec));
   if (reply.user) saveUser(reply.user);
 }
 
 export function clearTokens(): void {
-  for (const key of ['kestro_access', 'kestro_access_exp', 'kestro_refresh', 'kestro_refresh_exp', 'kestro_user']) write(key, null);
+  for (const key of ['kestro_access', 'kestro_access_exp', 'kestro_refresh', 'kestro_refresh_exp', 'kestro_user']) saveItem(key, null);
 }
 
 export function loadUser(): UserProfile | null {
-  return readJson<UserProfile>('kestro_user');
+  return loadJson<UserProfile>('kestro_user');
 }
 
 export function saveUser(user: UserProfile): void {
   noteUser(user.id);
-  writeJson('kestro_user', user);
+  saveJson('kestro_user', user);
 }
 
 /** Users who held tokens before consent was recorded count as having agreed. */
 export function hasConsent(): boolean {
-  if (read('kestro_consent') === '1') return true;
+  if (loadItem('kestro_consent') === '1') return true;
   const { access, refresh } = loadTokens();
   if (!access && !refresh) return false;
-  write('kestro_consent', '1');
+  saveItem('kestro_consent', '1');
   return true;
 }

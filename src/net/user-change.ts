@@ -1,4 +1,4 @@
-import { read, readJson, write } from './storage';
+import { loadItem, loadJson, saveItem } from './storage';
 
 // Cached copies of a user's data go when that user signs out, deletes the account or another one signs in. They
 // stay when the service ended the session: the same user usually comes back.
@@ -14,7 +14,7 @@ export function whenUserLeaves(handler: () => void): void {
 }
 
 export function userLeaves(): void {
-  write(OWNER, null);
+  saveItem(OWNER, null);
   for (const handler of handlers) {
     try {
       handler();
@@ -27,11 +27,11 @@ export function userLeaves(): void {
 
 /** Whose data is on the device: the signed-in user, or the last one while a session has ended. */
 export function dataOwner(): string | undefined {
-  return readJson<{ id?: string }>('kestro_user')?.id ?? read(OWNER) ?? undefined;
+  return loadJson<{ id?: string }>('kestro_user')?.id ?? loadItem(OWNER) ?? undefined;
 }
 
 export function keepCachesFor(userId: string | undefined): void {
-  if (userId) write(OWNER, userId);
+  if (userId) saveItem(OWNER, userId);
 }
 
 /** Another user than the one whose caches are here: they must not see them. */
@@ -39,5 +39,5 @@ export function noteUser(next: string | undefined): void {
   if (!next) return;
   const owner = dataOwner();
   if (owner && owner !== next) userLeaves();
-  else write(OWNER, null);
+  else saveItem(OWNER, null);
 }

@@ -1,4 +1,4 @@
-import { emit, type Record } from '../core';
+import { emit, type Recording } from '../core';
 import { countOf } from './record-state';
 import type { PendingEntry, PendingEvent } from './types';
 import { countDown, entryRow, remainingText } from './waiting-time';
@@ -17,13 +17,13 @@ export function announce(detail: PendingEvent): void {
 }
 
 /** How far an awaited recording has come; `record` is what the service said of it just now. */
-export function stepOf(entry: PendingEntry, record: Record | null = null): PendingEvent {
+export function stepOf(entry: PendingEntry, record: Recording | null = null): PendingEvent {
   const { recId, state, kind, sub, pct } = entryRow(entry);
   const remainText = remainingText(countDown(entry));
   return { recId, state, kind, sub, pct, remainText, data: record, decisions: countOf(record?.decisions), todos: countOf(record?.todos) };
 }
 
-export function announceEntry(entry: PendingEntry, record?: Record): void {
+export function announceEntry(entry: PendingEntry, record?: Recording): void {
   const step = stepOf(entry, record);
   window.__kxPendingLast = step;
   announce(step);

@@ -1,4 +1,4 @@
-import { App, emit, showFailToast, showReadyToast, type Record } from '../core';
+import { App, emit, showFailToast, showReadyToast, type Recording } from '../core';
 import { injected } from '../shell';
 import { announce, announceEntry } from './announcements';
 import { followRecord } from './follow-record';
@@ -41,7 +41,7 @@ export function followExpired(): void {
 }
 
 /** A transcript that came without the minutes it should have. */
-function lacksMinutes({ wantsSummary, tries }: PendingEntry, record: Record): boolean {
+function lacksMinutes({ wantsSummary, tries }: PendingEntry, record: Recording): boolean {
   return wantsSummary !== false && tries < MOST_TRIES && stateOf(record) === 'done' && !hasMinutes(record) && isWorthMinutes(record);
 }
 
@@ -51,7 +51,7 @@ async function askForMinutes(entry: PendingEntry): Promise<void> {
 }
 
 /** Takes in one look at the record. False while there is more to come. */
-async function hasArrived(entry: PendingEntry, record: Record): Promise<boolean> {
+async function hasArrived(entry: PendingEntry, record: Recording): Promise<boolean> {
   entry.lastPollAt = Date.now();
   if (hasReadableDraft(record) && !entry.draftSeen) {
     Object.assign(entry, { draftSeen: true, draftDecisions: countOf(record.decisions), draftTodos: countOf(record.todos) });
@@ -83,7 +83,7 @@ function refresh(entry: PendingEntry): void {
   else void App.loadList({ silent: true }).catch(() => undefined);
 }
 
-async function conclude(entry: PendingEntry, record: Record | 'gone'): Promise<void> {
+async function conclude(entry: PendingEntry, record: Recording | 'gone'): Promise<void> {
   if (record === 'gone') {
     announceEntry(entry);
     return leave(entry);
@@ -103,7 +103,7 @@ async function conclude(entry: PendingEntry, record: Record | 'gone'): Promise<v
   else if (!document.hidden) showFailToast(entry.recId);
 }
 
-function tellReady({ recId, title }: PendingEntry, record: Record): void {
+function tellReady({ recId, title }: PendingEntry, record: Recording): void {
   const result = { recordId: recId, title: record.title || title || '录音', decisions: countOf(record.decisions), todos: countOf(record.todos) };
   void injected()?.notifyResult?.(result)?.catch(() => undefined);
   if (!document.hidden) showReadyToast(recId);

@@ -1,4 +1,4 @@
-import type { Record } from '../core';
+import type { Recording } from '../core';
 import { API, fetchTimed, readEnvelope, within } from '../net';
 
 interface FollowOptions {
@@ -55,8 +55,8 @@ const READ_MS = 20_000;
 const READ_WITH_BODY_MS = 25_000;
 
 /** One look at a record: the record, "gone" when it was deleted, or nothing when the service refused to answer. */
-async function lookAtRecord(id: string): Promise<Record | 'gone' | undefined> {
-  const reading = fetchTimed(API.record(id), {}, READ_MS).then((response) => readEnvelope<Record>(response));
+async function lookAtRecord(id: string): Promise<Recording | 'gone' | undefined> {
+  const reading = fetchTimed(API.record(id), {}, READ_MS).then((response) => readEnvelope<Recording>(response));
   // The request's own limit covers neither a new token nor the body.
   const reply = await within(READ_WITH_BODY_MS, reading);
   if (reply.error?.code === 'NOT_FOUND') return 'gone';
@@ -69,9 +69,9 @@ async function lookAtRecord(id: string): Promise<Record | 'gone' | undefined> {
  */
 export function followRecord(
   id: string,
-  settled: (record: Record) => boolean | Promise<boolean>,
+  settled: (record: Recording) => boolean | Promise<boolean>,
   options: FollowOptions,
-): Promise<Record | 'gone' | Unanswered> {
+): Promise<Recording | 'gone' | Unanswered> {
   return follow(async () => {
     const record = await lookAtRecord(id);
     if (!record || record === 'gone' || options.signal.aborted) return record;

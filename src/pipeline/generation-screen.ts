@@ -1,5 +1,5 @@
 import { render } from 'lit-html';
-import { App, navigateTo, on, publish, toast, viewElement, type Record } from '../core';
+import { App, navigateTo, on, publish, toast, viewElement, type Recording } from '../core';
 import { API } from '../net';
 import { reasonOf } from './generation-texts';
 import { progressLayer, type Screen, type ScreenOptions } from './generation-view';
@@ -63,14 +63,14 @@ function close(): void {
   document.documentElement.classList.remove('kx-genscreen-on');
 }
 
-function followOpenRecord(record: Record | null): void {
+function followOpenRecord(record: Recording | null): void {
   if (!screen?.recId) return;
   if (App.activeId !== screen.recId) close();
   else offerStoredSound(record);
 }
 
 /** After a restart the sound of the page is gone; the service has it. */
-function offerStoredSound(record: Record | null): void {
+function offerStoredSound(record: Recording | null): void {
   if (screen?.audio.src || record?.id !== screen?.recId || !record?.metadata?.audio_path) return;
   attachAudio(API.audioGet(record.id), record.duration_sec);
 }

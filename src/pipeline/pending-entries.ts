@@ -1,4 +1,4 @@
-import { readJson, writeJson } from '../net';
+import { loadJson, saveJson } from '../net';
 import { holdKeepAlive } from '../shell/keep-alive';
 import type { PendingEntry } from './types';
 
@@ -31,12 +31,12 @@ export function removeEntry(entry: PendingEntry): void {
 }
 
 export function saveEntries(): void {
-  writeJson(STORED, entries);
+  saveJson(STORED, entries);
   keepAlive();
 }
 
 export function restoreEntries(): void {
-  const stored = readJson<PendingEntry[]>(STORED);
+  const stored = loadJson<PendingEntry[]>(STORED);
   entries = Array.isArray(stored) ? stored.filter((entry) => entry?.recId) : [];
   for (const entry of entries) {
     // An address of the ended page's memory.

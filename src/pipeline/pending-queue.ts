@@ -1,4 +1,4 @@
-import { App, openRecord, publish, type Record } from '../core';
+import { App, openRecord, publish, type Recording } from '../core';
 import { whenUserLeaves } from '../net';
 import { announceEntry, stepOf } from './announcements';
 import { followEntry, followExpired, forget, leave } from './follow-entry';
@@ -9,7 +9,7 @@ import type { EnqueueOptions, PendingEntry, PendingRow } from './types';
 import { clearPlaceholder, placeholderNativeIds, placeholderRow, putPlaceholder, takePlaceholder } from './upload-placeholder';
 import { countDown, entryRow, percentage, remainingText, totalSeconds } from './waiting-time';
 
-function enqueue(record: Record, kind: 'rec' | 'import' = 'rec', options: EnqueueOptions = {}): void {
+function enqueue(record: Recording, kind: 'rec' | 'import' = 'rec', options: EnqueueOptions = {}): void {
   if (!record?.id) return;
   const taken = takePlaceholder(kind, options.nativeId);
   const known = entryOf(record.id);
@@ -92,7 +92,7 @@ const published = {
   remainText: (recId: string) => ofEntry(recId, (entry) => remainingText(countDown(entry)), ''),
   pct: (recId: string) => ofEntry(recId, percentage, 0),
   _etaSec: totalSeconds,
-  _classify: (record: Record | null) => record && stateOf(record),
+  _classify: (record: Recording | null) => record && stateOf(record),
 };
 
 function ofEntry<T>(of: string | { recId: string }, read: (entry: PendingEntry) => T, missing: T): T {

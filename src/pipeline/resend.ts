@@ -1,4 +1,4 @@
-import type { Record } from '../core';
+import type { Recording } from '../core';
 import { absoluteApi, API, APP_KEY, KestroAuth, loadTokens, readEnvelope, type ApiEnvelope } from '../net';
 import { injected } from '../shell';
 import type { OfflineUpload } from './offline-store';
@@ -8,12 +8,12 @@ import type { NativeUploadPayload, WebUploadPayload } from './types';
 export const DRAFT_LENGTH = 20_000;
 
 /** Sends a stored recording once more; rejects with the service's own message when it was not accepted. */
-export function resend(item: OfflineUpload): Promise<Record> {
+export function resend(item: OfflineUpload): Promise<Recording> {
   return item.type === 'web' ? sendFromPage(item.payload) : sendFromShell(item.payload);
 }
 
 /** Sends a recording that the page holds. The record that the service has made of it, else an error with its words. */
-export async function sendFromPage(recording: WebUploadPayload): Promise<Record> {
+export async function sendFromPage(recording: WebUploadPayload): Promise<Recording> {
   const { blob, audioExt = 'webm', language, client_ref, dft, metadata } = recording;
   if (!blob) throw new Error('no blob in payload');
   const form = new FormData();
@@ -25,13 +25,13 @@ export async function sendFromPage(recording: WebUploadPayload): Promise<Record>
   if (dft) form.append('draft_transcript', dft.slice(0, DRAFT_LENGTH));
   if (metadata) form.append('metadata', metadata);
   const response = await fetch(API.records, { method: 'POST', body: form });
-  const reply = await readEnvelope<Record>(response);
+  const reply = await readEnvelope<Recording>(response);
   // A gateway that throttles doesn't speak of the recording.
   if (response.status === 429 && reply.error?.code === 'BAD_REPLY') throw new Error('too many requests');
   return createdRecord(reply);
 }
 
-function createdRecord(reply: ApiEnvelope<Record>): Record {
+function createdRecord(reply: ApiEnvelope<Recording>): Recording {
   if (!reply.ok || !reply.data?.id) throw new Error(refusalText(reply));
   return reply.data;
 }
@@ -43,7 +43,7 @@ function refusalText({ error }: ApiEnvelope): string {
 }
 
 /** Has the shell send one of its own recordings. */
-export async function sendFromShell(recording: NativeUploadPayload): Promise<Record> {
+export async function sendFromShell(recording: NativeUploadPayload): Promise<Recording> {
   const shell = injected();
   if (!shell?.uploadRecording) throw new Error('native bridge missing');
   const { id, format = 'wav', client_ref, dft, capture_recovered = false, segment_count = 0 } = recording;
@@ -63,5 +63,5 @@ export async function sendFromShell(recording: NativeUploadPayload): Promise<Rec
     },
   );
   if (!reply?.ok) throw new Error(`HTTP ${reply?.status} — ${String(reply?.body ?? '').slice(0, 200)}`);
-  return createdRecord(JSON.parse(reply.body || '{}') as ApiEnvelope<Record>);
+  return createdRecord(JSON.parse(reply.body || '{}') as ApiEnvelope<Recording>);
 }

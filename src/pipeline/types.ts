@@ -1,4 +1,4 @@
-import type { Record } from '../core';
+import type { Recording } from '../core';
 
 // What the pipeline tells and takes. Recording, library and detail are written against these shapes.
 
@@ -74,7 +74,7 @@ export interface PendingEvent {
   sub?: string;
   remainText?: string;
   pct?: number;
-  data?: Record | null;
+  data?: Recording | null;
   /** Counts of the record's minutes. */
   decisions?: number;
   todos?: number;

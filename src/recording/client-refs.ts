@@ -1,4 +1,4 @@
-import { readJson, writeJson } from '../net';
+import { loadJson, saveJson } from '../net';
 
 // The upload key of each of the shell's recordings, from its start until it has arrived. A page that was killed in
 // the middle of an upload sends the recording again under the same key, so that it doesn't arrive twice.
@@ -13,13 +13,13 @@ export function newClientRef(): string {
 }
 
 export function clientRefOf(nativeId: string, chosen?: string): string {
-  const refs = readJson<ClientRefs>(KEY) ?? {};
+  const refs = loadJson<ClientRefs>(KEY) ?? {};
   const ref = refs[nativeId] ?? chosen ?? newClientRef();
-  if (refs[nativeId] !== ref) writeJson(KEY, Object.fromEntries([...Object.entries(refs), [nativeId, ref]].slice(-KEPT)));
+  if (refs[nativeId] !== ref) saveJson(KEY, Object.fromEntries([...Object.entries(refs), [nativeId, ref]].slice(-KEPT)));
   return ref;
 }
 
 export function forgetClientRef(nativeId: string): void {
-  const { [nativeId]: _, ...others } = readJson<ClientRefs>(KEY) ?? {};
-  writeJson(KEY, others);
+  const { [nativeId]: _, ...others } = loadJson<ClientRefs>(KEY) ?? {};
+  saveJson(KEY, others);
 }

@@ -1,4 +1,4 @@
-import { showError, telemetry, type Record } from '../core';
+import { showError, telemetry, type Recording } from '../core';
 import { checkUploadable, sendFromShell, type LocalAudio, type NativeUploadPayload } from '../pipeline';
 import { fileAddress, type NativeRecordingInfo } from '../shell';
 import { clientRefOf, forgetClientRef } from './client-refs';
@@ -40,7 +40,7 @@ async function send(id: string, seconds: number, info: NativeRecordingInfo, orig
   const { peakAbs, peakDb, rmsDb, sizeBytes } = info;
   telemetry('upload_attempt', 'info', 'POST /records', { recId: id, durSec: seconds, peakAbs, peakDb, rmsDb, sizeBytes });
   const started = Date.now();
-  let record: Record;
+  let record: Recording;
   try {
     refuseOthers(origin);
     record = await sendFromShell(payload);

@@ -1,4 +1,4 @@
-import { App, classifyError, showError, type Record } from '../core';
+import { App, classifyError, showError, type Recording } from '../core';
 import { sendFromPage, type WebUploadPayload } from '../pipeline';
 import { accepted, draftOf, messageOf, refuseOthers, TITLE, uploadFailed, type Origin, type UploadResult } from './upload';
 
@@ -26,7 +26,7 @@ export async function uploadAudio(sound: Blob, seconds: number, origin?: Origin)
     return undefined;
   }
   const payload = webPayload(sound, seconds, origin);
-  let record: Record;
+  let record: Recording;
   try {
     refuseOthers(origin);
     record = await sendFromPage(payload);

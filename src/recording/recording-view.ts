@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html';
-import { $, activeView, fmtClock, icon, navigateBack, navigateTo, on, skipInHistory, viewElement } from '../core';
+import { $, activeView, defineView, fmtClock, icon, navigateBack, navigateTo, on, viewElement } from '../core';
 import { whileRecording } from './clock';
 import { currentRecording, type RecordingChange } from './current';
 import { drawWaveform } from './waveform';
@@ -43,7 +43,7 @@ export function installRecordingView(): void {
   whileRecording((session) => ($('.phone-rectimer', view)!.textContent = fmtClock(session.seconds())));
 
   const over = () => !currentRecording() && !showsCard();
-  skipInHistory('transcript', over);
+  defineView({ name: 'transcript', isOver: over });
   on('view-entered', ({ view: entered }) => {
     if (entered !== 'transcript') return;
     if (over() && activeView() === 'transcript') navigateTo('rec');

@@ -1,11 +1,11 @@
-import { activeView, App, classifyError, isTerminalError, showError, telemetry, type ErrorKind, type Record } from '../core';
+import { activeView, App, classifyError, isTerminalError, showError, telemetry, type ErrorKind, type Recording } from '../core';
 import { DRAFT_LENGTH, offlineQueue, pending, recordingOwner, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
 import type { RecordingSession } from './session';
 
 // What the uploads of the page and of the shell have in common: what they send along, and what follows.
 
 /** The created record; false when it failed (the user was told); undefined when there was nothing to send. */
-export type UploadResult = Record | false | undefined;
+export type UploadResult = Recording | false | undefined;
 
 /** What belongs to the recording that was just stopped. An older recording has none of it. */
 export type Origin = Pick<RecordingSession, 'clientRef' | 'owner' | 'marks' | 'draft' | 'language' | 'forgetSound'>;
@@ -25,7 +25,7 @@ export function refuseOthers(origin?: Pick<Origin, 'owner'>): void {
 const READING = ['summary', 'confirm', 'agent', 'transcript'];
 
 /** The service has the recording: from here on the pending queue follows it. */
-export function accepted(record: Record, options: EnqueueOptions): void {
+export function accepted(record: Recording, options: EnqueueOptions): void {
   pending.enqueue(record, 'rec', options);
   App._freshRecId = record.id;
   void refresh(record.id);

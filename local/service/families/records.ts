@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { LocalService } from '..';
-import type { Record, RecordMetadata, TranscriptSegment } from '../../../src/core/record';
+import type { Recording, RecordMetadata, TranscriptSegment } from '../../../src/core/records/recording';
 import { notFound, type Call, type Family } from '../http';
 import { progressOf } from '../processing';
 import { minutesOf } from '../sample';
@@ -19,7 +19,7 @@ export function records(service: LocalService): Family {
         Number(other.metadata?.pinned ?? false) - Number(one.metadata?.pinned ?? false)
         || new Date(other.created_at ?? 0).getTime() - new Date(one.created_at ?? 0).getTime());
 
-  const page = (all: Record[], query: URLSearchParams) => {
+  const page = (all: Recording[], query: URLSearchParams) => {
     const offset = Number(query.get('offset') ?? 0);
     const items = all.slice(offset, offset + Number(query.get('limit') ?? 100)).map(light);
     return { records: items, total_records: all.length };
@@ -42,7 +42,7 @@ export function records(service: LocalService): Family {
     if (audio instanceof Blob) store.saveAudio(id, audio.type, Buffer.from(await audio.arrayBuffer()));
     const metadata = JSON.parse(text('metadata') || '{}') as RecordMetadata;
     const imported = text('source_app') === 'import';
-    const accepted: Record = {
+    const accepted: Recording = {
       id,
       title: text('title'),
       created_at: new Date().toISOString(),
@@ -57,7 +57,7 @@ export function records(service: LocalService): Family {
 
   /** An archived translation: already text, so there is nothing to wait for. */
   const archive = ({ account, body }: Call) => {
-    const { text, ...fields } = body as { text?: string } & Partial<Record>;
+    const { text, ...fields } = body as { text?: string } & Partial<Recording>;
     return add(account, { final: { ...fields, id: randomUUID(), created_at: new Date().toISOString(), transcript: text, status: 'done' } });
   };
 
@@ -158,7 +158,7 @@ function closest(segments: TranscriptSegment[], quote: string): TranscriptSegmen
   return best && shared(best.text) >= 3 ? best : undefined;
 }
 
-function light({ transcript, segments: _, enrichment_status: __, ...record }: Record): Record {
+function light({ transcript, segments: _, enrichment_status: __, ...record }: Recording): Recording {
   return { ...record, transcript_preview: transcript?.slice(0, 120) };
 }
 

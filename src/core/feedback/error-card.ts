@@ -3,7 +3,7 @@ import { injected } from '../../shell';
 import { App } from '../app';
 import { $$ } from '../dom';
 import { navigateTo } from '../navigation';
-import { requestReprocess } from '../reprocess';
+import { requestReprocess } from '../records';
 import { telemetry } from '../telemetry';
 import { icon } from '../ui/icons';
 import { LAYER, openOverlay } from '../ui/overlay';

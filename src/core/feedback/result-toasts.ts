@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html';
 import { activeView, navigateTo } from '../navigation';
-import { openRecord } from '../records-store';
+import { openRecord } from '../records';
 import { icon } from '../ui/icons';
 import './feedback.css';
 

@@ -37,7 +37,7 @@ export function openMessages(): void {
 async function load(): Promise<void> {
   const isNewest = loading.begin();
   sheet?.update(html`<p class="state" role="status">加载中…</p>`);
-  const answer = await read();
+  const answer = await ask();
   if (!isNewest()) return;
   if (typeof answer === 'string') return sheet?.update(failure(answer));
   messages = answer;
@@ -45,7 +45,7 @@ async function load(): Promise<void> {
 }
 
 /** The newest messages, or why they can't be shown. */
-async function read(): Promise<Notification[] | string> {
+async function ask(): Promise<Notification[] | string> {
   try {
     const response = await fetchJson(`${API.notifications}?limit=30`);
     const { ok, data } = await readEnvelope<{ items?: Notification[] }>(response);

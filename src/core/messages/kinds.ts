@@ -1,5 +1,5 @@
 import { navigateTo } from '../navigation';
-import { openRecord } from '../records-store';
+import { openRecord } from '../records';
 import type { IconName } from '../ui/icons';
 
 export interface Notification {

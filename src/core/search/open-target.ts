@@ -1,7 +1,7 @@
 import { App } from '../app';
 import { emit } from '../events';
 import { navigateTo } from '../navigation';
-import { openRecord } from '../records-store';
+import { openRecord } from '../records';
 import type { Target } from './results';
 
 /** Operations of features that may not have been loaded yet. */

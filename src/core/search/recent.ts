@@ -1,24 +1,24 @@
-import { readJson, whenUserLeaves, write, writeJson } from '../../net';
+import { loadJson, whenUserLeaves, saveItem, saveJson } from '../../net';
 
 const KEY = 'kx_recent_searches';
 const KEPT = 5;
 
 /** The user's last searches, the newest first. */
 export function recentSearches(): string[] {
-  const stored = readJson<unknown>(KEY);
+  const stored = loadJson<unknown>(KEY);
   return Array.isArray(stored) ? stored.filter((query) => typeof query === 'string').slice(0, KEPT) : [];
 }
 
 export function remember(query: string): void {
-  writeJson(KEY, [query, ...recentSearches().filter((other) => other !== query)].slice(0, KEPT));
+  saveJson(KEY, [query, ...recentSearches().filter((other) => other !== query)].slice(0, KEPT));
 }
 
 export function forget(query: string): void {
-  writeJson(KEY, recentSearches().filter((other) => other !== query));
+  saveJson(KEY, recentSearches().filter((other) => other !== query));
 }
 
 export function forgetAll(): void {
-  write(KEY, null);
+  saveItem(KEY, null);
 }
 
 /** What somebody looked for is nobody else's business. */

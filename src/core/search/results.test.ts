@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html';
 import { expect, test } from 'vitest';
-import type { Record } from '../record';
+import type { Recording } from '../records';
 import { sections } from './results';
 import type { Answers } from './sources';
 
@@ -10,10 +10,10 @@ function text(template: unknown): string {
   return host.textContent!;
 }
 
-const found = (query: string, records: Record[], answers: Answers) =>
+const found = (query: string, records: Recording[], answers: Answers) =>
   sections(query, records, answers).map(({ name, rows }) => [name, ...rows.map(({ title, sub }) => `${text(title)} | ${text(sub)}`)]);
 
-test.each<[string, string, Record[], Answers, string[][]]>([
+test.each<[string, string, Recording[], Answers, string[][]]>([
   [
     'a recording that both know is listed once, its decisions besides',
     '预算',

@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 import { fmtDur } from '../format';
-import type { Record } from '../record';
+import type { Recording } from '../records';
 import type { Answers, RecordSearchHit, TranslateSessionHit } from './sources';
 
 /** What a tap on a result opens. */
@@ -37,7 +37,7 @@ function beginning(text: unknown): string {
 }
 
 /** Loaded recordings that hold the query anywhere. */
-export function matchingRecords(records: Record[], query: string): Record[] {
+export function matchingRecords(records: Recording[], query: string): Recording[] {
   return records
     .filter(({ title, transcript, summary, tags, metadata }) =>
       [title, transcript, summary, tags?.join(' '), JSON.stringify(metadata?.people ?? [])].some((text) => has(text, query)),
@@ -45,7 +45,7 @@ export function matchingRecords(records: Record[], query: string): Record[] {
     .slice(0, 8);
 }
 
-export function localRow({ id, title, summary, transcript }: Record, query: string, remark = ''): Row {
+export function localRow({ id, title, summary, transcript }: Recording, query: string, remark = ''): Row {
   return {
     target: { type: 'record', id },
     title: highlight(title || '未命名', query),
@@ -67,7 +67,7 @@ function hitRow(hit: RecordSearchHit, query: string): Row {
   };
 }
 
-function decisionRows(records: Record[], query: string): Row[] {
+function decisionRows(records: Recording[], query: string): Row[] {
   return records.flatMap(({ id, title, decisions, metadata }) => {
     const own = metadata?.decisions ?? decisions;
     return (Array.isArray(own) ? own : [])
@@ -94,7 +94,7 @@ function translationRow({ id, kind = '', title, lang_pair, segments }: Translate
 }
 
 /** Everything that was found, by kind; a kind without a result is left out. */
-export function sections(query: string, records: Record[], answers: Answers): Section[] {
+export function sections(query: string, records: Recording[], answers: Answers): Section[] {
   const hits = answers.records ?? [];
   const known = new Set(hits.map(({ id }) => String(id)));
   const local = matchingRecords(records, query).filter(({ id }) => !known.has(String(id)));

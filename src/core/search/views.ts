@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import type { Record } from '../record';
+import type { Recording } from '../records';
 import { icon } from '../ui/icons';
 import { localRow, matchingRecords, type Row, type Section, type Target } from './results';
 
@@ -24,7 +24,7 @@ export const failed = (query: string, retry: () => void) =>
 export const found = (sections: Section[], open: Open) =>
   html`${sections.map(({ name, rows }) => section(`${name} (${rows.length})`, rows, open))}`;
 
-export function foundOffline(query: string, records: Record[], open: Open): TemplateResult {
+export function foundOffline(query: string, records: Recording[], open: Open): TemplateResult {
   const rows = matchingRecords(records, query).map((record) => localRow(record, query));
   if (rows.length === 0) return tip('当前离线 · 本机已有内容中没有匹配，联网后将自动补全');
   return html`${section(`本机结果 (${rows.length}) · 离线`, rows, open)}${tip('联网后自动合并云端结果')}`;

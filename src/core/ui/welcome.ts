@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import { write } from '../../net';
+import { saveItem } from '../../net';
 import { App } from '../app';
 import { icon, type IconName } from './icons';
 import './guide.css';
@@ -21,5 +21,5 @@ export function showWelcome(): void {
       <button type="button" class="button primary wide" id="kx-onboard-ok" @click=${() => App._closeSheet()}>开始使用</button>`,
     '欢迎使用 Odalen Halvane',
   );
-  write('kx_onboarded', '1');
+  saveItem('kx_onboarded', '1');
 }

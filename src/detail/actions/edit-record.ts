@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import { $, App, openSheet, type Record } from '../../core';
+import { $, App, openSheet, type Recording } from '../../core';
 import { API } from '../../net';
 import { send } from '../requests';
 
@@ -7,7 +7,7 @@ const LISTS = [['tags', '标签（逗号分隔）'], ['people', '参会人（逗
 
 const listOf = (text: string) => text.split(/[,，]/).map((piece) => piece.trim()).filter(Boolean);
 
-export function editRecord(record: Record): void {
+export function editRecord(record: Recording): void {
   const sheet = openSheet(
     { title: '编辑录音', name: 'edit-record' },
     html`<form class="sheet-form" @submit=${save}>

@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import { $, App, openSheet, type Record } from '../../core';
+import { $, App, openSheet, type Recording } from '../../core';
 import { API } from '../../net';
 import { hasMinutes, reprocess } from '../../pipeline';
 import { send } from '../requests';
@@ -11,7 +11,7 @@ import { offerWords } from './offer-words';
 const unsaved = new Map<string, string>();
 
 /** Corrects the words of a recording as plain text; its minutes are then made again from them. */
-export function editTranscript(record: Record): void {
+export function editTranscript(record: Recording): void {
   const before = record.transcript ?? '';
   const key = `${record.id} ${before}`;
   const field = () => $<HTMLTextAreaElement>('#kx-tx-edit', sheet.element)!;

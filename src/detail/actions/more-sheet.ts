@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html';
-import { App, icon, openSheet, type IconName, type Record } from '../../core';
+import { App, icon, openSheet, type IconName, type Recording } from '../../core';
 import { remake } from './remake';
 
 declare global {
@@ -10,7 +10,7 @@ declare global {
 }
 
 /** What can be done with a recording beyond reading it. The rows act on the record that was shown at the tap. */
-export function openMoreSheet(record: Record): void {
+export function openMoreSheet(record: Recording): void {
   const row = (action: string, name: IconName, label: string, run: () => unknown) => html`<button
     type="button"
     class="kx-zmore-row ${action === 'delete' ? 'danger' : ''}"

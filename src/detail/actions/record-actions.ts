@@ -1,4 +1,4 @@
-import { App, define, emit, kxConfirmDialog, type Record } from '../../core';
+import { App, define, emit, kxConfirmDialog, type Recording } from '../../core';
 import { API, readEnvelope } from '../../net';
 import { imports } from '../../imports';
 import { pending } from '../../pipeline';
@@ -11,10 +11,10 @@ declare module '../../core/app' {
   interface AppOperations {
     togglePin(id: string): Promise<void>;
     /** Asks first; afterwards the next recording of the list is the open one. */
-    deleteRecord(record: Record): void;
+    deleteRecord(record: Recording): void;
     exportRecord(id: string): Promise<void>;
-    editRecord(record: Record): void;
-    _editTranscript(record: Record): void;
+    editRecord(record: Recording): void;
+    _editTranscript(record: Recording): void;
   }
 }
 
@@ -29,7 +29,7 @@ async function togglePin(id: string): Promise<void> {
   await App.loadList().catch(() => undefined);
 }
 
-function deleteRecord(record: Record): void {
+function deleteRecord(record: Recording): void {
   kxConfirmDialog({
     title: `确认删除「${record.title || '本条录音'}」？`,
     body: '删除后无法恢复（包括摘要、决策、待办、关系图谱、向量索引）。',

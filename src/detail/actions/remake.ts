@@ -1,4 +1,4 @@
-import { App, type Record } from '../../core';
+import { App, type Recording } from '../../core';
 import { hasMinutes, pending, reprocess } from '../../pipeline';
 import { isUnfinished } from '../keep-fresh';
 import { isShown, repaint } from '../shown';
@@ -9,7 +9,7 @@ export const remaking = new Set<string>();
 const NO_WORDS = /transcript too short|可用转写内容过短|转写内容为空|no speech|summary source transcript (empty|too short)|empty\s+transcript|transcript\s+empty/i;
 
 /** Has the service try again. The record is read anew only while it is still the one on screen. */
-export async function remake({ id }: Record, what: 'minutes' | 'everything', nothingMade = '这次没有整理出纪要，录音和已有内容都还在'): Promise<void> {
+export async function remake({ id }: Recording, what: 'minutes' | 'everything', nothingMade = '这次没有整理出纪要，录音和已有内容都还在'): Promise<void> {
   if (remaking.has(id)) return;
   remaking.add(id);
   repaint();

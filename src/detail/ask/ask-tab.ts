@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
-import { $, icon, markdown, openRecord, type Record } from '../../core';
+import { $, icon, markdown, openRecord, type Recording } from '../../core';
 import { showTab } from '../shown';
 import { ask, conversationOf, type Entry, type Source } from './conversations';
 import './ask.css';
@@ -9,7 +9,7 @@ import './ask.css';
 const QUICK_QUESTIONS = ['这次会定了哪些决策？', '有哪些待办和负责人？', '有没有需要我跟进的风险？'];
 const MAX_SOURCES = 6;
 
-export function askTab(record: Record): TemplateResult {
+export function askTab(record: Recording): TemplateResult {
   const { entries, isAnswering } = conversationOf(record.id);
   return keyed(
     record.id,
@@ -32,7 +32,7 @@ export function askTab(record: Record): TemplateResult {
   ) as unknown as TemplateResult;
 }
 
-function bubble(record: Record, { role, text, sources = [], retry }: Entry): TemplateResult {
+function bubble(record: Recording, { role, text, sources = [], retry }: Entry): TemplateResult {
   if (role === 'user') return html`<div class="kx-zchat-row user"><p>${text}</p></div>`;
   return html`<div class="kx-zchat-row ai">
     ${text
@@ -48,19 +48,19 @@ function bubble(record: Record, { role, text, sources = [], retry }: Entry): Tem
   </div>`;
 }
 
-function openSource(record: Record, { id }: Source): void {
+function openSource(record: Recording, { id }: Source): void {
   if (id && id !== record.id) void openRecord(id);
   else showTab('summary');
 }
 
-function onKey(event: KeyboardEvent, record: Record): void {
+function onKey(event: KeyboardEvent, record: Recording): void {
   if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
   event.preventDefault();
   send(record);
 }
 
 /** Sends what is typed, or `question` in its place. While an answer is coming the text stays in the field. */
-function send(record: Record, question?: string): void {
+function send(record: Recording, question?: string): void {
   const field = $<HTMLTextAreaElement>('.kx-zchat-in')!;
   if (question) field.value = question;
   if (ask(record.id, field.value.trim())) field.value = '';

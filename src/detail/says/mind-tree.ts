@@ -1,4 +1,4 @@
-import type { MindNode, Record } from '../../core';
+import type { MindNode, Recording } from '../../core';
 import { todosOf } from './minutes';
 
 // Places a mind map on a canvas: a tree that grows to the right, three levels deep.
@@ -128,7 +128,7 @@ function place(box: Measured, top: number, columns: { x: number }[]): void {
 }
 
 /** A tree of what the minutes list, for when the service makes none; undefined when they list nothing. */
-export function treeOfMinutes(record: Record): MindNode | undefined {
+export function treeOfMinutes(record: Recording): MindNode | undefined {
   const { metadata = {}, title } = record;
   const branches: [string, string[]][] = [
     ['核心议题', record.topics ?? metadata.topics ?? []],

@@ -1,11 +1,11 @@
-import type { Record, RecordTodo } from '../../core';
+import type { Recording, RecordTodo } from '../../core';
 
 // What a recording's minutes say, and why there are none.
 
 export type NoMinutes = 'pending' | 'no-audio' | 'no-transcript' | 'not-made';
 
 /** Why there is nothing to read yet; undefined once there are minutes. */
-export function noMinutes(record: Record): NoMinutes | undefined {
+export function noMinutes(record: Recording): NoMinutes | undefined {
   if (record.summary || record.decisions?.length || record.todos?.length) return undefined;
   const { metadata = {} } = record;
   const hasText = Boolean(record.transcript?.trim());
@@ -15,12 +15,12 @@ export function noMinutes(record: Record): NoMinutes | undefined {
   return hasText ? 'not-made' : 'no-transcript';
 }
 
-export function hasAudio({ metadata }: Record): boolean {
+export function hasAudio({ metadata }: Recording): boolean {
   return Boolean(metadata?.audio_path);
 }
 
 /** True when the service knows that words are missing. */
-export function isIncomplete({ metadata }: Record): boolean {
+export function isIncomplete({ metadata }: Recording): boolean {
   return ['low', 'collapse'].includes(metadata?.asr_quality?.level ?? '');
 }
 
@@ -31,7 +31,7 @@ export interface TodoItem {
   due: string;
 }
 
-export function todosOf({ id, todos = [] }: Record): TodoItem[] {
+export function todosOf({ id, todos = [] }: Recording): TodoItem[] {
   return todos.map((entry, index) => {
     const todo: RecordTodo = typeof entry === 'string' ? { title: entry } : entry;
     return {
@@ -68,7 +68,7 @@ const TEMPLATES: { [id: string]: string } = {
   conversation: '对话纪要',
 };
 
-export function templateOf({ metadata }: Record): { id: string; name: string } {
+export function templateOf({ metadata }: Recording): { id: string; name: string } {
   const id = metadata?.template || (metadata?.source === 'conversation' ? 'conversation' : 'meeting');
   return { id, name: TEMPLATES[id] ?? TEMPLATES.meeting! };
 }

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import type { Record } from '../../core';
+import type { Recording } from '../../core';
 import { drawMindMap } from './mind-tree';
 import { noMinutes, sentencesOf, todosOf } from './minutes';
 import { newWords } from './new-words';
@@ -8,7 +8,7 @@ import { initialOf, peopleCount, speakersOf } from './speakers';
 import { sentenceAt, turnsOf } from './turns';
 
 describe('why there are no minutes', () => {
-  test.each<[string, Partial<Record>, ReturnType<typeof noMinutes>]>([
+  test.each<[string, Partial<Recording>, ReturnType<typeof noMinutes>]>([
     ['a summary', { summary: '好', enrichment_status: 'processing' }, undefined],
     ['one todo alone', { todos: ['写纪要'] }, undefined],
     ['still transcribing after a failure', { metadata: { asr_pending: true, asr_failed: true } }, 'pending'],
@@ -30,7 +30,7 @@ test('a summary is cut into sentences that can be looked up, and keeps its parag
 });
 
 test('todos keep their order, take an id from their place and read old forms', () => {
-  const record: Record = { id: 'r', todos: ['甲', { tid: 't9', title: '乙', owner: ' ', due: 'today' }, { task: '丙', owner: '小林' }] };
+  const record: Recording = { id: 'r', todos: ['甲', { tid: 't9', title: '乙', owner: ' ', due: 'today' }, { task: '丙', owner: '小林' }] };
   expect(todosOf(record)).toEqual([
     { id: 'r:0', title: '甲', owner: '', due: '' },
     { id: 't9', title: '乙', owner: '', due: '今天' },
@@ -72,7 +72,7 @@ test.each([
 ])('people in %j: %i', (record, count) => expect(peopleCount({ id: 'r', ...record })).toBe(count));
 
 test('speakers stand in the order of how long they spoke', () => {
-  const record: Record = { id: 'r', metadata: { diarization: { talk_time: { 甲: 10, 乙: 30 } } } };
+  const record: Recording = { id: 'r', metadata: { diarization: { talk_time: { 甲: 10, 乙: 30 } } } };
   expect(speakersOf(record)).toEqual([{ label: '乙', seconds: 30, share: 75 }, { label: '甲', seconds: 10, share: 25 }]);
   expect(['说话人12', 'Anna', '😀', '?'].map(initialOf)).toEqual(['12', 'A', '😀', '?']);
 });

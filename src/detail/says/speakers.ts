@@ -1,4 +1,4 @@
-import type { Record, TranscriptSegment } from '../../core';
+import type { Recording, TranscriptSegment } from '../../core';
 
 // Who speaks in a recording. The service labels voices ("说话人1"); people give them names, kept beside the labels.
 
@@ -6,7 +6,7 @@ export function labelOf({ speaker }: TranscriptSegment): string {
   return speaker || '?';
 }
 
-export function nameOf(record: Record, label: string): string {
+export function nameOf(record: Recording, label: string): string {
   return record.metadata?.speaker_names?.[label] || label;
 }
 
@@ -30,7 +30,7 @@ export function toneOf(place: number): string {
   return ['', 'b', 'c', 'd'][place % 4]!;
 }
 
-export function peopleCount({ metadata, segments }: Record): number {
+export function peopleCount({ metadata, segments }: Recording): number {
   const known = metadata?.speakers;
   const count = Array.isArray(known) ? known.length : Number(known) || 0;
   if (count > 0) return count;
@@ -45,7 +45,7 @@ export interface Speaker {
 }
 
 /** Everybody heard, longest speaking first. */
-export function speakersOf({ metadata, segments = [] }: Record): Speaker[] {
+export function speakersOf({ metadata, segments = [] }: Recording): Speaker[] {
   const talkTime = metadata?.diarization?.talk_time ?? {};
   const labels = Object.keys(talkTime).length ? Object.keys(talkTime) : [...speakerOrder(segments).keys()];
   const total = labels.reduce((sum, label) => sum + (talkTime[label] ?? 0), 0);
@@ -56,7 +56,7 @@ export function speakersOf({ metadata, segments = [] }: Record): Speaker[] {
 }
 
 /** How many voices the service told apart; 0 unless there were at least two. */
-export function separatedVoices({ metadata, segments = [] }: Record): number {
+export function separatedVoices({ metadata, segments = [] }: Recording): number {
   const count = Number(metadata?.diarization?.speakers) || 0;
   return count >= 2 && segments.length > 0 ? count : 0;
 }

@@ -1,4 +1,4 @@
-import { fmtPosition, type Record, type TranscriptSegment } from '../../core';
+import { fmtPosition, type Recording, type TranscriptSegment } from '../../core';
 import { labelOf } from './speakers';
 
 // A transcript is read in paragraphs: what one person says without interruption, cut about every minute so that a
@@ -61,7 +61,7 @@ export function findSentences(segments: TranscriptSegment[], words: string, name
 }
 
 /** The words of a record: as sentences, or as the paragraphs of the live captions when there are no sentences. */
-export function segmentsOf({ segments, transcript }: Record): { segments: TranscriptSegment[]; areCaptions: boolean } {
+export function segmentsOf({ segments, transcript }: Recording): { segments: TranscriptSegment[]; areCaptions: boolean } {
   if (segments?.length) return { segments, areCaptions: false };
   const paragraphs = (transcript ?? '').split(/[\r\n]+/).map((text) => text.trim()).filter(Boolean);
   return { segments: paragraphs.map((text) => ({ text })), areCaptions: paragraphs.length > 0 };

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { fmtPosition, type Record } from '../../core';
+import { fmtPosition, type Recording } from '../../core';
 import { API, fetchJson, readEnvelope } from '../../net';
 import { player } from '../player';
 import { hasAudio } from '../says/minutes';
@@ -17,16 +17,16 @@ interface Chapter {
 /** The service's chapters by record, with the words that they divide: new words have others. */
 const known = new Map<string, { of?: string; chapters: Chapter[] }>();
 /** Each read of a record asks once, so that chapters that were late or couldn't be read come with the next one. */
-const asked = new WeakSet<Record>();
+const asked = new WeakSet<Recording>();
 
-function chaptersOf(record: Record): Chapter[] {
+function chaptersOf(record: Recording): Chapter[] {
   const stored = known.get(record.id);
   if (stored && stored.of === record.transcript) return stored.chapters;
   if (!asked.has(record)) void load(record);
   return [];
 }
 
-async function load(record: Record): Promise<void> {
+async function load(record: Recording): Promise<void> {
   asked.add(record);
   const { id, transcript } = record;
   const reply = await fetchJson(API.recordChapters(id)).then((response) => readEnvelope<{ chapters?: Chapter[] }>(response), () => undefined);
@@ -36,14 +36,14 @@ async function load(record: Record): Promise<void> {
   repaint();
 }
 
-export function chaptersCard(record: Record): TemplateResult | typeof nothing {
+export function chaptersCard(record: Recording): TemplateResult | typeof nothing {
   const chapters = chaptersOf(record);
   const rows = chapters.length ? chapters.map((chapter, index) => row(record, chapter, index)) : guesses(record);
   if (rows.length === 0) return nothing;
   return html`<section class="card kx-zdt-c">${blockHead('clock', '章节')}<ol data-zdt-chrows>${rows}</ol></section>`;
 }
 
-function row(record: Record, { start_sec, title, speaker }: Chapter, index: number): TemplateResult {
+function row(record: Recording, { start_sec, title, speaker }: Chapter, index: number): TemplateResult {
   const second = Number.isFinite(start_sec) ? Math.max(0, Math.floor(start_sec!)) : undefined;
   const content = html`<span class="z-ct">${fmtPosition(start_sec ?? 0)}</span>
     <span class="rbody"><span class="t">${title || `第 ${index + 1} 段`}</span>${speaker ? html`<small> · ${nameOf(record, speaker)}</small>` : nothing}</span>`;
@@ -55,7 +55,7 @@ function row(record: Record, { start_sec, title, speaker }: Chapter, index: numb
 }
 
 /** Until there are chapters: how the recording begins, goes on and ends. */
-function guesses({ segments = [] }: Record): TemplateResult[] {
+function guesses({ segments = [] }: Recording): TemplateResult[] {
   const places = new Set([0, Math.floor(segments.length / 2), segments.length - 1]);
   return [...places]
     .filter((place) => segments[place])

@@ -1,6 +1,6 @@
 import { html, svg, type SVGTemplateResult, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
-import type { MindNode, Record } from '../../core';
+import type { MindNode, Recording } from '../../core';
 import { API, fetchTimed, readEnvelope } from '../../net';
 import { follow } from '../../pipeline';
 import { drawMindMap, LINE_HEIGHT, treeOfMinutes, type MindBox } from '../says/mind-tree';
@@ -18,7 +18,7 @@ interface Wait {
 let wait: Wait | undefined;
 let asking = new AbortController();
 
-function keyOf({ id, transcript, summary, enrichment_status, status }: Record): string {
+function keyOf({ id, transcript, summary, enrichment_status, status }: Recording): string {
   return [id, Boolean(transcript), Boolean(summary), enrichment_status, status].join('|');
 }
 
@@ -28,7 +28,7 @@ const SLOW_MS = 15_000;
 const GIVE_UP_MS = 8 * 60_000;
 const READ_MS = 25_000;
 
-async function waitFor(record: Record): Promise<void> {
+async function waitFor(record: Recording): Promise<void> {
   asking.abort();
   asking = new AbortController();
   const { signal } = asking;
@@ -55,7 +55,7 @@ async function readMap(id: string): Promise<MindNode | undefined> {
   return (await readEnvelope<{ mindmap?: { root?: MindNode } }>(response)).data?.mindmap?.root;
 }
 
-export function mindMapCard(record: Record): TemplateResult {
+export function mindMapCard(record: Recording): TemplateResult {
   const root = record.metadata?.mindmap?.root;
   if (!root && wait?.key !== keyOf(record)) void waitFor(record);
   return html`<section class="card kx-zdt-c">
@@ -64,7 +64,7 @@ export function mindMapCard(record: Record): TemplateResult {
   </section>`;
 }
 
-function content(record: Record, root?: MindNode): TemplateResult {
+function content(record: Recording, root?: MindNode): TemplateResult {
   if (!root && wait?.state === 'waiting') return html`<p class="kx-mind-loading">导图生成中…</p>`;
   if (!root && wait?.state === 'failed') {
     const retry = () => {

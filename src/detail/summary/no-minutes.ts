@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, navigateTo, type Record } from '../../core';
+import { icon, navigateTo, type Recording } from '../../core';
 import { remake, remaking } from '../actions/remake';
 import { player, playOr } from '../player';
 import { hasAudio, type NoMinutes } from '../says/minutes';
@@ -19,7 +19,7 @@ const STEPS = [
 ] as const;
 
 /** Why there is nothing to read, what is safe, and the one thing to do about it. */
-export function noMinutesView(record: Record, reason: NoMinutes): TemplateResult {
+export function noMinutesView(record: Recording, reason: NoMinutes): TemplateResult {
   const { title, text, kept } = TEXTS[reason];
   return html`<section class="card kx-zdt-c z-none">
     <h2>${icon('spark')}${title}</h2>
@@ -31,7 +31,7 @@ export function noMinutesView(record: Record, reason: NoMinutes): TemplateResult
   </section>`;
 }
 
-function controls(record: Record, reason: NoMinutes): TemplateResult {
+function controls(record: Recording, reason: NoMinutes): TemplateResult {
   const listen = (label: string) =>
     hasAudio(record) ? html`<button type="button" class="button" data-zdt="replay" @click=${() => replay(record)}>${icon('play')}${label}</button>` : nothing;
   if (reason === 'no-audio') {
@@ -40,7 +40,7 @@ function controls(record: Record, reason: NoMinutes): TemplateResult {
   return reason === 'no-transcript' ? html`${listen('回听')}${remakeButton(record, 'everything')}` : remakeButton(record, 'minutes');
 }
 
-function remakeButton(record: Record, what: 'minutes' | 'everything'): TemplateResult {
+function remakeButton(record: Recording, what: 'minutes' | 'everything'): TemplateResult {
   const isBusy = remaking.has(record.id);
   const label = what === 'everything' ? '重试转写' : '重试生成';
   return html`<button
@@ -55,7 +55,7 @@ function remakeButton(record: Record, what: 'minutes' | 'everything'): TemplateR
   </button>`;
 }
 
-function replay(record: Record): void {
+function replay(record: Recording): void {
   player.seek(record, 0);
   void playOr(record, '原音暂时不能播放，文字内容不受影响');
 }

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, type Record } from '../../core';
+import { icon, type Recording } from '../../core';
 import { qualityNote } from '../quality-note';
 import { noMinutes, sentencesOf, templateOf } from '../says/minutes';
 import { blockHead } from './block-head';
@@ -11,7 +11,7 @@ import { todosCard } from './todos';
 import { trace, traceCard } from './trace';
 import './summary.css';
 
-export function summaryTab(record: Record): TemplateResult {
+export function summaryTab(record: Recording): TemplateResult {
   const reason = noMinutes(record);
   if (reason) return noMinutesView(record, reason);
   return html`
@@ -30,7 +30,7 @@ export function summaryTab(record: Record): TemplateResult {
   `;
 }
 
-function overviewCard(record: Record): TemplateResult | typeof nothing {
+function overviewCard(record: Recording): TemplateResult | typeof nothing {
   const { summary, decisions = [] } = record;
   if (!summary && decisions.length === 0) return nothing;
   return html`<section class="card kx-zdt-c">
@@ -45,7 +45,7 @@ function overviewCard(record: Record): TemplateResult | typeof nothing {
 }
 
 /** Behind each sentence a mark leads to the place in the recording that it came from. */
-function cited(record: Record, summary: string): TemplateResult[] {
+function cited(record: Recording, summary: string): TemplateResult[] {
   return sentencesOf(summary).map(({ text, startsLine, traceable }, index) => {
     const start = startsLine ? html`<span class="z-gap"></span>` : nothing;
     if (!traceable) return html`${start}${text}`;

@@ -1,4 +1,4 @@
-import { App, type Record } from '../../core';
+import { App, type Recording } from '../../core';
 import { API } from '../../net';
 import { send } from '../requests';
 import { templateOf } from '../says/minutes';
@@ -11,7 +11,7 @@ declare global {
   }
 }
 
-export function chooseTemplate(record: Record): void {
+export function chooseTemplate(record: Recording): void {
   const { id: current } = templateOf(record);
   window.__odTplSheet?.({
     cur: current,
@@ -23,7 +23,7 @@ export function chooseTemplate(record: Record): void {
 async function applyTemplate(id: string, template: string): Promise<void> {
   App._toast('正在按新模板生成…');
   try {
-    const reply = await send<Pick<Record, 'summary' | 'decisions' | 'todos'> & { cached?: boolean }>('POST', API.recordTemplate(id), { template });
+    const reply = await send<Pick<Recording, 'summary' | 'decisions' | 'todos'> & { cached?: boolean }>('POST', API.recordTemplate(id), { template });
     const { cached, summary, decisions, todos } = reply;
     amend(id, ({ metadata }) => ({ summary, decisions, todos, metadata: { ...metadata, template } }));
     App._toast(cached === true ? '已切换模板' : '已按新模板生成');

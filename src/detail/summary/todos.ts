@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { type Record } from '../../core';
+import { type Recording } from '../../core';
 import { API } from '../../net';
 import { send } from '../requests';
 import { todosOf, type TodoItem } from '../says/minutes';
@@ -12,7 +12,7 @@ const changes = new Map<string, Partial<TodoItem> & { done?: boolean }>();
 const keyOf = ({ id, title }: TodoItem) => `${id} ${title}`;
 
 /** Shown at once, and taken back when the service doesn't accept it. */
-async function change(record: Record, todo: TodoItem, field: 'status' | 'due' | 'owner', value: string, now: Partial<TodoItem> & { done?: boolean }): Promise<void> {
+async function change(record: Recording, todo: TodoItem, field: 'status' | 'due' | 'owner', value: string, now: Partial<TodoItem> & { done?: boolean }): Promise<void> {
   const before = changes.get(keyOf(todo)) ?? {};
   changes.set(keyOf(todo), { ...before, ...now });
   repaint();
@@ -36,7 +36,7 @@ export function dayOf(word: (typeof WORDS)[number], today = new Date()): string 
   return `${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}`;
 }
 
-export function todosCard(record: Record): TemplateResult | typeof nothing {
+export function todosCard(record: Recording): TemplateResult | typeof nothing {
   const todos = todosOf(record);
   if (todos.length === 0) return nothing;
   return html`<section class="card kx-zdt-c">
@@ -45,7 +45,7 @@ export function todosCard(record: Record): TemplateResult | typeof nothing {
   </section>`;
 }
 
-function row(record: Record, todo: TodoItem): TemplateResult {
+function row(record: Recording, todo: TodoItem): TemplateResult {
   const { title, owner, due, done = false } = { ...todo, ...changes.get(keyOf(todo)) };
   const assign = () => change(record, todo, 'owner', '我', { owner: '我' });
   const plan = (word: (typeof WORDS)[number]) => change(record, todo, 'due', dayOf(word), { due: word });

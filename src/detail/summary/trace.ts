@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { $, fmtPosition, latest, type Record, type TranscriptSegment } from '../../core';
+import { $, fmtPosition, latest, type Recording, type TranscriptSegment } from '../../core';
 import { API } from '../../net';
 import { player } from '../player';
 import { send } from '../requests';
@@ -20,7 +20,7 @@ let shownTrace: Trace | undefined;
 let origin: HTMLElement | undefined;
 const looking = latest();
 
-export async function trace({ id: recordId }: Record, quote: string, mark: HTMLElement): Promise<void> {
+export async function trace({ id: recordId }: Recording, quote: string, mark: HTMLElement): Promise<void> {
   origin = mark;
   const isNewest = looking.begin();
   const show = (trace: Trace) => {
@@ -52,7 +52,7 @@ const TEXTS = {
   failed: '溯源 · 定位失败，请重试',
 };
 
-export function traceCard(record: Record): TemplateResult | typeof nothing {
+export function traceCard(record: Recording): TemplateResult | typeof nothing {
   if (shownTrace?.recordId !== record.id) return nothing;
   const { state, segment = { text: '' } } = shownTrace;
   const second = Number(segment.start_sec) || 0;

@@ -1,4 +1,4 @@
-import { $, App, on, type Record } from '../../core';
+import { $, App, on, type Recording } from '../../core';
 import { player } from '../player';
 import { hasAudio } from '../says/minutes';
 import { sentenceAt } from '../says/turns';
@@ -6,7 +6,7 @@ import { showTab } from '../shown';
 import { endSearch } from './search';
 
 /** Shows what was said at a moment, and lets playback begin there; a sound that is being heard goes on. */
-export function showWords(record: Record, second: number): void {
+export function showWords(record: Recording, second: number): void {
   const { segments = [] } = record;
   endSearch();
   showTab('transcript');

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { $, icon, type Record } from '../../core';
+import { $, icon, type Recording } from '../../core';
 import { findSentences, segmentsOf, type Turn } from '../says/turns';
 import { nameOf } from '../says/speakers';
 import { repaint } from '../shown';
@@ -17,7 +17,7 @@ interface Search {
 const none: Search = { recordId: '', words: '', found: [], at: -1 };
 let search = none;
 
-export function searchIn({ id }: Record): Search {
+export function searchIn({ id }: Recording): Search {
   return search.recordId === id ? search : none;
 }
 
@@ -25,7 +25,7 @@ export function endSearch(): void {
   search = none;
 }
 
-function look(record: Record, text: string): void {
+function look(record: Recording, text: string): void {
   const words = text.trim();
   const left = search.found[search.at]?.sentences[0]?.index;
   search = words
@@ -43,7 +43,7 @@ function step(by: 1 | -1): void {
   $('.kx-zdt-scr .kx-zsrch-current')?.scrollIntoView({ block: 'center', behavior: 'smooth' });
 }
 
-export function searchRow(record: Record): TemplateResult {
+export function searchRow(record: Recording): TemplateResult {
   const { words, found, at } = searchIn(record);
   const type = (event: Event) => look(record, (event.target as HTMLInputElement).value);
   const clear = (event: Event) => {

@@ -1,12 +1,12 @@
 import { html, nothing } from 'lit-html';
-import { $$, App, fmtPosition, openSheet, type Record } from '../../core';
+import { $$, App, fmtPosition, openSheet, type Recording } from '../../core';
 import { API } from '../../net';
 import { send } from '../requests';
 import { initialOf, MAX_NAME, sampleOf, speakersOf, toneOf } from '../says/speakers';
 import { amend } from '../shown';
 
 /** Names for the voices of one recording. Its sentences keep their labels. */
-export function openSpeakerNames(record: Record): void {
+export function openSpeakerNames(record: Recording): void {
   const names = record.metadata?.speaker_names ?? {};
   const sheet = openSheet(
     { title: '编辑说话人', name: 'spkrename' },

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
-import { icon, type Record } from '../../core';
+import { icon, type Recording } from '../../core';
 import { player } from '../player';
 import { qualityNote } from '../quality-note';
 import { hasAudio } from '../says/minutes';
@@ -11,7 +11,7 @@ import { searchIn, searchRow } from './search';
 import { openSpeakerNames } from './speaker-names';
 import './transcript.css';
 
-export function transcriptTab(record: Record): TemplateResult {
+export function transcriptTab(record: Recording): TemplateResult {
   const { segments, areCaptions } = segmentsOf(record);
   const { words, found, at } = searchIn(record);
   // Thousands of sentences are drawn again only when they, their speakers' names or the search have changed.
@@ -86,13 +86,13 @@ function needsSpace(text: string): boolean {
 }
 
 /** A playing recording goes on from the sentence; a paused one only moves there. */
-function seek(event: Event, record: Record): void {
+function seek(event: Event, record: Recording): void {
   const target = (event.target as Element).closest<HTMLElement>('[data-seek]');
   const isSelecting = getSelection()?.isCollapsed === false;
   if (target && hasAudio(record) && !isSelecting) player.seek(record, Number(target.dataset.seek));
 }
 
-function voicesCard(record: Record): TemplateResult | typeof nothing {
+function voicesCard(record: Recording): TemplateResult | typeof nothing {
   const voices = separatedVoices(record);
   if (!voices) return nothing;
   const [first] = speakersOf(record);

@@ -11,10 +11,12 @@ render(
     </div>`,
   document.body,
 );
-const { App } = await import('./app');
-const { activeView } = await import('./navigation');
-const { installRecordsStore, openRecord } = await import('./records-store');
+const { App } = await import('../app');
+const { activeView } = await import('../navigation');
+const { installRecordsStore, openRecord } = await import('./store');
+const { defineView } = await import('../views');
 installRecordsStore();
+defineView({ name: 'summary' });
 
 test('a record asked for twice opens, whichever answer comes first', async () => {
   const opened = openRecord('a');

@@ -1,6 +1,6 @@
 // A recording as the service returns it. Every field may be absent; list items are lighter than a single read.
 
-export interface Record {
+export interface Recording {
   id: string;
   title?: string;
   created_at?: string | number;

@@ -1,15 +1,15 @@
-import { API, backUp, read, readEnvelope, readJson, whenUserLeaves, write, writeJson, type ApiEnvelope } from '../net';
-import { App, define } from './app';
-import { navigateBack } from './back-stack';
-import { emit } from './events';
-import { withLoaderBar } from './feedback/loader-bar';
-import { activeView, navigateTo } from './navigation';
-import type { Record } from './record';
-import { toast } from './ui/toast';
+import { API, backUp, loadItem, readEnvelope, loadJson, whenUserLeaves, saveItem, saveJson, type ApiEnvelope } from '../../net';
+import { App, define } from '../app';
+import { navigateBack } from '../back-stack';
+import { emit } from '../events';
+import { withLoaderBar } from '../feedback/loader-bar';
+import { activeView, navigateTo } from '../navigation';
+import type { Recording } from './recording';
+import { toast } from '../ui/toast';
 
 // The client's copy of the user's recordings. The service owns them; cached copies are never sent back.
 
-declare module './app' {
+declare module '../app' {
   interface AppOperations {
     /** Refreshes `records` from the service; rejects only when that failed and there is nothing to show. */
     loadList(options?: { silent?: boolean }): Promise<void>;
@@ -23,7 +23,7 @@ declare module './app' {
 
 interface RecordListCache {
   ts: number;
-  records: Record[];
+  records: Recording[];
   head12?: true;
   /** How many recordings the service had; absent in caches of older versions. */
   total?: number | null;
@@ -36,7 +36,7 @@ const LIST_BACKUP = 'kx_list_cache_head';
 const ACTIVE_CACHE = 'kx_active_cache_v1';
 const LAST_ACTIVE = 'kx_last_active_id';
 
-export const isArchivedTranslation = ({ metadata }: Record) => metadata?.source === 'conversation' || metadata?.source === 'listen';
+export const isArchivedTranslation = ({ metadata }: Recording) => metadata?.source === 'conversation' || metadata?.source === 'listen';
 
 /** Requests for the list, counted: an answer never replaces that of a later request. */
 let listAsked = 0;
@@ -52,7 +52,7 @@ export function isListFresh(): boolean {
 async function loadList(): Promise<void> {
   const asked = ++listAsked;
   try {
-    const reply = await readEnvelope<{ records?: Record[]; total_records?: number }>(await fetch(API.records));
+    const reply = await readEnvelope<{ records?: Recording[]; total_records?: number }>(await fetch(API.records));
     // Anything but a list (a refusal, a gateway's page, an empty body) says nothing about the user's recordings.
     if (!reply.ok || !Array.isArray(reply.data?.records)) throw new Error(reply.error?.code ?? 'no list');
     if (asked < listShown) return;
@@ -72,30 +72,30 @@ async function loadList(): Promise<void> {
   }
 }
 
-function showList(list: Record[], total: unknown): void {
+function showList(list: Recording[], total: unknown): void {
   App.records = list.filter((record) => record?.id && !isArchivedTranslation(record));
   App._recTotal = typeof total === 'number' ? total : null;
   App.recordsComplete = App._recTotal !== null && list.length >= App._recTotal;
   emit('records-changed');
 }
 
-const withoutTexts = (records: Record[]) => records.map(({ transcript: _, segments: __, ...rest }) => rest);
+const withoutTexts = (records: Recording[]) => records.map(({ transcript: _, segments: __, ...rest }) => rest);
 
-function cacheOf(records: Record[]): RecordListCache {
+function cacheOf(records: Recording[]): RecordListCache {
   const complete = App.recordsComplete && records.length === App.records.length;
   return { ts: Date.now(), records, total: App._recTotal, complete };
 }
 
-function cacheList(records: Record[]): void {
+function cacheList(records: Recording[]): void {
   const kept = records.slice(0, 80);
   // Long transcripts can be more than the device stores; the rows don't need them.
-  if (!writeJson(LIST_CACHE, cacheOf(kept))) writeJson(LIST_CACHE, cacheOf(withoutTexts(kept)));
+  if (!saveJson(LIST_CACHE, cacheOf(kept))) saveJson(LIST_CACHE, cacheOf(withoutTexts(kept)));
   const head = JSON.stringify({ ...cacheOf(withoutTexts(records.slice(0, 12))), head12: true } satisfies RecordListCache);
   if (head.length <= 131_072) backUp(LIST_BACKUP, head);
 }
 
 export function showCachedList(): boolean {
-  const cache = readJson<RecordListCache>(LIST_CACHE);
+  const cache = loadJson<RecordListCache>(LIST_CACHE);
   if (!Array.isArray(cache?.records) || cache.records.length === 0) return false;
   App.records = cache.records.filter((record) => record?.id);
   App._recTotal = cache.total ?? null;
@@ -127,7 +127,7 @@ function setActive(id: string, { silent = false } = {}): Promise<void> {
 async function open(own: Opening): Promise<void> {
   const { id } = own;
   App.activeId = id;
-  write(LAST_ACTIVE, id);
+  saveItem(LAST_ACTIVE, id);
   const reply = await readRecord(id);
   if (opening !== own) return;
   opening = undefined;
@@ -135,26 +135,26 @@ async function open(own: Opening): Promise<void> {
     const record = reply.data;
     show(record);
     // Storing hours of words takes as long as drawing them: the screen comes first.
-    setTimeout(() => App.activeRecord?.id === record.id && writeJson(ACTIVE_CACHE, App.activeRecord), STORE_AFTER_MS);
+    setTimeout(() => App.activeRecord?.id === record.id && saveJson(ACTIVE_CACHE, App.activeRecord), STORE_AFTER_MS);
     return;
   }
   const refusal = reply.error?.code === 'BAD_REPLY' ? undefined : reply.error;
   if (refusal?.code !== 'NOT_FOUND' && showCachedRecord()) return;
   // The record on screen stays the open one, so that nothing done to it reaches another.
   App.activeId = App.activeRecord?.id ?? null;
-  write(LAST_ACTIVE, App.activeId);
+  saveItem(LAST_ACTIVE, App.activeId);
   if (!own.silent) toast(refusal ? refusal.message || '打开失败' : '离线 · 该记录未缓存，联网后可看');
 }
 
-async function readRecord(id: string): Promise<ApiEnvelope<Record>> {
+async function readRecord(id: string): Promise<ApiEnvelope<Recording>> {
   try {
-    return await readEnvelope<Record>(await fetch(API.record(id)));
+    return await readEnvelope<Recording>(await fetch(API.record(id)));
   } catch {
     return { ok: false };
   }
 }
 
-function show(record: Record): void {
+function show(record: Recording): void {
   App.activeId = record.id;
   App.activeRecord = record;
   emit('record-changed', record);
@@ -162,8 +162,8 @@ function show(record: Record): void {
 
 /** Opens the cached record when it is the one asked for last. */
 export function showCachedRecord(): boolean {
-  const cached = readJson<Record>(ACTIVE_CACHE);
-  if (!cached?.id || cached.id !== read(LAST_ACTIVE)) return false;
+  const cached = loadJson<Recording>(ACTIVE_CACHE);
+  if (!cached?.id || cached.id !== loadItem(LAST_ACTIVE)) return false;
   show(cached);
   return true;
 }
@@ -233,7 +233,7 @@ async function awaitInView(id: string, reading: Promise<void>, isOpen: () => boo
 function forgetUser(): void {
   listShown = ++listAsked + 1;
   opening = undefined;
-  for (const key of [LIST_CACHE, ACTIVE_CACHE, LAST_ACTIVE]) write(key, null);
+  for (const key of [LIST_CACHE, ACTIVE_CACHE, LAST_ACTIVE]) saveItem(key, null);
   backUp(LIST_BACKUP, '');
   Object.assign(App, { records: [], recordsComplete: false, _recTotal: null, activeId: null, activeRecord: null });
   emit('records-changed');
@@ -246,5 +246,22 @@ export function installRecordsStore(): void {
 }
 
 export function lastOpened(): string | null {
-  return read(LAST_ACTIVE);
+  return loadItem(LAST_ACTIVE);
 }
+
+/** Recordings by id, wherever they are shown. */
+export const recordings = {
+  get: (id: string): Recording | undefined => (App.activeRecord?.id === id ? App.activeRecord : App.records.find((record) => record.id === id)),
+
+  /** Puts what the service has accepted into every copy. */
+  amend(id: string, change: (record: Recording) => Partial<Recording>): void {
+    const amended = (record: Recording) => (record.id === id ? { ...record, ...change(record) } : record);
+    if (App.records.some((record) => record.id === id)) {
+      App.records = App.records.map(amended);
+      emit('records-changed');
+    }
+    if (App.activeRecord?.id !== id) return;
+    App.activeRecord = amended(App.activeRecord);
+    emit('record-changed', App.activeRecord);
+  },
+};

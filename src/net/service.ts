@@ -1,0 +1,66 @@
+import { readEnvelope } from './envelope';
+import { fetchJson } from './fetch-json';
+import type { KestroInit } from './timeouts';
+
+// The two ways to ask the service. Both give the reply's data and reject with a ServiceError for anything else, so
+// that an empty answer and a failed one are never taken for each other.
+
+export class ServiceError extends Error {
+  override name = 'ServiceError';
+
+  /** `message` is fit for the user when the service itself refused; `status` is 0 when no answer came. */
+  constructor(
+    message: string,
+    readonly status: number,
+    readonly code?: string,
+  ) {
+    super(message);
+  }
+
+  /** The service's own word. Anything else (no network, a gateway's page, a time-out) may pass by itself. */
+  get isRefusal(): boolean {
+    return this.code !== undefined;
+  }
+}
+
+export interface AskOptions {
+  signal?: AbortSignal;
+  /** Until the reply's head; the request layer has a rule for each address. */
+  timeoutMs?: number;
+  /** Further tries of a read after a server error or a lost connection, for screens that somebody waits for. */
+  retries?: number;
+  headers?: { [name: string]: string };
+}
+
+export function read<Data extends object>(address: string, { retries = 0, ...options }: AskOptions = {}): Promise<Data> {
+  return dataOf(() => fetchJson(address, retries, initOf(options)));
+}
+
+export function send<Data extends object>(
+  method: 'POST' | 'PATCH' | 'PUT' | 'DELETE',
+  address: string,
+  body: object = {},
+  options: Omit<AskOptions, 'retries'> = {},
+): Promise<Data> {
+  const init = initOf({ ...options, headers: { 'Content-Type': 'application/json', ...options.headers } });
+  return dataOf(() => fetch(address, { ...init, method, body: JSON.stringify(body) }));
+}
+
+const initOf = ({ signal, timeoutMs, headers }: AskOptions): KestroInit => ({
+  ...(signal && { signal }),
+  ...(timeoutMs && { __kestroTimeoutMs: timeoutMs }),
+  ...(headers && { headers }),
+});
+
+async function dataOf<Data extends object>(ask: () => Promise<Response>): Promise<Data> {
+  let response: Response;
+  try {
+    response = await ask();
+  } catch (error) {
+    throw new ServiceError(String(error), 0);
+  }
+  const { ok, data, error } = await readEnvelope<Data>(response);
+  if (response.ok && ok) return data ?? ({} as Data);
+  const isOwnWord = error !== undefined && error.code !== 'BAD_REPLY';
+  throw new ServiceError(error?.message ?? `HTTP ${response.status}`, response.status, isOwnWord ? (error.code ?? '') : undefined);
+}

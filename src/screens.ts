@@ -1,0 +1,33 @@
+// Every screen of the app, one line each. A screen that is fetched exports `enter`.
+import { App, defineView, type ViewDescription } from './core';
+
+const coming = () => import('./coming');
+
+const SCREENS: ViewDescription[] = [
+  // Recordings. A failed load shows in the list itself.
+  { name: 'rec', title: '录音', root: true, screen: { enter: () => App.loadList().catch(() => undefined) } },
+  { name: 'transcript', title: '转写', sub: '逐句可编辑 · 发言人分段' },
+  { name: 'summary', title: '会议纪要', sub: '决策 · 待办 · 邮件', restored: true, screen: { enter: () => App.ensureActiveRecord().catch(() => undefined) } },
+
+  // Translation
+  { name: 'talk', title: '翻译', sub: '文字、语音与图片', root: true, screen: coming },
+
+  // Assistant
+  { name: 'agent', title: 'AI 助手', sub: '从记录中找到答案', root: true, restored: true, screen: coming },
+  { name: 'chat', title: '智能对话', sub: '检索录音、对话与待办', parent: 'agent', restored: true, screen: coming },
+  { name: 'confirm', title: '待确认', sub: '高风险动作 · 二次确认', restored: true, screen: coming },
+
+  // Memory
+  { name: 'memory', title: '记忆', sub: '图谱 · 人物与关系', parent: 'agent', restored: true, screen: coming },
+  { name: 'person', parent: 'memory', screen: coming },
+  { name: 'insight', title: '智能洞察', sub: '沉淀成周报', parent: 'agent', restored: true, screen: coming },
+  { name: 'initiatives', title: '承诺跟进', sub: '近 30 天 · 待跟进', restored: true, screen: coming },
+
+  // Recording card
+
+  // Me
+];
+
+export function defineScreens(): void {
+  SCREENS.forEach(defineView);
+}
