@@ -125,7 +125,7 @@ export class LocalService {
     const refused = this.faults.take('GET', path) || !this.accountOf(request, url.searchParams);
     this.log.push({ method: 'SOCKET', path, status: refused ? 401 : 101, headers: request.headers });
     if (refused) socket.end('HTTP/1.1 401 Unauthorized\r\n\r\n');
-    else openSocket(path, request, socket, head);
+    else openSocket(path, url.searchParams, request, socket, head);
     return true;
   }
 

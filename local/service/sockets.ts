@@ -1,21 +1,41 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer, type WebSocket } from 'ws';
+import { listen } from './recogniser';
 
 const server = new WebSocketServer({ noServer: true });
 const sockets = new Set<WebSocket>();
 
-const SENTENCES = ['这是本地服务的示例字幕。', '声音已经收到，这里没有真正的识别。', '停止录音后，这些文字会作为草稿上传。'];
-/** A new piece of text for about this much audio: half a second at 16 kHz. */
-const BYTES_PER_PIECE = 16_000;
+/** One connection that brought speech. */
+export interface HeardSpeech {
+  /** "records/asr-stream" or "records/translate-stream", and what was asked of it. */
+  path: string;
+  query: URLSearchParams;
+  /** The binary messages as they came. */
+  frames: Buffer[];
+  finished: boolean;
+}
 
-export function openSocket(path: string, request: IncomingMessage, socket: Duplex, head: Buffer): void {
-  server.handleUpgrade(request, socket, head, (client) => {
-    sockets.add(client);
-    client.on('close', () => sockets.delete(client));
-    if (path === 'records/asr-stream') captions(client);
-    else translations(client);
-  });
+/** What tests set and read. `calm()` puts everything back. */
+export const speech = {
+  /** How long an opening takes, as on a slow line. */
+  openingMs: 0,
+  /** How late a sentence's final text comes. */
+  finalMs: 0,
+  /** Keeps each connection in `heard`; off, so that a long run on one machine doesn't fill its memory. */
+  keeps: false,
+  heard: [] as HeardSpeech[],
+  /** Says something to every open connection: an error, a text, anything. */
+  say(message: object): void {
+    for (const client of sockets) client.send(JSON.stringify(message));
+  },
+  calm(): void {
+    Object.assign(speech, { openingMs: 0, finalMs: 0, keeps: false, heard: [] });
+  },
+};
+
+export function openSocket(path: string, query: URLSearchParams, request: IncomingMessage, socket: Duplex, head: Buffer): void {
+  setTimeout(() => server.handleUpgrade(request, socket, head, (client) => accept(client, path, query)), speech.openingMs);
 }
 
 /** Cuts every open socket, as a lost network does. */
@@ -27,42 +47,28 @@ export function openSockets(): number {
   return sockets.size;
 }
 
-function captions(client: WebSocket): void {
-  speak(client, (text, final) => ({ type: 'result', text, final }));
-  client.send(JSON.stringify({ type: 'ready' }));
-}
+function accept(client: WebSocket, path: string, query: URLSearchParams): void {
+  const heard: HeardSpeech = { path, query, frames: [], finished: false };
+  if (speech.keeps) speech.heard.push(heard);
+  sockets.add(client);
+  client.on('close', () => sockets.delete(client));
 
-function translations(client: WebSocket): void {
-  speak(client, (text, isFinal) => [
-    { type: 'subtitle.source', text, isFinal },
-    { type: 'subtitle.translation', text: `[译] ${text}`, isFinal },
-  ]);
-}
-
-/** The more audio comes in, the further the sentence grows. */
-function speak(client: WebSocket, say: (text: string, final: boolean) => object | object[]): void {
-  let heard = 0;
-  let sentence = 0;
-  let shown = 0;
-  const emit = (final: boolean) => {
-    const text = SENTENCES[sentence % SENTENCES.length]!;
-    for (const message of [say(final ? text : text.slice(0, shown), final)].flat()) client.send(JSON.stringify(message));
-  };
+  const send = (message: object) => client.readyState === client.OPEN && client.send(JSON.stringify(message));
+  const captions = path === 'records/asr-stream';
+  const recogniser = listen(Number(query.get('sample_rate') ?? 16_000), speech.finalMs, (text, final) => {
+    if (captions) return void send({ type: 'result', text, final });
+    send({ type: 'subtitle.source', text, isFinal: final });
+    send({ type: 'subtitle.translation', text: `[译] ${text}`, isFinal: final });
+  });
   client.on('message', (data: Buffer, binary) => {
-    if (!binary) {
-      if (shown > 0) emit(true);
-      client.close();
+    if (binary) {
+      if (speech.keeps) heard.frames.push(data);
+      recogniser.hear(data);
       return;
     }
-    heard += data.length;
-    if (heard < BYTES_PER_PIECE) return;
-    heard = 0;
-    shown += 5;
-    const complete = shown >= SENTENCES[sentence % SENTENCES.length]!.length;
-    emit(complete);
-    if (complete) {
-      sentence++;
-      shown = 0;
-    }
+    heard.finished = true;
+    recogniser.end();
+    setTimeout(() => client.close(), speech.finalMs + 20);
   });
+  if (captions) send({ type: 'ready' });
 }

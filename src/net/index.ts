@@ -17,7 +17,7 @@ export { readEnvelope, type ApiEnvelope } from './envelope';
 export { streamEvents, StreamRefused, type StreamEvent, type StreamEvents, type StreamOptions } from './event-stream';
 export { featureEnabled, loadFeatures } from './features';
 export { fetchJson, fetchTimed } from './fetch-json';
-export { LiveSocket, growingDelay, type LostConnection, type SocketMessage } from './live-socket';
+export { LiveSocket, growingDelay, type LiveSocketOptions, type LostConnection, type SocketMessage } from './live-socket';
 export { holdReload, mayReload, whenReloadIsSafe } from './reload';
 export { whenRateLimited } from './request';
 export { read, send, ServiceError, type AskOptions } from './service';

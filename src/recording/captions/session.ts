@@ -1,12 +1,11 @@
 import { telemetry } from '../../core';
 import type { Pcm } from '../../core/media';
-import { API, KestroAuth, LiveSocket, loadTokens, socketAddress, type LostConnection, type SocketMessage } from '../../net';
+import { SpeechSocket } from '../../core/speech';
+import type { LostConnection } from '../../net';
 import { openSource, type CaptionOptions, type CaptionSource } from './source';
 import type { CaptionState } from './state';
 import { drawCaptions } from './view';
 
-/** About 20 s of audio wait for a recogniser that is still getting ready. */
-const WAITING_FRAMES = 200;
 const NO_RESULT_MS = 15_000;
 const LAST_WORDS_MS = 2500;
 /** While the recogniser has spoken this recently, nobody else's text is taken. */
@@ -18,10 +17,8 @@ export class CaptionSession {
   private readonly signal = this.scope.signal;
   /** Ends at stop, while the socket still brings the last words. */
   private readonly capture = new AbortController();
-  private socket?: LiveSocket;
+  private speech?: SpeechSocket;
   private source?: CaptionSource;
-  private ready = false;
-  private waiting: Pcm[] = [];
   private finished?: Promise<string>;
   private text = '';
   private heard = false;
@@ -69,6 +66,7 @@ export class CaptionSession {
     if (this.capture.signal.aborted || !text || Date.now() - this.lastResultAt <= RECENT_MS) return false;
     const repeated = final && this.state.finalText.endsWith(text);
     this.take(repeated ? '' : text, final);
+    if (final) this.speech?.forget();
     return true;
   }
 
@@ -78,41 +76,25 @@ export class CaptionSession {
 
   private async finishOnce(): Promise<string> {
     this.capture.abort();
-    await this.socket?.finish(JSON.stringify({ action: 'finish' }), LAST_WORDS_MS);
+    await this.speech?.finish(LAST_WORDS_MS);
     this.close();
     return this.text;
   }
 
   private connect(sampleRate: number): void {
-    this.socket = new LiveSocket({
-      address: async () => {
-        // A long recording outlives its token. Without a network the stored one has to do.
-        const token = await KestroAuth.freshAccess().catch(() => loadTokens().access ?? '');
-        return socketAddress(API.asrStream, { token, sample_rate: String(sampleRate) });
+    this.speech = new SpeechSocket({ sampleRate }, {
+      onSource: (text, final) => {
+        this.lastResultAt = Date.now();
+        this.take(text, final);
       },
-      onMessage: (message) => this.receive(message),
+      onComplaint: (message) => this.failed('rt_ws_err', message.slice(0, 120)),
       onError: () => this.failed('rt_ws_error', 'ws'),
       onLost: (lost) => this.lost(lost),
     }, this.signal);
   }
 
   private send(frame: Pcm): void {
-    if (this.state.paused) return;
-    if (this.ready) this.socket!.send(frame);
-    else if (this.socket && this.socket.state !== 'waiting' && this.waiting.length < WAITING_FRAMES) this.waiting.push(frame);
-  }
-
-  private receive(message: SocketMessage): void {
-    if (message.type === 'ready') {
-      this.ready = true;
-      for (const frame of this.waiting.splice(0)) this.socket!.send(frame);
-    }
-    if (message.type === 'result') {
-      this.socket!.proven();
-      this.lastResultAt = Date.now();
-      this.take(String(message.text ?? ''), message.final === true);
-    }
-    if (message.type === 'error') this.failed('rt_ws_err', String(message.message ?? '').slice(0, 120));
+    if (!this.state.paused) this.speech?.send(frame);
   }
 
   private take(text: string, final: boolean): void {
@@ -124,16 +106,12 @@ export class CaptionSession {
   }
 
   private lost({ code, attempt, delayMs }: LostConnection): void {
-    this.ready = false;
-    this.waiting = [];
     telemetry('rt_ws_reconnect', 'warn', `n=${attempt} delay=${delayMs} code=${code}`);
     if (!this.heard) this.failed('rt_ws_close_early', `code=${code}`);
-    // The next connection starts a new sentence; this one must not be overwritten by it.
-    if (this.state.partialText) this.take(this.state.partialText, true);
   }
 
   private missResult(): void {
-    if (!this.heard) this.failed('rt_no_result', `${this.source!.report()} wsReady=${this.ready} ws=${this.socket!.state}`);
+    if (!this.heard) this.failed('rt_no_result', `${this.source!.report()} ws=${this.speech!.state}`);
   }
 
   private failed(event: string, detail: string): void {

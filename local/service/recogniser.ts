@@ -1,0 +1,31 @@
+const SENTENCES = ['这是本地服务的示例字幕。', '声音已经收到，这里没有真正的识别。', '停止录音后，这些文字会作为草稿上传。'];
+const LETTERS_PER_PIECE = 5;
+
+/** Understands nothing: the more audio comes in, the further a prepared sentence grows. */
+export function listen(sampleRate: number, finalMs: number, say: (text: string, final: boolean) => void) {
+  /** Half a second of audio brings a new piece of text. */
+  const bytesPerPiece = sampleRate;
+  let heard = 0;
+  let sentence = 0;
+  let shown = 0;
+  const finish = () => {
+    const text = SENTENCES[sentence++ % SENTENCES.length]!;
+    shown = 0;
+    if (finalMs) setTimeout(() => say(text, true), finalMs);
+    else say(text, true);
+  };
+  return {
+    hear(audio: Buffer): void {
+      heard += audio.length;
+      if (heard < bytesPerPiece) return;
+      heard = 0;
+      shown += LETTERS_PER_PIECE;
+      const text = SENTENCES[sentence % SENTENCES.length]!;
+      if (shown >= text.length) finish();
+      else say(text.slice(0, shown), false);
+    },
+    end(): void {
+      if (shown > 0) finish();
+    },
+  };
+}

@@ -1,0 +1,1 @@
+export { SpeechSocket, type SpeechEvents, type SpeechTask } from './speech-socket';

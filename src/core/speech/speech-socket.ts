@@ -1,0 +1,144 @@
+import { API, KestroAuth, LiveSocket, loadTokens, socketAddress, within, type LiveSocketOptions, type LostConnection, type SocketMessage } from '../../net';
+import type { Pcm } from '../media';
+import { KeptAudio } from './kept-audio';
+
+/** What the service is to do with the speech. */
+export type SpeechTask =
+  /** Writes it down. The audio may have any rate. */
+  | { sampleRate: number }
+  /** Writes it down and translates it; `aloud` asks for the translation's sound as well. The audio has 16 kHz. */
+  | { from: string; to: string; aloud?: boolean };
+
+/**
+ * What comes back. A text that isn't final is a guess at the sentence under way: each one replaces the one before, and
+ * sooner or later a final text takes its place. Final texts are added up.
+ */
+export interface SpeechEvents extends Pick<LiveSocketOptions, 'onError' | 'onLost' | 'retryDelay'> {
+  onSource?(text: string, final: boolean): void;
+  onTranslation?(text: string, final: boolean): void;
+  /** Base64 of a sound that decodes by itself. */
+  onAudio?(base64: string): void;
+  /** The service takes audio, for the first time or again after a cut. */
+  onReady?(): void;
+  /** The service's own complaint; the connection stays. */
+  onComplaint?(message: string): void;
+}
+
+const TRANSLATION_RATE = 16_000;
+
+/**
+ * Speech on its way to the service, from one speaker in one language. It connects at once and as often as it has to,
+ * each time with a fresh token. Frames may be sent from the first moment on: what the service hasn't heard yet, or hadn't
+ * understood when the connection broke, is kept and sent once it listens.
+ *
+ * Ends with `finish`, which waits for the last words, or at once with the signal, which is silent from then on.
+ */
+export class SpeechSocket {
+  private readonly socket: LiveSocket;
+  private readonly kept: KeptAudio;
+  private readonly guess = { source: '', translation: '' };
+  private ready = false;
+  private whenReady: () => void = () => undefined;
+
+  constructor(private readonly task: SpeechTask, private readonly events: SpeechEvents, private readonly signal: AbortSignal) {
+    this.kept = new KeptAudio('sampleRate' in task ? task.sampleRate : TRANSLATION_RATE);
+    this.socket = new LiveSocket({
+      address: () => this.address(),
+      // Only the recogniser says by itself when it is ready.
+      onOpen: () => 'from' in task && this.listens(),
+      onMessage: (message) => !signal.aborted && this.receive(message),
+      onLost: (lost) => this.lost(lost),
+      onError: () => events.onError?.(),
+      ...(events.retryDelay && { retryDelay: events.retryDelay }),
+    }, signal);
+  }
+
+  /** For the operators. */
+  get state(): string {
+    return this.ready ? 'ready' : this.socket.state;
+  }
+
+  send(frame: Pcm): void {
+    if (this.ready) this.socket.send(frame);
+    this.kept.add(frame, this.ready);
+  }
+
+  /** The words so far are known from elsewhere; another connection needn't hear them again. */
+  forget(): void {
+    this.kept.clear();
+    this.guess.source = '';
+  }
+
+  /**
+   * No more audio comes. Resolves when the last words are in: `wordsMs` after the service has heard everything, at the
+   * latest. If it isn't connected, it gets `connectMs` to come back for what is kept.
+   */
+  async finish(wordsMs: number, connectMs = 0): Promise<void> {
+    if (!this.ready && connectMs > 0) await this.becomesReady(connectMs);
+    await this.socket.finish(JSON.stringify('from' in this.task ? { type: 'finish' } : { action: 'finish' }), wordsMs);
+    this.settle();
+  }
+
+  private async address(): Promise<string> {
+    // A long stream outlives its token. Without a network the stored one has to do.
+    const token = await KestroAuth.freshAccess().catch(() => loadTokens().access ?? '');
+    if ('sampleRate' in this.task) return socketAddress(API.asrStream, { token, sample_rate: String(this.task.sampleRate) });
+    const { from, to, aloud } = this.task;
+    return socketAddress(API.translateStream, { token, source_lang: from, target_lang: to, mode: aloud ? 's2s' : 's2t' });
+  }
+
+  private becomesReady(ms: number): Promise<void> {
+    const ready = new Promise<void>((resolve) => {
+      this.whenReady = resolve;
+      this.signal.addEventListener('abort', () => resolve(), { once: true });
+    });
+    return within(ms, ready).catch(() => undefined);
+  }
+
+  private listens(): void {
+    this.ready = true;
+    for (const frame of this.kept.frames) this.socket.send(frame);
+    this.events.onReady?.();
+    this.whenReady();
+  }
+
+  private receive(message: SocketMessage): void {
+    const text = String(message.text ?? '');
+    if (message.type === 'ready' && !('from' in this.task)) this.listens();
+    if (message.type === 'result') this.take('source', text, message.final === true);
+    if (message.type === 'subtitle.source') this.take('source', text, message.isFinal === true);
+    if (message.type === 'subtitle.translation') this.take('translation', text, message.isFinal === true);
+    if (message.type === 'audio.tts' && message.audio) this.events.onAudio?.(String(message.audio));
+    if (message.type === 'error') this.events.onComplaint?.(String(message.message ?? ''));
+  }
+
+  private take(kind: 'source' | 'translation', text: string, final: boolean): void {
+    this.socket.proven();
+    this.guess[kind] = final ? '' : text;
+    if (kind === 'source') {
+      if (final) this.kept.understood();
+      this.events.onSource?.(text, final);
+    } else {
+      this.events.onTranslation?.(text, final);
+    }
+  }
+
+  private lost(lost: LostConnection): void {
+    const wasReady = this.ready;
+    this.ready = false;
+    // The next connection hears the sentence again and replaces the guess at it, unless its beginning is gone.
+    if (wasReady && !this.kept.whole) {
+      this.kept.clear();
+      this.settle();
+    }
+    this.events.onLost?.(lost);
+  }
+
+  /** Nothing better will come for these sentences. */
+  private settle(): void {
+    if (this.signal.aborted) return;
+    const { source, translation } = this.guess;
+    if (source) this.take('source', source, true);
+    if (translation) this.take('translation', translation, true);
+  }
+}
