@@ -26,6 +26,9 @@ const SCREENS: ViewDescription[] = [
   // Recording card
 
   // Me
+  { name: 'me', title: '我的', sub: '账户与设置', root: true, restored: true, screen: () => import('./me/me-page') },
+  { name: 'vocab', title: '专属词库', sub: '通用词库默认启用 · 行业词包可选', restored: true, screen: coming },
+  { name: 'preferences', title: '我的偏好', sub: '个性化你的转写与摘要', restored: true, screen: coming },
 ];
 
 export function defineScreens(): void {

@@ -4,7 +4,8 @@
 /** Stacking levels, lowest first. */
 export const LAYER = {
   sheet: 1000,
-  toast: 1500,
+  /** Pages over the whole screen. */
+  page: 9500,
   reader: 10_010,
   support: 10_020,
   notice: 10_050,

@@ -1,0 +1,49 @@
+import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { icon } from './icons';
+import { LAYER, openOverlay, type Overlay } from './overlay';
+import './page.css';
+
+export interface PageHead {
+  title: string;
+  /** A second line under the title. */
+  sub?: string;
+  /** Buttons at the end of the head. */
+  actions?: TemplateResult;
+}
+
+export interface PageOptions extends PageHead {
+  name?: string;
+  layer?: number;
+  onClose?: () => void;
+}
+
+export interface Page extends Overlay {
+  /** Replaces the content, and of the head what is given; only what differs is touched. */
+  update(content: TemplateResult, head?: Partial<PageHead>): void;
+}
+
+/** A page over the whole screen, with a head and a way back. Several lie on each other, the latest on top. */
+export function openPage(options: PageOptions, content: TemplateResult): Page {
+  const { name = 'od-page', layer = LAYER.page, onClose, ...head } = options;
+  const overlay = openOverlay({ name, layer, label: head.title, onClose });
+  overlay.element.classList.add('page-overlay');
+  const update = (body: TemplateResult, changed?: Partial<PageHead>) => {
+    Object.assign(head, changed);
+    render(
+      html`<div class="page">
+        <header class="page-head">
+          <button type="button" class="icon-button" data-ov="back" aria-label="返回" @click=${overlay.close}>${icon('back')}</button>
+          <div>
+            <h2>${head.title}</h2>
+            ${head.sub ? html`<p>${head.sub}</p>` : nothing}
+          </div>
+          ${head.actions ?? nothing}
+        </header>
+        <div class="page-body">${body}</div>
+      </div>`,
+      overlay.element,
+    );
+  };
+  update(content);
+  return { ...overlay, update };
+}

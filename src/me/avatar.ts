@@ -1,0 +1,31 @@
+import { html, type TemplateResult } from 'lit-html';
+import type { UserProfile } from '../net';
+import './avatar.css';
+
+export interface PresetAvatar {
+  id: string;
+  emoji: string;
+  colour: string;
+  name: string;
+}
+
+/** The profile stores the id alone. */
+export const AVATARS: readonly PresetAvatar[] = [
+  { id: 'fox', emoji: '🦊', colour: '#f59e0b', name: '狐狸' },
+  { id: 'cat', emoji: '🐱', colour: '#e0392b', name: '猫' },
+  { id: 'panda', emoji: '🐼', colour: '#10b981', name: '熊猫' },
+  { id: 'owl', emoji: '🦉', colour: '#8b5cf6', name: '猫头鹰' },
+  { id: 'dolphin', emoji: '🐬', colour: '#06b6d4', name: '海豚' },
+  { id: 'lion', emoji: '🦁', colour: '#ef4444', name: '狮子' },
+  { id: 'rabbit', emoji: '🐰', colour: '#ec4899', name: '兔子' },
+  { id: 'turtle', emoji: '🐢', colour: '#14b8a6', name: '乌龟' },
+];
+
+/** The chosen picture, else the first letter of the name. */
+export function avatar(user: Pick<UserProfile, 'avatar'>, name: string): TemplateResult {
+  const preset = AVATARS.find(({ id }) => id === user.avatar);
+  const [letter = '我'] = name.trim();
+  return preset
+    ? html`<span class="avatar" style="background:${preset.colour}" aria-hidden="true">${preset.emoji}</span>`
+    : html`<span class="avatar" aria-hidden="true">${letter.toUpperCase()}</span>`;
+}

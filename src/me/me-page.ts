@@ -1,0 +1,39 @@
+import { html, render } from 'lit-html';
+import { icon, on, type IconName, type Visit } from '../core';
+import { KestroAuth } from '../net';
+import { avatar } from './avatar';
+import { identity } from './identity';
+import { meGroups } from './index';
+import './me-page.css';
+import { row } from './rows';
+
+const SETTINGS: [id: string, picture: IconName, title: string, note: string, open: () => void][] = [
+  ['recset', 'microphone', '录音设置', '录音诊断 · 纪要模板 · 快捷开录', () => undefined],
+  ['transset', 'interpret', '翻译设置', '对话存档 · 译文音色 · 常用语言对', () => undefined],
+  ['dataset', 'upload', '数据管理', '导出 JSON/MD · 我的偏好', () => undefined],
+  ['about', 'alert', '关于Halvane', '检查更新 · 协议隐私 · 权限 · 个人信息清单 · 注销 · 算法备案', () => undefined],
+];
+
+export function enter({ view, signal }: Visit): void {
+  const paint = () => {
+    const user = KestroAuth.getUser() ?? {};
+    const { name, line } = identity(user);
+    render(
+      html`<div class="od-me-x">
+        <button type="button" class="me-profile card" data-odme="edit" aria-label="${name}，账号与安全" @click=${() => undefined}>
+          ${avatar(user, name)}
+          <span class="row-text"><strong>${name}</strong><small>${line}</small></span>
+          ${icon('forward')}
+        </button>
+        ${meGroups.map(() => html`<div class="me-group"></div>`)}
+        <h2 class="rows-title">设置</h2>
+        <div class="rows">${SETTINGS.map(([id, picture, title, note, open]) => row({ id, icon: picture, title, note }, open))}</div>
+      </div>`,
+      view,
+    );
+  };
+  paint();
+  on('profile-changed', paint, signal);
+  const hosts = view.querySelectorAll<HTMLElement>('.me-group');
+  meGroups.forEach((group, index) => group(hosts[index]!, signal));
+}

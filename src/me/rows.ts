@@ -1,0 +1,34 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { icon, type IconName } from '../core';
+import './rows.css';
+
+export interface Row {
+  /** What tests and scripts find the row by. */
+  id: string;
+  icon?: IconName;
+  title: string;
+  note?: string | TemplateResult;
+  /** The current choice, at the end of the row. */
+  value?: string;
+}
+
+const texts = ({ title, note }: Row) => html`<span class="row-text"><span>${title}</span>${note ? html`<small>${note}</small>` : nothing}</span>`;
+const picture = (row: Row) => (row.icon ? html`<span class="row-icon">${icon(row.icon)}</span>` : nothing);
+
+/** A row that leads on or opens a choice. */
+export function row(row: Row, open: () => void): TemplateResult {
+  return html`<button type="button" class="row" data-r=${row.id} @click=${open}>
+    ${picture(row)}${texts(row)}${row.value ? html`<span class="row-value">${row.value}</span>` : nothing}${icon('forward')}
+  </button>`;
+}
+
+/** A row that says something. */
+export function factRow(row: Row, action: TemplateResult | typeof nothing = nothing): TemplateResult {
+  return html`<div class="row" data-r=${row.id}>${picture(row)}${texts(row)}${action}</div>`;
+}
+
+export function switchRow(row: Row, on: boolean, change: () => void): TemplateResult {
+  return html`<button type="button" class="row" role="switch" aria-checked=${on} data-r=${row.id} @click=${change}>
+    ${picture(row)}${texts(row)}<span class="switch"></span>
+  </button>`;
+}
