@@ -1,8 +1,16 @@
 const SENTENCES = ['这是本地服务的示例字幕。', '声音已经收到，这里没有真正的识别。', '停止录音后，这些文字会作为草稿上传。'];
 const LETTERS_PER_PIECE = 5;
 
+export type Say<Text = string> = (text: Text, final: boolean) => void;
+
+export interface Recogniser {
+  hear(audio: Buffer): void;
+  /** No more audio comes. */
+  end(): void;
+}
+
 /** Understands nothing: the more audio comes in, the further a prepared sentence grows. */
-export function listen(sampleRate: number, finalMs: number, say: (text: string, final: boolean) => void) {
+export function listen(sampleRate: number, finalMs: number, say: Say): Recogniser {
   /** Half a second of audio brings a new piece of text. */
   const bytesPerPiece = sampleRate;
   let heard = 0;
@@ -15,7 +23,7 @@ export function listen(sampleRate: number, finalMs: number, say: (text: string, 
     else say(text, true);
   };
   return {
-    hear(audio: Buffer): void {
+    hear(audio) {
       heard += audio.length;
       if (heard < bytesPerPiece) return;
       heard = 0;
@@ -24,7 +32,7 @@ export function listen(sampleRate: number, finalMs: number, say: (text: string, 
       if (shown >= text.length) finish();
       else say(text.slice(0, shown), false);
     },
-    end(): void {
+    end() {
       if (shown > 0) finish();
     },
   };

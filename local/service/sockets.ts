@@ -2,6 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer, type WebSocket } from 'ws';
 import { listen } from './recogniser';
+import { listenForTones, sentenceOf } from './tones';
 
 const server = new WebSocketServer({ noServer: true });
 const sockets = new Set<WebSocket>();
@@ -22,6 +23,8 @@ export const speech = {
   openingMs: 0,
   /** How late a sentence's final text comes. */
   finalMs: 0,
+  /** Understands the tone language of tests in place of growing a prepared text. */
+  tones: false,
   /** Keeps each connection in `heard`; off, so that a long run on one machine doesn't fill its memory. */
   keeps: false,
   heard: [] as HeardSpeech[],
@@ -30,7 +33,7 @@ export const speech = {
     for (const client of sockets) client.send(JSON.stringify(message));
   },
   calm(): void {
-    Object.assign(speech, { openingMs: 0, finalMs: 0, keeps: false, heard: [] });
+    Object.assign(speech, { openingMs: 0, finalMs: 0, tones: false, keeps: false, heard: [] });
   },
 };
 
@@ -55,11 +58,17 @@ function accept(client: WebSocket, path: string, query: URLSearchParams): void {
 
   const send = (message: object) => client.readyState === client.OPEN && client.send(JSON.stringify(message));
   const captions = path === 'records/asr-stream';
-  const recogniser = listen(Number(query.get('sample_rate') ?? 16_000), speech.finalMs, (text, final) => {
+  const say = (text: string, translation: string, final: boolean) => {
     if (captions) return void send({ type: 'result', text, final });
     send({ type: 'subtitle.source', text, isFinal: final });
-    send({ type: 'subtitle.translation', text: `[译] ${text}`, isFinal: final });
-  });
+    send({ type: 'subtitle.translation', text: translation, isFinal: final });
+  };
+  const rate = Number(query.get('sample_rate') ?? 16_000);
+  const from = query.get('source_lang') ?? 'en';
+  const to = query.get('target_lang') ?? 'zh';
+  const recogniser = speech.tones
+    ? listenForTones(rate, speech.finalMs, (words, final) => say(sentenceOf(words, from), sentenceOf(words, to), final))
+    : listen(rate, speech.finalMs, (text, final) => say(text, `[译] ${text}`, final));
   client.on('message', (data: Buffer, binary) => {
     if (binary) {
       if (speech.keeps) heard.frames.push(data);
