@@ -12,6 +12,7 @@ import { timeOperations } from './operation-times';
 import { installShortcuts } from './shortcuts';
 import { installTabSwipe } from './tab-swipe';
 import { reportStart } from './telemetry';
+import { installAiMark } from './ui/ai-mark';
 import { checkForUpdate } from './update-check';
 
 declare module './app' {
@@ -36,6 +37,7 @@ const WELCOME_MS = 600;
 /** Runs last: by then every feature has added its views and operations. */
 export function installLaterCore(): void {
   publish({ fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone });
+  installAiMark();
   installShortcuts();
   installAskControls();
   installTabSwipe();

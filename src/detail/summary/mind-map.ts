@@ -1,6 +1,7 @@
 import { html, svg, type SVGTemplateResult, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import type { MindNode, Recording } from '../../core';
+import { aiChip } from '../../core/ui/ai-mark';
 import { API, fetchTimed, readEnvelope } from '../../net';
 import { follow } from '../../pipeline';
 import { drawMindMap, LINE_HEIGHT, treeOfMinutes, type MindBox } from '../says/mind-tree';
@@ -77,7 +78,7 @@ function content(record: Recording, root?: MindNode): TemplateResult {
   if (!drawing) return html`<p class="kx-mind-loading">内容不足，暂无法生成导图</p>`;
   const { width, height } = drawing;
   // Text stays readable: a map that is wider than the card scrolls.
-  return html`<div class="kx-mind-scroll kx-mind-fit" tabindex="0" role="img" aria-label="思维导图">
+  return html`${aiChip()}<div class="kx-mind-scroll kx-mind-fit" tabindex="0" role="img" aria-label="思维导图">
     <svg class="kx-mindmap-svg" viewBox="0 0 ${width} ${height}" preserveAspectRatio="xMidYMid meet" style="min-width: ${Math.round(width * 1.15)}px">
       <defs>
         <linearGradient id="kx-mm-rootg" x1="0" y1="0" x2="1" y2="1"><stop offset="0" stop-color="#5b6cff" /><stop offset="1" stop-color="#22c3ee" /></linearGradient>

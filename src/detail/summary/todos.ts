@@ -50,13 +50,13 @@ function row(record: Recording, todo: TodoItem): TemplateResult {
   const assign = () => change(record, todo, 'owner', '我', { owner: '我' });
   const plan = (word: (typeof WORDS)[number]) => change(record, todo, 'due', dayOf(word), { due: word });
   return html`<li class="r ${done ? 'done' : ''}" data-zttodo=${todo.id}>
-    <button type="button" class="z-tk" role="checkbox" data-zttick=${todo.id} aria-checked=${done} aria-label="完成" @click=${() => change(record, todo, 'status', 'done', { done: true })}></button>
+    <button type="button" class="z-tk" role="checkbox" data-zttick=${todo.id} aria-checked=${done} aria-label=${`完成：${title}`} @click=${() => change(record, todo, 'status', 'done', { done: true })}></button>
     <div class="rbody">
       <p class="t">${title}</p>
       <p class="d">
-        ${owner ? html`<span>${owner}</span>` : html`<b>未指派</b><button type="button" data-ztassign=${todo.id} @click=${assign}>指给我</button>`}
+        ${owner ? html`<span>${owner}</span>` : html`<b>未指派</b><button type="button" data-ztassign=${todo.id} aria-label=${`指给我：${title}`} @click=${assign}>指给我</button>`}
         <i aria-hidden="true">·</i>
-        ${due ? html`<span>${due}</span>` : html`<b>未定</b>${WORDS.map((word) => html`<button type="button" data-ztdue=${todo.id} @click=${() => plan(word)}>${word}</button>`)}`}
+        ${due ? html`<span>${due}</span>` : html`<b>未定</b>${WORDS.map((word) => html`<button type="button" data-ztdue=${todo.id} aria-label=${`${word}：${title}`} @click=${() => plan(word)}>${word}</button>`)}`}
       </p>
     </div>
   </li>`;
