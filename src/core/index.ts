@@ -1,4 +1,5 @@
 export { App, define, publish, whenDefined, type AppOperations, type AppState } from './app';
+export { askAssistant, type Question } from './ask-controls';
 export { navigateBack } from './back-stack';
 export { $, $$, viewElement } from './dom';
 export { emit, on, type AppEvents } from './events';

@@ -120,6 +120,7 @@ export function installLayer(): void {
   on('view-entered', paint);
   on('detail-changed', paint);
   on('record-awaited', paint);
+  on('todos-changed', paint);
   on('playback-changed', paint);
   paint();
 }

@@ -1,47 +1,68 @@
 import type { LocalService } from '..';
-import type { Call, Family } from '../http';
+import type { StreamEvent } from '../../../src/net/event-stream';
+import { carryOut, decide, workOf } from '../agent';
+import { notFound, Refusal, type Call, type Family } from '../http';
+import type { Account } from '../store';
 
-type StreamedEvent = [name: string, data: object];
+/** For tests: an answer breaks off after so many events; the work behind it is done all the same. */
+export const interruption: { afterEvents?: number } = {};
 
-/** There is no model here: an answer says what was asked, piece by piece, as the real one does. */
-export function assistant(_: LocalService): Family {
-  const answer = ({ account, body }: Call) => {
-    const record = account.records.find(({ final }) => final.id === body.record_id)?.final;
-    const text = `这是本地服务的示例回答。你问的是：“${String(body.message ?? body.prompt ?? '')}”。${record?.summary ?? ''}`;
-    const pieces = text.match(/.{1,6}/gsu) ?? [];
-    return stream([
-      ['turn_start', { iteration: 0 }],
-      ...(record ? [['tool_result', { id: '1', name: 'search', risk: 'L0', output: '', sources: [{ id: record.id, title: record.title, score: 0.9, available: true, accessible: true }] }] as StreamedEvent] : []),
-      ...pieces.map((delta): StreamedEvent => ['text_delta', { delta }]),
-      ['final_message', { text }],
-      ['status', { status: 'done' }],
-      ['done', { status: 'done' }],
-    ]);
+export function assistant({ store }: LocalService): Family {
+  const recordOf = ({ account, body }: Call) => account.records.find(({ final }) => final.id === body.record_id)?.final;
+
+  const answer = (call: Call) => {
+    const { account, body, request } = call;
+    const { answers } = workOf(account);
+    const key = String(request.headers['idempotency-key'] ?? '');
+    const events = answers[key] ?? carryOut(account, { prompt: String(body.message ?? body.prompt ?? ''), record: recordOf(call), role: body.role as string });
+    if (key) answers[key] = events;
+    store.changed();
+    return stream(events);
   };
-  const run = ({ body }: Call) => ({ id: 'run', record_id: body.record_id, role: body.role, status: 'done', turns: [], pending_approvals: [], artifacts: [], final_message: '本地服务的示例结果', created_at: Date.now(), updated_at: Date.now() });
+
+  const settle = (account: Account, runId: string, approvalId: string, approved: boolean, editedBody?: string) => {
+    const decision = decide(account, runId, approvalId, approved, editedBody);
+    store.changed();
+    return decision;
+  };
+
   return {
     'POST agent/chat/stream': answer,
     'POST agent/runs/stream': answer,
     'POST agent/cross-runs/stream': answer,
     'POST agent/cross-batch/stream': answer,
-    'POST agent/multi-runs/stream': () => stream([['multi_done', {}]]),
-    'GET agent/runs': () => ({ runs: [] }),
-    'POST agent/runs': run,
-    'POST agent/runs/:id/continue': run,
-    'POST agent/runs/:id/approve': () => ({ commit: { sent_artifact: true } }),
-    'POST agent/approve-bulk': ({ body }) => ({ results: (body.items as unknown[]).map(() => ({ ok: true })) }),
+    'POST agent/multi-runs/stream': () => stream([{ name: 'multi_done', data: {} }]),
+    'GET agent/runs': ({ account, query }) => ({ runs: workOf(account).runs.filter(({ record_id }) => record_id === query.get('record_id')) }),
+    'POST agent/runs': (call) => {
+      carryOut(call.account, { prompt: '', record: recordOf(call), role: call.body.role as string });
+      return workOf(call.account).runs[0];
+    },
+    'POST agent/runs/:id/continue': ({ account, params }) => workOf(account).runs.find(({ id }) => id === params.id) ?? notFound(),
+    'POST agent/runs/:id/approve': ({ account, params, body }) => {
+      const decision = settle(account, params.id!, String(body.approval_id), body.approved === true, body.edited_body as string | undefined);
+      if (decision === 'unknown') return notFound();
+      if (decision === 'decided-otherwise') return new Refusal(409, 'ALREADY_DECIDED', '这条已经处理过了');
+      return { commit: decision };
+    },
+    'POST agent/approve-bulk': ({ account, body }) => ({
+      results: (body.items as { run_id: string; approval_id: string; approved: boolean }[]).map(({ run_id, approval_id, approved }) => ({
+        ok: typeof settle(account, run_id, approval_id, approved) === 'object',
+      })),
+    }),
+    'POST records/:id/action-ledger/clear-rejected': () => ({}),
   };
 }
 
-function stream(events: StreamedEvent[], pauseMs = 30): Response {
+function stream(events: StreamEvent[], pauseMs = 30): Response {
   const encoder = new TextEncoder();
-  const waiting = [...events];
+  const waiting = events.slice(0, interruption.afterEvents);
+  const breaksOff = waiting.length < events.length;
   const body = new ReadableStream<Uint8Array>({
     async pull(controller) {
       const next = waiting.shift();
-      if (!next) return controller.close();
+      if (!next) return breaksOff ? controller.error(new Error('interrupted')) : controller.close();
       await new Promise((resolve) => setTimeout(resolve, pauseMs));
-      controller.enqueue(encoder.encode(`event: ${next[0]}\ndata: ${JSON.stringify(next[1])}\n\n`));
+      controller.enqueue(encoder.encode(`event: ${next.name}\ndata: ${JSON.stringify(next.data)}\n\n`));
     },
   });
   return new Response(body, { headers: { 'Content-Type': 'text/event-stream', 'Cache-Control': 'no-cache' } });

@@ -72,7 +72,7 @@ export interface RecordMetadata {
   speakers?: number | unknown[];
   decisions?: string[];
   todos?: (RecordTodo | string)[];
-  todo_status?: { [index: string]: 'open' | 'done' | 'snoozed' };
+  todo_status?: { [index: string]: 'open' | 'done' | 'snoozed' | 'canceled' | 'deleted' };
   people?: string[];
   topics?: string[];
   mindmap?: { root?: MindNode };

@@ -1,4 +1,5 @@
 import type { Recording, RecordTodo } from '../../core';
+import { idInRecord } from '../../core/todos';
 
 // What a recording's minutes say, and why there are none.
 
@@ -31,11 +32,11 @@ export interface TodoItem {
   due: string;
 }
 
-export function todosOf({ id, todos = [] }: Recording): TodoItem[] {
-  return todos.map((entry, index) => {
+export function todosOf(record: Recording): TodoItem[] {
+  return (record.todos ?? []).map((entry, index) => {
     const todo: RecordTodo = typeof entry === 'string' ? { title: entry } : entry;
     return {
-      id: todo.tid || `${id}:${index}`,
+      id: idInRecord(record, entry, index),
       title: todo.title ?? todo.task ?? '',
       owner: todo.owner?.trim() ?? '',
       due: todo.due === 'today' ? '今天' : (todo.due ?? ''),

@@ -1,0 +1,144 @@
+import { randomUUID } from 'node:crypto';
+import type { Recording } from '../../src/core/records/recording';
+import type { AgentRun, Approval, RunSummary } from '../../src/assistant/runs/agent-run';
+import type { StreamEvent, StreamEvents } from '../../src/net/event-stream';
+import { shelf, type Account } from './store';
+
+// There is no model here. The agent does what a question's words ask for, with the tools and in the order of the real
+// one: it looks into the recordings, writes notes, and drafts what goes outside, which then waits for the user.
+
+export interface Document {
+  path: string;
+  kind: string;
+  content: string;
+  mtime: number;
+}
+
+/** What has really left the house. */
+export interface SentMessage {
+  approvalId: string;
+  to: string;
+  subject: string;
+  body: string;
+}
+
+interface StoredRun extends AgentRun {
+  created_at: number;
+  tool_calls: number;
+  documents: string[];
+  decided: { [approvalId: string]: boolean };
+}
+
+interface Work {
+  runs: StoredRun[];
+  documents: Document[];
+  sent: SentMessage[];
+  projects: { name: string; owner?: string; confirmed_at: number }[];
+  events: { title: string; when: string; with_who: string[]; duration_min: number }[];
+  /** The answers given, by the key of their question: asked again, a question isn't worked on again. */
+  answers: { [key: string]: StreamEvent[] };
+}
+
+export const workOf = (account: Account) =>
+  shelf<Work>(account, 'agent', () => ({ runs: [], documents: [], sent: [], projects: [], events: [], answers: {} }));
+
+const event = <Name extends keyof StreamEvents>(name: Name, data: StreamEvents[Name]) => ({ name, data }) as StreamEvent;
+
+/** Works on a request and tells each step; everything it makes is there before the first step is told. */
+export function carryOut(account: Account, request: { prompt: string; record?: Recording; role?: string }): StreamEvent[] {
+  const { prompt, role = 'founder' } = request;
+  const record = request.record ?? account.records.at(-1)?.final;
+  const work = workOf(account);
+  const run: StoredRun = {
+    id: randomUUID(),
+    record_id: record?.id,
+    record_title: record?.title,
+    role,
+    status: 'done',
+    created_at: Date.now(),
+    updated_at: Date.now(),
+    pending_approvals: [],
+    tool_calls: 0,
+    documents: [],
+    decided: {},
+  };
+  const steps: StreamEvent[] = [event('run_created', { id: run.id, role }), event('turn_start', { iteration: 0 })];
+  const call = (name: string, result: Omit<StreamEvents['tool_result'], 'id' | 'name'>) => {
+    const id = `${run.id}-${++run.tool_calls}`;
+    steps.push(event('tool_call', { id, name }), event('tool_running', { id, name }), event('tool_result', { id, name, ...result }));
+    return id;
+  };
+
+  if (record) {
+    call('search_memory', { risk: 'L0', output: '找到 1 条录音', sources: [{ id: record.id, title: record.title, score: 0.9, available: true, accessible: true }] });
+  }
+  if (/总结|整理|笔记/.test(prompt)) {
+    const path = `notes/${Date.now()}__纪要__${(record?.title ?? '近期总结').replaceAll('/', '／')}__${run.id.slice(0, 6)}.md`;
+    work.documents.unshift({ path, kind: 'notes', content: `# ${record?.title ?? '近期总结'}\n\n${record?.summary ?? '还没有录音。'}\n`, mtime: Date.now() });
+    run.documents.push(path);
+    call('write_note', { risk: 'L0', output: '已保存', artifact_path: path });
+  }
+  if (/起草|邮件|对外/.test(prompt) && record) {
+    for (const draft of draftsFor(record)) {
+      const id = call(draft.tool_name, { risk: draft.risk, output: '草稿已备好', pending: true });
+      run.pending_approvals!.push({ ...draft, id: `appr_${id}` });
+    }
+    run.status = 'awaiting_approval';
+  }
+
+  const text = run.status === 'awaiting_approval'
+    ? '草稿已经备好，请到「待确认」查看。'
+    : `这是本地服务的示例回答。你问的是：“${prompt}”。${record?.summary ?? ''}`;
+  run.final_message = text;
+  steps.push(...(text.match(/.{1,6}/gsu) ?? []).map((delta) => event('text_delta', { delta })));
+  steps.push(event('final_message', { text }), event('status', { status: run.status! }), event('run', run), event('done', { status: run.status }));
+  work.runs.unshift(run);
+  return steps;
+}
+
+/** One draft for each todo that reaches outside, else one to everybody who was there. */
+function draftsFor({ title = '录音', summary = '', todos = [], people = [] }: Recording): Omit<Approval, 'id'>[] {
+  const outside = todos.filter((todo) => typeof todo !== 'string' && todo.risk_level === 'L2');
+  const subjects = outside.length ? outside.map((todo) => (typeof todo === 'string' ? todo : (todo.title ?? ''))) : [title];
+  return subjects.map((subject) => {
+    const to = people[0] ?? '客户';
+    const body = `${to}，你好：\n\n${summary || subject}\n\n此致`;
+    return { tool_name: 'draft_external_email', risk: 'L2', args: { to, subject, body }, preview: { details: { to, subject, preview: body } } };
+  });
+}
+
+export type Decision = 'unknown' | 'decided-otherwise' | { sent_artifact?: string };
+
+/** Decides an action once. The same decision again changes nothing and gives the same reply. */
+export function decide(account: Account, runId: string, approvalId: string, approved: boolean, editedBody?: string): Decision {
+  const work = workOf(account);
+  const run = work.runs.find(({ id }) => id === runId);
+  const earlier = run?.decided[approvalId];
+  if (earlier !== undefined) return earlier === approved ? {} : 'decided-otherwise';
+  const approval = run?.pending_approvals?.find(({ id }) => id === approvalId);
+  if (!run || !approval) return 'unknown';
+  run.pending_approvals = run.pending_approvals!.filter((other) => other !== approval);
+  run.decided[approvalId] = approved;
+  run.updated_at = Date.now();
+  if (run.pending_approvals.length === 0) run.status = 'done';
+  if (!approved) return {};
+  return { sent_artifact: carryOutApproved(work, approval, editedBody) };
+}
+
+function carryOutApproved(work: Work, { id, tool_name, args = {}, preview }: Approval, editedBody?: string): string | undefined {
+  const { to = '', with_who = '', subject = '', name = '', owner, preview: drafted = '' } = preview?.details ?? {};
+  if (tool_name === 'create_project') {
+    work.projects.unshift({ name, owner, confirmed_at: Date.now() });
+    return undefined;
+  }
+  if (tool_name === 'schedule_external_meeting') work.events.unshift({ title: subject, when: String(args.when ?? ''), with_who: [with_who || to], duration_min: 30 });
+  const body = editedBody ?? drafted;
+  work.sent.push({ approvalId: id, to: to || with_who, subject, body });
+  const path = `sent/${Date.now()}__${tool_name === 'draft_im_message' ? '消息' : '邮件'}__${(subject || to).replaceAll('/', '／')}__${work.sent.length}.txt`;
+  work.documents.unshift({ path, kind: tool_name === 'draft_im_message' ? 'sent_im' : 'sent_email', content: body, mtime: Date.now() });
+  return path;
+}
+
+export function summaryOf({ record_id, record_title, role, status, tool_calls, documents, pending_approvals, created_at, final_message }: StoredRun): RunSummary {
+  return { record_id, record_title, role, status, tool_calls, artifacts: documents.length, pending: pending_approvals?.length ?? 0, created_at, final_message };
+}

@@ -1,0 +1,53 @@
+// A task that the service carries out for the user, and the actions in it that wait for the user's word.
+
+export type RiskLevel = 'L0' | 'L1' | 'L2';
+export type RunStatus = 'queued' | 'running' | 'awaiting_approval' | 'done' | 'error' | 'aborted';
+
+/** An action that is prepared and happens only once the user has approved it. */
+export interface Approval {
+  id: string;
+  tool_name: string;
+  risk?: RiskLevel;
+  /** What the action was called with, as the model wrote it. */
+  args?: { [name: string]: unknown };
+  preview?: {
+    details?: {
+      to?: string;
+      with_who?: string;
+      subject?: string;
+      /** The drafted text. */
+      preview?: string;
+      name?: string;
+      owner?: string;
+    };
+  };
+}
+
+export interface AgentRun {
+  id: string;
+  record_id?: string;
+  record_title?: string;
+  role?: string;
+  status?: RunStatus;
+  updated_at?: number;
+  pending_approvals?: Approval[];
+  final_message?: string;
+}
+
+/** A run as the lists of runs show it. */
+export interface RunSummary {
+  record_id?: string;
+  record_title?: string;
+  role?: string;
+  status?: RunStatus;
+  tool_calls?: number;
+  artifacts?: number;
+  /** Actions that wait for the user: a number, or the actions themselves. */
+  pending?: number | unknown[];
+  created_at?: string | number;
+  final_message?: string;
+}
+
+const ROLES: { [role: string]: string } = { pm: 'PM', dev: 'Dev', designer: '设计', ops: '运营', marketing: '市场', founder: '创始人' };
+
+export const roleName = (role = '') => ROLES[role] ?? role;

@@ -1,0 +1,123 @@
+import { API, read, send, whenUserLeaves } from '../../net';
+import { emit } from '../events';
+import { recordings, type Recording, type RecordTodo } from '../records';
+import type { Todo, TodoChange, TodoCounts } from './todo';
+
+// The user's todos, once for the whole app: a change made on one screen shows on all of them. The service owns them.
+
+declare module '../events' {
+  interface AppEvents {
+    /** There are other todos, or one of them has changed. */
+    'todos-changed': void;
+  }
+}
+
+interface Change {
+  fields: TodoChange;
+  /** The moment at which the service had accepted it; undefined while it is on its way. */
+  accepted?: number;
+}
+
+/** What the user has changed since the todos were last read. */
+const changes = new Map<string, Change[]>();
+/** Counts reads and accepted changes, to tell what a read can't know yet. */
+let moment = 0;
+let shown = 0;
+let rereading = 0;
+/** Changes of one todo go out one after the other, so that the last wish is the one that stays. */
+const sending = new Map<string, Promise<unknown>>();
+
+const LIMIT_MS = 15_000;
+/** Someone who ticks several todos in a row isn't interrupted by a list that moves. */
+const QUIET_MS = 1000;
+
+export const todos = {
+  /** As last read; undefined before that. A change that the service hasn't counted yet is in `now`. */
+  list: undefined as Todo[] | undefined,
+  counts: {} as TodoCounts,
+
+  /** A todo with what the user has just changed. */
+  now: <Known extends { id: string }>(todo: Known): Known & TodoChange =>
+    Object.assign({}, todo, ...(changes.get(todo.id) ?? []).map(({ fields }) => fields)) as Known & TodoChange,
+
+  find: (id: string): Todo | undefined => {
+    const found = todos.list?.find((todo) => todo.id === id);
+    return found && todos.now(found);
+  },
+
+  /** Reads all todos. Rejects, and keeps what is there, when that fails. */
+  async load(): Promise<void> {
+    const began = ++moment;
+    // With a signal of its own it never shares the answer to an older question.
+    const { signal } = new AbortController();
+    const data = await read<{ todos?: Todo[]; counts?: TodoCounts }>(API.wsTodos, { signal, timeoutMs: LIMIT_MS });
+    if (began < shown) return;
+    shown = began;
+    for (const [id, made] of changes) {
+      const unknown = made.filter(({ accepted = Infinity }) => accepted > began);
+      if (unknown.length) changes.set(id, unknown);
+      else changes.delete(id);
+    }
+    show((data.todos ?? []).filter((todo) => todo?.id), data.counts);
+  },
+
+  /** Shows todos kept from an earlier day until the service has answered. */
+  showCached(list: Todo[]): void {
+    if (!todos.list) show(list);
+  },
+
+  /** Changes one field of a todo: at once on screen, taken back when the service doesn't accept it. Rejects then. */
+  async change({ id, record_id }: Pick<Todo, 'id' | 'record_id'>, fields: TodoChange): Promise<void> {
+    const change: Change = { fields };
+    changes.set(id, [...(changes.get(id) ?? []), change]);
+    emit('todos-changed');
+    const [field, value] = Object.entries(fields)[0] as [keyof TodoChange, string];
+    const turn = (sending.get(id) ?? Promise.resolve())
+      .catch(() => undefined)
+      .then(() => send('POST', API.wsTodo(id, field, record_id), { [field]: value, record_id }));
+    sending.set(id, turn);
+    try {
+      await turn;
+      change.accepted = ++moment;
+      if (record_id) recordings.amend(record_id, (record) => amended(record, id, fields));
+    } catch (error) {
+      changes.set(id, (changes.get(id) ?? []).filter((other) => other !== change));
+      emit('todos-changed');
+      throw error;
+    } finally {
+      if (sending.get(id) === turn) sending.delete(id);
+      rereadSoon();
+    }
+  },
+};
+
+function show(list: Todo[], counts: TodoCounts = {}): void {
+  Object.assign(todos, { list, counts });
+  emit('todos-changed');
+}
+
+/** The service sorts and counts anew, and knows what became of a change whose answer was lost. */
+function rereadSoon(): void {
+  clearTimeout(rereading);
+  if (sending.size === 0) rereading = window.setTimeout(() => void todos.load().catch(() => undefined), QUIET_MS);
+}
+
+/** The todo's place in its recording; the service names a todo without an id of its own after that place. */
+export const idInRecord = ({ id }: Recording, todo: RecordTodo | string, index: number) =>
+  (typeof todo === 'string' ? undefined : todo.tid) || `${id}:${index}`;
+
+function amended(record: Recording, id: string, { status, ...fields }: TodoChange): Partial<Recording> {
+  const index = record.todos?.findIndex((todo, place) => idInRecord(record, todo, place) === id) ?? -1;
+  if (index < 0) return {};
+  if (status) return { metadata: { ...record.metadata, todo_status: { ...record.metadata?.todo_status, [index]: status } } };
+  const withFields = (todo: RecordTodo | string) => ({ ...(typeof todo === 'string' ? { title: todo } : todo), ...fields });
+  return { todos: record.todos!.map((todo, place) => (place === index ? withFields(todo) : todo)) };
+}
+
+whenUserLeaves(() => {
+  clearTimeout(rereading);
+  changes.clear();
+  shown = ++moment + 1;
+  Object.assign(todos, { list: undefined, counts: {} });
+  emit('todos-changed');
+});

@@ -1,0 +1,52 @@
+// A todo as the service gathers it from all recordings. Every field but `id` may be absent.
+
+export interface Todo {
+  id: string;
+  title?: string;
+  content?: string;
+  /** Empty: nobody. "我" or "me": the user. */
+  owner?: string;
+  /** Absent: open. */
+  status?: 'open' | 'done' | 'snoozed' | 'canceled' | 'deleted';
+  /** The service alone sorts todos by time. */
+  bucket?: 'overdue' | 'today' | 'week' | 'later' | 'undated';
+  /** YYYY-MM-DD */
+  due?: string;
+  /** Where it was said in its recording, in ms. */
+  at?: number;
+  record_id?: string;
+  record_title?: string;
+  /** Absent: none. */
+  reminder?: 'none' | 'due_09' | 'prev_18';
+  risk_level?: 'L0' | 'L1' | 'L2';
+}
+
+export interface TodoCounts {
+  today?: number;
+  overdue?: number;
+  week?: number;
+  later?: number;
+  undated?: number;
+}
+
+/** What a user can change of a todo; one field at a time. */
+export type TodoChange = Partial<Pick<Todo, 'status' | 'due' | 'owner' | 'reminder'>>;
+
+export const isOpen = ({ status = 'open' }: Todo) => status === 'open';
+
+const DAYS_AHEAD = {
+  今天: () => 0,
+  明天: () => 1,
+  /** The coming Sunday, never the same day. */
+  本周: (today: Date) => 7 - today.getDay(),
+  下周: () => 7,
+};
+
+export type DayWord = keyof typeof DAYS_AHEAD;
+
+/** The local day that a word means, as YYYY-MM-DD. */
+export function dayOf(word: DayWord, today = new Date()): string {
+  const day = new Date(today.getFullYear(), today.getMonth(), today.getDate() + DAYS_AHEAD[word](today));
+  const two = (value: number) => String(value).padStart(2, '0');
+  return `${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}`;
+}

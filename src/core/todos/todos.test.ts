@@ -1,0 +1,59 @@
+import { service } from '../../net/service.fixture';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { App } from '../app';
+import { dayOf, todos } from '.';
+
+const listed = (...titles: string[]) => titles.map((id) => ({ id, title: id, record_id: 'r' }));
+const writes = () => service.calls.filter(({ method }) => method === 'POST');
+const reads = () => service.to('workspace/todos');
+
+beforeEach(async () => {
+  service.reset(() => Response.json({ ok: true, data: { todos: listed('a', 'b', 'c') } }));
+  vi.useFakeTimers();
+  await todos.load();
+  service.calls = [];
+  return () => vi.useRealTimers();
+});
+
+test('todos ticked in a row are each sent and read again once, after a pause', async () => {
+  for (const { id } of todos.list!) void todos.change({ id, record_id: 'r' }, { status: 'done' });
+  expect(todos.find('c')?.status).toBe('done');
+  await vi.advanceTimersByTimeAsync(900);
+  expect([writes().length, reads().length]).toEqual([3, 0]);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([writes().length, reads().length]).toEqual([3, 1]);
+  await vi.waitFor(() => expect(todos.find('c')?.status, 'what the service says holds').toBeUndefined());
+});
+
+test('a refused change is taken back, and a later one of the same todo stays', async () => {
+  service.answer = ({ body }) => Response.json({ ok: (body as { status?: string }).status !== 'done', error: { code: 'NO' } });
+  const tick = todos.change({ id: 'a' }, { status: 'done' });
+  const assign = todos.change({ id: 'a' }, { owner: '我' });
+  await expect(tick).rejects.toThrow();
+  await assign;
+  expect(todos.find('a')).toMatchObject({ owner: '我' });
+  expect(todos.find('a')?.status).toBeUndefined();
+  expect(writes().map(({ url, body }) => [url.split('todos/')[1], body])).toEqual([['a/status', { status: 'done' }], ['a/owner', { owner: '我' }]]);
+});
+
+test('an answer to an older question takes no accepted change back, and the recording shows it too', async () => {
+  App.activeRecord = { id: 'r', todos: ['甲', { tid: 'b', title: '乙' }] };
+  const held: (() => void)[] = [];
+  service.answer = ({ method }) => (method === 'POST' ? Response.json({ ok: true }) : new Promise((resolve) => held.push(() => resolve(Response.json({ ok: true, data: { todos: listed('b') } })))));
+  const reading = todos.load();
+  await vi.advanceTimersByTimeAsync(0);
+  await todos.change({ id: 'b', record_id: 'r' }, { owner: '我' });
+  held[0]!();
+  await reading;
+  expect(todos.find('b')?.owner).toBe('我');
+  expect(App.activeRecord.todos).toEqual(['甲', { tid: 'b', title: '乙', owner: '我' }]);
+});
+
+test.each([
+  ['明天', '2025-12-31', '2026-01-01'],
+  ['本周', '2026-08-05', '2026-08-09'],
+  ['本周', '2026-08-09', '2026-08-16'],
+  ['下周', '2026-08-05', '2026-08-12'],
+] as const)('%s on %s means %s', (word, today, expected) => {
+  expect(dayOf(word, new Date(`${today}T12:00`))).toBe(expected);
+});
