@@ -1,6 +1,7 @@
 export { App, define, publish, whenDefined, type AppOperations, type AppState } from './app';
 export { askAssistant, type Question } from './ask-controls';
 export { navigateBack } from './back-stack';
+export { copyText, shareText } from './copy-text';
 export { $, $$, viewElement } from './dom';
 export { emit, on, type AppEvents } from './events';
 export * from './format';
@@ -11,6 +12,7 @@ export { fetchAhead } from './missing-parts';
 export { activeView, navigateTo } from './navigation';
 export type * from './records';
 export { awaitedRecord, isArchivedTranslation, isListFresh, openRecord, recordings, requestReprocess } from './records';
+export { base64Of, saveFile } from './save-file';
 export { showError, type ShowErrorOptions } from './feedback/error-card';
 export { classifyError, isTerminalError, type ErrorKind } from './feedback/error-kinds';
 export { withLoaderBar } from './feedback/loader-bar';
