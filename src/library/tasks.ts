@@ -1,7 +1,7 @@
 import { latest } from '../core';
 import { imports } from '../imports';
-import { offlineQueue, pending, type OfflineItemSummary } from '../pipeline';
-import { injected, type RecoverableSession } from '../shell';
+import { offlineQueue, pending, recoverableRecordings, type OfflineItemSummary } from '../pipeline';
+import type { RecoverableSession } from '../shell';
 import { importRow, offlineRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
 
 /** What the device's own stores hold; reading them takes a moment, so only their own changes do it. */
@@ -31,10 +31,10 @@ export async function readDevice(): Promise<void> {
   const [summary, waiting, recoverable] = await Promise.all([
     offlineQueue.summary(),
     offlineQueue.nativeIds(),
-    injected()?.listRecoverable?.().catch(() => undefined),
+    recoverableRecordings(),
   ]);
   if (!isNewest()) return;
   unsent = summary.items;
   queued = waiting;
-  sessions = recoverable?.items ?? [];
+  sessions = recoverable;
 }

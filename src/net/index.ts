@@ -21,7 +21,7 @@ export { LiveSocket, growingDelay, type LiveSocketOptions, type LostConnection, 
 export { holdReload, mayReload, whenReloadIsSafe } from './reload';
 export { whenRateLimited } from './request';
 export { read, send, ServiceError, type AskOptions } from './service';
-export { dropSpentSession } from './session';
+export { dropSpentSession, refreshAccess } from './session';
 export { API_PREFIX, APP_KEY } from './settings';
 export { backUp, loadItem, loadJson, saveItem, saveJson } from './storage';
 export type { KestroInit } from './timeouts';

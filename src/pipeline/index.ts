@@ -1,9 +1,13 @@
 export { follow, followRecord } from './follow-record';
-export { offlineQueue, recordingOwner } from './offline-queue';
+export { forgetNative, nativeNote, noteNative, recoverableRecordings } from './native-recordings';
+export { offlineQueue } from './offline-queue';
+export { isOwn, recordingOwner } from './owner';
 export { pending } from './pending-queue';
+export { postRecording } from './post-recording';
 export { hasMinutes, stateOf } from './record-state';
 export { reprocess } from './reprocess';
-export { DRAFT_LENGTH, sendFromPage, sendFromShell } from './resend';
+export { isFinal, reasonOf } from './retry-policy';
+export { DRAFT_LENGTH, longestUploadMs, sendFromPage, sendFromShell } from './send';
 export type * from './types';
 export { checkUploadable, readyClaimReject, UPLOAD_LIMITS, type OverLimit } from './upload-limits';
 

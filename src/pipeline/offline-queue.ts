@@ -1,9 +1,10 @@
 import { App, emit, on, publish, telemetry } from '../core';
-import { dataOwner, loadTokens, loadUser, within } from '../net';
+import { loadTokens, within } from '../net';
 import { injected } from '../shell';
-import { addUpload, allUploads, editUpload, removeUpload, type OfflineUpload } from './offline-store';
-import { resend } from './resend';
-import { afterFailure, cutMessage, firstRetryAt, isDue, isThrottled, MAX_TRIES, refuseRetry, revived, type RetryRefusal } from './retry-policy';
+import { addUpload, allUploads, editUpload, heldIds, removeUpload, storeHeld, type OfflineUpload } from './offline-store';
+import { isOwn, recordingOwner } from './owner';
+import { afterFailure, cutMessage, firstRetryAt, isDue, isStoppedForGood, isThrottled, MAX_TRIES, messageOf, refuseRetry, revived, type RetryRefusal } from './retry-policy';
+import { longestUploadMs, sendUpload } from './send';
 import type { NativeUploadPayload, OfflineSummary, WebUploadPayload } from './types';
 
 interface ScanStats {
@@ -19,11 +20,19 @@ interface ScanStats {
   skippedReason?: 'network_unavailable';
 }
 
-type Stopped = 'terminal' | 'stopped';
+interface EnqueueUpload {
+  error?: string;
+  /** Not sent by itself: "terminal" after a final refusal, "stopped" when only the user may start it. */
+  stopped?: 'terminal' | 'stopped';
+  /** It is sent to this account alone, by default to who is signed in. */
+  owner?: string;
+  /** Runs once the queue no longer needs the caller's own copy. */
+  whenSafe?: () => void;
+}
 
 declare global {
   interface Window {
-    __kxEnqueueOffline: typeof enqueue;
+    __kxEnqueueOffline: (type: 'web' | 'native', payload: WebUploadPayload | NativeUploadPayload, lastError?: string, stopped?: EnqueueUpload['stopped']) => Promise<boolean>;
     __kxScanOffline: (trigger?: string) => Promise<ScanStats | null>;
     __kxOfflineScanStats: () => ScanStats | null;
     __kxOfflineSummary: typeof summary;
@@ -36,15 +45,11 @@ declare global {
   }
 }
 
-/** Longest time that one attempt holds up the others. */
-const ATTEMPT_MS = 120_000;
-
+/** True once the recording is on the disk. Until then this page holds it, and it waits like any other. */
 async function enqueue(
   type: 'web' | 'native',
   payload: WebUploadPayload | NativeUploadPayload,
-  lastError?: string,
-  stopped?: Stopped,
-  userId = recordingOwner(),
+  { error, stopped, owner = recordingOwner(), whenSafe }: EnqueueUpload = {},
 ): Promise<boolean> {
   const now = Date.now();
   const item = {
@@ -54,19 +59,15 @@ async function enqueue(
     maxRetries: MAX_TRIES,
     nextRetryAt: firstRetryAt(now),
     createdAt: now,
-    userId,
-    ...(lastError && { lastError: cutMessage(lastError) }),
+    userId: owner,
+    ...(error && { lastError: cutMessage(error) }),
     ...(stopped && { failed: true, terminal: stopped === 'terminal', nextRetryAt: 0 }),
   };
-  try {
-    await addUpload(item);
-  } catch (error) {
-    telemetry('offline_enqueue_fail', 'warn', String(error));
-    return false;
-  }
-  telemetry('offline_enqueue', 'info', '', { type });
+  const storing = addUpload(item, whenSafe);
   emit('offline-changed');
-  return true;
+  const stored = await storing;
+  telemetry(stored ? 'offline_enqueue' : 'offline_enqueue_fail', stored ? 'info' : 'warn', '', { type });
+  return stored;
 }
 
 /** What can't be changed now is found again by a later scan. */
@@ -87,22 +88,14 @@ async function cancel(id: number): Promise<void> {
   else await remove(id);
 }
 
-/** Who owns what is recorded now. A guest's recordings go to the account that the guest signs in to. */
-export function recordingOwner(): string | undefined {
-  return loadUser()?.is_anonymous ? undefined : dataOwner();
-}
-
 /** What a person recorded never reaches the account of the next one on this phone. */
 async function list(): Promise<OfflineUpload[]> {
-  return (await allUploads().catch((): OfflineUpload[] => [])).filter(isOwn);
+  return (await allUploads()).filter(({ userId }) => isOwn(userId));
 }
-
-const isOwn = ({ userId }: OfflineUpload) => !userId || userId === recordingOwner();
 
 /** The shell's recordings that wait here, also those of somebody who has signed out. */
 async function nativeIds(): Promise<Set<string>> {
-  const items = await allUploads().catch((): OfflineUpload[] => []);
-  return new Set(items.flatMap(({ payload }) => ('id' in payload ? payload.id : [])));
+  return new Set((await allUploads()).flatMap(({ payload }) => ('id' in payload ? payload.id : [])));
 }
 
 async function summary(): Promise<OfflineSummary> {
@@ -115,7 +108,7 @@ async function summary(): Promise<OfflineSummary> {
       type,
       retries: item.retries || 0,
       failed: item.failed === true,
-      terminal: item.terminal === true,
+      terminal: isStoppedForGood(item),
       createdAt: item.createdAt || 0,
       nextRetryAt: item.nextRetryAt || 0,
       lastError: item.lastError ?? '',
@@ -135,11 +128,22 @@ async function retry(id: number): Promise<RetryRefusal | ScanStats | null> {
   return scan('manual_retry');
 }
 
+/** Sends what only this page holds. */
+async function sendUnsaved(): Promise<void> {
+  for (const id of heldIds()) await retry(id);
+}
+
+/** The shell has delivered a recording after all. */
+async function removeNative(nativeId: string): Promise<void> {
+  for (const { id, payload } of await allUploads()) if ('id' in payload && payload.id === nativeId) await remove(id);
+}
+
 let scanning = false;
 let lastScan: ScanStats | null = null;
 
 /** Sends what is due, one after another. While a scan runs, another one only answers with the last result. */
 async function scan(trigger: string): Promise<ScanStats | null> {
+  void storeHeld();
   // Signed out, every attempt would be refused and counted.
   if (scanning || !loadTokens().access) return lastScan;
   scanning = true;
@@ -168,14 +172,13 @@ async function networkAvailable(): Promise<boolean> {
 async function sendDue(stats: ScanStats): Promise<void> {
   const items = await list();
   stats.candidates = items.length;
-  const owner = `${stats.trigger}:scan_${stats.startedAt.toString(36)}_${Math.random().toString(36).slice(2, 8)}`;
   for (const item of items) {
-    if (!(await claim(item, owner))) {
+    const refusal = await inTurn(item, () => attempt(item));
+    if (refusal === 'skipped') {
       stats.skipped++;
       continue;
     }
     stats.claimed++;
-    const refusal = await attempt(item);
     if (refusal === null) {
       stats.succeeded++;
       await listDelivered();
@@ -188,33 +191,33 @@ async function sendDue(stats: ScanStats): Promise<void> {
   if (stats.succeeded > 0) await App.loadList({ silent: true }).catch(() => undefined);
 }
 
-/** Several pages may share the store; the lease keeps two of them from sending the same recording together. */
-async function claim(item: OfflineUpload, leaseOwner: string): Promise<boolean> {
-  const now = Date.now();
-  // Another person may have signed in while the scan was busy.
-  if (!isDue(item, now) || !isOwn(item)) return false;
-  const lease = { leaseOwner, leaseUntil: now + ATTEMPT_MS, lastTrigger: leaseOwner.split(':')[0] };
-  return editUpload(item.id, (stored) => (isDue(stored, now) ? lease : null)).catch(() => false);
+/** Several pages may share the store: the lock keeps two of them from sending one recording together, and ends with its page. */
+function inTurn<Result>({ id }: OfflineUpload, send: () => Promise<Result>): Promise<Result | 'skipped'> {
+  return navigator.locks.request(`kx-upload-${id}`, { ifAvailable: true }, async (lock) => {
+    // Since the scan began, another page may have sent it, or another person signed in.
+    const item = lock && (await list()).find((one) => one.id === id);
+    return item && isDue(item, Date.now()) ? send() : 'skipped';
+  });
 }
 
 /** Null when the service has the recording, else why not. */
-async function attempt(item: OfflineUpload): Promise<string | null> {
+async function attempt(item: OfflineUpload): Promise<unknown> {
   const { id, type, retries } = item;
   // Also when it arrives after the limit: the recording must not be sent again then.
-  const sending = resend(item).then(() => remove(id));
+  const sending = sendUpload(item).then(() => remove(id));
   try {
-    await within(ATTEMPT_MS, sending, 'offline upload timeout');
+    await (item.type === 'native' ? within(longestUploadMs(item.payload), sending, 'offline upload timeout') : sending);
     telemetry('offline_resend_ok', 'info', '', { type, retries });
     return null;
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
     await change(id, (stored) => {
-      const outcome = afterFailure(stored, message, Date.now());
-      if (outcome.terminal) telemetry('offline_resend_terminal', 'warn', cutMessage(message), { type, retries: outcome.retries });
-      else if (outcome.failed) telemetry('offline_resend_giveup', 'warn', message, { type, retries: outcome.retries });
+      const outcome = afterFailure(stored, error, Date.now());
+      const meta = { type, retries: outcome.retries };
+      if (outcome.terminal) telemetry('offline_resend_terminal', 'warn', cutMessage(messageOf(error)), meta);
+      else if (outcome.failed) telemetry('offline_resend_giveup', 'warn', messageOf(error), meta);
       return outcome;
     });
-    return message;
+    return error;
   }
 }
 
@@ -229,13 +232,11 @@ async function listDelivered(): Promise<void> {
 
 /** Keeps recordings whose upload failed and sends them again. */
 export const offlineQueue = {
-  /**
-   * True once the recording is stored. `stopped` keeps it without sending it again by itself: "terminal" for a final
-   * refusal, "stopped" when only the user may start it. It is sent to `userId` alone, by default who is signed in.
-   */
   enqueue,
   summary,
   nativeIds,
+  removeNative,
+  sendUnsaved,
   /** Sends a stopped or waiting recording now; answers why not when that is refused. */
   retry,
   /** Stops the automatic re-sending; the audio stays. */
@@ -247,7 +248,7 @@ export const offlineQueue = {
 
 export function installOfflineQueue(): void {
   publish({
-    __kxEnqueueOffline: enqueue,
+    __kxEnqueueOffline: (type, payload, error, stopped) => enqueue(type, payload, { error, stopped }),
     __kxScanOffline: (trigger = 'manual') => scan(trigger),
     __kxOfflineScanStats: () => lastScan,
     __kxOfflineSummary: summary,

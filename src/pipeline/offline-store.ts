@@ -1,8 +1,10 @@
 import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
+import { holdReload, within } from '../net';
 import type { NativeUploadPayload, WebUploadPayload } from './types';
 
 // Recordings that wait for their upload, with their audio. The names and shapes are those of earlier versions: what
-// they stored is sent by this one.
+// they stored is sent by this one. What the disk refuses, or doesn't answer for, this page keeps in its memory, where
+// it is listed and sent like the others, and tries to store again.
 
 export interface StoredUpload {
   /** Rises in the order in which recordings were stored. */
@@ -19,20 +21,20 @@ export interface StoredUpload {
   /** The service refused it for good. */
   terminal?: boolean;
   lastAttemptAt?: number;
-  /** Which scan or page sends it at the moment, and until when that counts. */
-  leaseOwner?: string;
-  leaseUntil?: number;
-  lastTrigger?: string;
 }
 
 export type OfflineUpload = StoredUpload & ({ type: 'web'; payload: WebUploadPayload } | { type: 'native'; payload: NativeUploadPayload });
 
-/** The store gives the id. */
 export type NewUpload = Omit<OfflineUpload, 'id'>;
 
 interface Schema extends DBSchema {
   uploads: { key: number; value: OfflineUpload; indexes: { by_next_retry_at: number } };
 }
+
+/** A disk that doesn't answer for so long is taken for one that refuses. */
+const OPEN_MS = 5000;
+/** A long recording takes its time to be written. */
+const WRITE_MS = 30_000;
 
 let database: Promise<IDBPDatabase<Schema>> | null = null;
 
@@ -41,12 +43,13 @@ function open(): Promise<IDBPDatabase<Schema>> {
   const forget = () => {
     database = null;
   };
-  database ??= openDB<Schema>('kx_offline_queue_v1', 1, {
+  const opening = () => openDB<Schema>('kx_offline_queue_v1', 1, {
     upgrade(db) {
       db.createObjectStore('uploads', { keyPath: 'id', autoIncrement: true }).createIndex('by_next_retry_at', 'nextRetryAt');
     },
     terminated: forget,
-  }).catch((error) => {
+  });
+  database ??= within(OPEN_MS, opening(), 'the offline store does not open').catch((error) => {
     forget();
     throw error;
   });
@@ -58,19 +61,66 @@ async function change() {
   return (await open()).transaction('uploads', 'readwrite', { durability: 'strict' });
 }
 
-export async function addUpload(item: NewUpload): Promise<void> {
-  const { store, done } = await change();
-  await Promise.all([store.add(item as OfflineUpload), done]);
+interface Held {
+  item: OfflineUpload;
+  writing: Promise<void> | null;
+  /** Runs once the recording is on the disk, with the service, or deleted. */
+  release: () => void;
 }
+
+const held = new Map<number, Held>();
+
+function letGo(id: number): void {
+  held.get(id)?.release();
+  held.delete(id);
+}
+
+/** Rises from one to the next, also over earlier versions' small numbers, and differs between open pages. */
+const newId = () => Date.now() * 1000 + Math.floor(Math.random() * 1000);
+
+/** True once it is on the disk. Until then this page holds it; `whenSafe` runs when it no longer has to. */
+export function addUpload(item: NewUpload, whenSafe: () => void = () => undefined): Promise<boolean> {
+  const id = newId();
+  const allowReload = holdReload('unsaved recording');
+  const release = () => {
+    allowReload();
+    whenSafe();
+  };
+  held.set(id, { item: { ...item, id } as OfflineUpload, writing: null, release });
+  return store(id);
+}
+
+async function store(id: number): Promise<boolean> {
+  const one = held.get(id);
+  if (!one) return true;
+  one.writing ??= write(one.item).finally(() => (one.writing = null));
+  return within(WRITE_MS, one.writing).then(() => true, () => false);
+}
+
+async function write(item: OfflineUpload): Promise<void> {
+  const { store: uploads, done } = await change();
+  await Promise.all([uploads.put(item), done]);
+  letGo(item.id);
+}
+
+/** Tries to store what only this page holds. */
+export async function storeHeld(): Promise<void> {
+  await Promise.all(heldIds().map(store));
+}
+
+export const heldIds = () => [...held.keys()];
 
 /** All of them, oldest first. */
 export async function allUploads(): Promise<OfflineUpload[]> {
-  return (await open()).getAll('uploads');
+  const stored = await open().then((db) => within(OPEN_MS, db.getAll('uploads'))).catch((): OfflineUpload[] => []);
+  const unsaved = [...held.values()].map(({ item }) => item).filter(({ id }) => !stored.some((one) => one.id === id));
+  return [...stored, ...unsaved];
 }
 
 export async function removeUpload(id: number): Promise<void> {
-  const { store, done } = await change();
-  await Promise.all([store.delete(id), done]);
+  letGo(id);
+  const { store: uploads, done } = await change();
+  await Promise.all([uploads.delete(id), done]);
 }
 
 /**
@@ -78,10 +128,16 @@ export async function removeUpload(id: number): Promise<void> {
  * doesn't come back. False when it is gone or `edit` wants no change.
  */
 export async function editUpload(id: number, edit: (item: OfflineUpload) => Partial<StoredUpload> | null): Promise<boolean> {
-  const { store, done } = await change();
-  const item = await store.get(id);
+  const one = held.get(id);
+  if (one) {
+    const edited = edit(one.item);
+    Object.assign(one.item, edited);
+    return edited !== null;
+  }
+  const { store: uploads, done } = await change();
+  const item = await uploads.get(id);
   const edited = item && edit(item);
-  if (edited) await store.put({ ...item, ...edited });
+  if (edited) await uploads.put({ ...item, ...edited });
   await done;
   return Boolean(edited);
 }

@@ -1,46 +1,56 @@
 import { expect, test } from 'vitest';
+import { ServiceError } from '../net';
 import type { OfflineUpload } from './offline-store';
-import { afterFailure, isTerminal, refuseRetry } from './retry-policy';
+import { afterFailure, isDue, isFinal, isStoppedForGood, refuseRetry } from './retry-policy';
 
 const item = (fields: Partial<OfflineUpload> = {}) =>
   ({ id: 1, type: 'native', payload: {}, retries: 0, maxRetries: 8, nextRetryAt: 0, createdAt: 0, ...fields }) as OfflineUpload;
-const delaySec = (message: string, retries = 0) => afterFailure(item({ retries }), message, 1000).nextRetryAt / 1000 - 1;
+const gateway = (status: number) => new ServiceError(`HTTP ${status}`, status);
+const refusal = (status: number, code = '', message = '不行') => new ServiceError(message, status, code);
+const delaySec = (error: unknown, retries = 0) => afterFailure(item({ retries }), error, 1000).nextRetryAt / 1000 - 1;
 
 test.each([
-  ['HTTP 413', true],
-  ['HTTP 418 — teapot', true],
-  ['HTTP 419', false],
-  ['HTTP 500 — <html>', false],
-  ['HTTP 502', false],
+  ['a recording that is too large', refusal(413), true],
+  ['a recording that is too long', refusal(429, 'RATE_LIMITED', '文件超出系统处理范围：单条时长上限 300 分钟'), true],
+  ['a page of a gateway without the service', gateway(404), false],
+  ['a fault of the service', refusal(500), false],
   // A night offline ends with an expired sign-in, which the next attempt renews.
-  ['HTTP 401 — {"ok":false}', false],
-  ['HTTP 408', false],
-  ['HTTP 429 — <html>Slow down</html>', false],
-  ['HTTP 429 — {"error":{"code":"QUOTA_RATE_LIMITED","message":"exceeded 200 req/min"}}', false],
-  ['HTTP 429 — {"error":{"code":"RATE_LIMITED","message":"文件超出系统处理范围：单条时长上限 300 分钟"}}', true],
-  ['请求过于频繁', false],
-  ['Failed to fetch', false],
-])('%s is final: %s', (message, final) => {
-  expect(isTerminal(message)).toBe(final);
+  ['an expired sign-in', refusal(401), false],
+  ['a missing permission', refusal(403, 'FORBIDDEN', 'permission denied'), false],
+  ['a limit of requests', refusal(429, 'QUOTA_RATE_LIMITED', 'exceeded 200 req/min'), false],
+  ['no network', new TypeError('Failed to fetch'), false],
+])('%s is final: %s', (_, error, final) => {
+  expect(isFinal(error)).toBe(final);
+});
+
+test('what an earlier version stopped for a page of a gateway can be sent', () => {
+  const stopped = (lastError: string) => isStoppedForGood({ terminal: true, lastError });
+  expect(['HTTP 404', 'HTTP 404 — <html>', 'HTTP 413 — {"ok":false}', '太长'].map(stopped)).toEqual([false, false, true, true]);
 });
 
 test('the pause doubles up to half an hour, and the eighth failure stops', () => {
-  expect([0, 1, 2, 3, 4, 5, 6].map((retries) => delaySec('HTTP 500', retries))).toEqual([30, 60, 120, 240, 480, 960, 1800]);
-  expect(afterFailure(item({ retries: 7 }), 'HTTP 500', 0)).toMatchObject({ failed: true, terminal: false });
+  expect([0, 1, 2, 3, 4, 5, 6].map((retries) => delaySec(gateway(500), retries))).toEqual([30, 60, 120, 240, 480, 960, 1800]);
+  expect(afterFailure(item({ retries: 7 }), gateway(500), 0)).toMatchObject({ failed: true, terminal: false });
 });
 
 test('the service may shorten the pause, not lengthen it', () => {
-  expect(delaySec('HTTP 429 — {"error":{"code":"QUOTA_RATE_LIMITED","retryAfter":6}}')).toBe(6);
-  expect(delaySec('请求过于频繁 (retry-after: 0)')).toBe(1);
-  expect(delaySec('请求过于频繁 (retry-after: 900)')).toBe(30);
+  expect(delaySec(refusal(429, 'QUOTA_RATE_LIMITED', '慢一点 (retry-after: 6)'))).toBe(6);
+  expect(delaySec(new Error('请求过于频繁 (retry-after: 0)'))).toBe(1);
+  expect(delaySec(new Error('请求过于频繁 (retry-after: 900)'))).toBe(30);
 });
 
 test('a recording that the user stopped while it was being sent stays stopped', () => {
-  expect(afterFailure(item({ failed: true }), 'HTTP 500', 0)).toMatchObject({ failed: true, terminal: false });
+  expect(afterFailure(item({ failed: true }), gateway(500), 0)).toMatchObject({ failed: true, terminal: false });
 });
 
 test('a manual retry waits five minutes after the last attempt and never revives a final refusal', () => {
   expect(refuseRetry(item({ lastAttemptAt: 0 }), 120_000)).toEqual({ ok: false, reason: 'cooldown', waitSec: 180 });
   expect(refuseRetry(item({ terminal: true, lastError: '太长' }), 1e9)).toEqual({ ok: false, reason: 'terminal', lastError: '太长' });
   expect(refuseRetry(item(), 0)).toBeNull();
+});
+
+test('a clock that was set back by a day holds nothing up', () => {
+  const day = 86_400_000;
+  const failed = item({ ...afterFailure(item(), gateway(500), day) });
+  expect([isDue(failed, 1000), refuseRetry(failed, 1000)]).toEqual([true, null]);
 });

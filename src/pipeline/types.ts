@@ -105,6 +105,7 @@ export interface NativeUploadPayload {
   capture_recovered?: boolean;
   segment_count?: number;
   metadata?: string;
+  size_bytes?: number;
 }
 
 export interface OfflineItemSummary {

@@ -1,4 +1,3 @@
-import { telemetry } from '../core';
 import { announce } from './announcements';
 import type { PendingRow } from './types';
 
@@ -6,8 +5,6 @@ import type { PendingRow } from './types';
 // after a restart, the stored upload or the shell's unfinished session stands for the recording.
 
 const UPLOADING = '__uploading__';
-/** Long enough for a large recording over a mobile network. */
-const CEILING_MS = 15 * 60_000;
 
 export interface PlaceholderOptions {
   kind?: 'rec' | 'import';
@@ -15,16 +12,14 @@ export interface PlaceholderOptions {
   nativeId?: string;
 }
 
-interface Placeholder extends Required<PlaceholderOptions> {
-  at: number;
-}
+type Placeholder = Required<PlaceholderOptions>;
 
 /** A second recording may be stopped while the first is still uploaded. The latest has the row. */
 let waiting: Placeholder[] = [];
 
 /** Returns what takes this very placeholder down again. */
 export function putPlaceholder({ kind, title, nativeId }: PlaceholderOptions = {}): () => void {
-  const mine: Placeholder = { kind: kind === 'import' ? 'import' : 'rec', title: title || '刚录的这条', nativeId: nativeId || '', at: Date.now() };
+  const mine: Placeholder = { kind: kind === 'import' ? 'import' : 'rec', title: title || '刚录的这条', nativeId: nativeId || '' };
   waiting.push(mine);
   announce(rowOf(mine));
   return () => takeDown([mine]);
@@ -56,14 +51,6 @@ export function takePlaceholder(kind: 'rec' | 'import', nativeId = ''): string {
 export const placeholderNativeIds = () => waiting.map(({ nativeId }) => nativeId);
 
 export function placeholderRow(): PendingRow | null {
-  const tooOld = waiting.filter(({ at }) => Date.now() - at > CEILING_MS);
-  if (drop(tooOld)) {
-    // Whoever asks for rows may be listening to announcements.
-    setTimeout(() => {
-      for (const { kind, at } of tooOld) telemetry('placeholder_ttl_expired', 'warn', '占位行超时自动收回', { kind, ageMs: Date.now() - at });
-      announce({ recId: UPLOADING, state: 'gone' });
-    });
-  }
   const latest = waiting.at(-1);
   return latest ? rowOf(latest) : null;
 }

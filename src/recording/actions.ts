@@ -1,6 +1,7 @@
 import { App, fmtDur, kxConfirmDialog, openRecord, publish, telemetry, toast } from '../core';
 import { currentRecording, recordingChanged } from './current';
 import { cancelRecording, togglePause, vibrate } from './recording';
+import { finishStray, hasStray } from './stopped';
 
 // What the recording's controls do, on screen and in the shell's notification.
 
@@ -50,7 +51,7 @@ function cancel(): void {
 }
 
 const CONTROLS: { [action: string]: () => unknown } = { mark, pause: togglePause, done, cancel };
-const NOTIFICATION: { [action: string]: () => unknown } = { mark, pause: togglePause, finish: done };
+const NOTIFICATION: { [action: string]: () => unknown } = { mark, pause: togglePause, finish: async () => ((await hasStray()) ? finishStray() : done()) };
 
 /** A second tap this soon was meant for the same control. */
 const DOUBLE_TAP_MS = 400;

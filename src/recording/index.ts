@@ -3,7 +3,6 @@ import { whenUserLeaves } from '../net';
 import { installActions } from './actions';
 import { installBackground } from './background';
 import { installCaptions } from './captions';
-import { newClientRef } from './client-refs';
 import { installClock } from './clock';
 import { currentRecording, installRecordingState } from './current';
 import { installGuard } from './guard';
@@ -17,6 +16,7 @@ import { installRecovery } from './recovery';
 import { installStaleCheck } from './stale-recording';
 import { installStickyBar } from './sticky-bar';
 import { installNativeWarnings } from './warnings';
+import { newClientRef } from './upload';
 import './recording.css';
 
 export { currentRecording, type RecordingChange } from './current';

@@ -1,4 +1,6 @@
-import { injected, type NativeRecordingInfo, type NativeRecordingStatus } from '../shell';
+import { within } from '../net';
+import { injected, type NativeRecordingStatus } from '../shell';
+import { App } from '../core';
 import type { Capture } from './capture';
 
 export function canRecordNatively(): boolean {
@@ -11,6 +13,14 @@ export const longestMergeMs = (seconds = 0) => Math.max(90_000, Math.round(secon
 
 /** The shell has only to tell its recorder. */
 const ANSWER_MS = 10_000;
+/** The first time, the system asks the user for the microphone. */
+const START_MS = 30_000;
+
+/** Whether the shell records, for this page or an ended one. */
+export async function shellRecords(): Promise<boolean> {
+  const asked = Promise.resolve(injected()?.getRecordingStatus?.());
+  return (await within(ANSWER_MS, asked).catch(() => undefined))?.recording === true;
+}
 
 /** Records through the shell, which goes on when the page sleeps or dies. */
 export class NativeCapture implements Capture {
@@ -19,9 +29,17 @@ export class NativeCapture implements Capture {
   private constructor(readonly nativeId: string) {}
 
   static async open(): Promise<NativeCapture> {
-    const started = await injected()?.startRecording?.();
-    if (!started) throw new Error('native start gave no result');
-    return new NativeCapture(String(started.id ?? ''));
+    const shell = injected();
+    const starting = Promise.resolve(shell?.startRecording?.());
+    try {
+      const started = await within(START_MS, starting, 'native start gave no answer');
+      if (!started) throw new Error('native start gave no result');
+      return new NativeCapture(String(started.id ?? ''));
+    } catch (error) {
+      // The user was told that nothing is recorded.
+      void starting.then((late) => late && !App.recording && shell?.cancelRecording?.()).catch(() => undefined);
+      throw error;
+    }
   }
 
   level(): number | null {
@@ -45,19 +63,12 @@ export class NativeCapture implements Capture {
     if (answer?.ok === false) throw new Error('native returned ok=false');
   }
 
-  /** Ends the recording; the shell keeps the file until it was uploaded. */
-  async stop(): Promise<NativeRecordingInfo> {
-    const info = await injected()?.stopRecording?.();
-    if (!info || Object.keys(info).length === 0) throw new Error('native returned empty info');
-    return info;
-  }
-
   async status(): Promise<NativeRecordingStatus | undefined> {
     return injected()?.getRecordingStatus?.();
   }
 
   async discard(): Promise<void> {
     const shell = injected();
-    await (shell?.cancelRecording ? shell.cancelRecording() : shell?.stopRecording?.());
+    await within(ANSWER_MS, Promise.resolve(shell?.cancelRecording ? shell.cancelRecording() : shell?.stopRecording?.()));
   }
 }

@@ -1,8 +1,8 @@
+import { within } from '../net';
 import { showError, telemetry, type Recording } from '../core';
-import { checkUploadable, sendFromShell, type LocalAudio, type NativeUploadPayload } from '../pipeline';
+import { checkUploadable, forgetNative, longestUploadMs, nativeNote, noteNative, offlineQueue, sendFromShell, type LocalAudio, type NativeUploadPayload } from '../pipeline';
 import { fileAddress, type NativeRecordingInfo } from '../shell';
-import { clientRefOf, forgetClientRef } from './client-refs';
-import { accepted, draftOf, messageOf, refuseOthers, TITLE, uploadFailed, type Origin, type UploadResult } from './upload';
+import { accepted, draftOf, messageOf, newClientRef, TITLE, uploadFailed, type Origin, type UploadResult } from './upload';
 
 const sending = new Map<string, Promise<UploadResult>>();
 
@@ -26,33 +26,40 @@ async function send(id: string, seconds: number, info: NativeRecordingInfo, orig
     showError('rate-limited', { detail: overLimit.text });
     return false;
   }
+  // A killed page has left its key and its owner behind.
+  const { clientRef, owner } = nativeNote(id) ?? { clientRef: origin?.clientRef ?? newClientRef(), owner: origin?.owner };
+  noteNative(id, { clientRef, owner });
   const payload: NativeUploadPayload = {
     id,
     title: TITLE,
     duration_sec: seconds,
-    client_ref: clientRefOf(id, origin?.clientRef),
+    client_ref: clientRef,
     dft: draftOf(origin),
     format: info.ext || 'wav',
     capture_recovered: info.captureRecovered === true,
     segment_count: info.segmentCount ?? 0,
+    size_bytes: info.sizeBytes,
     metadata: JSON.stringify(metadataOf(id, info, origin?.marks ?? [])),
   };
   const { peakAbs, peakDb, rmsDb, sizeBytes } = info;
   telemetry('upload_attempt', 'info', 'POST /records', { recId: id, durSec: seconds, peakAbs, peakDb, rmsDb, sizeBytes });
   const started = Date.now();
-  let record: Recording;
+  const arrived = (record: Recording) => {
+    telemetry('upload_success', 'info', 'records returned ok', { tookMs: Date.now() - started });
+    forgetNative(id);
+    accepted(record, { nativeId: id, draft: payload.dft, localAudio: localAudioOf(info) });
+    return record;
+  };
+  const sent = sendFromShell(payload, owner);
   try {
-    refuseOthers(origin);
-    record = await sendFromShell(payload);
+    return arrived(await within(longestUploadMs(payload), sent));
   } catch (error) {
     telemetry('upload_fail', 'error', messageOf(error).slice(0, 300), { tookMs: Date.now() - started });
-    await uploadFailed('native', payload, error, origin?.owner);
+    await uploadFailed('native', payload, error, { owner });
+    // An answer may still come after it was given up.
+    void sent.then(arrived).then(() => offlineQueue.removeNative(id), () => undefined);
     return false;
   }
-  telemetry('upload_success', 'info', 'records returned ok', { tookMs: Date.now() - started });
-  forgetClientRef(id);
-  accepted(record, { nativeId: id, draft: payload.dft, localAudio: localAudioOf(info) });
-  return record;
 }
 
 function metadataOf(id: string, info: NativeRecordingInfo, marks: number[]): object {

@@ -52,7 +52,7 @@ export class PageCapture implements Capture {
     const { clientRef, owner } = session;
     const sound = new StoredSound({ id: clientRef, clientRef, owner, mimeType: recorder.mimeType || 'audio/webm', ...notes() });
     this.sound = sound;
-    session.forgetSound = () => sound.drop();
+    session.forgetSound = () => void sound.drop();
     let slices = 0;
     recorder.addEventListener('dataavailable', ({ data }) => {
       if (data.size === 0) return;
@@ -86,7 +86,7 @@ export class PageCapture implements Capture {
     this.recorder.resume();
   }
 
-  /** Ends the recording and gives all of its sound. It stays on disk until the session forgets it. */
+  /** Ends the recording and gives all of its sound; may be asked again when the disk didn't give its part. It stays on disk until the session forgets it. */
   async stop(): Promise<Blob> {
     await this.end();
     return this.sound!.whole();
@@ -94,7 +94,7 @@ export class PageCapture implements Capture {
 
   async discard(): Promise<void> {
     await this.end();
-    await this.sound!.drop();
+    void this.sound!.drop();
   }
 
   private async end(): Promise<void> {

@@ -1,6 +1,6 @@
-import { App, showError, telemetry, toast } from '../core';
+import { App, emit, showError, telemetry, toast } from '../core';
 import { holdReload } from '../net';
-import { pending } from '../pipeline';
+import { noteNative, pending } from '../pipeline';
 import { injected } from '../shell';
 import { holdKeepAlive } from '../shell/keep-alive';
 import { captions } from './captions';
@@ -9,7 +9,7 @@ import { canRecordNatively, NativeCapture } from './native-capture';
 import { notices } from './notices';
 import { canRecordInPage, PageCapture } from './page-capture';
 import { RecordingSession } from './session';
-import { sendNativeRecording, sendPageRecording } from './stopped';
+import { finishStray, hasStray, sendNativeRecording, sendPageRecording } from './stopped';
 import { messageOf } from './upload';
 import { heldBySystem, microphoneLost, warnOfLowStorage } from './warnings';
 
@@ -45,11 +45,24 @@ export async function startNative(): Promise<void> {
   vibrate(15);
   let capture: NativeCapture;
   try {
-    capture = await NativeCapture.open();
+    capture = await openNative();
   } catch (error) {
     return showError('start-fail', { detail: messageOf(error) });
   }
-  begin(new RecordingSession(capture, App._newClientRef()));
+  const session = new RecordingSession(capture, App._newClientRef());
+  noteNative(capture.nativeId, { clientRef: session.clientRef, owner: session.owner });
+  begin(session);
+}
+
+/** A shell that still records what it was to end refuses the next recording. */
+async function openNative(): Promise<NativeCapture> {
+  try {
+    return await NativeCapture.open();
+  } catch (error) {
+    if (!(await hasStray())) throw error;
+    await finishStray();
+    return NativeCapture.open();
+  }
 }
 
 function begin(session: RecordingSession): void {
@@ -74,11 +87,13 @@ export async function finishRecording(): Promise<void> {
   toast('已保存至本机 · 正在转写');
   try {
     await (session.capture instanceof NativeCapture
-      ? sendNativeRecording(session, session.capture, words)
+      ? sendNativeRecording(session, words)
       : sendPageRecording(session, session.capture, words));
   } finally {
     removePlaceholder();
     session.release();
+    // What wasn't sent stays with the shell, and has its own row from now on.
+    emit('offline-changed');
   }
 }
 
@@ -108,14 +123,20 @@ async function lastWords(session: RecordingSession): Promise<void> {
   session.draft = await captions.stop();
 }
 
+/** While the recorder still answers the last wish, a new one waits for its turn: the last one holds. */
 export async function togglePause(): Promise<void> {
   const session = currentRecording();
-  if (!session || session.interrupted || session.changing) return;
+  if (!session || session.interrupted) return;
+  session.wantsPause = session.changing ? !session.wantsPause : !session.paused;
+  if (session.changing) return recordingChanged();
   session.changing = true;
   try {
-    await (session.paused ? resume(session) : pause(session));
+    while (session.wantsPause !== session.paused && currentRecording() === session) {
+      await (session.wantsPause ? pause(session) : resume(session));
+    }
   } finally {
     session.changing = false;
+    recordingChanged();
   }
 }
 
@@ -129,6 +150,7 @@ async function pause(session: RecordingSession): Promise<void> {
   try {
     await session.capture.pause();
   } catch (error) {
+    session.wantsPause = false;
     transitionFailed(session, 'rec_pause_fail', '暂停失败，请重试', error, () => {
       // It went on recording all the time, and so does its clock.
       session.paused = false;
@@ -148,6 +170,7 @@ async function resume(session: RecordingSession): Promise<void> {
     await session.capture.resume();
     if (currentRecording() === session) captions.resume();
   } catch (error) {
+    session.wantsPause = true;
     transitionFailed(session, 'rec_resume_fail', '继续录音失败，请重试', error, () => {
       session.paused = true;
       session.stopClock();

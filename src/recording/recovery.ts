@@ -1,14 +1,15 @@
 import { activeView, App, emit, publish, telemetry } from '../core';
-import { offlineQueue, pending, readyClaimReject } from '../pipeline';
+import { offlineQueue, pending, readyClaimReject, recoverableRecordings } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';
-import { longestMergeMs } from './native-capture';
+import { longestMergeMs, shellRecords } from './native-capture';
 import { SMALLEST_BYTES, webPayload } from './page-upload';
 import { isSending } from './native-upload';
 import { showRecovered } from './recovered-toast';
-import { takeLeftBehind } from './stored-sound';
+import { takeLeftBehind, type LeftBehind } from './stored-sound';
 import { messageOf } from './upload';
 
-// Recordings that a killed page or app has left behind are finished and sent at the next start, without asking.
+// Recordings that a killed page or app has left behind are finished and sent at the next start, without asking; those
+// of a tab that was closed, also by another open page.
 
 const FIRST_RUN_MS = 2500;
 const WAIT_MS = 15_000;
@@ -26,29 +27,19 @@ declare global {
 /** Merging is heavy for a phone; nothing that is being captured may suffer from it. */
 const isCapturing = () => App.recording || ['talk-listen', 'talk-live'].includes(activeView() ?? '');
 
-function whenQuiet(): void {
-  if (isCapturing()) setTimeout(whenQuiet, WAIT_MS);
-  else void recoverAll();
+/** What ended pages had recorded goes to the offline queue like any upload that failed. */
+function recoverFromPages(): void {
+  if (isCapturing()) return;
+  const take = ({ notes, sound, seconds }: LeftBehind, done: () => void) => {
+    void offlineQueue.enqueue('web', webPayload(sound, seconds, notes), { error: 'aborted: the page has ended', owner: notes.owner, whenSafe: done });
+  };
+  takeLeftBehind(SMALLEST_BYTES, take).then(showRecovered, (error) => telemetry('page_recovery_fail', 'warn', messageOf(error)));
 }
 
-async function recoverAll(): Promise<void> {
-  const inPage = await recoverFromPage().catch((error) => {
-    telemetry('page_recovery_fail', 'warn', messageOf(error));
-    return 0;
-  });
-  showRecovered(inPage + (await recoverNative()));
-}
-
-/** What an ended page had recorded goes to the offline queue like any upload that failed. */
-async function recoverFromPage(): Promise<number> {
-  let found = 0;
-  await takeLeftBehind(async ({ notes, sound, seconds }) => {
-    if (sound.size < SMALLEST_BYTES) return true;
-    const kept = await offlineQueue.enqueue('web', webPayload(sound, seconds, notes), 'aborted: the page has ended', undefined, notes.owner);
-    if (kept) found++;
-    return kept;
-  });
-  return found;
+/** One that the shell still records for an ended page is the user's to decide on; the others wait until then. */
+async function whenQuiet(): Promise<void> {
+  showRecovered(await recoverNative());
+  if (isCapturing() || (await shellRecords())) setTimeout(whenQuiet, WAIT_MS);
 }
 
 let running: Promise<number> | null = null;
@@ -61,12 +52,10 @@ function recoverNative(): Promise<number> {
 
 async function recoverSessions(): Promise<number> {
   if (isCapturing()) return 0;
-  const shell = injected();
-  const items = (await shell?.listRecoverable?.().catch(() => undefined))?.items ?? [];
+  const items = await recoverableRecordings();
   await claimReady(items.filter(({ state }) => state === 'ready'));
   const unfinished = items.filter(({ state, finalizeAttempts = 0 }) => UNFINISHED.includes(state ?? '') && finalizeAttempts < MAX_ATTEMPTS);
-  // One that the shell still records for an ended page is the user's to decide on.
-  if (unfinished.length === 0 || (await shell?.getRecordingStatus?.().catch(() => undefined))?.recording) return 0;
+  if (unfinished.length === 0 || (await shellRecords())) return 0;
   let finished = 0;
   for (const item of unfinished) if (await withinDeadline(item)) finished++;
   emit('offline-changed');
@@ -138,5 +127,9 @@ function reportFailure(id: string, message: string, stage?: string): void {
 
 export function installRecovery(): void {
   publish({ __kxShowNativeRecovery: recoverByHand, __kxAutoFinalizeRecoverable: recoverNative, __kxNativeRecoveryCheck: recoverNative });
-  setTimeout(whenQuiet, FIRST_RUN_MS);
+  setTimeout(() => {
+    void whenQuiet();
+    recoverFromPages();
+    setInterval(recoverFromPages, WAIT_MS);
+  }, FIRST_RUN_MS);
 }

@@ -22,8 +22,10 @@ export class RecordingSession {
   interrupted = false;
   /** A pause or its end is under way. */
   changing = false;
+  /** What the user wants once that has ended: paused or not. */
+  wantsPause = false;
   /** Deletes the page's own copy, once the sound is kept elsewhere. */
-  forgetSound: () => Promise<void> = async () => undefined;
+  forgetSound: () => void = () => undefined;
   /** Lets go of what kept the app alive for this recording. */
   release: () => void = () => undefined;
   /** Seconds into the recording that the user marked. */

@@ -1,5 +1,6 @@
 import { App, showError } from '../core';
 import { injected } from '../shell';
+import { finishStray } from './stopped';
 
 /** The shell may still record for a page that is gone. The user decides: finish and send it, or just stop it. */
 function checkForStaleRecording(): void {
@@ -10,15 +11,10 @@ function checkForStaleRecording(): void {
     return;
   }
   if (!running.recording || App.recording) return;
-  const stop = async () => injected()?.stopRecording?.().catch(() => undefined);
   showError('stale', {
     subOverride: `系统检测到后台还有一段录音在跑（${running.durSec || '?'}s）。选"继续"会接管这段；"丢弃"会停掉它。`,
-    onPrimary: async () => {
-      const info = await stop();
-      if (info?.id) await App._uploadNative(info.id, info.durationSec ?? 0, info);
-      else showError('stop-fail');
-    },
-    onClose: () => void stop(),
+    onPrimary: () => void finishStray(),
+    onClose: () => void injected()?.stopRecording?.().catch(() => undefined),
   });
 }
 

@@ -1,45 +1,84 @@
 import { App, showError, telemetry } from '../core';
 import { within } from '../net';
-import type { NativeRecordingInfo } from '../shell';
-import { longestMergeMs, type NativeCapture } from './native-capture';
+import { injected, type NativeRecordingInfo } from '../shell';
+import { longestMergeMs, shellRecords } from './native-capture';
 import type { PageCapture } from './page-capture';
 import type { RecordingSession } from './session';
 import { messageOf } from './upload';
 
 // From the recorder's stop to the end of the upload.
 
+/** The disk is asked so often for the part of a recording that it keeps. */
+const AGAIN_MS = 10_000;
+
 /** `words` resolves when the last captions of this recording are in its draft. */
 export async function sendPageRecording(session: RecordingSession, capture: PageCapture, words: Promise<void>): Promise<void> {
-  try {
-    const [sound] = await Promise.all([capture.stop(), words]);
-    await App._uploadAudio(sound, session.seconds(), session);
-  } catch (error) {
-    // The sound is still on disk; the next start takes care of it.
-    showError('unknown', { detail: messageOf(error) });
+  const [sound] = await Promise.all([wholeSound(capture), words]);
+  await App._uploadAudio(sound, session.seconds(), session);
+}
+
+/** The newest seconds may only be in this page, so that it goes on asking for the others. */
+async function wholeSound(capture: PageCapture): Promise<Blob> {
+  for (let told = false; ; told = true) {
+    try {
+      return await capture.stop();
+    } catch (error) {
+      if (!told) showError('unknown', { detail: messageOf(error) });
+      await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
+    }
   }
 }
 
-export async function sendNativeRecording(session: RecordingSession, capture: NativeCapture, words: Promise<void>): Promise<void> {
-  const stopping = capture.stop();
+/** The recording whose end the shell has refused: it may still run. */
+let unended: { session: RecordingSession; words: Promise<void> } | null = null;
+
+export async function sendNativeRecording(session: RecordingSession, words: Promise<void>): Promise<void> {
+  const stopping = stopShell();
   let info: NativeRecordingInfo;
   try {
     info = await within(longestMergeMs(session.seconds()), stopping, 'native gave no answer');
   } catch (error) {
+    unended = { session, words };
     // What the shell finishes later, by itself or from its notification, is sent then.
-    void stopping.then((late) => sendFinished(session, capture, late), () => undefined);
+    void stopping.then((late) => sendFinished(late, session), () => undefined);
     return refused('stop-fail', '失败', messageOf(error));
   }
   await words;
-  await sendFinished(session, capture, info);
+  await sendFinished(info, session);
 }
 
-async function sendFinished(session: RecordingSession, capture: NativeCapture, info: NativeRecordingInfo): Promise<void> {
+/** True while the shell records although no recording runs here. */
+export async function hasStray(): Promise<boolean> {
+  return !App.recording && (unended !== null || (await shellRecords()));
+}
+
+/** Ends what the shell still records although no recording runs here: its end was refused, or its page is gone. */
+export async function finishStray(): Promise<void> {
+  const stray = unended;
+  try {
+    const info = await within(longestMergeMs(stray?.session.seconds()), stopShell(), 'native gave no answer');
+    await stray?.words;
+    await sendFinished(info, stray?.session);
+  } catch (error) {
+    refused('stop-fail', '失败', messageOf(error));
+  }
+}
+
+/** The shell keeps the file until it was uploaded. */
+async function stopShell(): Promise<NativeRecordingInfo> {
+  const info = await injected()?.stopRecording?.();
+  if (!info || Object.keys(info).length === 0) throw new Error('native returned empty info');
+  return info;
+}
+
+async function sendFinished(info: NativeRecordingInfo, session?: RecordingSession): Promise<void> {
+  if (unended?.session === session) unended = null;
   const { durationSec = 0, sizeBytes = 0, peakAbs = 0 } = info;
   if (sizeBytes < 4000 || durationSec < 0.8) {
     return refused('too-short', '录音太短', `时长=${durationSec.toFixed(2)}s  大小=${sizeBytes}B`);
   }
   if (info.isSilent || peakAbs < 500) return refused('silent', '没收到声音');
-  await App._uploadNative(String(info.id ?? capture.nativeId), durationSec, info, session);
+  await App._uploadNative(String(info.id ?? session?.capture.nativeId), durationSec, info, session);
 }
 
 /** The shell keeps such a recording; it is only not sent. */

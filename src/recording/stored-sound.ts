@@ -1,4 +1,5 @@
 import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
+import { within } from '../net';
 
 // A recording is written to disk while it runs, second by second, so that a killed page loses nothing that had been
 // said before. What a running page owns is locked; what no page owns was left behind.
@@ -28,16 +29,20 @@ interface Schema extends DBSchema {
   slices: { key: [string, number]; value: Slice };
 }
 
+/** A disk that doesn't answer for so long is taken for one that refuses. */
+const ANSWER_MS = 5000;
+
 let database: Promise<IDBPDatabase<Schema>> | null = null;
 
 function open(): Promise<IDBPDatabase<Schema>> {
-  database ??= openDB<Schema>('kx_running_recordings', 1, {
+  const opening = () => openDB<Schema>('kx_running_recordings', 1, {
     upgrade(db) {
       db.createObjectStore('recordings', { keyPath: 'id' });
       db.createObjectStore('slices', { keyPath: ['id', 'number'] });
     },
     terminated: () => (database = null),
-  }).catch((error) => {
+  });
+  database ??= within(ANSWER_MS, opening(), 'the recordings on disk do not open').catch((error) => {
     database = null;
     throw error;
   });
@@ -57,6 +62,8 @@ export class StoredSound {
   private first?: Blob;
   private savedNotes?: StoredNotes;
   private saving: Promise<void>;
+  /** A step that hasn't begun takes along whatever comes until then. */
+  private willSave = false;
   private count = 0;
   private unlock!: () => void;
 
@@ -88,7 +95,14 @@ export class StoredSound {
 
   /** A full disk never ends the recording: what it refuses stays in memory and is tried again with the next slice. */
   private save(): void {
-    this.saving = this.saving.then(() => this.saveAll()).catch(() => undefined);
+    if (this.willSave) return;
+    this.willSave = true;
+    this.saving = this.saving
+      .then(() => {
+        this.willSave = false;
+        return this.saveAll();
+      })
+      .catch(() => undefined);
   }
 
   private async saveAll(): Promise<void> {
@@ -103,12 +117,13 @@ export class StoredSound {
     }
   }
 
+  /** Rejects while the disk doesn't give back its part. */
   async whole(): Promise<Blob> {
-    await this.saving;
+    await this.saved();
     const slices = new Map<number, Blob>(this.first && [[0, this.first]]);
     for (const [number, { sound }] of this.unsaved) slices.set(number, sound);
     if (this.unsaved.size < this.count) {
-      for (const { number, sound } of await (await open()).getAll('slices', slicesOf(this.notes.id))) slices.set(number, sound);
+      for (const { number, sound } of await within(ANSWER_MS, readSlices(this.notes.id))) slices.set(number, sound);
     }
     const inOrder = [...slices].sort(([one], [other]) => one - other).map(([, sound]) => sound);
     return new Blob(inOrder, { type: this.notes.mimeType });
@@ -116,11 +131,17 @@ export class StoredSound {
 
   /** Deletes it from the disk: it was uploaded, queued or cancelled. Until then the next start would take care of it. */
   async drop(): Promise<void> {
-    await this.saving;
-    await remove(this.notes.id).catch((error) => console.warn('the stored sound stays until the next start', error));
-    this.unlock();
+    await this.saved();
+    // What can't be deleted stays locked, or another page would take it up.
+    await remove(this.notes.id).then(this.unlock, (error) => console.warn('the stored sound stays until the next start', error));
+  }
+
+  private saved(): Promise<void> {
+    return within(ANSWER_MS, this.saving).catch(() => undefined);
   }
 }
+
+const readSlices = async (id: string) => (await open()).getAll('slices', slicesOf(id));
 
 /** It is on the disk for good before the single slices are deleted: an empty battery must not take the minute along. */
 async function join(db: IDBPDatabase<Schema>, id: string, first: number, last: number): Promise<void> {
@@ -145,21 +166,34 @@ export interface LeftBehind {
 }
 
 /**
- * Gives every recording whose page is gone to `take`, and deletes it once that has resolved to true. One that still
- * runs in another open page is left alone.
+ * Gives every recording whose page is gone to `take`, which calls `done` once it is safe elsewhere: then it is deleted
+ * here. One that still runs in another open page, or that was given away before, is left alone. Resolves to how many
+ * were given.
  */
-export async function takeLeftBehind(take: (found: LeftBehind) => Promise<boolean>): Promise<void> {
-  for (const id of await (await open()).getAllKeys('recordings')) {
-    const recover = async (lock: Lock | null) => {
-      if (!lock) return;
-      const db = await open();
-      const notes = await db.get('recordings', id);
-      if (!notes) return;
-      const slices = await db.getAll('slices', slicesOf(id));
-      const sound = new Blob(slices.map((slice) => slice.sound), { type: notes.mimeType });
-      if (await take({ notes, sound, seconds: slices.at(-1)?.seconds ?? 0 })) await remove(id);
+export async function takeLeftBehind(smallest: number, take: (found: LeftBehind, done: () => void) => void): Promise<number> {
+  const recover = async (id: string, given: () => void) => {
+    const notes = await (await open()).get('recordings', id);
+    if (!notes) return;
+    const slices = await readSlices(id);
+    const sound = new Blob(slices.map((slice) => slice.sound), { type: notes.mimeType });
+    if (sound.size >= smallest) {
+      await new Promise<void>((done) => {
+        take({ notes, sound, seconds: slices.at(-1)?.seconds ?? 0 }, done);
+        given();
+      });
+    }
+    await remove(id);
+  };
+  let count = 0;
+  const ids = await (await open()).getAllKeys('recordings');
+  const asked = ids.map((id) => new Promise<void>((resolve) => {
+    const given = () => {
+      count++;
+      resolve();
     };
     // One that can't be read must not keep the others.
-    await navigator.locks.request(lockOf(id), { ifAvailable: true }, recover).catch(reportError);
-  }
+    navigator.locks.request(lockOf(id), { ifAvailable: true }, (lock) => lock && recover(id, given)).catch(reportError).finally(resolve);
+  }));
+  await Promise.all(asked);
+  return count;
 }

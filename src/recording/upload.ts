@@ -1,5 +1,5 @@
 import { activeView, App, classifyError, isTerminalError, showError, telemetry, type ErrorKind, type Recording } from '../core';
-import { DRAFT_LENGTH, offlineQueue, pending, recordingOwner, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
+import { DRAFT_LENGTH, isFinal, offlineQueue, pending, reasonOf, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
 import type { RecordingSession } from './session';
 
 // What the uploads of the page and of the shell have in common: what they send along, and what follows.
@@ -12,14 +12,14 @@ export type Origin = Pick<RecordingSession, 'clientRef' | 'owner' | 'marks' | 'd
 
 export const TITLE = '本机录音';
 
+/** The service answers a second upload under the same key with the record that it already has. */
+export function newClientRef(): string {
+  return crypto.randomUUID?.() ?? `cr_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 10)}`;
+}
+
 export const draftOf = (origin?: Pick<Origin, 'draft'>) => origin?.draft.trim().slice(0, DRAFT_LENGTH) ?? '';
 
 export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
-
-/** Another account may be signed in by now, here or in another tab. Only the offline queue waits for its owner. */
-export function refuseOthers(origin?: Pick<Origin, 'owner'>): void {
-  if (origin?.owner && origin.owner !== recordingOwner()) throw new Error('aborted: another account is signed in');
-}
 
 /** Views in which somebody may be reading a recording. */
 const READING = ['summary', 'confirm', 'agent', 'transcript'];
@@ -37,24 +37,40 @@ async function refresh(id: string): Promise<void> {
   if (!READING.includes(activeView() ?? '')) await App.setActive(id, { silent: true });
 }
 
-/** Failures that the background mends. What exists only in this page is also sent again when nobody knows why it failed. */
-const SENT_AGAIN: { [type in 'web' | 'native']: ErrorKind[] } = {
-  web: ['network', 'throttled', 'unknown'],
-  native: ['network', 'throttled'],
-};
+/** Failures that may pass by themselves. */
+const SENT_AGAIN: readonly ErrorKind[] = ['network', 'throttled', 'unknown'];
 
-/** Hands a recording that wasn't uploaded to the offline queue, and tells the user. False when it couldn't be stored. */
-export async function uploadFailed(type: 'web' | 'native', payload: WebUploadPayload | NativeUploadPayload, error: unknown, owner?: string): Promise<boolean> {
-  const message = messageOf(error);
-  const kind = classifyError(message, 'recording');
-  const mendable = SENT_AGAIN[type].includes(kind);
-  const stopped = isTerminalError(kind) ? 'terminal' : 'stopped';
-  const kept = await offlineQueue.enqueue(type, payload, message, mendable ? undefined : stopped, owner);
-  if (kept && mendable) {
+interface Kept {
+  owner?: string;
+  /** Runs once the caller's own copy is no longer needed. */
+  whenSafe?: () => void;
+}
+
+/** Hands a recording that wasn't uploaded to the offline queue, and tells the user. */
+export async function uploadFailed(type: 'web' | 'native', payload: WebUploadPayload | NativeUploadPayload, error: unknown, kept: Kept): Promise<void> {
+  const named = classifyError(reasonOf(error), 'recording');
+  // The recording exists: whatever permission the service speaks of, it isn't the microphone's.
+  const kind = named === 'mic-blocked' ? 'unknown' : named;
+  const isRefused = isFinal(error) || isTerminalError(kind);
+  const isSentAgain = !isRefused && SENT_AGAIN.includes(kind);
+  const message = messageOf(error).slice(0, 300);
+  const stored = await offlineQueue.enqueue(type, payload, {
+    ...kept,
+    error: message,
+    ...(!isSentAgain && { stopped: isRefused ? 'terminal' : 'stopped' }),
+  });
+  if (!stored && type === 'web') {
+    showError(kind, {
+      preserved: false,
+      subOverride: '录音还没有上传，也没能存到本机。请清理存储空间后重试。',
+      primaryLabel: '重试',
+      onPrimary: () => void offlineQueue.sendUnsaved(),
+      detail: message,
+    });
+  } else if (isSentAgain) {
     App._toast('网络不稳 · 原音已存本机，正在自动重传，好了会通知你');
     telemetry('rec_upload_requeued', 'info', message.slice(0, 200));
-  } else if (kept || type === 'native') {
-    showError(kind, { detail: message.slice(0, 300) });
+  } else {
+    showError(kind, { detail: message });
   }
-  return kept;
 }

@@ -46,7 +46,7 @@ const PAUSING = ['AUDIO_FOCUS_LOST', 'AUDIO_ROUTE_CHANGED', 'CAPTURE_SILENCED', 
 /** The shell has paused by itself; the user continues. */
 export function pausedBySystem(session: RecordingSession): void {
   if (session.paused) return;
-  session.paused = true;
+  session.paused = session.wantsPause = true;
   session.stopClock();
   captions.pause();
   recordingChanged();

@@ -1,0 +1,37 @@
+import { loadJson, saveJson, within } from '../net';
+import { injected, type RecoverableSession } from '../shell';
+import { isOwn } from './owner';
+
+// What the page knows of each of the shell's recordings, from its start until it has arrived: the upload key, so that
+// one sent again after a killed page doesn't arrive twice, and whose it is, which the shell doesn't know.
+
+interface NativeNote {
+  clientRef: string;
+  /** Absent for a guest. */
+  owner?: string;
+}
+
+const KEY = 'kx_native_recordings';
+const KEPT = 200;
+
+const notes = () => loadJson<{ [nativeId: string]: NativeNote }>(KEY) ?? {};
+
+export const nativeNote = (id: string): NativeNote | undefined => notes()[id];
+
+export function noteNative(id: string, note: NativeNote): void {
+  saveJson(KEY, Object.fromEntries([...Object.entries(notes()), [id, note]].slice(-KEPT)));
+}
+
+export function forgetNative(id: string): void {
+  const { [id]: _, ...others } = notes();
+  saveJson(KEY, others);
+}
+
+const ANSWER_MS = 5000;
+
+/** What the shell keeps of this person's recordings: unfinished, or not yet uploaded. */
+export async function recoverableRecordings(): Promise<RecoverableSession[]> {
+  const asked = Promise.resolve(injected()?.listRecoverable?.());
+  const answer = await within(ANSWER_MS, asked).catch(() => undefined);
+  return (answer?.items ?? []).filter(({ id }) => isOwn(nativeNote(id)?.owner));
+}

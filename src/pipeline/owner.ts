@@ -1,0 +1,9 @@
+import { dataOwner, loadUser } from '../net';
+
+/** Who owns what is recorded now. A guest's recordings go to the account that the guest signs in to. */
+export function recordingOwner(): string | undefined {
+  return loadUser()?.is_anonymous ? undefined : dataOwner();
+}
+
+/** False for what another person on this phone, or in another tab, has recorded or imported. */
+export const isOwn = (owner: string | undefined) => !owner || owner === recordingOwner();

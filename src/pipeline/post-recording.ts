@@ -1,0 +1,53 @@
+import { API, KestroAuth, loadTokens, refreshAccess } from '../net';
+import { isOwn } from './owner';
+
+// The one way in which the page uploads sound. A slow line may take hours over a long meeting: only an upload that
+// stands still is given up.
+
+const STANDSTILL_MS = 180_000;
+const TICK_MS = 5000;
+
+export interface PostOptions {
+  /** Whose sound it is: nobody else's account gets it. */
+  owner?: string;
+  signal?: AbortSignal;
+  onProgress?: (sent: number) => void;
+  headers?: { [name: string]: string };
+}
+
+/** Rejects with a text for the user, or with the signal's reason. */
+export async function postRecording(form: FormData, options: PostOptions = {}): Promise<Response> {
+  await KestroAuth.freshAccess();
+  const { access } = loadTokens();
+  const response = await post(form, options);
+  if (response.status !== 401) return response;
+  // The phone's clock may be wrong about how long the sign-in lasts.
+  if (loadTokens().access === access) await refreshAccess().catch(() => undefined);
+  return loadTokens().access ? post(form, options) : response;
+}
+
+/** Only the platform's older request object tells how far an upload has come. */
+function post(form: FormData, { owner, signal, onProgress, headers = {} }: PostOptions): Promise<Response> {
+  if (!isOwn(owner)) throw new Error('aborted: another account is signed in');
+  const request = new XMLHttpRequest();
+  const abort = () => request.abort();
+  // Counted in ticks: the sleep of a phone is no standstill.
+  let silentMs = 0;
+  const watch = setInterval(() => (silentMs += TICK_MS) >= STANDSTILL_MS && abort(), TICK_MS);
+  return new Promise<Response>((resolve, reject) => {
+    request.open('POST', API.records);
+    for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value);
+    request.upload.onprogress = ({ loaded, total }) => {
+      silentMs = 0;
+      if (total > 0) onProgress?.(loaded / total);
+    };
+    request.onload = () => resolve(new Response(request.responseText || null, { status: request.status }));
+    request.onerror = () => reject(new Error('网络错误'));
+    request.onabort = () => reject(signal?.aborted ? signal.reason : new Error('上传超时'));
+    signal?.addEventListener('abort', abort, { once: true });
+    request.send(form);
+  }).finally(() => {
+    clearInterval(watch);
+    signal?.removeEventListener('abort', abort);
+  });
+}

@@ -1,0 +1,77 @@
+import type { Recording } from '../core';
+import { absoluteApi, API, APP_KEY, KestroAuth, loadTokens, readEnvelope, ServiceError } from '../net';
+import { injected } from '../shell';
+import type { OfflineUpload } from './offline-store';
+import { isOwn } from './owner';
+import { postRecording } from './post-recording';
+import type { NativeUploadPayload, WebUploadPayload } from './types';
+
+// Sends a recording, for the first time or again. What comes back is the record that the service has made of it, or a
+// ServiceError that tells the service's own refusal from a gateway's page.
+
+/** What the service takes as a draft transcript. */
+export const DRAFT_LENGTH = 20_000;
+
+export function sendUpload(item: OfflineUpload): Promise<Recording> {
+  return item.type === 'web' ? sendFromPage(item.payload, item.userId) : sendFromShell(item.payload, item.userId);
+}
+
+/** Sends a recording that the page holds, to its owner's account alone. */
+export async function sendFromPage(recording: WebUploadPayload, owner?: string): Promise<Recording> {
+  const { blob, audioExt = 'webm', language, client_ref, dft, metadata } = recording;
+  if (!blob) throw new Error('no blob in payload');
+  const form = new FormData();
+  if (client_ref) form.append('client_ref', client_ref);
+  form.append('audio', blob, `rec.${audioExt}`);
+  form.append('format', audioExt);
+  form.append('duration_sec', String(recording.duration_sec || 0));
+  if (metadata) form.append('metadata', metadata);
+  form.append('language', /^[a-z]{2,3}$/.test(language) ? language : 'zh');
+  if (dft) form.append('draft_transcript', dft.slice(0, DRAFT_LENGTH));
+  return createdRecord(await postRecording(form, { owner }));
+}
+
+/** The record of an accepted upload. */
+async function createdRecord(response: Response, status = response.status): Promise<Recording> {
+  const { ok, data, error } = await readEnvelope<Recording>(response);
+  if (ok && data?.id) return data;
+  // A gateway that throttles doesn't speak of the recording.
+  if (!error || error.code === 'BAD_REPLY') throw new ServiceError(status === 429 ? 'too many requests' : `HTTP ${status}`, status);
+  const wait = error.retryAfter === undefined ? '' : ` (retry-after: ${error.retryAfter})`;
+  throw new ServiceError((error.message || error.code || 'upload failed') + wait, status, error.code ?? '');
+}
+
+/** Has the shell send one of its own recordings. It may never answer: see `longestUploadMs`. */
+export async function sendFromShell(recording: NativeUploadPayload, owner?: string): Promise<Recording> {
+  const shell = injected();
+  if (!shell?.uploadRecording) throw new Error('native bridge missing');
+  const { id, format = 'wav', client_ref, dft, capture_recovered = false, segment_count = 0 } = recording;
+  const access = await KestroAuth.freshAccess().catch(() => loadTokens().access ?? '');
+  if (!isOwn(owner)) throw new Error('aborted: another account is signed in');
+  const reply = await shell.uploadRecording(
+    id,
+    absoluteApi(API.records).href,
+    { 'X-App-Key': APP_KEY, ...(access && { Authorization: `Bearer ${access}` }) },
+    {
+      format,
+      duration_sec: String(recording.duration_sec || 0),
+      language: 'zh',
+      ...(client_ref && { client_ref }),
+      metadata: recording.metadata
+        ?? JSON.stringify({ client_session_id: id || '', capture_engine: 'native_android', capture_recovered, segment_count }),
+      ...(dft && { draft_transcript: dft.slice(0, DRAFT_LENGTH) }),
+    },
+  );
+  // A shell without a network answers with status 0, which no response can have.
+  return createdRecord(new Response(reply?.body), reply?.status ?? 0);
+}
+
+/** The slowest line that an upload is waited for, in bytes a second: half of 64 kbit/s. */
+const SLOWEST = 4000;
+/** What a second of sound takes when the shell doesn't tell the size. */
+const BYTES_PER_SECOND = 8000;
+
+/** The shell doesn't tell how far its upload has come, so that the size decides how long it may take. */
+export function longestUploadMs({ size_bytes, duration_sec }: Pick<NativeUploadPayload, 'size_bytes' | 'duration_sec'>): number {
+  return 180_000 + ((size_bytes || duration_sec * BYTES_PER_SECOND || 0) / SLOWEST) * 1000;
+}
