@@ -1,5 +1,6 @@
 // Features that the first screen works without. They are fetched as soon as it has been painted; what happened
 // meanwhile they read from `App`.
+import { installAssistant } from './assistant';
 import { installLaterCore } from './core/later';
 import { installDetail } from './detail';
 import { startImports } from './imports/start';
@@ -13,6 +14,7 @@ import { prefetchScreens } from './prefetch';
 const FEATURES: (() => unknown)[] = [
   installDetail,
   startImports,
+  installAssistant,
   // Last: it completes what the others have defined.
   installLaterCore,
   prefetchScreens,

@@ -4,6 +4,10 @@ import type { InjectedBridge, NativePlugins } from '../../src/shell/types';
 export const system: InjectedBridge = {
   vibrate: async () => undefined,
   isNetworkAvailable: async () => ({ available: navigator.onLine }),
+  addToCalendar: async (entry) => {
+    console.info('shell calendar', entry);
+    return { ok: true };
+  },
   notifyResult: async (result) => console.info('shell notification', result),
 };
 

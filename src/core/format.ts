@@ -38,6 +38,15 @@ export function fmtDayLabel(time: string | number | undefined | null): string {
   return `${date.getMonth() + 1}月${date.getDate()}`;
 }
 
+/** 今天, 昨天, 3月7日; also for days to come. */
+export function fmtDate(time: string | number | undefined | null): string {
+  const date = parseTime(time);
+  if (!date) return '';
+  const isDaysAgo = (days: number) => date.toDateString() === new Date(Date.now() - days * DAY_MS).toDateString();
+  if (isDaysAgo(0)) return '今天';
+  return isDaysAgo(1) ? '昨天' : `${date.getMonth() + 1}月${date.getDate()}日`;
+}
+
 /** 09:05 */
 export function fmtTime(date: Date): string {
   return `${two(date.getHours())}:${two(date.getMinutes())}`;

@@ -63,6 +63,7 @@ function paintFrame(view: string): void {
   root.classList.add(`kx-av-${view}`);
   const deep = !viewOf(view)?.root;
   root.classList.toggle('kx-deep', deep);
+  root.classList.toggle('kx-own-head', viewOf(view)?.ownHead === true);
 
   for (const tab of $$('.phone-bottombar button')) {
     const current = tab.dataset.protoGo === view;

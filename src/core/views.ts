@@ -20,6 +20,8 @@ export interface ViewDescription {
   /** What the top bar says; without it the texts of the view before stay. */
   title?: string;
   sub?: string;
+  /** The screen draws a header of its own; the frame shows none above it. */
+  ownHead?: boolean;
   /** One of the tabs at the bottom. */
   root?: boolean;
   /** Where "back" leads when the view was entered from elsewhere. */

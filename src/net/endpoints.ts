@@ -8,7 +8,12 @@ function path(...pieces: string[]): string {
   return API_PREFIX + pieces.map(encodeURIComponent).join('/');
 }
 
-const documentPath = (relative: string) => path('agent', 'artifacts', ...relative.split('/'));
+/** A document's address comes from a model. */
+function documentPath(relative: string): string {
+  const pieces = relative.split('/');
+  if (pieces.includes('')) throw new Error('not a document');
+  return path('agent', 'artifacts', ...pieces);
+}
 
 function query(values: { [name: string]: string | number | undefined }): string {
   const given = Object.entries(values).filter(([, value]) => value !== undefined && value !== '');
@@ -35,6 +40,7 @@ export const API = {
   search: path('search'),
   ask: path('ask'),
   stats: path('stats'),
+  recordsRecent: path('records') + query({ limit: 100 }),
 
   audioGet(id: string): string {
     return apiBase() + path('agent', 'audio', id) + query({ access: loadItem('kestro_access') ?? undefined });
@@ -55,6 +61,7 @@ export const API = {
 
   agentTools: path('agent', 'tools'),
   agentRuns: path('agent', 'runs'),
+  agentRunsOf: (recordId: string) => path('agent', 'runs') + query({ record_id: recordId }),
   agentRunStream: path('agent', 'runs', 'stream'),
   agentContinue: (id: string) => path('agent', 'runs', id, 'continue'),
   agentContinueStream: (id: string) => path('agent', 'runs', id, 'continue', 'stream'),

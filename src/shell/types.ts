@@ -34,6 +34,7 @@ export interface InjectedBridge {
 
   notifyResult?(result: { recordId: string; title: string; decisions: number; todos: number }): Promise<unknown>;
   isNetworkAvailable?(): Promise<{ available?: boolean } | undefined>;
+  addToCalendar?(entry: { title: string; date: string }): Promise<{ ok?: boolean } | undefined>;
   openAppSettings?(): Promise<unknown>;
   vibrate?(ms: number): Promise<unknown>;
   checkUpdate?(): Promise<{ needsUpdate?: boolean; latest?: string; current?: string } | undefined>;

@@ -51,3 +51,7 @@ export interface RunSummary {
 const ROLES: { [role: string]: string } = { pm: 'PM', dev: 'Dev', designer: '设计', ops: '运营', marketing: '市场', founder: '创始人' };
 
 export const roleName = (role = '') => ROLES[role] ?? role;
+
+const pendingOf = ({ pending }: RunSummary): number => (Array.isArray(pending) ? pending.length : Number(pending) || 0);
+
+export const isAwaiting = (run: RunSummary) => pendingOf(run) > 0 || run.status === 'awaiting_approval';

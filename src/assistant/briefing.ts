@@ -1,0 +1,202 @@
+import { emit, on, type Recording } from '../core';
+import { isOpen, todos, type Todo } from '../core/todos';
+import { API, dataOwner, loadJson, read, saveJson, whenUserLeaves, saveItem } from '../net';
+import type { RunSummary } from './runs/agent-run';
+
+// What the service knows of the user's affairs: who they meet, what about, what is promised and what waits for them.
+// The assistant's tab and the memory screens draw from the same copy; entering them asks again only once it is old.
+// The todos themselves are in the store of todos and are kept fresh along with the rest.
+
+declare module '../core/events' {
+  interface AppEvents {
+    'briefing-changed': void;
+  }
+}
+
+export interface PersonStat {
+  id?: string | number;
+  name: string;
+  mentions?: number;
+  meetings?: number;
+  /** Percent. */
+  fulfillment_rate?: number | null;
+  /** 0 to 1. */
+  salience?: number;
+  pending_commitments?: number;
+  fulfilled_commitments?: number;
+  avoidance_count?: number;
+  aliases?: string[];
+  collaboration_strength?: { with_id: string | number; weight: number }[];
+  last_at?: string | number;
+}
+
+export interface TopicStat {
+  name: string;
+  kind?: string;
+  count?: number;
+  decision_count?: number;
+  reversed_decisions?: number;
+  open_commitments?: number;
+  avoided_by_count?: number;
+  salience?: number;
+}
+
+/** Something to follow up: a promise that is due, a question that keeps being put off. */
+export interface Initiative {
+  id: string;
+  kind?: string;
+  title?: string;
+  content?: string;
+  rationale?: string;
+  target?: { person_name?: string; topic_name?: string; commitment_id?: string };
+  suggested_channel?: string;
+  draft_body?: string;
+  due?: string | number;
+  due_at?: string | number;
+  record_id?: string;
+  record_title?: string;
+  owner?: string;
+}
+
+/** Lists are in the service's order. The names are those of the copy on the device. */
+export interface Briefing {
+  /** Actions that wait for the user's approval, also those of runs that `runs` doesn't reach back to. */
+  pending: number;
+  runs: RunSummary[];
+  /** Pending follow-ups. */
+  inits: Initiative[];
+  people: PersonStat[];
+  topics: TopicStat[];
+  stats: { records?: number; total_records?: number; count?: number };
+  /** The latest recordings, archived translations among them. */
+  recents: Recording[];
+}
+
+const NOTHING: Briefing = { pending: 0, runs: [], inits: [], people: [], topics: [], stats: {}, recents: [] };
+
+const FRESH_MS = 60_000;
+const LIMIT_MS = 15_000;
+
+/** Nothing before the first answer, unless the device had a copy. */
+let known: Briefing | undefined;
+/** When the reads began that everything in `known` is from; 0 when some of it is older. */
+let readAt = 0;
+let reading: Promise<void> | undefined;
+/** Grows when the user changes: answers to earlier questions belong to somebody else. */
+let user = 0;
+
+const list = <T>(value: T[] | undefined): T[] => (Array.isArray(value) ? value.filter(Boolean) : []);
+const ask = <Data extends object>(address: string) => read<Data>(address, { timeoutMs: LIMIT_MS });
+
+async function readRuns(): Promise<Partial<Briefing>> {
+  const data = await ask<{ runs?: RunSummary[]; pending_total?: number }>(API.wsRuns);
+  return { runs: list(data.runs), pending: Number(data.pending_total) || 0 };
+}
+
+/** What has to be done now is shown together; the rest may come later. */
+const URGENT = [
+  readRuns,
+  async () => {
+    const data = await ask<{ initiatives?: Initiative[]; items?: Initiative[] }>(API.initiativesList);
+    return { inits: list(data.initiatives ?? data.items) };
+  },
+  async () => todos.load().then(() => ({})),
+];
+
+const REST = [
+  async () => ({ people: list((await ask<{ people?: PersonStat[] }>(API.aggPeople)).people).filter(({ name }) => name) }),
+  async () => ({ topics: list((await ask<{ topics?: TopicStat[] }>(API.aggTopics)).topics).filter(({ name }) => name) }),
+  async () => ({ stats: await ask<Briefing['stats']>(API.stats) }),
+  async () => {
+    const data = await ask<{ items?: Recording[]; records?: Recording[] }>(API.recordsRecent);
+    return { recents: list(data.items ?? data.records) };
+  },
+];
+
+/** A read that fails leaves what was known. False when one did. */
+async function take(reads: (() => Promise<Partial<Briefing>>)[]): Promise<boolean> {
+  const asking = user;
+  const answers = await Promise.allSettled(reads.map((readPart) => readPart()));
+  if (asking !== user) return false;
+  const parts = answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : []));
+  known = Object.assign({}, known ?? NOTHING, ...parts) as Briefing;
+  emit('briefing-changed');
+  return parts.length === reads.length;
+}
+
+async function readAll(): Promise<void> {
+  const began = Date.now();
+  const asking = user;
+  const isWhole = (await Promise.all([take(URGENT), take(REST)])).every(Boolean);
+  if (asking !== user) return;
+  if (isWhole) readAt = began;
+  keep();
+}
+
+export const briefing = {
+  /** Undefined until something is known. 'briefing-changed' tells of anything new. */
+  get now(): Briefing | undefined {
+    return known;
+  },
+
+  /** Asks the service unless everything is from the last minute. Never rejects: what fails stays as it was. */
+  refresh(): Promise<void> {
+    if (Date.now() - readAt < FRESH_MS) return Promise.resolve();
+    return (reading ??= readAll().finally(() => (reading = undefined)));
+  },
+
+  /** Asks again what waits for the user's approval, after one of them was decided. */
+  async refreshRuns(): Promise<void> {
+    await take([readRuns]);
+  },
+};
+
+// The copy on the device, so that the tab is there at once on the next start. It is short: storage is small.
+
+const SNAPSHOT = 'od_ag_cache_v1';
+
+interface Snapshot {
+  at: number;
+  uid: string;
+  data: Briefing & { todos: Todo[] };
+}
+
+function keep(): void {
+  if (!known) return;
+  const recents = known.recents.slice(0, 30).map(({ id, title, created_at, metadata }) => ({ id, title, created_at, metadata: metadata?.source ? { source: metadata.source } : {} }));
+  const data = {
+    ...known,
+    todos: (todos.list ?? []).map(todos.now).filter(isOpen).slice(0, 12),
+    runs: known.runs.slice(0, 6),
+    inits: known.inits.slice(0, 6),
+    people: known.people.slice(0, 8),
+    topics: known.topics.slice(0, 6),
+    recents,
+  };
+  saveJson(SNAPSHOT, { at: readAt, uid: dataOwner() ?? '', data } satisfies Snapshot);
+}
+
+/** Somebody else's copy is left alone. */
+export function showSnapshot(): void {
+  const kept = loadJson<Snapshot>(SNAPSHOT);
+  if (!kept?.data || known || kept.uid !== (dataOwner() ?? '')) return;
+  const { todos: keptTodos, ...data } = kept.data;
+  todos.showCached(list(keptTodos));
+  known = { ...NOTHING, ...data };
+  emit('briefing-changed');
+}
+
+let keeping = 0;
+// A todo that was ticked a moment ago isn't open again on the next start.
+on('todos-changed', () => {
+  clearTimeout(keeping);
+  keeping = window.setTimeout(keep, 500);
+});
+
+whenUserLeaves(() => {
+  user++;
+  known = reading = undefined;
+  readAt = 0;
+  saveItem(SNAPSHOT, null);
+  emit('briefing-changed');
+});

@@ -1,0 +1,79 @@
+import { fmtDate, type Recording } from '../../core';
+import { isOpen, type Todo } from '../../core/todos';
+import type { Briefing, Initiative, PersonStat, TopicStat } from '../briefing';
+import type { RunSummary } from '../runs/agent-run';
+
+// What the assistant's tab says of the user's affairs. People and topics are recognised by their names in the texts.
+
+type People = Pick<Briefing, 'people'>;
+
+interface Item {
+  title?: string;
+  content?: string;
+  owner?: string;
+  record_title?: string;
+}
+
+const wordsOf = ({ title, content, record_title = '' }: Item) => `${title || content || ''} ${record_title}`;
+
+const namedIn = <Named extends { name: string }>(all: Named[], text: string) => all.find(({ name }) => name && text.includes(name))?.name;
+
+/** Who an item is about; without a person the first character of what it says. */
+export function personOf({ people }: People, item: Item): string {
+  const owner = item.owner?.trim();
+  if (owner && owner !== '我' && owner !== 'me') return owner;
+  const matter = (item.title || item.content || '办').replace(/^(承诺|待办|回复)[:：]?\s*/, '').trim();
+  return namedIn(people, wordsOf(item)) ?? (Array.from(matter)[0] || '办');
+}
+
+export const topicOf = ({ topics }: Pick<Briefing, 'topics'>, item: Item): string => namedIn(topics, wordsOf(item)) ?? '';
+
+export function runTitle({ people }: People, { record_title = '' }: RunSummary): string {
+  const title = record_title.trim();
+  const person = namedIn(people, title);
+  if (!person) return title ? `回复：${title}` : '回复起草 · AI 草稿';
+  const theme = title.replace(person, '').replace(/^[\s·:：\-–]+|[\s·:：\-–]+$/g, '');
+  return `回复 ${person}：${theme || 'AI 草稿'}`;
+}
+
+export const initiativeText = ({ content, title }: Initiative) => (content || title || '').trim();
+
+export function initiativeDue({ due, due_at }: Initiative): { text: string; tone: 'danger' | 'accent' } {
+  const day = fmtDate(due || due_at);
+  if (day === '今天') return { text: '今天到期', tone: 'danger' };
+  return { text: day ? `${day}前` : '进行中', tone: 'accent' };
+}
+
+/** How many open matters name a person. */
+export function openCountOf({ inits }: Pick<Briefing, 'inits'>, todos: Todo[], name: string): number {
+  const names = ({ owner, title = '', record_title = '' }: Todo) => owner === name || (title + record_title).includes(name);
+  return (
+    todos.filter((todo) => isOpen(todo) && names(todo)).length
+    + inits.filter((one) => ((one.content || one.title || '') + (one.record_title ?? '')).includes(name)).length
+  );
+}
+
+/** The todos to show first: those due, else any, in the service's order. */
+export function firstTodos(todos: Todo[], most: number): Todo[] {
+  const open = todos.filter(isOpen);
+  const due = open.filter(({ bucket }) => bucket === 'overdue' || bucket === 'today');
+  return (due.length ? due : open).slice(0, most);
+}
+
+/** Who the user is in touch with, in one line. */
+export function peopleLine(about: Briefing, todos: Todo[]): string {
+  const busy = about.people.flatMap(({ name }) => {
+    const count = openCountOf(about, todos, name);
+    return count ? [`${name} ${count} 件进行中`] : [];
+  });
+  if (busy.length) return busy.slice(0, 3).join(' · ');
+  const names = about.people.slice(0, 4).map(({ name }) => name).join(' · ');
+  return about.people.length > 4 ? `${names}…` : names;
+}
+
+export function topicLine({ name }: TopicStat, recents: Recording[], people: PersonStat[]): string {
+  const record = recents.find(({ title, decisions }) => `${title ?? ''} ${JSON.stringify(decisions ?? [])}`.includes(name));
+  if (!record) return '点击问最新结论';
+  const person = namedIn(people, record.title ?? '');
+  return `${person ? `${person} · ` : ''}最新：${record.title ?? ''}`;
+}

@@ -1,0 +1,69 @@
+import { html, type TemplateResult } from 'lit-html';
+import { askAssistant, copyText, icon, openRecord, openSheet, toast } from '../../core';
+import { todos } from '../../core/todos';
+import { API, read, send } from '../../net';
+import { avatar } from '../avatar';
+import { briefing } from '../briefing';
+import type { AgentRun, Approval } from '../runs/agent-run';
+import { draftOf } from '../runs/draft';
+import { FAILED } from './changes';
+import './draft-page.css';
+
+const KINDS: { [tool: string]: string } = {
+  draft_external_email: '邮件',
+  draft_im_message: 'IM 消息',
+  create_project: '项目',
+  schedule_meeting: '会议邀请',
+  schedule_external_meeting: '会议邀请',
+};
+
+/** Shows the draft that waits for a recording: to copy, to go on with in the chat, or to drop. It sends nothing. */
+export async function openDraft(recordId: string): Promise<void> {
+  const { runs = [] } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { timeoutMs: 15_000 }).catch(() => ({ runs: [] }));
+  const run = runs.find(({ pending_approvals }) => pending_approvals?.length);
+  const approval = run?.pending_approvals?.[0];
+  if (!run || !approval) {
+    toast('该草稿已处理或已过期');
+    void refresh();
+    return;
+  }
+  const draft = { ...draftOf(approval), subject: draftOf(approval).subject || '待确认草稿' };
+  const drop = async () => {
+    sheet.element.inert = true;
+    const dropped = await send('POST', API.agentApprove(run.id), { approval_id: idOf(approval), approved: false }).then(() => true, () => false);
+    sheet.close();
+    toast(dropped ? '已拒绝该草稿' : FAILED);
+    if (dropped) void refresh();
+  };
+  const leaveFor = (next: () => unknown) => () => {
+    sheet.close();
+    next();
+  };
+  const sheet = openSheet(
+    { title: '发送前确认', sub: 'AI 起草 · 经确认后方可发送', name: 'od-page' },
+    html`<div class="draft-page">
+      ${addressee(approval, draft)}
+      <h3>正文预览 · ${draft.subject}</h3>
+      <div class="card text"><p id="od-apr-body">${draft.body || '（正文为空）'}</p></div>
+      <button type="button" class="chip" @click=${leaveFor(() => openRecord(recordId))}>依据：${run.record_title || '来源录音'} ›</button>
+      <button type="button" class="button primary wide" @click=${() => void copyText(`${draft.subject}\n\n${draft.body}`, '已复制 · 可粘贴到邮件/IM 发送')}>复制文本</button>
+      <div class="two">
+        <button type="button" class="button" @click=${leaveFor(() => askAssistant({ question: `继续编辑刚才起草的「${draft.subject}」，我想调整一下内容。` }))}>继续编辑</button>
+        <button type="button" class="button quiet" @click=${drop}>不再需要</button>
+      </div>
+    </div>`,
+  );
+}
+
+const idOf = (approval: Approval & { approval_id?: string }) => approval.id || approval.approval_id;
+
+function addressee({ tool_name, args }: Approval, { to, subject }: { to: string; subject: string }): TemplateResult {
+  const email = typeof args?.email === 'string' ? args.email : '';
+  return html`<div class="to">
+    ${avatar(to || subject, 1)}
+    <div class="body"><b>${to || '（未指定收件人）'}</b><small>${[KINDS[tool_name] ?? '草稿', email].filter(Boolean).join(' · ')}</small></div>
+    <span class="chip warn">${icon('warning')}需确认</span>
+  </div>`;
+}
+
+const refresh = () => Promise.allSettled([todos.load(), briefing.refreshRuns()]);

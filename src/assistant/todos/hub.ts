@@ -1,0 +1,95 @@
+import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { icon, navigateTo, on, type Visit } from '../../core';
+import { isOpen, todos, type Todo } from '../../core/todos';
+import { aiNote } from '../../core/ui/ai-mark';
+import { briefing } from '../briefing';
+import '../desk.css';
+import { isAwaiting, type RunSummary } from '../runs/agent-run';
+import { screenHead } from '../screen-head';
+import { openDraft } from './draft-page';
+import './hub.css';
+import { todoRow } from './row';
+
+// All todos from all recordings, by when they are due, with the drafts that wait for the user's word.
+
+type Filter = 'today' | 'week' | 'later' | 'done';
+
+/** Stays as it was chosen while the page lives. */
+let filter: Filter = 'today';
+let isLoading = false;
+
+const MOST_TODAY = 5;
+const MOST_DONE = 30;
+
+/** Opens the list that holds what waits for the user now. */
+export function openToday(): void {
+  filter = 'today';
+  navigateTo('todohub');
+}
+
+function listed(all: Todo[]): Todo[] {
+  const due = (...buckets: Todo['bucket'][]) => buckets.flatMap((bucket) => all.filter((todo) => isOpen(todo) && todo.bucket === bucket));
+  switch (filter) {
+    case 'today': return due('overdue', 'today').slice(0, MOST_TODAY);
+    case 'week': return due('week');
+    case 'later': return due('later', 'undated');
+    case 'done': return all.filter(({ status }) => status === 'done').slice(0, MOST_DONE);
+  }
+}
+
+export function enter({ view, signal }: Visit): void {
+  const paint = () => !signal.aborted && render(hub(choose), view);
+  const choose = (chosen: Filter) => {
+    filter = chosen;
+    paint();
+  };
+  on('todos-changed', paint, signal);
+  on('briefing-changed', paint, signal);
+  isLoading = true;
+  paint();
+  void Promise.allSettled([todos.load(), briefing.refreshRuns()]).then(() => {
+    isLoading = false;
+    paint();
+  });
+}
+
+function hub(choose: (filter: Filter) => void): TemplateResult {
+  const all = todos.list;
+  const { today = 0, overdue = 0, week = 0, later = 0, undated = 0 } = todos.counts;
+  const isKnown = all !== undefined || !isLoading;
+  const chip = (value: Filter, text: string) =>
+    html`<button type="button" class="chip ${filter === value ? 'accent' : ''}" data-f=${value} aria-pressed=${filter === value} @click=${() => choose(value)}>${text}</button>`;
+  return html`<div class="od-todo-root">
+    ${screenHead({
+      title: '待办中心',
+      sub: html`<span class="od-th-sub">${isKnown ? `今天 ${today} 件 · 待办共 ${(all ?? []).filter(isOpen).length}` : '加载中…'}</span>`,
+      back: 'agent',
+    })}
+    <div class="od-th-filters">
+      ${isKnown ? html`${chip('today', `今天 ${today + overdue}`)}${chip('week', `本周 ${week}`)}${chip('later', `以后 ${later + undated}`)}` : nothing}
+      <button type="button" class="done" data-f="done" aria-pressed=${filter === 'done'} @click=${() => choose('done')}>已办 ›</button>
+    </div>
+    ${isKnown ? list(listed(all ?? [])) : html`<p class="desk-none od-th-list" role="status">加载中…</p>`}
+    ${aiNote('foot')}
+  </div>`;
+}
+
+function list(shown: Todo[]): TemplateResult {
+  const drafts = filter === 'today' ? (briefing.now?.runs ?? []).filter(isAwaiting) : [];
+  if (shown.length + drafts.length === 0) return html`<p class="desk-rows desk-none od-th-list">这里空空如也 · 录音或对话后自动生成</p>`;
+  return html`<ul class="desk-rows od-th-list">
+    ${repeat(shown, ({ id }) => id, (todo) => todoRow(todos.now(todo), { readonly: filter === 'done' }))}
+    ${drafts.map(draftRow)}
+  </ul>`;
+}
+
+function draftRow({ record_id = '', record_title }: RunSummary): TemplateResult {
+  return html`<li>
+    <button type="button" class="desk-row od-r" data-apr=${record_id} @click=${() => void openDraft(record_id)}>
+      <span class="od-ric">${icon('warning')}</span>
+      <span class="body"><span class="t">发送：${record_title || 'AI 起草'}</span><span class="d">AI 已起草 · 来自 ${record_title ?? ''}</span></span>
+      <span class="chip warn">需确认</span>
+    </button>
+  </li>`;
+}

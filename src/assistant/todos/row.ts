@@ -1,0 +1,45 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { emit, fmtPosition, icon, openRecord } from '../../core';
+import type { Todo } from '../../core/todos';
+import { changeTodo, tickTodo } from './changes';
+import { openTodoSheet } from './sheets';
+import './todos.css';
+
+/** 1:15, 60:00 */
+export const fmtQuote = (ms: number) => fmtPosition(Math.round(ms / 1000)).replace(/^0(?=\d)/, '');
+
+/** A todo wherever todos are listed; a read-only one can still be opened. */
+export function todoRow(todo: Todo, { readonly = false } = {}): TemplateResult {
+  const { id, title = '', status, bucket } = todo;
+  const isDone = status === 'done' && !readonly;
+  return html`<li class="desk-row od-r od-tr ${isDone ? 'done' : ''}" data-td=${id}>
+    ${readonly
+      ? nothing
+      : html`<button type="button" class="od-tk" role="checkbox" data-tick=${id} aria-checked=${isDone} aria-label=${`完成：${title}`} @click=${() => isDone || void tickTodo(todo)}>${icon('check')}</button>`}
+    <div class="body">
+      <button type="button" class="open t" @click=${() => openTodoSheet(todo)}>${title}</button>
+      <p class="d">${facts(todo, readonly)}</p>
+    </div>
+    ${bucket === 'overdue' ? html`<span class="chip danger">逾期</span>` : nothing}
+  </li>`;
+}
+
+function facts(todo: Todo, readonly: boolean): unknown {
+  const { id, title = '', owner, bucket, due, at, record_title } = todo;
+  const parts: unknown[] = [];
+  if (!owner?.trim() && !readonly) {
+    const assign = () => void changeTodo(todo, { owner: '我' }, '已指给自己');
+    parts.push(html`<b>未指派</b> · <button type="button" data-assign=${id} aria-label=${`指给我：${title}`} @click=${assign}>指给我</button>`);
+  }
+  if (bucket === 'overdue' && due) parts.push(`${due} 到期`);
+  if (typeof at === 'number') {
+    parts.push(html`<button type="button" data-quote=${id} aria-label=${`听原话：${title}`} @click=${() => openQuote(todo)}>▶ ${fmtQuote(at)}</button>`);
+  }
+  if (parts.length === 0 && record_title) parts.push(record_title);
+  return parts.map((part, index) => (index ? html` · ${part}` : part));
+}
+
+/** Where the todo was said. */
+async function openQuote({ record_id, at = 0 }: Todo): Promise<void> {
+  if (record_id && (await openRecord(record_id))) emit('moment-wanted', { id: record_id, second: at / 1000 });
+}

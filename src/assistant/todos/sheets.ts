@@ -1,0 +1,69 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { openRecord, openSheet, toast } from '../../core';
+import { dayOf, todos, type DayWord, type Todo, type TodoChange } from '../../core/todos';
+import { injected } from '../../shell';
+import { changeTodo, FAILED } from './changes';
+import './todos.css';
+
+// What can be done with a todo. A sheet stays until the service has answered, and offers nothing meanwhile.
+
+type Choose = (fields: TodoChange, done: string, failed?: string) => () => void;
+
+/** `content` draws the sheet's choices; after one was taken the sheet waits for its outcome and closes. */
+function openChoices(todo: Todo, head: { title: string; sub?: string }, content: (choose: Choose, close: () => void) => TemplateResult): void {
+  const draw = (busy: boolean) => html`<div class="todo-sheet" ?inert=${busy} aria-busy=${busy}>${content(choose, () => sheet.close())}</div>`;
+  const choose: Choose = (fields, done, failed = FAILED) => () => {
+    sheet.update(draw(true));
+    void changeTodo(todo, fields, done, failed).then(() => sheet.close());
+  };
+  const sheet = openSheet({ ...head, name: 'od-sheet' }, nothing);
+  sheet.update(draw(false));
+}
+
+const DAYS: DayWord[] = ['明天', '本周', '下周'];
+
+export function openTodoSheet(todo: Todo): void {
+  const { title, record_id, record_title } = todo;
+  openChoices(todo, { title: title || '待办', sub: record_title && `来自 ${record_title}` }, (choose, close) => html`
+    <button type="button" class="button primary" @click=${choose({ status: 'done' }, '已完成')}>标为完成</button>
+    <div class="three">
+      ${DAYS.map((word) => html`<button type="button" class="button" @click=${() => choose({ due: dayOf(word) }, '已改期', '改期失败，请重试')()}>${word}</button>`)}
+    </div>
+    <button type="button" class="button" @click=${choose({ status: 'snoozed' }, '已推迟')}>推迟处理</button>
+    <button type="button" class="button" @click=${() => (close(), openReminderSheet(todo))}>提醒我</button>
+    ${record_id ? html`<button type="button" class="button muted" @click=${() => (close(), void openRecord(record_id))}>查看来源</button>` : nothing}
+    <button type="button" class="button muted" @click=${choose({ status: 'canceled' }, '已取消')}>取消这条</button>
+    <button type="button" class="button delete" @click=${choose({ status: 'deleted' }, '已删除')}>删除</button>`);
+}
+
+const REMINDERS = [
+  { value: 'none', label: '不提醒', note: '仅在待办中心显示' },
+  { value: 'due_09', label: '到期当天 09:00', note: '当天早晨统一提醒' },
+  { value: 'prev_18', label: '到期前一天 18:00', note: '提前一晚提醒' },
+] as const;
+
+function openReminderSheet(todo: Todo): void {
+  const { reminder = 'none' } = todos.now(todo);
+  openChoices(todo, { title: '提醒我', sub: todo.title }, (choose, close) => html`
+    ${REMINDERS.map(({ value, label, note }) => html`<button
+      type="button"
+      class="button two-lines ${value === reminder ? 'primary' : ''}"
+      aria-pressed=${value === reminder}
+      @click=${choose({ reminder: value }, value === 'none' ? '已关闭提醒' : '已设置提醒', '设置失败，请重试')}
+    >
+      ${label}<small>${note}</small>
+    </button>`)}
+    ${injected()?.addToCalendar
+      ? html`<button type="button" class="button muted two-lines" @click=${() => (close(), void addToCalendar(todo))}>加入系统日历<small>只写标题与时间，不写录音内容或原话</small></button>`
+      : nothing}
+    <p>提醒会出现在消息中心，不会推送到通知栏</p>`);
+}
+
+async function addToCalendar({ title, due = '' }: Todo): Promise<void> {
+  let added = false;
+  try {
+    added = (await injected()?.addToCalendar?.({ title: title || '待办', date: due }))?.ok === true;
+  } finally {
+    toast(added ? '已加入日历' : '加入日历失败');
+  }
+}

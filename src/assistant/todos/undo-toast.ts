@@ -1,0 +1,26 @@
+import { html, render } from 'lit-html';
+import './todos.css';
+
+const SHOWN_MS = 5000;
+
+let remove: () => void = () => undefined;
+
+/** Says what was done and takes it back with one tap, for a while. The newest takes the place of the one before. */
+export function undoToast(text: string, undo: () => unknown): void {
+  remove();
+  const element = document.createElement('div');
+  element.className = 'od-undo';
+  element.dataset.kxOverlay = 'od-undo';
+  element.role = 'status';
+  const timer = setTimeout(() => remove(), SHOWN_MS);
+  remove = () => {
+    clearTimeout(timer);
+    element.remove();
+  };
+  const take = () => {
+    remove();
+    undo();
+  };
+  document.body.append(element);
+  render(html`<span>${text}</span><button type="button" data-od-undo @click=${take}>撤销</button>`, element);
+}

@@ -1,0 +1,65 @@
+import { html, type TemplateResult } from 'lit-html';
+import { markdown, openSheet, toast, type Sheet } from '../../core';
+import { API, read, send, ServiceError, whenUserLeaves } from '../../net';
+import './document-sheet.css';
+
+/** Edited texts that haven't been saved, by path: a tap beside the sheet loses none. */
+const unsaved = new Map<string, string>();
+
+whenUserLeaves(() => unsaved.clear());
+
+const nameOf = (path: string) => path.split('/').at(-1) ?? path;
+
+const isText = (path: string) => /\.(md|txt)$/i.test(path);
+
+export async function readDocument(path: string): Promise<string> {
+  const { content } = await read<{ content?: string }>(API.artifactRead(path));
+  if (typeof content !== 'string') throw new Error('no content');
+  return content;
+}
+
+/** Shows a document that the assistant wrote. A draft can be edited; `saved` runs once the service has the new text. */
+export async function openDocument(path: string, kind = '', saved?: () => unknown): Promise<void> {
+  let content: string;
+  try {
+    content = await readDocument(path);
+  } catch (error) {
+    toast(error instanceof ServiceError && error.isRefusal ? '打开失败' : '加载失败');
+    return;
+  }
+  const isDraft = kind.startsWith('draft');
+  const sheet: Sheet = openSheet(
+    { title: nameOf(path), sub: `${path} · ${content.length} 字符`, icon: isDraft ? 'edit' : 'document', name: 'document-sheet' },
+    isDraft ? editor(path, content, () => sheet, saved) : reader(path, content),
+  );
+}
+
+function reader(path: string, content: string): TemplateResult {
+  return isText(path) ? markdown(content) : html`<pre>${content}</pre>`;
+}
+
+function editor(path: string, content: string, sheet: () => Sheet, saved?: () => unknown): TemplateResult {
+  const save = async () => {
+    const text = unsaved.get(path) ?? content;
+    sheet().element.inert = true;
+    try {
+      const { size = text.length } = await send<{ size?: number }>('PUT', API.artifactWrite(path), { content: text });
+      unsaved.delete(path);
+      toast(`保存成功 · ${size} 字符`);
+      sheet().close();
+      saved?.();
+    } catch {
+      sheet().element.inert = false;
+      toast('保存失败');
+    }
+  };
+  const cancel = () => {
+    unsaved.delete(path);
+    sheet().close();
+  };
+  return html`<textarea class="field" aria-label="正文" .value=${unsaved.get(path) ?? content} @input=${(event: Event) => unsaved.set(path, (event.target as HTMLTextAreaElement).value)}></textarea>
+    <div class="buttons">
+      <button type="button" class="button" @click=${cancel}>取消</button>
+      <button type="button" class="button primary" @click=${save}>保存</button>
+    </div>`;
+}
