@@ -2,6 +2,7 @@
 // meanwhile they read from `App`.
 import { installAssistant } from './assistant';
 import { installLaterCore } from './core/later';
+import { installCard } from './card';
 import { installDetail } from './detail';
 import { startImports } from './imports/start';
 // The list is searched and tidied without a network too.
@@ -15,6 +16,7 @@ const FEATURES: (() => unknown)[] = [
   installDetail,
   startImports,
   installAssistant,
+  installCard,
   // Last: it completes what the others have defined.
   installLaterCore,
   prefetchScreens,

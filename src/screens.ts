@@ -25,6 +25,7 @@ const SCREENS: ViewDescription[] = [
   { name: 'initiatives', title: '承诺跟进', sub: '近 30 天 · 待跟进', restored: true, screen: coming },
 
   // Recording card
+  { name: 'pendev', title: '设备管理', screen: () => import('./card/device-page') },
 
   // Me
   { name: 'me', title: '我的', sub: '账户与设置', root: true, restored: true, screen: () => import('./me/me-page') },

@@ -8,7 +8,10 @@ const copies = () => caches.open(LIST);
 
 interface Task extends NativeImportItem {
   upload?: { apiBase: string; token: string; language: string; generateSummary: boolean };
+  seconds?: number;
 }
+
+export type ImportOrder = [apiBase: string, token: string, language: string, generateSummary: boolean];
 
 let tasks = JSON.parse(localStorage.getItem(LIST) ?? '[]') as Task[];
 
@@ -39,6 +42,21 @@ async function stage(file: File): Promise<Task> {
   return task;
 }
 
+/** A recording fetched from the recording card; answers with the import's id. */
+export async function importFromCard(name: string, sound: Blob, seconds: number, order: ImportOrder): Promise<string> {
+  const [apiBase, token, language, generateSummary] = order;
+  const id = `card-${name}`;
+  await (await copies()).put(`/${id}`, new Response(sound));
+  const task: Task = {
+    id, name, seconds, size: sound.size, mime: sound.type, createdAt: Date.now(), state: 'queued', sourceKind: 'pen', retryable: true,
+    upload: { apiBase, token, language, generateSummary },
+  };
+  tasks = [...tasks.filter((other) => other.id !== id), task];
+  save();
+  void run(task);
+  return id;
+}
+
 async function run(task: Task): Promise<void> {
   const { apiBase, token, language, generateSummary } = task.upload!;
   const headers = { Authorization: `Bearer ${token}` };
@@ -49,6 +67,10 @@ async function run(task: Task): Promise<void> {
     form.append('audio', await (await (await copies()).match(`/${task.id}`))!.blob(), task.name);
     const fields = { title: task.name, source_app: 'import', client_ref: task.id, language, generate_summary: String(generateSummary) };
     for (const [name, value] of Object.entries(fields)) form.append(name, value);
+    if (task.sourceKind === 'pen') {
+      form.append('duration_sec', String(task.seconds));
+      form.append('metadata', JSON.stringify({ import_source_kind: 'pen', import_id: task.id }));
+    }
     const reply = await ask('records', { method: 'POST', body: form });
     if (!reply.ok) throw new Error(reply.error.message);
     change(task, { state: 'transcribing', progress: 100, recordId: reply.data.id });

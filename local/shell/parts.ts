@@ -1,9 +1,10 @@
 import type { AndroidBridge, InjectedBridge, NativePlugins } from '../../src/shell/types';
+import { penBridge } from './card';
 import { importer } from './importer';
 import { recorder, runningText } from './recorder';
 import { system, systemPlugins } from './system';
 
-export const KestroNative: InjectedBridge = { isAndroid: true, ...system, ...recorder, ...importer };
+export const KestroNative: InjectedBridge = { isAndroid: true, ...system, ...recorder, ...importer, ...penBridge };
 export const AndroidNative: AndroidBridge = {
   versionSync: () => 'local-1',
   versionCodeSync: () => 1,

@@ -114,7 +114,16 @@ function stepBack(): Promise<void> {
   });
 }
 
+/** Something within the view has an entry of its own on top and closes itself. */
+function leaveInnerEntry(): boolean {
+  const entry = currentEntry();
+  if (!entry || entry.kxNav) return false;
+  history.back();
+  return true;
+}
+
 function goBack(): void {
+  if (leaveInnerEntry()) return;
   navigateBack(parentOf(activeView() ?? 'rec'));
 }
 
@@ -139,9 +148,7 @@ function closeTopOverlay(): boolean {
 
 /** The shell's back key. The app is never closed by it: a recording may be running. */
 export function androidBack(): void {
-  if (closeTopOverlay()) return;
-  const entry = currentEntry();
-  if (entry && !entry.kxNav) return history.back();
+  if (closeTopOverlay() || leaveInnerEntry()) return;
   const view = activeView() ?? 'rec';
   if (view !== 'rec') return viewOf(view)?.root ? navigateBack('rec') : goBack();
   void plugin('App')?.minimizeApp?.();

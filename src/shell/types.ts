@@ -38,6 +38,95 @@ export interface InjectedBridge {
   openAppSettings?(): Promise<unknown>;
   vibrate?(ms: number): Promise<unknown>;
   checkUpdate?(): Promise<{ needsUpdate?: boolean; latest?: string; current?: string } | undefined>;
+
+  // The recording card. A shell that has the first four has a card at all.
+  penStatus?(): Answer<PenStatus>;
+  penList?(): Answer<{ items?: PenEntry[]; skippedRecording?: number }>;
+  /** Fetches files from the card and imports them; answers when that is over. */
+  penSync?(names: string[], apiBase: string, token: string, language: string, generateSummary: boolean): Answer<PenSyncResult>;
+  /** Begins to search; what it finds stands in the status. */
+  penScan?(ms: number): Answer<unknown>;
+  penStopScan?(): Answer<unknown>;
+  penRequestPermission?(): Answer<{ granted?: boolean }>;
+  /** Answers at once; a working link shows in the status. Without an address the shell chooses. */
+  penConnect?(address: string): Answer<unknown>;
+  penDisconnect?(): Answer<unknown>;
+  penForget?(): Answer<unknown>;
+  penRename?(name: string): Answer<unknown>;
+  /** What the shell knows of the card's files without the card. */
+  penLedger?(name: string): Answer<{ items?: { [name: string]: PenLedgerItem } }>;
+  /** Lets the shell import what the card streams by itself. */
+  penStandby?(apiBase: string, token: string, language: string, generateSummary: boolean): Answer<unknown>;
+  penOpenBluetoothSettings?(): Answer<unknown>;
+}
+
+/** Some shells answer at once, some later. */
+type Answer<Result> = Promise<Result | undefined> | Result | undefined;
+
+export type PenLink = 'idle' | 'scanning' | 'connecting' | 'ready' | 'disconnected';
+
+/** How the recording card is doing. A missing number counts as 0, a missing text as "". */
+export interface PenStatus {
+  state?: PenLink | '';
+  /** The last error; it stays until something succeeds. */
+  error?: string;
+  syncingName?: string;
+  syncReceived?: number;
+  syncTotal?: number;
+  syncDone?: number;
+  syncTotalCount?: number;
+  /** The file that the card records and streams at this moment. */
+  realtimeName?: string;
+  realtimeReceived?: number;
+  /** A stream that the loss of the link has cut. */
+  interruptedName?: string;
+  interruptedBytes?: number;
+  skippedRecording?: number;
+  devices?: PenDevice[];
+  paired?: PenPairing | null;
+  supportsBattery?: boolean;
+  battery?: number;
+  supportsStorage?: boolean;
+  storageFree?: number;
+  storageTotal?: number;
+  supportsFirmwareVersion?: boolean;
+  firmware?: string;
+  supportsSerialNumber?: boolean;
+  serialNumber?: string;
+}
+
+export interface PenDevice {
+  address: string;
+  name?: string;
+  /** Strength of the signal in dBm. */
+  rssi?: number;
+}
+
+export interface PenPairing {
+  address: string;
+  name?: string;
+  lastConnectedAt?: number;
+}
+
+/** A recording on the card. */
+export interface PenEntry {
+  name: string;
+  size: number;
+  durationMs: number;
+  synced: boolean;
+}
+
+export interface PenSyncResult {
+  started?: unknown[];
+  failed?: { message?: string }[];
+}
+
+export interface PenLedgerItem {
+  import_id?: string;
+  /** "note" for what was recorded with the voice key. */
+  pen_kind?: string | null;
+  size_bytes?: number;
+  duration_ms?: number;
 }
 
 /** The shell's report of a finished native recording; a missing number counts as 0. */

@@ -1,0 +1,262 @@
+import type { InjectedBridge, PenEntry, PenLedgerItem, PenLink, PenPairing, PenStatus } from '../../src/shell/types';
+import { importFromCard, type ImportOrder } from './importer';
+
+// A recording card and the shell's link to it. The card keeps its recordings and the shell its ledger and what it has
+// fetched, so that both outlive the page. In a browser's console `localCard` is the card in the hand.
+
+interface Recording {
+  name: string;
+  bytes: number;
+  kind: 'note' | null;
+}
+
+interface Kept {
+  paired: PenPairing | null;
+  recordings: Recording[];
+  ledger: { [name: string]: PenLedgerItem };
+  /** Bytes that the shell already has. A broken transfer goes on from there. */
+  fetched: { [name: string]: number };
+}
+
+const KEPT = 'local-shell-card';
+const ADDRESS = 'C4:RD:00:00:00:01';
+const NAME = 'Halvane-07';
+/** 80 bytes for every 20 ms. */
+const BYTES_PER_SECOND = 4000;
+const STEP_MS = 100;
+
+const kept: Kept = { paired: null, recordings: [], ledger: {}, fetched: {}, ...(JSON.parse(localStorage.getItem(KEPT) ?? '{}') as Partial<Kept>) };
+const save = () => localStorage.setItem(KEPT, JSON.stringify(kept));
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+/** How the card and its surroundings are; to be changed at any time. */
+const world = {
+  near: true,
+  battery: 80,
+  bluetooth: true,
+  /** What the user answers when asked for permission, and how long that takes. */
+  granted: true,
+  permissionMs: 0,
+  findMs: 800,
+  connectMs: 600,
+  transferPerSecond: 400_000,
+  /** Times that the link still breaks in the middle of a transfer. */
+  breaks: 0,
+  /** Times that a transfer still fails while the link stays. */
+  stalls: 0,
+};
+
+let link: PenLink = 'idle';
+let error = '';
+/** Ends a search or a connection that has been overtaken. */
+let attempt = 0;
+let found = false;
+let transfer: Partial<PenStatus> = {};
+let streaming: { recording: Recording; cut: boolean } | null = null;
+let interrupted: Recording | null = null;
+let standby: ImportOrder | null = null;
+
+const reachable = () => world.near && world.battery > 0 && world.bluetooth;
+
+function loseLink(): void {
+  if (link !== 'ready') return;
+  link = 'disconnected';
+  transfer = {};
+  if (!streaming || streaming.cut) return;
+  streaming.cut = true;
+  interrupted = { ...streaming.recording };
+}
+
+/** Things happen to the card whether the page asks or not. */
+setInterval(() => {
+  if (link === 'ready' && !reachable()) loseLink();
+  if (!streaming) return;
+  streaming.recording.bytes += (BYTES_PER_SECOND * STEP_MS) / 1000;
+  if (link === 'ready' && !streaming.cut) sendSound();
+}, STEP_MS);
+
+/** The shell decodes to 48 kHz. */
+const RATE = 48_000;
+
+function sendSound(): void {
+  const samples = Int16Array.from({ length: (RATE * STEP_MS) / 1000 }, (_, index) => 8000 * Math.sin(index / 17));
+  const bytes = new Uint8Array(samples.buffer);
+  const pcmBase64 = btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''));
+  window.dispatchEvent(new CustomEvent('kestro-native-pcm', { detail: { source: 'pen', sampleRate: RATE, pcmBase64 } }));
+}
+
+/** A file that can be played: a tone of 8-bit samples. */
+function soundOf({ bytes }: Recording): Blob {
+  const header = new DataView(new ArrayBuffer(44));
+  const letters = (at: number, text: string) => [...text].forEach((letter, index) => header.setUint8(at + index, letter.charCodeAt(0)));
+  letters(0, 'RIFF');
+  header.setUint32(4, 36 + bytes, true);
+  letters(8, 'WAVEfmt ');
+  header.setUint32(16, 16, true);
+  header.setUint16(20, 1, true);
+  header.setUint16(22, 1, true);
+  header.setUint32(24, BYTES_PER_SECOND, true);
+  header.setUint32(28, BYTES_PER_SECOND, true);
+  header.setUint16(32, 1, true);
+  header.setUint16(34, 8, true);
+  letters(36, 'data');
+  header.setUint32(40, bytes, true);
+  const second = Uint8Array.from({ length: BYTES_PER_SECOND }, (_, index) => 128 + 60 * Math.sin(index / 2));
+  const seconds = Array.from({ length: Math.floor(bytes / BYTES_PER_SECOND) }, () => second);
+  return new Blob([header, ...seconds, second.subarray(0, bytes % BYTES_PER_SECOND)], { type: 'audio/wav' });
+}
+
+async function importOne(recording: Recording, order: ImportOrder): Promise<void> {
+  const { name, bytes, kind } = recording;
+  const import_id = await importFromCard(name, soundOf(recording), bytes / BYTES_PER_SECOND, order);
+  kept.ledger[name] = { import_id, pen_kind: kind, size_bytes: bytes, duration_ms: (bytes / BYTES_PER_SECOND) * 1000 };
+  save();
+}
+
+async function fetchOne(recording: Recording): Promise<void> {
+  const { name, bytes } = recording;
+  const breaksAt = world.breaks > 0 || world.stalls > 0 ? ((kept.fetched[name] ?? 0) + bytes) / 2 : Infinity;
+  while ((kept.fetched[name] ?? 0) < bytes) {
+    await pause(STEP_MS);
+    if (link !== 'ready') throw new Error('连接断开，传输中止');
+    kept.fetched[name] = Math.min(bytes, (kept.fetched[name] ?? 0) + Math.ceil((world.transferPerSecond * STEP_MS) / 1000));
+    save();
+    Object.assign(transfer, { syncingName: name, syncReceived: kept.fetched[name], syncTotal: bytes });
+    if (kept.fetched[name]! < breaksAt) continue;
+    if (world.breaks > 0) {
+      world.breaks -= 1;
+      loseLink();
+    } else if (world.stalls > 0) {
+      world.stalls -= 1;
+      throw new Error('传输中断');
+    }
+  }
+}
+
+const entryOf = ({ name, bytes }: Recording): PenEntry => ({
+  name, size: bytes, durationMs: (bytes / BYTES_PER_SECOND) * 1000, synced: Boolean(kept.ledger[name]?.import_id),
+});
+
+export const penBridge: InjectedBridge = {
+  penStatus: () => ({
+    state: link,
+    error,
+    ...transfer,
+    realtimeName: streaming && !streaming.cut ? streaming.recording.name : '',
+    realtimeReceived: streaming && !streaming.cut ? streaming.recording.bytes : 0,
+    interruptedName: interrupted?.name ?? '',
+    interruptedBytes: interrupted?.bytes ?? 0,
+    skippedRecording: streaming ? 1 : 0,
+    devices: found ? [{ address: 'D0:00', name: '', rssi: -88 }, { address: ADDRESS, name: NAME, rssi: -52 }] : [],
+    paired: kept.paired,
+    supportsBattery: link === 'ready',
+    battery: world.battery,
+    supportsStorage: link === 'ready',
+    storageFree: 27_000_000_000,
+    storageTotal: 31_000_000_000,
+    supportsFirmwareVersion: link === 'ready',
+    firmware: '1.4.2',
+  }),
+  async penList() {
+    if (link !== 'ready') throw new Error('卡片未连接');
+    interrupted = null;
+    return { items: kept.recordings.map(entryOf), skippedRecording: streaming ? 1 : 0 };
+  },
+  async penSync(names, ...order) {
+    const started: string[] = [];
+    const failed: { message: string }[] = [];
+    transfer = { syncDone: 0, syncTotalCount: names.length };
+    for (const recording of kept.recordings.filter(({ name }) => names.includes(name))) {
+      try {
+        await fetchOne(recording);
+        await importOne(recording, order);
+        started.push(recording.name);
+        transfer.syncDone = started.length;
+      } catch (reason) {
+        failed.push({ message: (reason as Error).message });
+      }
+    }
+    transfer = {};
+    return { started, failed };
+  },
+  async penRequestPermission() {
+    await pause(world.permissionMs);
+    return { granted: world.granted };
+  },
+  penScan(ms) {
+    const mine = (attempt += 1);
+    found = false;
+    error = world.bluetooth ? '' : '蓝牙未开启';
+    link = world.bluetooth ? 'scanning' : 'disconnected';
+    setTimeout(() => mine === attempt && (found = reachable()), world.findMs);
+    setTimeout(() => mine === attempt && link === 'scanning' && (link = 'disconnected'), ms);
+  },
+  penStopScan() {
+    if (link !== 'scanning') return;
+    attempt += 1;
+    link = 'disconnected';
+  },
+  penConnect(address) {
+    const mine = (attempt += 1);
+    link = 'connecting';
+    setTimeout(() => {
+      if (mine !== attempt) return;
+      const there = reachable() && address === ADDRESS;
+      link = there ? 'ready' : 'disconnected';
+      error = there ? '' : world.bluetooth ? '找不到卡片' : '蓝牙未开启';
+      if (there) kept.paired = { address, name: kept.paired?.name ?? NAME, lastConnectedAt: Date.now() };
+      save();
+    }, world.connectMs);
+  },
+  async penDisconnect() {
+    attempt += 1;
+    await pause(50);
+    loseLink();
+    link = 'disconnected';
+  },
+  penForget() {
+    kept.paired = null;
+    save();
+  },
+  penRename(name) {
+    if (kept.paired) kept.paired.name = name;
+    save();
+  },
+  penLedger: () => ({
+    items: { ...Object.fromEntries(kept.recordings.map(({ name, bytes }) => [name, { size_bytes: bytes, duration_ms: (bytes / BYTES_PER_SECOND) * 1000 }])), ...kept.ledger },
+  }),
+  penStandby: (...order) => void (standby = order),
+  penOpenBluetoothSettings: () => void (world.bluetooth = true),
+};
+
+const newRecording = (kind: Recording['kind'], bytes = 0): Recording => ({ name: `R${Date.now()}-${kept.recordings.length}`, bytes, kind });
+
+const hand = {
+  world,
+  /** Presses the record key; "note" is the voice key. */
+  press(kind: Recording['kind'] = null): void {
+    streaming = { recording: newRecording(kind), cut: link !== 'ready' };
+  },
+  /** Presses it again. What was streamed as a whole needs no transfer. */
+  async release(): Promise<void> {
+    if (!streaming) return;
+    const { recording, cut } = streaming;
+    streaming = null;
+    kept.recordings.push(recording);
+    save();
+    if (!cut && standby?.[1]) await importOne(recording, standby);
+  },
+  /** Puts recordings on the card that were made without the phone. */
+  holds(...seconds: number[]): void {
+    for (const length of seconds) kept.recordings.push(newRecording(null, length * BYTES_PER_SECOND));
+    save();
+  },
+};
+
+declare global {
+  interface Window {
+    localCard: typeof hand;
+  }
+}
+
+window.localCard = hand;

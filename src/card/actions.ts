@@ -1,0 +1,101 @@
+import { kxConfirmDialog } from '../core';
+import { canDo, order, tell } from './bridge';
+import { readFiles } from './files';
+import { connect, leavePairing } from './pairing';
+import { startReconnect, stopReconnect } from './reconnect';
+import { settings } from './settings';
+import { card, changeCard } from './state';
+import { after } from './timers';
+import { track } from './track';
+
+export const UNNAMED = 'Odalen 卡片';
+
+/** Ends the link and leaves it ended until the user, or the card's own key, makes a new one. */
+export async function disconnect(): Promise<void> {
+  if (!card().paired) return;
+  stopReconnect();
+  changeCard({ manualDisconnect: true, reconnectGaveUp: false, state: 'disconnected', entries: [] });
+  track('manual_disconnect');
+  await order('断开连接', 'penDisconnect').catch(() => undefined);
+}
+
+export function reconnect(): void {
+  changeCard({ manualDisconnect: false, reconnectGaveUp: false });
+  // Who doesn't want the card called back by itself still wants it now.
+  if (settings.reconnects()) startReconnect();
+  else void connect(card().paired?.address ?? '');
+}
+
+export function giveUpReconnect(): void {
+  stopReconnect();
+  changeCard({ reconnectGaveUp: true });
+}
+
+export function setReconnects(on: boolean): void {
+  settings.setReconnects(on);
+  if (!on) stopReconnect();
+  else if (card().state !== 'ready') startReconnect();
+  changeCard({});
+}
+
+export function askToForget(): void {
+  const { paired } = card();
+  if (!paired || !canDo('penForget')) return;
+  const name = paired.name || '录音卡片';
+  const model = settings.modelOf(paired.address);
+  kxConfirmDialog({
+    title: '解除绑定？',
+    body: [
+      model && model !== name ? `${name}（${model}）` : name,
+      '已录内容不受影响，重新配对即可继续使用',
+      '卡片上已录的内容不会被删除',
+    ].join('\n'),
+    okLabel: '解除绑定',
+    onOk: () => void forget(),
+  });
+}
+
+/** In this order: a connection still being made would pair the card again. */
+async function forget(): Promise<void> {
+  stopReconnect();
+  await order('断开连接', 'penDisconnect').catch(() => undefined);
+  try {
+    await order('解除绑定', 'penForget');
+  } catch {
+    return;
+  }
+  tell('penStopScan');
+  stopReconnect();
+  leavePairing();
+  changeCard({ paired: null, state: 'disconnected', entries: [], devices: [], suppressDevices: true, showGuide: false, devicePane: '' });
+  track('forget');
+}
+
+export const LONGEST_NAME = 24;
+
+/** Gives the card another name in this app; its own stays. */
+export async function rename(text: string): Promise<void> {
+  // Half of a character that was cut in two would show as a box.
+  const name = text.trim().slice(0, LONGEST_NAME).replace(/[\ud800-\udbff]$/, '').trim();
+  const { paired } = card();
+  if (!paired || !name || name === paired.name) return;
+  await order('重命名', 'penRename', name);
+  changeCard({ paired: { ...paired, name } });
+  track('rename');
+}
+
+const DONE_MS = 2200;
+
+export async function refresh(): Promise<void> {
+  if (card().refreshState === 'doing') return;
+  changeCard({ refreshState: 'doing' });
+  await readFiles();
+  changeCard({ refreshState: 'done' });
+  after(DONE_MS, 'refresh', () => changeCard({ refreshState: '' }));
+}
+
+export function openBluetoothSettings(): void {
+  if (!canDo('penOpenBluetoothSettings')) return;
+  tell('penOpenBluetoothSettings');
+  track('open_bt_settings');
+}

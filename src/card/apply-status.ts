@@ -1,0 +1,91 @@
+import type { PenStatus } from '../shell';
+import { NO_LIVE_TEXT, unsynced, type CardState } from './state';
+import { mayFetch, newBrake, noteFetch } from './sync-brake';
+
+/** What a status sets going, outside the state. */
+export type Effect =
+  /** The link is up, whoever has asked for it. */
+  | 'connected'
+  | 'disconnected'
+  | 'start-reconnect'
+  | 'stop-reconnect'
+  | 'end-live'
+  | 'read-notes'
+  | 'sync'
+  | 'hand-over'
+  /** A card is paired that wasn't before. */
+  | 'paired';
+
+/** An import gets its number in the shell's ledger seconds after its stream has ended. */
+const NOTES_EVERY_MS = 5000;
+
+const number = (value: unknown) => Number(value) || 0;
+
+/** What the shell reports of the card, taken into the state. The effects are to be run in their order. */
+export function applyStatus(before: CardState, reply: PenStatus, now: number): { state: CardState; effects: Effect[] } {
+  const state = { ...before };
+  const effects: Effect[] = [];
+
+  state.state = reply.state || before.state;
+  const ready = state.state === 'ready';
+  const down = !ready && state.state !== 'connecting';
+
+  if (ready && before.state !== 'ready') {
+    Object.assign(state, { connecting: '', connectFailed: '', scanPhase: '', error: '', justConnected: true });
+    effects.push('connected');
+  }
+  if (!before.paired && before.reconnecting) effects.push('stop-reconnect');
+  if (ready) {
+    Object.assign(state, { reconnectGaveUp: false, manualDisconnect: false });
+    if (before.reconnecting) effects.push('stop-reconnect');
+  } else if (before.state === 'ready' && down) {
+    effects.push('disconnected', 'start-reconnect');
+  } else if (!before.bootReconnectTried && before.paired && down && !before.connecting && !before.scanPhase) {
+    // The link of the last session has ended with the app; this one never saw it ready.
+    state.bootReconnectTried = true;
+    effects.push('start-reconnect');
+  }
+
+  // Until the search has begun, the shell still tells how things stood before.
+  if (!before.scanStarting) {
+    if (state.state === 'disconnected' && (state.scanPhase === 'searching' || state.scanPhase === 'hinting')) state.scanPhase = 'paused';
+    if (!before.ignoreStaleError) {
+      state.error = reply.error || state.error;
+      state.btOff = /蓝牙(未开启|不可用)/.test(reply.error ?? '');
+    }
+  }
+
+  state.syncingName = reply.syncingName ?? '';
+  for (const field of ['syncReceived', 'syncTotal', 'syncDone', 'syncTotalCount'] as const) state[field] = number(reply[field]);
+
+  state.realtimeName = reply.realtimeName ?? '';
+  state.realtimeReceived = number(reply.realtimeReceived);
+  const otherStream = state.realtimeName !== before.realtimeName;
+  if (before.realtimeName && otherStream) effects.push('end-live', 'read-notes');
+  if (state.realtimeName && otherStream) Object.assign(state, NO_LIVE_TEXT, { liveSuppressed: false });
+
+  const waiting = unsynced(before);
+  if (ready && !before.syncing && !before.syncSuppressed && waiting.length > 0 && mayFetch(before.brake, waiting, now)) {
+    state.brake = noteFetch(before.brake, waiting, now);
+    effects.push('sync');
+  }
+  if (!ready) Object.assign(state, { syncSuppressed: false, brake: newBrake() });
+  if (ready && now - before.notesReadAt > NOTES_EVERY_MS && !effects.includes('read-notes')) effects.push('read-notes');
+
+  state.interruptedName = reply.interruptedName ?? '';
+  state.interruptedBytes = number(reply.interruptedBytes);
+  if (typeof reply.skippedRecording === 'number') state.skippedRecording = reply.skippedRecording;
+  if (ready) effects.push('hand-over');
+
+  // Without a value a card counts as the farthest.
+  const strength = ({ rssi }: { rssi?: number }) => number(rssi) || -999;
+  state.devices = before.suppressDevices ? [] : [...(reply.devices ?? [])].sort((one, other) => strength(other) - strength(one));
+  state.paired = reply.paired?.address ? reply.paired : null;
+  if (state.paired && state.paired.address !== before.paired?.address) effects.push('paired');
+
+  state.battery = reply.supportsBattery === true ? number(reply.battery) : null;
+  state.storage = reply.supportsStorage === true ? { free: number(reply.storageFree), total: number(reply.storageTotal) } : null;
+  state.firmware = reply.supportsFirmwareVersion === true ? (reply.firmware ?? '') : null;
+  state.serialNumber = reply.supportsSerialNumber === true ? (reply.serialNumber ?? '') : null;
+  return { state, effects };
+}

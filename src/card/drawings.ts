@@ -1,0 +1,14 @@
+import { html } from 'lit-html';
+
+/** The card itself, wherever it is meant as a thing and not as an action. */
+export const cardIcon = () => html`<svg class="icon" viewBox="0 0 24 24" aria-hidden="true">
+  <rect x="6" y="3" width="12" height="18" rx="3" /><circle cx="12" cy="7.500" r="1.300" /><path d="M10 17.500h4" />
+</svg>`;
+
+/** Both keys are where the texts say that they are. */
+export const cardArt = () => html`<svg class="kx-pen-art" viewBox="0 0 72 104" aria-hidden="true">
+  <rect x="1" y="1" width="70" height="102" rx="11" fill="#e9eef0" stroke="#d3dcdf" />
+  <rect x="12" y="13" width="26" height="13" rx="6.500" fill="#fff" stroke="#b9c6ca" />
+  <circle cx="54" cy="19.500" r="6.500" fill="#fff" stroke="#b9c6ca" />
+  <path d="M12 74h48M12 82h48M12 90h30" stroke="#c6d1d5" stroke-width="2.500" stroke-linecap="round" />
+</svg>`;

@@ -1,0 +1,85 @@
+import { loadTokens } from '../net';
+import { ask, call, cardBridge, importOrder } from './bridge';
+import { card, changeCard, unsynced } from './state';
+import { after, stop } from './timers';
+import { track } from './track';
+
+/** Reads which recordings are on the card; never rejects. */
+export async function readFiles(): Promise<void> {
+  if (!cardBridge()) return;
+  try {
+    const { items: entries = [], skippedRecording } = (await ask('读取录音列表', 'penList')) ?? {};
+    changeCard({ entries, skippedRecording: Number(skippedRecording) || 0, state: 'ready', connecting: '' });
+    track('list', { total: entries.length, pending: unsynced(card()).length, skipped: card().skippedRecording });
+  } catch (error) {
+    changeCard({ error: messageOf(error) });
+  }
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error ?? ''));
+
+const STANDSTILL_MS = 30 * 60_000;
+
+/** Has the shell fetch recordings from the card and import them: these, or all that wait. */
+export async function fetchFiles(names = unsynced(card()).map(({ name }) => name)): Promise<void> {
+  if (!cardBridge()) return;
+  if (!loadTokens().access) return changeCard({ error: '请先登录后同步' });
+  if (names.length === 0) return;
+  changeCard({ syncing: true, syncTotalCount: names.length, syncDone: 0, error: '', ignoreStaleError: true });
+  track('sync_start', { count: names.length });
+  try {
+    const { started = [], failed = [] } = (await whileItMoves(async () => call('penSync', names, ...(await importOrder())))) ?? {};
+    changeCard({ syncing: false, ...(failed.length > 0 && { error: failed[0]!.message || '部分录音同步失败' }) });
+    track('sync_done', { started: started.length, failed: failed.length });
+    void readFiles();
+  } catch (error) {
+    changeCard({ syncing: false, error: messageOf(error) });
+  }
+}
+
+/** A night's recordings take longer than any fixed time: only a transfer that stands still is given up. */
+function whileItMoves<Result>(transfer: () => Promise<Result>): Promise<Result> {
+  const standstill = new Promise<never>((_, reject) => {
+    const watch = (seen: string) => after(STANDSTILL_MS, 'sync', () => {
+      const now = progress();
+      if (now === seen) reject(new Error('同步超时'));
+      else watch(now);
+    });
+    watch(progress());
+  });
+  return Promise.race([transfer(), standstill]).finally(() => stop('sync'));
+}
+
+function progress(): string {
+  const { syncingName, syncReceived, syncDone } = card();
+  return [syncingName, syncReceived, syncDone].join();
+}
+
+/** True when the transfer of that one file has begun. */
+export function fetchFile(name: string): boolean {
+  if (card().syncing || !unsynced(card()).some((entry) => entry.name === name)) return false;
+  void fetchFiles([name]);
+  return true;
+}
+
+const readLedger = async () => (await ask('读取账本', 'penLedger', ''))?.items ?? {};
+
+/** What waits on the card is known before the card is there. */
+export async function recallFiles(): Promise<void> {
+  const items = await readLedger().catch(() => ({}));
+  const entries = Object.entries(items)
+    .filter(([, { import_id }]) => !import_id)
+    .map(([name, { size_bytes, duration_ms }]) => ({ name, size: Number(size_bytes) || 0, durationMs: Number(duration_ms) || 0, synced: false }));
+  if (entries.length > 0 && card().entries.length === 0) changeCard({ entries });
+}
+
+/** Learns which imports were spoken with the voice key. */
+export async function readNotes(): Promise<void> {
+  changeCard({ notesReadAt: Date.now() });
+  try {
+    const notes = Object.values(await readLedger()).filter(({ pen_kind, import_id }) => pen_kind === 'note' && import_id);
+    changeCard({ noteImports: Object.fromEntries(notes.map(({ import_id }) => [import_id!, true as const])) });
+  } catch {
+    // what is known stays: better an ordinary row than a wrong one
+  }
+}

@@ -1,0 +1,73 @@
+import { activeView, on } from '../core';
+import type { PenStatus } from '../shell';
+import { applyStatus, type Effect } from './apply-status';
+import { askStatus, importOrder, tell } from './bridge';
+import { fetchFiles, readNotes } from './files';
+import { live } from './live';
+import { showConnected } from './pairing';
+import { startReconnect, stopReconnect } from './reconnect';
+import { settings } from './settings';
+import { card, changeCard } from './state';
+import { after } from './timers';
+import { track } from './track';
+
+// Everything that is known of the card's link comes from asking the shell for its status.
+
+const FAST_MS = 1200;
+/** The card may begin to record and stream at any time. */
+const STANDBY_MS = 6000;
+
+/** Somebody without a card is asked about three times after the start, in case the shell was slow to know. */
+const firstLooks = [2500, 3500];
+
+let asking = false;
+let pause: number | undefined;
+
+export function watchLink(): void {
+  void poll();
+  on('view-entered', hurry);
+  on('card-changed', hurry);
+}
+
+/** Asks for the status, again and again for as long as somebody needs to know. */
+async function poll(): Promise<void> {
+  asking = true;
+  const reply = await askStatus();
+  asking = false;
+  if (reply) take(reply);
+  pause = needsToKnow() ? FAST_MS : card().paired ? STANDBY_MS : firstLooks.shift();
+  if (pause) after(pause, 'poll', () => void poll());
+}
+
+function needsToKnow(): boolean {
+  const { syncing, realtimeName } = card();
+  return activeView() === 'pendev' || syncing || realtimeName !== '';
+}
+
+/** Doesn't wait for the end of a long pause when somebody needs to know now. */
+function hurry(): void {
+  if (!asking && pause !== FAST_MS && needsToKnow()) void poll();
+}
+
+function take(reply: PenStatus): void {
+  const { state, effects } = applyStatus(card(), reply, Date.now());
+  changeCard(state);
+  for (const effect of effects) EFFECTS[effect]();
+}
+
+const EFFECTS: { [name in Effect]: () => void } = {
+  connected: showConnected,
+  disconnected: () => track('disconnected', { manual: card().manualDisconnect }),
+  'start-reconnect': startReconnect,
+  'stop-reconnect': stopReconnect,
+  'end-live': () => live.end(),
+  'read-notes': () => void readNotes(),
+  sync: () => void fetchFiles(),
+  // Each time: the card streams by itself, and only from here does the shell get a token that is still good.
+  'hand-over': () => void importOrder().then((order) => tell('penStandby', ...order)),
+  paired() {
+    const { address, name = '' } = card().paired!;
+    settings.rememberModel(address, name);
+    if (card().state === 'ready' && !settings.guideSeen(address)) changeCard({ showGuide: true });
+  },
+};

@@ -1,0 +1,95 @@
+import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { $, App, followNewest, icon, navigateBack, navigateTo, on, viewElement } from '../core';
+import { UNNAMED } from './actions';
+import { settings } from './settings';
+import { card, liveText, streamedMs } from './state';
+import { chooseSubtitles } from './subtitle-sheet';
+import { languageName, mmss } from './texts';
+import { track } from './track';
+import './live-view.css';
+
+// What the card records is read on the phone's own recording screen. The card's content lies beside the phone's, which
+// is only hidden meanwhile: there is nothing to put back.
+
+const screen = () => viewElement('transcript');
+const isOpen = () => screen().dataset.recSrc === 'pen';
+
+let host: HTMLElement | null = null;
+/** Keeps the newest words in sight. */
+let follow: (() => void) | null = null;
+
+export function openLive(): void {
+  if (card().liveSuppressed || App.recording) return;
+  if (!isOpen()) {
+    host = document.createElement('div');
+    host.className = 'kx-pen-live';
+    screen().append(host);
+    screen().dataset.recSrc = 'pen';
+    document.documentElement.classList.add('is-pen-live');
+  }
+  paint();
+  track('open_live_page');
+  navigateTo('transcript');
+}
+
+function giveBack(): void {
+  if (!isOpen()) return;
+  delete screen().dataset.recSrc;
+  delete screen().dataset.live;
+  document.documentElement.classList.remove('is-pen-live');
+  host?.remove();
+  host = follow = null;
+}
+
+export function installLiveView(): void {
+  on('card-changed', () => host && paint());
+  on('view-entered', ({ view }) => view !== 'transcript' && giveBack());
+  on('recording-changed', ({ recording }) => recording && giveBack());
+}
+
+function paint(): void {
+  const { realtimeName, realtimeReceived, paired, transErr, liveErr } = card();
+  const streams = realtimeName !== '';
+  const words = settings.liveWords();
+  const subtitles = settings.subtitles();
+  screen().dataset.live = streams ? 'live' : 'ended';
+  const hint = transErr || (liveErr && `${liveErr} · 文字已保留`) || '在卡片上按键结束 · 断开不丢已出文字';
+  render(
+    html`
+      <header class="kx-s11-head">
+        <button type="button" class="icon-button" aria-label="返回，卡片继续录音" @click=${() => navigateBack('rec')}>${icon('back')}</button>
+        <div class="head-text">
+          <span class="kx-s11-live-state" role="status">${streams ? '录音中' : '已结束'}</span>
+          <h2 class="kx-s11-record-title">${paired?.name || UNNAMED}</h2>
+        </div>
+      </header>
+      <time class="phone-rectimer">${mmss(streamedMs(realtimeReceived))}</time>
+      <div class="kx-pen-live-wave" aria-hidden="true"></div>
+      ${words
+        ? html`<div id="kx-pen-live-chip" class="kx-pen-live-chips">
+            <button type="button" class="chip kx-langsel" @click=${chooseSubtitles}>字幕 ${subtitles ? languageName(subtitles) : '关'}<b>▾</b></button>
+          </div>`
+        : nothing}
+      <div class="phone-transcript"><div class="kx-pen-live-text">${words ? text(streams) : wait('实时转写已关闭')}</div></div>
+      <p class="consent">录制他人语音请先征得对方同意</p>
+      <p id="kx-pen-live-foot" class="kx-pen-live-foot" role="status">${words ? hint : '在「转写与翻译」中开启'}</p>
+    `,
+    host!,
+  );
+  follow ??= followNewest($('.kx-pen-live-text', host!)!);
+  follow();
+}
+
+const wait = (message: string) => html`<span class="kx-pen-live-wait">${message}</span>`;
+
+function text(streams: boolean): TemplateResult {
+  const { liveFinal, livePartial, transPairs, transPartial } = card();
+  const caret = streams ? html`<i class="kx-pen-live-cur"></i>` : nothing;
+  if (settings.subtitles() && (transPairs.length > 0 || transPartial)) {
+    return html`${transPairs.map(
+        ({ src, trg }) => html`${src ? html`<p>${src}</p>` : nothing}${trg ? html`<p class="kx-pen-live-trg">${trg}</p>` : nothing}`,
+      )}${transPartial ? html`<p class="kx-pen-live-trg kx-pen-live-p">${transPartial}</p>` : nothing}${caret}`;
+  }
+  if (liveText()) return html`${liveFinal}<span class="kx-pen-live-p">${livePartial}</span>${caret}`;
+  return wait(streams ? '正在听…' : '这段没有实时文字');
+}

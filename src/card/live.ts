@@ -1,0 +1,149 @@
+import { App } from '../core';
+import { listenToShell, type Pcm } from '../core/media';
+import { SpeechSocket } from '../core/speech';
+import { growingDelay, loadTokens, whenUserLeaves } from '../net';
+import { languageOf } from './spoken-language';
+import { settings } from './settings';
+import { card, changeCard, NO_LIVE_TEXT } from './state';
+
+// While the card records, it streams its sound through the shell: that becomes words, and subtitles if they are
+// wanted. The recording itself never depends on it; its minutes come from the file.
+
+interface Channel {
+  socket: SpeechSocket;
+  close(): void;
+}
+
+let words: Channel | null = null;
+let subtitles: (Channel & { from: string; to: string }) | null = null;
+
+const RATE = 16_000;
+
+function hear(frame: Pcm, sampleRate = RATE): void {
+  const { realtimeName, liveSuppressed, transErr } = card();
+  if (!realtimeName || liveSuppressed || !settings.liveWords()) return;
+  // The phone's own recording has no second chance; the card's file will still come.
+  if (App.recording) return live.yield();
+  if (!words && !loadTokens().access) return;
+  // Its true rate: under another one the recogniser hears nonsense.
+  words ??= openWords(sampleRate || RATE);
+  words.socket.send(frame);
+  if (settings.subtitles() && !transErr) {
+    subtitles ??= openSubtitles();
+    subtitles.socket.send(atTranslationRate(frame, sampleRate || RATE));
+  }
+}
+
+/** The translation takes nothing but 16 kHz. */
+export function atTranslationRate(samples: Pcm, sampleRate: number): Pcm {
+  const step = sampleRate / RATE;
+  return step <= 1 ? samples : Int16Array.from({ length: Math.floor(samples.length / step) }, (_, index) => samples[Math.floor(index * step)]!);
+}
+
+/** Last words may still come while the next recording has begun; they aren't part of it. */
+function whileStreaming(): () => boolean {
+  const name = card().realtimeName;
+  return () => [name, ''].includes(card().realtimeName);
+}
+
+function openWords(sampleRate: number): Channel {
+  const scope = new AbortController();
+  const isCurrent = whileStreaming();
+  const socket = new SpeechSocket({ sampleRate }, {
+    onSource(text, final) {
+      if (!isCurrent()) return;
+      changeCard({ liveErr: '', ...(final ? { liveFinal: card().liveFinal + text, livePartial: '' } : { livePartial: text }) });
+      if (final) followSpeaker();
+    },
+    onComplaint: (message) => isCurrent() && changeCard({ liveErr: message || '实时转写不可用' }),
+    onLost: ({ attempt }) => attempt > 1 && isCurrent() && changeCard({ liveErr: '实时转写连接异常' }),
+    // One cut is made good at once; a service that is down isn't stormed.
+    retryDelay: (attempt) => (attempt === 1 ? 0 : growingDelay(attempt - 1)),
+  }, scope.signal);
+  return { socket, close: () => scope.abort() };
+}
+
+/** What is spoken, as far as the words tell; the user only chooses what to read. */
+export function sourceFor(target: string, said = card().liveFinal): string {
+  const spoken = languageOf(said);
+  if (spoken && spoken !== target) return spoken;
+  return target === 'zh' ? 'en' : 'zh';
+}
+
+function openSubtitles(): NonNullable<typeof subtitles> {
+  const scope = new AbortController();
+  const isCurrent = whileStreaming();
+  const to = settings.subtitles();
+  const from = sourceFor(to);
+  const socket = new SpeechSocket({ from, to }, {
+    onSource: (src, final) => final && isCurrent() && changeCard({ transPairs: [...card().transPairs, { src, trg: '' }] }),
+    onTranslation(trg, final) {
+      if (!isCurrent()) return;
+      if (!final) return changeCard({ transPartial: trg });
+      const pairs = [...card().transPairs];
+      const last = pairs.at(-1);
+      if (last && !last.trg) pairs[pairs.length - 1] = { ...last, trg };
+      else pairs.push({ src: '', trg });
+      changeCard({ transPairs: pairs, transPartial: '' });
+    },
+    onComplaint() {
+      if (isCurrent()) changeCard({ transErr: '翻译已断开 · 转写不受影响' });
+      closeSubtitles();
+    },
+  }, scope.signal);
+  return { socket, from, to, close: () => scope.abort() };
+}
+
+function closeSubtitles(): void {
+  subtitles?.close();
+  subtitles = null;
+}
+
+/** The subtitles change over when somebody goes on in another language. */
+function followSpeaker(): void {
+  if (subtitles && sourceFor(subtitles.to) !== subtitles.from) closeSubtitles();
+}
+
+const LAST_WORDS_MS = 1500;
+const LAST_SUBTITLE_MS = 800;
+
+export const live = {
+  install(): void {
+    listenToShell('card', hear, new AbortController().signal);
+    whenUserLeaves(() => {
+      words?.close();
+      words = null;
+      closeSubtitles();
+      changeCard(NO_LIVE_TEXT);
+    });
+  },
+
+  /** What was said stays to be read. */
+  end(): void {
+    void words?.socket.finish(LAST_WORDS_MS);
+    void subtitles?.socket.finish(LAST_SUBTITLE_MS);
+    words = subtitles = null;
+  },
+
+  /** For as long as this stream lasts, also when the phone has finished before. */
+  yield(): void {
+    changeCard({ liveSuppressed: true });
+    live.end();
+  },
+
+  setWords(on: boolean): void {
+    settings.setLiveWords(on);
+    if (!on) {
+      closeSubtitles();
+      live.end();
+    }
+    changeCard(on ? {} : { transPairs: [], transPartial: '', transErr: '' });
+  },
+
+  /** "" switches them off. */
+  setSubtitles(language: string): void {
+    settings.setSubtitles(language);
+    closeSubtitles();
+    changeCard({ transErr: '', transPartial: '', ...(!language && { transPairs: [] }) });
+  },
+};

@@ -1,0 +1,53 @@
+import { $ } from '../core';
+import { askToForget, disconnect, refresh, rename, setReconnects } from './actions';
+import { openDevicePage } from './entry';
+import { fetchFile, fetchFiles, readFiles } from './files';
+import { atTranslationRate, live, sourceFor } from './live';
+import { openLive } from './live-view';
+import { connect } from './pairing';
+import { closePane, openPane } from './panes';
+import { settings } from './settings';
+import { card, changeCard, type CardState } from './state';
+import { GAP_MS, MOST, MOST_FOR_THE_SAME } from './sync-brake';
+
+/** One entry for each action, for scripts outside the bundle. */
+const actions = {
+  syncOne: fetchFile,
+  openLive,
+  state() {
+    const { at, total, tries, waiting } = card().brake;
+    const _autoSync = { tries, total, sig: waiting.join('|'), sinceMs: at ? Date.now() - at : null, maxTries: MOST_FOR_THE_SAME, maxTotal: MOST, minGapMs: GAP_MS };
+    return structuredClone({ ...card(), _autoSync });
+  },
+  _pick: connect,
+  _disconnect: disconnect,
+  _setAutoReconnect: setReconnects,
+  _pane: (name: CardState['devicePane']) => (name ? openPane(name) : closePane()),
+  _refreshList: readFiles,
+  _openPage: openDevicePage,
+  _refresh: refresh,
+  _stopSync: () => changeCard({ syncSuppressed: true }),
+  _sync: () => fetchFiles(),
+  _rename: rename,
+  _asking: () => dialog() !== null,
+  _askOk: () => $('.kx-cfm-ok', dialog() ?? undefined)?.click(),
+  _askCancel: () => $('.kx-cfm-cancel', dialog() ?? undefined)?.click(),
+  _guideOk() {
+    settings.markGuideSeen(card().paired?.address ?? '');
+    changeCard({ showGuide: false, justConnected: false });
+  },
+  _markGuideSeen: settings.markGuideSeen,
+  _forget: askToForget,
+  _liveAsrOn: settings.liveWords,
+  _setLiveAsr: live.setWords,
+  _transLang: settings.subtitles,
+  _setTransLang: (language?: string) => live.setSubtitles(!language || language === 'off' ? '' : language),
+  _down16k: atTranslationRate,
+  _transSrcFor: (target: string) => sourceFor(target),
+};
+
+const dialog = () => $('[data-kx-overlay="confirm"]');
+
+export function publishActions(): void {
+  Object.defineProperties(window.__kxPen, Object.getOwnPropertyDescriptors(actions));
+}
