@@ -11,12 +11,14 @@ import './library/search';
 import './library/task-actions';
 import './pipeline/generation-screen';
 import { prefetchScreens } from './prefetch';
+import { installTranslation } from './translation';
 
 const FEATURES: (() => unknown)[] = [
   installDetail,
   startImports,
   installAssistant,
   installCard,
+  installTranslation,
   // Last: it completes what the others have defined.
   installLaterCore,
   prefetchScreens,

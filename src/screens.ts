@@ -10,7 +10,11 @@ const SCREENS: ViewDescription[] = [
   { name: 'summary', title: '会议纪要', sub: '决策 · 待办 · 邮件', restored: true, screen: { enter: () => App.ensureActiveRecord().catch(() => undefined) } },
 
   // Translation
-  { name: 'talk', title: '翻译', sub: '文字、语音与图片', root: true, screen: coming },
+  { name: 'talk', title: '翻译', sub: '文字、语音与图片', root: true, screen: () => import('./translation/home') },
+  { name: 'talk-text', screen: () => import('./translation/text') },
+  { name: 'talk-live', title: '对话翻译', screen: coming },
+  { name: 'talk-listen', title: '同声传译', screen: coming },
+  { name: 'talk-records', screen: () => import('./translation/records') },
 
   // Assistant
   { name: 'agent', title: 'AI 助手', sub: '从记录中找到答案', root: true, restored: true, screen: () => import('./assistant/feed/screen') },

@@ -3,4 +3,4 @@ export { listenToShell, type NativePcmEvent } from './native-pcm';
 export { peakOf, type Pcm } from './pcm';
 export { capturePcm, type PcmCapture } from './pcm-capture';
 export { installDurationRepair, repairDuration } from './recorded-duration';
-export { SpeechLevel, type ZeroGate } from './speech-level';
+export { NEAR_SPEECH, SpeechLevel, type ZeroGate } from './speech-level';

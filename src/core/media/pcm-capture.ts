@@ -15,12 +15,12 @@ const WANTED_RATE = 16_000;
  * Delivers a microphone's audio in frames of about 100 ms until the signal aborts. The stream stays the caller's;
  * it is never stopped here. Fails with the signal's reason when that aborts first.
  */
-export async function capturePcm(microphone: MediaStream, onFrame: (frame: Pcm) => void, signal: AbortSignal): Promise<PcmCapture> {
+export async function capturePcm(microphone: MediaStream, onFrame: (frame: Pcm, sampleRate: number) => void, signal: AbortSignal): Promise<PcmCapture> {
   signal.throwIfAborted();
   const { context, source } = listenTo(microphone);
   signal.addEventListener('abort', () => void context.close(), { once: true });
   startWhenAllowed(context, signal);
-  const deliver = (samples: Float32Array) => !signal.aborted && onFrame(toPcm(samples));
+  const deliver = (samples: Float32Array) => !signal.aborted && onFrame(toPcm(samples), context.sampleRate);
   const path = (await throughWorklet(context, source, deliver)) ? 'worklet' : 'script';
   signal.throwIfAborted();
   if (path === 'script') throughScript(context, source, deliver);

@@ -9,8 +9,19 @@ export interface ZeroGate {
 /** Six seconds at 16 kHz, of which every fourth sample is looked at. */
 const TESTED_SAMPLES = 24_000;
 const WANTED_PEAK = 20_000;
-/** Below it a frame is noise or silence and says nothing about the speaker. */
-const SPEECH_PEAK = 120;
+
+/** Peaks of a frame. Below them it is noise or silence. */
+export interface SpeechPeaks {
+  /** From here on it tells how loud the speaker is. */
+  telling: number;
+  /** From here on it is amplified. */
+  amplified: number;
+}
+
+/** A meeting is heard from across the table. */
+const FAR_SPEECH: SpeechPeaks = { telling: 120, amplified: 0 };
+/** Somebody who speaks into the phone; what is quieter is the room. */
+export const NEAR_SPEECH: SpeechPeaks = { telling: 600, amplified: 300 };
 
 /**
  * Makes quiet raw speech louder, and finds out once whether the device cuts quiet speech to zeros: noise suppression
@@ -25,7 +36,11 @@ export class SpeechLevel {
   private zeros = 0;
   private decided = false;
 
-  constructor(public raw: boolean, private readonly onZeroGate: (found: ZeroGate) => void) {}
+  constructor(
+    public raw: boolean,
+    private readonly onZeroGate: (found: ZeroGate) => void,
+    private readonly peaks = FAR_SPEECH,
+  ) {}
 
   /** Zeros among the tested samples in per cent; null before any. */
   get zeroRatio(): number | null {
@@ -41,8 +56,8 @@ export class SpeechLevel {
 
   private amplify(frame: Pcm): void {
     const peak = peakOf(frame, 8);
-    if (peak > SPEECH_PEAK) this.gain = Math.min(24, Math.max(1, this.gain * 0.85 + (WANTED_PEAK / peak) * 0.15));
-    if (this.gain <= 1.01) return;
+    if (peak > this.peaks.telling) this.gain = Math.min(24, Math.max(1, this.gain * 0.85 + (WANTED_PEAK / peak) * 0.15));
+    if (this.gain <= 1.01 || peak <= this.peaks.amplified) return;
     for (let index = 0; index < frame.length; index++) {
       frame[index] = Math.max(-32_768, Math.min(32_767, frame[index]! * this.gain));
     }

@@ -1,0 +1,60 @@
+import { speech } from '../local/service/sockets';
+import { expect, test } from './site';
+import { giveVoice, speak } from './voice';
+
+test.afterEach(() => speech.calm());
+
+const openTab = async (page: import('@playwright/test').Page) => page.locator('.phone-bottombar [data-proto-go=talk]').tap();
+
+test('typed text is translated once the typing pauses, kept, and found again', async ({ page, person, site }) => {
+  await person.open();
+  await openTab(page);
+  await page.locator('#od-home-text').fill('你好');
+  await page.getByRole('button', { name: '翻译输入文字' }).tap();
+  const result = page.locator('#od-tt-dst');
+  await expect(result).toHaveText('[en] 你好');
+
+  const asked = () => site.service.log.filter(({ path }) => path === 'translate/text').length;
+  const before = asked();
+  await page.locator('#od-tt-in').pressSequentially(' 世界 ', { delay: 60 });
+  await expect(result).toHaveText('[en] 你好 世界');
+  expect(asked() - before).toBe(1);
+
+  await page.getByRole('button', { name: '返回' }).tap();
+  await page.getByRole('button', { name: '“你好”' }).tap();
+  await expect(page.locator('#od-tt-in')).toHaveValue('你好');
+  await expect(result).toHaveText('[en] 你好');
+});
+
+test('a cleared text stays cleared: its late translation is neither shown nor stored nor read aloud', async ({ page, person, site }) => {
+  await person.open();
+  await openTab(page);
+  site.service.faults.add({ path: 'translate/text', delayMs: 5000, times: 1 });
+  await page.locator('#od-home-text').fill('秘密');
+  await page.getByRole('button', { name: '翻译输入文字' }).tap();
+  const asked = () => site.service.log.filter(({ path }) => path === 'translate/text').length;
+  const before = asked();
+  await page.getByRole('button', { name: '清空' }).first().tap();
+  await expect.poll(asked).toBe(before + 1);
+  await page.waitForTimeout(500);
+  await expect(page.locator('#od-tt-out')).toBeEmpty();
+  await expect(page.getByText('暂无历史记录')).toBeVisible();
+  expect(site.service.log.filter(({ path }) => path === 'translate/tts')).toEqual([]);
+});
+
+test('held on the first screen, the microphone key takes down every word over a slow line', async ({ page, person }) => {
+  Object.assign(speech, { tones: true, openingMs: 800, finalMs: 300 });
+  await giveVoice(page);
+  await person.open();
+  await openTab(page);
+  const key = (await page.getByRole('button', { name: '语音输入' }).boundingBox())!;
+  const touches = await page.context().newCDPSession(page);
+  const touch = (type: 'touchStart' | 'touchEnd') =>
+    touches.send('Input.dispatchTouchEvent', { type, touchPoints: type === 'touchEnd' ? [] : [{ x: key.x + 20, y: key.y + 20 }] });
+  await touch('touchStart');
+  await expect(page.getByRole('button', { name: '正在语音输入，松开结束' })).toBeVisible();
+  await speak(page, [1, 2, 3]);
+  await touch('touchEnd');
+  await expect(page.locator('#od-tt-in')).toHaveValue('一二三');
+  await expect(page.locator('#od-tt-dst')).toHaveText('[en] 一二三');
+});

@@ -1,0 +1,56 @@
+import { html, nothing, render } from 'lit-html';
+import { icon, navigateTo, type Visit } from '../../core';
+import { unlockSound } from '../aloud/playback';
+import { pairPill } from '../parts';
+import { listState, SessionList } from '../sessions/session-list';
+import { openDictation, openText } from '../text/open';
+import { pickTextPair, textPair } from '../text/pair';
+import './home.css';
+
+const SHOWN = 6;
+/** A few more than are shown, so that one deleted leaves no gap. */
+const list = new SessionList(8);
+
+/** The tab's first screen: the ways to translate, and what was translated last. */
+export function enter({ view, signal }: Visit): void {
+  const text = () => view.querySelector<HTMLTextAreaElement>('#od-home-text')!;
+  const start = (target: string) => () => {
+    // Inside this touch, sound may be allowed for later.
+    unlockSound();
+    navigateTo(target);
+  };
+
+  function paint(): void {
+    if (signal.aborted) return;
+    render(
+      html`<div id="od-talk-root" class="od-talk-root od-scr">
+        <div class="od-txtin od-home-in">
+          <textarea id="od-home-text" rows="2" maxlength="5000" placeholder="输入文字，立即翻译…" aria-label="要翻译的文字"></textarea>
+          <div class="od-txtools">
+            ${pairPill(textPair.sl, textPair.tl, () => pickTextPair('文本/拍照共用 · 支持自动检测', paint))}
+            <span class="od-home-keys">
+              <button type="button" class="icon-button od-hold" aria-label="语音输入" @pointerdown=${openDictation} @contextmenu=${(event: Event) => event.preventDefault()}
+                @click=${({ detail }: MouseEvent) => detail === 0 && openText()}>${icon('microphone')}</button>
+              <button type="button" class="icon-button od-send" aria-label="翻译输入文字" @click=${() => openText(text().value.trim())}>${icon('send')}</button>
+            </span>
+          </div>
+        </div>
+        <div class="od-modes">
+          <button type="button" class="card" @click=${start('talk-live')}>${icon('chat')}<b>对话翻译</b><small>按住说话 · 双向</small></button>
+          <button type="button" class="card" @click=${start('talk-listen')}>${icon('headset')}<b>同声传译</b><small>讲座 · 会议</small></button>
+        </div>
+        <div class="od-sec"><h3>翻译记录</h3><button type="button" @click=${() => navigateTo('talk-records')}>查看全部 ›</button></div>
+        ${list.filters(paint)}
+        <div id="od-home-recent" class="od-scroll">
+          ${listState(list, () => list.load(paint), list.isFiltered ? '该分类暂无记录' : html`<strong>还没有翻译记录</strong><span>从上方选择对话 / 同传 / 文本开始</span>`)}
+          ${list.items?.length ? list.rows(list.items.slice(0, SHOWN), paint) : nothing}
+        </div>
+      </div>`,
+      view,
+    );
+  }
+
+  paint();
+  text().value = '';
+  void list.load(paint);
+}

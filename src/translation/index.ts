@@ -1,0 +1,43 @@
+import { publish } from '../core';
+import { saveItem, whenUserLeaves } from '../net';
+import { unlockSound } from './aloud/playback';
+import { readAloud } from './aloud/reading';
+import { talkLanguages } from './languages';
+import { pickLanguage, pickVoice } from './parts';
+import { changeTalkConfig, talkConfig, voiceName } from './settings';
+import { openText } from './text/open';
+
+export { readAloud, stopReading } from './aloud/reading';
+export { languageOf, talkLanguages } from './languages';
+export { pickLanguage, pickVoice } from './parts';
+export { changeTalkConfig, talkConfig, voiceName } from './settings';
+
+const talkUi = {
+  pickLang: (title: string, sub: string, current: string, onPick: (code: string) => void, { auto = false } = {}) =>
+    pickLanguage({ title, sub, current, auto }, onPick),
+  pickVoice,
+  langs: talkLanguages,
+  voiceName,
+};
+
+declare global {
+  interface Window {
+    __odTalkUI: typeof talkUi;
+    __odTalkCfg: { get(): typeof talkConfig; set: typeof changeTalkConfig };
+    __odTts(text: string, voice?: string, control?: HTMLElement, language?: string, options?: { queue?: boolean }): void;
+    __odAudioUnlock: typeof unlockSound;
+    __odOpenTextTranslation(options?: { prefill?: string }): void;
+  }
+}
+
+export function installTranslation(): void {
+  publish({
+    __odTalkUI: talkUi,
+    __odTalkCfg: { get: () => talkConfig, set: changeTalkConfig },
+    __odTts: (text, voice, control, language, options) => void readAloud(text, { voice, control, language, ...options }),
+    __odAudioUnlock: unlockSound,
+    __odOpenTextTranslation: ({ prefill } = {}) => openText(prefill),
+  });
+  // Here and not beside the history: who signs out may never have opened it.
+  whenUserLeaves(() => saveItem('od_text_history', null));
+}

@@ -1,0 +1,35 @@
+import { languages } from '../core';
+
+export interface TalkLanguage {
+  v: string;
+  /** Its own name. */
+  nm: string;
+  /** For narrow places. */
+  short: string;
+}
+
+const SHORT: { [code: string]: string } = {
+  zh: '中', en: 'EN', ja: '日', es: '西', fr: '法', de: '德', pt: '葡', id: '印尼',
+  ko: '韩', ru: '俄', it: '意', th: '泰', nl: '荷', ms: '马来', vi: '越', pl: '波',
+};
+
+export const talkLanguages: TalkLanguage[] = languages
+  .filter(({ enabled }) => enabled)
+  .map(({ code, nativeName }) => ({ v: code, nm: nativeName, short: SHORT[code] ?? code }));
+
+export const AUTOMATIC: TalkLanguage = { v: 'auto', nm: '自动检测', short: '自动' };
+
+export function languageOf(code: string): TalkLanguage {
+  if (code === 'auto') return AUTOMATIC;
+  return talkLanguages.find(({ v }) => v === code) ?? talkLanguages[0]!;
+}
+
+/** Its name in a Chinese sentence. */
+export function chineseName(code: string): string {
+  return languages.find((entry) => entry.code === code)?.zhName ?? languageOf(code).nm;
+}
+
+/** One character where there is one, all Chinese: 中↔英. */
+export function chineseShort(code: string): string {
+  return code === 'en' ? '英' : languageOf(code).short;
+}

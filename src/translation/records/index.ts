@@ -1,0 +1,32 @@
+import { html, render } from 'lit-html';
+import { navigateBack, type Visit } from '../../core';
+import { header } from '../parts';
+import { listState, SessionList } from '../sessions/session-list';
+import { byDay } from './by-day';
+import './records.css';
+
+const list = new SessionList();
+
+/** Everything that was translated, by day. */
+export function enter({ view, signal }: Visit): void {
+  function paint(): void {
+    if (signal.aborted) return;
+    const { items } = list;
+    render(
+      html`<div id="od-talk-records-root" class="od-scr">
+        ${header({ title: '翻译记录', sub: html`<span id="od-rc-count">${items ? `共 ${items.length} 条` : list.failed ? '' : '加载中…'}</span>`, back: () => navigateBack('talk') })}
+        ${list.filters(paint)}
+        <div id="od-rc-list" class="od-scroll od-lib">
+          ${listState(list, () => list.load(paint), '暂无记录')}
+          ${items?.length
+            ? html`${byDay(items).map(([day, sessions]) => html`<section><h3 class="od-lib-sec">${day}</h3>${list.rows(sessions, paint)}</section>`)}
+                <p class="od-foot">· 没有更多了 ·</p>`
+            : ''}
+        </div>
+      </div>`,
+      view,
+    );
+  }
+  paint();
+  void list.load(paint);
+}

@@ -1,0 +1,49 @@
+import { navigateTo, openRecord, toast, type Recording } from '../../core';
+import { API, send, ServiceError } from '../../net';
+import { archiveBody, textOf } from './archive-body';
+import type { TranslateSession } from './session';
+
+/** Sessions that are being archived. Asking again joins the first attempt. */
+const underWay = new Map<string, Promise<string | undefined>>();
+/** Recordings whose session doesn't know of them yet: another attempt must not make a second one. */
+const created = new Map<string, string>();
+
+/** Makes a recording of a spoken translation. Gives the recording's id, nothing when that failed. */
+export function archiveSession(session: TranslateSession, say: (message: string) => void = toast): Promise<string | undefined> {
+  const { id } = session;
+  const attempt = underWay.get(id) ?? archive(session, say).finally(() => underWay.delete(id));
+  underWay.set(id, attempt);
+  return attempt;
+}
+
+async function archive(session: TranslateSession, say: (message: string) => void): Promise<string | undefined> {
+  if (!textOf(session).trim()) {
+    say('会话没有可存档的内容');
+    return undefined;
+  }
+  say('存档中…');
+  try {
+    const recordId = created.get(session.id) ?? (await createRecording(session));
+    created.set(session.id, recordId);
+    await send('PATCH', API.translateSession(session.id), { record_id: recordId, archived: true });
+    Object.assign(session, { record_id: recordId, archived: true });
+    say('已存档 · 双语纪要生成中，见 翻译记录');
+    return recordId;
+  } catch (error) {
+    const { isRefusal, status, message } = error as ServiceError;
+    say(`存档失败：${isRefusal || status > 0 ? message : '网络异常'}`);
+    return undefined;
+  }
+}
+
+async function createRecording(session: TranslateSession): Promise<string> {
+  const { id } = await send<Partial<Recording>>('POST', API.records, archiveBody(session));
+  if (!id) throw new ServiceError('建档失败', 200, 'NO_RECORD');
+  return id;
+}
+
+/** From an end screen, to which nobody wants to go back. */
+export function leaveForMinutes(recordId: string): void {
+  navigateTo('talk');
+  void openRecord(recordId);
+}

@@ -1,0 +1,98 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { fmtDur, fmtWhen, icon, latest, parseTime, type IconName } from '../../core';
+import { API, loadTokens, read, whenUserLeaves } from '../../net';
+import { chineseShort } from '../languages';
+import { languagesOf, type TranslateSession } from './session';
+import { openSession } from './session-sheet';
+
+const FILTERS = [['all', '全部'], ['recent7', '近 7 天'], ['conversation', '对话'], ['listen', '同传'], ['text', '文本']] as const;
+type Filter = (typeof FILTERS)[number][0];
+
+const WEEK_MS = 7 * 86_400_000;
+const LIMIT = 50;
+
+/** One list of saved translations with its filter. It lives as long as the page, so that a screen has it at once. */
+export class SessionList {
+  items: TranslateSession[] | null = null;
+  failed = false;
+  private filter: Filter = 'all';
+  private readonly loads = latest();
+
+  /** `unfiltered`: how many the first look needs. */
+  constructor(private readonly unfiltered = LIMIT) {
+    whenUserLeaves(() => {
+      this.loads.begin();
+      this.items = null;
+    });
+  }
+
+  get isFiltered(): boolean {
+    return this.filter !== 'all';
+  }
+
+  async load(changed: () => void): Promise<void> {
+    const isNewest = this.loads.begin();
+    const kind = this.filter === 'all' || this.filter === 'recent7' ? undefined : this.filter;
+    let items: TranslateSession[] | null = null;
+    try {
+      const reply = await read<{ items?: TranslateSession[] }>(API.translateSessionsOf(this.isFiltered ? LIMIT : this.unfiltered, kind), { retries: 1 });
+      const since = this.filter === 'recent7' ? Date.now() - WEEK_MS : -Infinity;
+      items = (reply.items ?? []).filter(({ created_at }) => (parseTime(created_at)?.getTime() ?? 0) >= since);
+    } catch {
+      // the screen says so
+    }
+    if (!isNewest()) return;
+    this.failed = !items;
+    this.items = items;
+    changed();
+  }
+
+  filters(changed: () => void): TemplateResult {
+    return html`<div class="od-filters" role="group" aria-label="筛选">${FILTERS.map(
+      ([filter, name]) => html`<button type="button" class="chip ${filter === this.filter ? 'accent' : ''}" aria-pressed=${filter === this.filter} @click=${() => {
+        this.filter = filter;
+        this.items = null;
+        this.failed = false;
+        changed();
+        void this.load(changed);
+      }}>${name}</button>`,
+    )}</div>`;
+  }
+
+  rows(sessions: TranslateSession[], changed: () => void): TemplateResult {
+    const reload = () => void this.load(changed);
+    return html`<ul class="od-rows">${repeat(sessions, ({ id }) => id, (session) => row(session, reload))}</ul>`;
+  }
+}
+
+const KINDS: { [kind: string]: [name: string, icon: IconName] } = {
+  conversation: ['对话', 'chat'],
+  listen: ['同传', 'headset'],
+  text: ['文本翻译', 'document'],
+};
+
+function row(session: TranslateSession, changed: () => void): TemplateResult {
+  const { kind, title, created_at, duration_sec, archived, record_id } = session;
+  const [name, picture] = KINDS[kind] ?? KINDS.conversation!;
+  const [source, target] = languagesOf(session).map(chineseShort);
+  const isText = kind === 'text';
+  return html`<li><button type="button" class="od-r" @click=${() => openSession(session, changed)}>
+    <span class="od-ric">${icon(picture)}</span>
+    <span class="od-rbody">
+      <span class="t">${title ? (isText ? `“${title}”` : title) : name}</span>
+      <span class="d">${fmtWhen(created_at)}${duration_sec ? ` · ${fmtDur(duration_sec)}` : ''} · ${isText ? '文本 · ' : ''}${source}${kind === 'conversation' ? '↔' : '→'}${target}</span>
+    </span>
+    ${archived && record_id ? html`<span class="chip accent">已存纪要</span>` : isText ? icon('forward') : html`<span class="chip">未存档</span>`}
+  </button></li>`;
+}
+
+/** What stands in place of the rows. */
+export function listState(list: SessionList, retry: () => void, empty: unknown): TemplateResult | typeof nothing {
+  if (list.failed) {
+    const reason = loadTokens().access ? '翻译记录没有加载出来' : '登录后可查看翻译记录';
+    return html`<div class="state"><strong>${reason}</strong><button type="button" class="button" @click=${retry}>重试</button></div>`;
+  }
+  if (!list.items) return html`<p class="od-foot" role="status">加载中…</p>`;
+  return list.items.length === 0 ? html`<div class="state">${empty}</div>` : nothing;
+}

@@ -1,0 +1,32 @@
+/** A saved translation. Spoken ones can become recordings with minutes. */
+export interface TranslateSession {
+  id: string;
+  kind: 'conversation' | 'listen' | 'text';
+  /** "zh:en"; the first may be "auto". */
+  lang_pair?: string;
+  title?: string;
+  created_at: number | string;
+  duration_sec?: number;
+  turns?: number;
+  segments?: TranslateSegment[];
+  archived?: boolean;
+  record_id?: string | null;
+}
+
+export interface TranslateSegment {
+  src?: string;
+  dst?: string;
+  /** Seconds from the beginning. */
+  t0?: number;
+  t1?: number;
+  /** Who spoke, in a conversation. */
+  dir?: 'me' | 'them';
+  translation_error?: boolean;
+}
+
+export type SessionDraft = Omit<TranslateSession, 'id' | 'created_at' | 'archived' | 'record_id'>;
+
+export function languagesOf({ lang_pair }: Pick<TranslateSession, 'lang_pair'>): [string, string] {
+  const [source = 'zh', target = 'en'] = (lang_pair || 'zh:en').split(':');
+  return [source, target];
+}

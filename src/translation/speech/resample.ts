@@ -1,0 +1,12 @@
+import type { Pcm } from '../../core/media';
+
+const RATE = 16_000;
+
+/** What the translation hears has 16 kHz, whatever the device gives. The nearest sample does for speech. */
+export function to16k(frame: Pcm, sampleRate: number): Pcm {
+  if (sampleRate === RATE) return frame;
+  const ratio = sampleRate / RATE;
+  const result = new Int16Array(Math.floor(frame.length / ratio));
+  for (let index = 0; index < result.length; index++) result[index] = frame[Math.floor(index * ratio)] ?? 0;
+  return result;
+}

@@ -1,0 +1,13 @@
+const MAX_LETTERS = 5000;
+// eslint-disable-next-line no-control-regex -- these are what has to go; tabs and line breaks stay
+const CONTROL = /[\u0000-\u0008\u000B\u000C\u000E-\u001F\u007F]/g;
+
+/** What of a field's text is sent. */
+export function cleanTextInput(value: string): string {
+  return value.replace(CONTROL, '').slice(0, MAX_LETTERS).trim();
+}
+
+/** A word or a short phrase, which is worth a look into the dictionary. */
+export function isPhrase(text: string): boolean {
+  return text.length <= 30 && !/[。．.!?！？;；:，,、\n]/.test(text) && text.split(/\s+/).length <= 3;
+}

@@ -1,0 +1,58 @@
+import { toast } from '../../core';
+import type { Pcm } from '../../core/media';
+import { SpeechSocket } from '../../core/speech';
+import { odCleanSeg, odJoinSeg } from '../joining';
+import { talkConfig } from '../settings';
+import { listenToMicrophone } from '../speech/microphone';
+import { textPair } from './pair';
+
+const LAST_WORDS_MS = 1800;
+const CONNECT_MS = 5000;
+/** Sound is delivered in pieces; the last one comes a moment after the finger has left the key. */
+const LAST_FRAME_MS = 120;
+
+/** One hold of the microphone key: what is said is added to a text. */
+export class Dictation {
+  private readonly capture = new AbortController();
+  private readonly scope = new AbortController();
+  private readonly speech: SpeechSocket;
+  private final: string;
+  private partial = '';
+
+  constructor(before: string, private readonly onText: (text: string) => void, signal: AbortSignal) {
+    this.final = before.trim();
+    this.scope.signal.addEventListener('abort', () => this.capture.abort(), { once: true });
+    signal.addEventListener('abort', () => this.scope.abort(), { once: true });
+    const from = textPair.sl === 'auto' ? talkConfig.langMe || 'zh' : textPair.sl;
+    this.speech = new SpeechSocket({ from, to: textPair.tl }, {
+      onSource: (text, final) => this.take(odCleanSeg(text), final),
+      onComplaint: (message) => toast(message || '语音识别暂不可用'),
+    }, this.scope.signal);
+  }
+
+  /** False when the microphone can't be had. */
+  async start(): Promise<boolean> {
+    try {
+      await listenToMicrophone((frame: Pcm) => this.speech.send(frame), this.capture.signal, () => undefined);
+      return true;
+    } catch {
+      if (this.capture.signal.aborted) return true;
+      this.scope.abort();
+      return false;
+    }
+  }
+
+  /** The key is released. Resolves when the last words are in. */
+  async finish(): Promise<void> {
+    await new Promise((resolve) => setTimeout(resolve, LAST_FRAME_MS));
+    this.capture.abort();
+    if (!this.scope.signal.aborted) await this.speech.finish(LAST_WORDS_MS, CONNECT_MS);
+    this.scope.abort();
+  }
+
+  private take(text: string, final: boolean): void {
+    if (final) this.final = odJoinSeg(this.final, text);
+    this.partial = final ? '' : text;
+    this.onText(odJoinSeg(this.final, this.partial));
+  }
+}

@@ -1,0 +1,53 @@
+import { latest } from '../../core';
+import { API, loadJson, read, saveItem, saveJson, send } from '../../net';
+import type { TranslateSession } from '../sessions/session';
+import { textPair } from './pair';
+
+export interface TextHistoryItem {
+  src: string;
+  dst: string;
+  when: string | number;
+}
+
+const KEY = 'od_text_history';
+const STORED = 10;
+const KEPT = 20;
+
+let items: TextHistoryItem[] = [];
+const loads = latest();
+
+/** Newest first. */
+export const textHistory = () => items.slice(0, STORED);
+
+/** What is stored here is there at once; the service's own list follows. */
+export async function loadTextHistory(changed: () => void): Promise<void> {
+  const isNewest = loads.begin();
+  const stored = loadJson<unknown>(KEY);
+  items = Array.isArray(stored) ? (stored as TextHistoryItem[]).filter((item) => item && typeof item.src === 'string') : [];
+  changed();
+  try {
+    const { items: sessions = [] } = await read<{ items?: TranslateSession[] }>(API.translateSessionsOf(STORED, 'text'));
+    if (!isNewest()) return;
+    for (const { segments, created_at } of sessions) {
+      const first = segments?.[0];
+      if (first?.src && !items.some(({ src }) => src === first.src)) items.push({ src: first.src, dst: first.dst ?? '', when: created_at });
+    }
+    changed();
+  } catch {
+    // without the service, the stored list has to do
+  }
+}
+
+export function addToTextHistory(src: string, dst: string): void {
+  items = [{ src, dst, when: new Date().toISOString() }, ...items].slice(0, KEPT);
+  saveJson(KEY, items.slice(0, STORED));
+  const session = { kind: 'text', lang_pair: `${textPair.sl}:${textPair.tl}`, title: src.slice(0, 30), segments: [{ src, dst }] };
+  // The list among the records may lack it; the translation itself is there.
+  send('POST', API.translateSessions, session).catch(() => undefined);
+}
+
+export function clearTextHistory(): void {
+  loads.begin();
+  items = [];
+  saveItem(KEY, null);
+}

@@ -1,0 +1,266 @@
+import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { live } from 'lit-html/directives/live.js';
+import { copyText, fmtWhen, icon, latest, navigateBack, shareText, telemetry, toast, type Visit } from '../../core';
+import { readAloud, stopReading } from '../aloud/reading';
+import { unlockSound } from '../aloud/playback';
+import { languageOf } from '../languages';
+import { header, outputSheet, pairPill } from '../parts';
+import { talkConfig } from '../settings';
+import { connectedHeadset } from '../speech/headset';
+import { translateText } from '../translate-text';
+import { cleanTextInput, isPhrase } from './clean-text';
+import { Dictation } from './dictation';
+import { addToTextHistory, clearTextHistory, loadTextHistory, textHistory } from './history';
+import { draft } from './open';
+import { pickTextPair, textPair } from './pair';
+import './text.css';
+import { explainWord } from './word-card';
+
+const TYPING_PAUSE_MS = 450;
+
+type Result = { state: 'none' | 'pending' | 'failed' } | { state: 'done'; text: string };
+
+export function enter({ view, signal }: Visit): void {
+  let result: Result = draft.translation ? { state: 'done', text: draft.translation } : { state: 'none' };
+  let error = '';
+  /** The explanation of a word; undefined when there is none. */
+  let meaning: string | undefined;
+  let typing = 0;
+  /** What the result is of, or will be. */
+  let asked = '';
+  let dictation: Dictation | null = null;
+  /** The microphone is open. Until then nobody is told to speak: the first word would be lost. */
+  let listening = false;
+  /** Released; its last words are still to come, and are translated too. */
+  let lastWords: Dictation | null = null;
+  let explaining = new AbortController();
+  const requests = latest();
+  signal.addEventListener('abort', () => {
+    clearTimeout(typing);
+    explaining.abort();
+  });
+
+  const show = (next: Result) => {
+    result = next;
+    draft.translation = next.state === 'done' ? next.text : '';
+    explaining.abort();
+    meaning = undefined;
+    paint();
+  };
+
+  /** Whatever is still under way belongs to a text that is gone. */
+  const forget = () => {
+    clearTimeout(typing);
+    requests.begin();
+    asked = '';
+    error = '';
+    show({ state: 'none' });
+  };
+
+  async function translate(): Promise<void> {
+    clearTimeout(typing);
+    const text = cleanTextInput(draft.text);
+    error = text ? '' : '请输入要翻译的内容';
+    if (!text || text === asked) return paint();
+    draft.text = text;
+    asked = text;
+    const isNewest = requests.begin();
+    show({ state: 'pending' });
+    const { sl, tl } = textPair;
+    try {
+      const translation = await translateText(text, sl, tl);
+      if (!isNewest()) return;
+      addToTextHistory(text, translation);
+      show({ state: 'done', text: translation });
+      if (signal.aborted) return;
+      if (!talkConfig.subOnly) void read(translation, true);
+      if (isPhrase(text)) void explain(text);
+    } catch (failure) {
+      if (!isNewest()) return;
+      asked = '';
+      show({ state: 'failed' });
+      telemetry('translation_failed', 'warn', String((failure as Error).message).slice(0, 180));
+    }
+  }
+
+  const read = (text: string, queue: boolean, control?: HTMLElement) =>
+    readAloud(text, { queue, control, language: textPair.tl, ...(textPair.tl === 'zh' && { voice: 'longxiaochun' }) });
+
+  async function explain(phrase: string): Promise<void> {
+    explaining = new AbortController();
+    const own = explaining.signal;
+    const say = (text?: string) => {
+      if (own.aborted) return;
+      meaning = text;
+      paint();
+    };
+    say('');
+    try {
+      for await (const text of explainWord(phrase, own)) say(text);
+      if (!meaning) say();
+    } catch {
+      say();
+    }
+  }
+
+  const type = ({ target, isComposing }: InputEvent) => {
+    draft.text = (target as HTMLTextAreaElement).value;
+    clearTimeout(typing);
+    error = '';
+    if (cleanTextInput(draft.text)) {
+      // Letters that are still becoming a Chinese word are no text yet.
+      if (!isComposing) translateSoon();
+      return paint();
+    }
+    forget();
+    if (draft.text) error = '请输入要翻译的内容';
+    paint();
+  };
+
+  async function hold(): Promise<void> {
+    if (dictation) return;
+    unlockSound();
+    stopReading();
+    clearTimeout(typing);
+    lastWords = null;
+    const own = (dictation = new Dictation(draft.text, (text) => {
+      draft.text = text;
+      if (lastWords === own) translateSoon();
+      paint();
+    }, signal));
+    paint();
+    const opened = await own.start();
+    if (dictation !== own) return;
+    listening = opened;
+    if (!opened) dictation = null;
+    paint();
+    if (!opened) toast('未开启麦克风权限，请在系统设置开启后重试');
+  }
+
+  const translateSoon = () => {
+    clearTimeout(typing);
+    typing = window.setTimeout(() => void translate(), TYPING_PAUSE_MS);
+  };
+
+  async function release(wanted: boolean): Promise<void> {
+    const own = dictation;
+    if (!own) return;
+    dictation = null;
+    listening = false;
+    lastWords = wanted ? own : null;
+    paint();
+    await own.finish();
+    if (lastWords === own && !signal.aborted) await translate();
+  }
+
+  const field = () => html`
+    <div class="od-txtin ${error ? 'is-error' : ''}">
+      <textarea id="od-tt-in" maxlength="5000" aria-label="原文" aria-invalid=${error !== ''} .value=${live(draft.text)} @input=${type} @compositionend=${type}
+        placeholder=${listening ? '正在聆听，松开后翻译…' : '输入文字，立即翻译…'}></textarea>
+      ${error ? html`<p class="od-field-error" role="alert">${icon('warning')}${error}</p>` : nothing}
+      <div class="od-txtools">
+        <button type="button" class="od-txtop ${dictation ? 'held' : ''} ${listening ? 'on' : ''}" aria-pressed=${dictation !== null}
+          aria-label=${listening ? '正在语音输入，松开结束' : '按住语音输入'}
+          @pointerdown=${(event: PointerEvent) => {
+            (event.currentTarget as HTMLElement).setPointerCapture(event.pointerId);
+            void hold();
+          }}
+          @pointerup=${() => release(true)} @pointercancel=${() => release(false)} @contextmenu=${(event: Event) => event.preventDefault()}
+          @keydown=${(event: KeyboardEvent) => [' ', 'Enter'].includes(event.key) && !event.repeat && hold()}
+          @keyup=${(event: KeyboardEvent) => [' ', 'Enter'].includes(event.key) && release(true)}>${icon('microphone')}</button>
+        ${draft.text
+          ? html`<button type="button" class="icon-button" aria-label="清空" @click=${() => {
+              draft.text = '';
+              forget();
+              view.querySelector('textarea')!.focus();
+            }}>${icon('close')}</button>`
+          : nothing}
+      </div>
+    </div>`;
+
+  const answer = (): TemplateResult | typeof nothing => {
+    if (result.state === 'none') return nothing;
+    if (result.state === 'failed') return failureCard();
+    const { nm } = languageOf(textPair.tl);
+    if (result.state !== 'done') return html`<div class="card od-txr"><small>${nm}</small><p class="od-waits"><span class="od-spin"></span>翻译中…</p></div>`;
+    const { text } = result;
+    return html`
+      <div class="card od-txr">
+        <small>${nm}</small>
+        <p id="od-tt-dst" lang=${textPair.tl}>${text}</p>
+        <div class="od-txacts">
+          <button type="button" class="chip" @click=${({ currentTarget }: Event) => read(text, false, currentTarget as HTMLElement)}>${icon('speaker')}朗读</button>
+          <button type="button" class="chip" @click=${() => copyText(text)}>${icon('copy')}复制</button>
+          <button type="button" class="chip" @click=${() => shareText(text)}>${icon('share')}分享</button>
+        </div>
+      </div>
+      ${meaning === undefined
+        ? nothing
+        : html`<div class="card od-txr od-tt-dict"><small>词义</small><p>${meaning || html`<span class="od-spin"></span> 查询中…`}</p></div>`}`;
+  };
+
+  const failureCard = () => html`<div class="card od-recover" role="alert">
+    ${icon('warning')}<div><b>这次翻译没有完成</b><p>可能是网络波动或翻译服务暂时不可用。原文仍在输入框中，可直接重试。</p></div>
+    <div class="od-txacts">
+      <button type="button" class="button" @click=${() => copyText(draft.text)}>复制原文</button>
+      <button type="button" class="button primary" @click=${translate}>重新翻译</button>
+    </div>
+  </div>`;
+
+  const history = () => {
+    const items = textHistory();
+    if (items.length === 0) return html`<p class="od-foot">暂无历史记录</p>`;
+    return html`<ul class="od-rows">${items.map(
+      ({ src, dst, when }) => html`<li><button type="button" class="od-r" @click=${() => {
+        forget();
+        draft.text = src;
+        if (dst) show({ state: 'done', text: dst });
+        view.querySelector('.od-scroll')!.scrollTop = 0;
+        paint();
+      }}>
+        <span class="od-rbody"><span class="t">${src.slice(0, 40)}</span>
+          <span class="d">${languageOf(textPair.sl).short}→${languageOf(textPair.tl).short} · ${fmtWhen(when)}</span></span>${icon('forward')}
+      </button></li>`,
+    )}</ul>`;
+  };
+
+  function paint(): void {
+    if (signal.aborted) return;
+    render(
+      html`<div id="od-talk-text-root" class="od-scr">
+        ${header({
+          title: '文本翻译',
+          back: () => navigateBack(window.__kxNavPrev === 'talk-records' ? 'talk-records' : 'talk'),
+          actions: html`<button type="button" class="icon-button" aria-label="耳机与输出" @click=${() => outputSheet(connectedHeadset)}>${icon('headset')}</button>
+            ${pairPill(textPair.sl, textPair.tl, () => pickTextPair('支持自动检测', () => {
+              forget();
+              paint();
+            }))}`,
+        })}
+        ${field()}
+        <div class="od-scroll">
+          <div id="od-tt-out" aria-live="polite">${answer()}</div>
+          <div class="od-sec"><h3>历史记录</h3>${textHistory().length > 0
+            ? html`<button type="button" @click=${() => {
+                clearTextHistory();
+                paint();
+              }}>清空</button>`
+            : nothing}</div>
+          <div id="od-tt-hist">${history()}</div>
+        </div>
+      </div>`,
+      view,
+    );
+  }
+
+  paint();
+  void loadTextHistory(paint);
+  if (draft.holding) {
+    draft.holding = false;
+    void hold();
+    // The finger is still on the key of the screen before.
+    for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => void release(true), { once: true, signal });
+  }
+  if (draft.isNew && draft.text) void translate();
+  draft.isNew = false;
+}

@@ -1,0 +1,22 @@
+import { navigateTo } from '../../core';
+
+/** What the text screen shows when it is entered: it is all there again after a look at another screen. */
+export const draft = {
+  text: '',
+  translation: '',
+  /** The text has just been handed over, and is to be translated. */
+  isNew: false,
+  /** Listens at once: the microphone key of the tab's first screen is being held. */
+  holding: false,
+};
+
+export function openText(text = '', translation = ''): void {
+  Object.assign(draft, { text, translation, isNew: !translation, holding: false });
+  navigateTo('talk-text');
+}
+
+/** For a held microphone key elsewhere; the release is heard on the whole page. */
+export function openDictation(): void {
+  Object.assign(draft, { text: '', translation: '', isNew: false, holding: true });
+  navigateTo('talk-text');
+}

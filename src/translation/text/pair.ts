@@ -1,0 +1,15 @@
+import { pickLanguage } from '../parts';
+
+/** The languages of typed and photographed text, as long as the page lives. The source may be "auto". */
+export const textPair = { sl: 'zh', tl: 'en' };
+
+/** Asks for both, one after the other. The source counts at once, even if the second question is dismissed. */
+export function pickTextPair(sub: string, onDone: () => void): void {
+  pickLanguage({ title: '原文语言', sub, current: textPair.sl, auto: true }, (sl) => {
+    textPair.sl = sl;
+    pickLanguage({ title: '目标语言', current: textPair.tl }, (tl) => {
+      textPair.tl = tl;
+      onDone();
+    });
+  });
+}
