@@ -9,6 +9,7 @@ import { startImports } from './imports/start';
 import './library/record-actions';
 import './library/search';
 import './library/task-actions';
+import { watchUnread } from './messages/unread';
 import './pipeline/generation-screen';
 import { prefetchScreens } from './prefetch';
 import { installTranslation } from './translation';
@@ -19,6 +20,7 @@ const FEATURES: (() => unknown)[] = [
   installAssistant,
   installCard,
   installTranslation,
+  watchUnread,
   // Last: it completes what the others have defined.
   installLaterCore,
   prefetchScreens,

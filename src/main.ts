@@ -7,13 +7,17 @@ import { installAccount } from './account';
 import { installImports } from './imports';
 import { installLegal } from './legal';
 import { installLibrary } from './library';
+import { installMessages } from './messages';
 import { installPipeline } from './pipeline';
 import { installRecording } from './recording';
 import { defineScreens } from './screens';
+import { installSearch } from './search';
 
 installNetwork();
 defineScreens();
 installCore();
+installSearch(() => import('./results').then(({ RESULTS }) => RESULTS));
+installMessages();
 installImports();
 installPipeline();
 installLibrary();

@@ -2,8 +2,9 @@ import { allViews, fetchAhead } from './core';
 
 /** Parts that open over a screen. */
 const PARTS: (() => Promise<unknown>)[] = [
-  () => import('./core/search'),
-  () => import('./core/messages'),
+  () => import('./search/panel'),
+  () => import('./results'),
+  () => import('./messages/sheet'),
   () => import('./core/ui/help'),
   () => import('./imports/preflight'),
   () => import('./imports/task-actions'),

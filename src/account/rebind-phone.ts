@@ -1,6 +1,6 @@
 import { html } from 'lit-html';
 import { emit, icon, kxMaskPhone } from '../core';
-import { API, KestroAuth, type AccountReply } from '../net';
+import { API, KestroAuth, send, type AccountReply, type ServiceError } from '../net';
 import { showAccountForm } from './account-form';
 
 /** Binds another phone number to the account. */
@@ -24,15 +24,14 @@ export function showRebindPhone(): void {
       <p class="account-hint">验证码发送至新号码，用于核验归属</p>`,
     async submit(phone, code) {
       if (phone === current) return { refused: '新号码与当前号码相同' };
-      const response = await fetch(API.phoneRebind, {
-        method: 'POST',
-        headers: { 'Content-Type': 'application/json' },
-        body: JSON.stringify({ phone, code }),
-      });
-      const reply = (await response.json().catch(() => ({}))) as AccountReply;
-      if (response.status === 409) return { refused: '该号码已被其他账号绑定' };
-      if (response.status !== 200 || reply.ok !== true) return { refused: reply.message ?? reply.error?.message ?? '换绑失败' };
-      KestroAuth._setUser(reply.user);
+      try {
+        const { user } = await send<AccountReply>('POST', API.phoneRebind, { phone, code });
+        KestroAuth._setUser(user);
+      } catch (error) {
+        const { status, isRefusal, message } = error as ServiceError;
+        if (status === 0) throw error;
+        return { refused: status === 409 ? '该号码已被其他账号绑定' : isRefusal ? message : '换绑失败' };
+      }
       emit('profile-changed');
       return { done: '换绑成功' };
     },

@@ -1,4 +1,4 @@
-import { API, readEnvelope } from '../net';
+import { API, read } from '../net';
 import { App, define } from './app';
 
 declare module './app' {
@@ -16,14 +16,11 @@ function updateBadge(elementId: string, count: number): void {
   badge.textContent = count > 99 ? '99+' : String(count);
 }
 
-async function countOf(url: string, list: string): Promise<number> {
-  try {
-    const { ok, data } = await readEnvelope<{ [name: string]: unknown }>(await fetch(url));
-    const items = ok && data?.[list];
-    return Array.isArray(items) ? items.length : 0;
-  } catch {
-    return 0;
-  }
+/** What can't be counted shows no badge. */
+async function countOf(address: string, list: string): Promise<number> {
+  const data = await read<{ [name: string]: unknown }>(address).catch(() => undefined);
+  const items = data?.[list];
+  return Array.isArray(items) ? items.length : 0;
 }
 
 async function prefetchBadges(): Promise<void> {
@@ -35,7 +32,7 @@ async function prefetchBadges(): Promise<void> {
   App._updateBadge('kx-pill-init-badge', initiatives);
   App._updateBadge('kx-pill-conf-badge', conflicts);
   // Makes the service prepare the weekly insight, so that it opens fast; the answer isn't needed.
-  void fetch(API.aggInsightWeekly).catch(() => undefined);
+  void read(API.aggInsightWeekly).catch(() => undefined);
 }
 
 export function installBadges(): void {

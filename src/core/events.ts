@@ -10,8 +10,8 @@ export interface AppEvents {
   'record-changed': Recording | null;
   /** `awaitedRecord()` is another one. */
   'record-awaited': void;
-  /** The open recording is to be shown at a moment of its transcript. */
-  'moment-wanted': { id: string; second: number };
+  /** The open recording's words are to be shown, at a moment when one is given. */
+  'moment-wanted': { id: string; second?: number };
 }
 
 type Handler<Name extends keyof AppEvents> = (detail: AppEvents[Name]) => void;

@@ -6,7 +6,6 @@ import { installBadges } from './badges';
 import { firstAnswers } from './boot';
 import { fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone } from './format';
 import { restoreLastView } from './last-view';
-import { watchUnread } from './messages/unread';
 import { activeView } from './navigation';
 import { timeOperations } from './operation-times';
 import { installShortcuts } from './shortcuts';
@@ -52,7 +51,6 @@ export function installLaterCore(): void {
 
 function askForTheRest(): void {
   loadFeatures();
-  watchUnread();
   if (loadTokens().access) void App._prefetchBadges();
 }
 

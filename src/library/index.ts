@@ -1,9 +1,8 @@
 import { $, App, define, isListFresh, latest, navigateTo, on, publish } from '../core';
-import { API, whenUserLeaves } from '../net';
+import { API, read, whenUserLeaves } from '../net';
 import { pending } from '../pipeline';
 import { browse, currentSearch, forgetList, paint, readTasks, showTotal, update } from './list-screen';
 import { timeOf } from './paged-list';
-import { readData } from './read-data';
 import { refreshRecord, showRecord } from './refresh-record';
 import { bindGestures, closeRow, endsMove } from './row-gestures';
 import { taskRows } from './tasks';
@@ -66,7 +65,7 @@ interface Stats {
 
 async function readTotal(): Promise<void> {
   const isNewest = counting.begin();
-  const data = await readData<Stats>(API.stats);
+  const data = await read<Stats>(API.stats).catch(() => undefined);
   if (!data || !isNewest()) return;
   counted = true;
   const total = data.total_records ?? data.total ?? data.records ?? browse.records.length;

@@ -1,7 +1,6 @@
 import { isArchivedTranslation, type Recording } from '../core';
-import { API } from '../net';
+import { API, read } from '../net';
 import { browse, currentList, paint } from './list-screen';
-import { readData } from './read-data';
 
 /** Puts a newer state of a recording, or a new one, into the list. */
 export function showRecord(record: Recording): void {
@@ -12,7 +11,7 @@ export function showRecord(record: Recording): void {
 
 /** Reads one recording again and puts it into the list; false when there is none to show. */
 export async function refreshRecord(id: string): Promise<boolean> {
-  const data = await readData<Recording>(API.record(id));
+  const data = await read<Recording>(API.record(id)).catch(() => undefined);
   if (!data?.id || isArchivedTranslation(data)) return false;
   showRecord(data);
   return true;

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import type { Recording } from '../core';
 import type { ImportTaskView, OfflineItemSummary, PendingRow } from '../pipeline';
 import { conditionOf, metaLine, sourceOf } from './record-facts';
-import { matches, snippetOf, splitAtMatches } from './search-text';
+import { matches, snippetOf } from './search-text';
 import { sectionsOf } from './sections';
 import { importRow, offlineRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
 
@@ -81,12 +81,6 @@ describe('local work', () => {
 });
 
 describe('search', () => {
-  test('matches are found in the text as it was written', () => {
-    expect(splitAtMatches('R&D 与 r&d', 'R&D')).toEqual(['', 'R&D', ' 与 ', 'r&d', '']);
-    expect(splitAtMatches('R&D', 'amp')).toEqual(['R&D']);
-    expect(splitAtMatches('C++ (新)', '+ (')).toEqual(['C+', '+ (', '新)']);
-  });
-
   const filler = '一二三四五六七八九十';
   test.each([
     ['near the beginning', `${filler}发布`, `${filler}发布…`],

@@ -1,15 +1,4 @@
-import { html, type TemplateResult } from 'lit-html';
-import type { Recording } from '../core';
-
-/** The text cut at every occurrence of the words: what matches stands at the odd places. */
-export function splitAtMatches(text: string, words: string): string[] {
-  if (!words) return [text];
-  return text.split(new RegExp(`(${words.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')})`, 'gi'));
-}
-
-export function highlighted(text: string, words: string): (string | TemplateResult)[] {
-  return splitAtMatches(text, words).map((piece, index) => (index % 2 ? html`<mark class="kx-rl-hl">${piece}</mark>` : piece));
-}
+import { contains, type Recording } from '../core';
 
 /** The place of the first match in what the recording says, or its beginning. */
 export function snippetOf({ summary, transcript_preview }: Recording, words: string): string {
@@ -23,5 +12,5 @@ export function snippetOf({ summary, transcript_preview }: Recording, words: str
 /** Whether a recording held on the device matches, for searching without a network. */
 export function matches({ title, transcript, summary, tags, metadata }: Recording, words: string): boolean {
   const places = [title, transcript, summary, tags?.join(' '), metadata?.people && JSON.stringify(metadata.people)];
-  return places.some((place) => place?.toLowerCase().includes(words.toLowerCase()));
+  return places.some((place) => contains(place, words));
 }

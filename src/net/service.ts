@@ -59,8 +59,10 @@ async function dataOf<Data extends object>(ask: () => Promise<Response>): Promis
   } catch (error) {
     throw new ServiceError(String(error), 0);
   }
-  const { ok, data, error } = await readEnvelope<Data>(response);
-  if (response.ok && ok) return data ?? ({} as Data);
-  const isOwnWord = error !== undefined && error.code !== 'BAD_REPLY';
-  throw new ServiceError(error?.message ?? `HTTP ${response.status}`, response.status, isOwnWord ? (error.code ?? '') : undefined);
+  // The sign-in endpoints answer without an envelope: data and reason stand beside `ok`.
+  const { ok, data, error, ...flat } = await readEnvelope<Data>(response);
+  if (response.ok && ok) return data ?? (flat as Data);
+  const { message } = error ?? (flat as { message?: string });
+  const isOwnWord = error ? error.code !== 'BAD_REPLY' : message !== undefined;
+  throw new ServiceError(message ?? `HTTP ${response.status}`, response.status, isOwnWord ? (error?.code ?? '') : undefined);
 }

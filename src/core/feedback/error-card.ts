@@ -1,7 +1,7 @@
 import { html, nothing, render } from 'lit-html';
 import { injected } from '../../shell';
 import { App } from '../app';
-import { $$ } from '../dom';
+import { emit } from '../events';
 import { navigateTo } from '../navigation';
 import { requestReprocess } from '../records';
 import { telemetry } from '../telemetry';
@@ -86,8 +86,7 @@ async function defaultAction(kind: ErrorKind): Promise<void> {
       App.summaryMode = 'detail';
       return navigateTo('summary');
     case 'summary-failed':
-      // The transcript is the second tab of the open record's page.
-      return $$('.kx-zdt-tabs button')[1]?.click();
+      return App.activeRecord ? emit('moment-wanted', { id: App.activeRecord.id }) : undefined;
     case 'mic-blocked':
       return void (await injected()?.openAppSettings?.()?.catch(() => undefined));
     case 'asr-failed':

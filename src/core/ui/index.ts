@@ -4,12 +4,15 @@ export { followNewest } from './follow-newest';
 export { icon, type IconName } from './icons';
 export { languages, type LanguageEntry } from './languages';
 export { LAYER, openOverlay, type Overlay, type OverlayOptions } from './overlay';
+export { opener } from './opener';
 export { openSheet, type Sheet, type SheetHead, type SheetOptions } from './sheet';
 export { toast } from './toast';
+export { topButton } from './top-button';
 
+import { define } from '../app';
 import { installChoiceSheet } from './choice-sheet';
 import { installConfirmDialog } from './confirm-dialog';
-import { installFrameParts } from './frame-parts';
+import { opener } from './opener';
 import { installSheet } from './sheet';
 import { showShareNotice } from './share-notice';
 import { installToast } from './toast';
@@ -19,6 +22,9 @@ export function installUi(): void {
   installConfirmDialog();
   installSheet();
   installChoiceSheet();
-  installFrameParts();
+  define({
+    showHelp: opener(() => import('./help').then(({ showHelp }) => showHelp)),
+    showOnboarding: opener(() => import('./welcome').then(({ showWelcome }) => showWelcome)),
+  });
   showShareNotice();
 }

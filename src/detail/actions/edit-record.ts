@@ -1,7 +1,6 @@
 import { html } from 'lit-html';
 import { $, App, openSheet, type Recording } from '../../core';
-import { API } from '../../net';
-import { send } from '../requests';
+import { API, send } from '../../net';
 
 const LISTS = [['tags', '标签（逗号分隔）'], ['people', '参会人（逗号分隔）'], ['topics', '话题（逗号分隔）']] as const;
 

@@ -1,8 +1,7 @@
 import { html } from 'lit-html';
 import { $, App, openSheet, type Recording } from '../../core';
-import { API } from '../../net';
+import { API, send } from '../../net';
 import { hasMinutes, reprocess } from '../../pipeline';
-import { send } from '../requests';
 import { newWords } from '../says/new-words';
 import { amend, isShown } from '../shown';
 import { offerWords } from './offer-words';

@@ -1,7 +1,6 @@
 import { html, render } from 'lit-html';
 import { App } from '../../core';
-import { API, readEnvelope } from '../../net';
-import { send } from '../requests';
+import { API, readEnvelope, send } from '../../net';
 
 const SHOWN_MS = 12_000;
 

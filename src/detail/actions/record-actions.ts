@@ -1,8 +1,7 @@
 import { App, define, emit, kxConfirmDialog, type Recording } from '../../core';
-import { API, readEnvelope } from '../../net';
+import { API, readEnvelope, send } from '../../net';
 import { imports } from '../../imports';
 import { pending } from '../../pipeline';
-import { send } from '../requests';
 import { editRecord } from './edit-record';
 import { editTranscript } from './edit-transcript';
 import { exportRecord } from './export-record';

@@ -1,6 +1,5 @@
 import { App, type Recording } from '../../core';
-import { API } from '../../net';
-import { send } from '../requests';
+import { API, send } from '../../net';
 import { templateOf } from '../says/minutes';
 import { amend } from '../shown';
 

@@ -1,8 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { $, fmtPosition, latest, type Recording, type TranscriptSegment } from '../../core';
-import { API } from '../../net';
+import { API, send } from '../../net';
 import { player } from '../player';
-import { send } from '../requests';
 import { hasAudio } from '../says/minutes';
 import { repaint } from '../shown';
 import { showWords } from '../transcript/moments';

@@ -19,6 +19,8 @@ export function showWords(record: Recording, second: number): void {
 export function followMoments(): void {
   on('moment-wanted', ({ id, second }) => {
     const record = App.activeRecord;
-    if (record?.id === id && record.segments?.length) showWords(record, second);
+    if (record?.id !== id) return;
+    if (second === undefined || !record.segments?.length) showTab('transcript');
+    else showWords(record, second);
   });
 }

@@ -1,7 +1,6 @@
 import { html, nothing } from 'lit-html';
 import { $$, App, fmtPosition, openSheet, type Recording } from '../../core';
-import { API } from '../../net';
-import { send } from '../requests';
+import { API, send } from '../../net';
 import { initialOf, MAX_NAME, sampleOf, speakersOf, toneOf } from '../says/speakers';
 import { amend } from '../shown';
 

@@ -1,4 +1,4 @@
-import { loadJson, whenUserLeaves, saveItem, saveJson } from '../../net';
+import { loadJson, saveItem, saveJson } from '../net';
 
 const KEY = 'kx_recent_searches';
 const KEPT = 5;
@@ -19,9 +19,4 @@ export function forget(query: string): void {
 
 export function forgetAll(): void {
   saveItem(KEY, null);
-}
-
-/** What somebody looked for is nobody else's business. */
-export function forgetWithUser(): void {
-  whenUserLeaves(forgetAll);
 }

@@ -1,16 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { API, fetchJson, readEnvelope } from '../../net';
-import { fmtAge, parseTime } from '../format';
-import { latest } from '../latest';
-import { icon } from '../ui/icons';
-import { openSheet, type Sheet, type SheetHead } from '../ui/sheet';
-import { toast } from '../ui/toast';
-import { kindOf, type Group, type Notification } from './kinds';
+import { fmtAge, icon, latest, openSheet, parseTime, toast, type MessageGroup, type Notification, type Sheet, type SheetHead } from '../core';
+import { API, read, send, ServiceError } from '../net';
+import { kindOf } from './kinds';
 import './messages.css';
 import { refreshUnread } from './unread';
 
-type Filter = Group | 'all';
+type Filter = MessageGroup | 'all';
 
 const FILTERS: [Filter, string][] = [
   ['all', '全部'],
@@ -37,22 +33,15 @@ export function openMessages(): void {
 async function load(): Promise<void> {
   const isNewest = loading.begin();
   sheet?.update(html`<p class="state" role="status">加载中…</p>`);
-  const answer = await ask();
-  if (!isNewest()) return;
-  if (typeof answer === 'string') return sheet?.update(failure(answer));
-  messages = answer;
-  paint();
-}
-
-/** The newest messages, or why they can't be shown. */
-async function ask(): Promise<Notification[] | string> {
   try {
-    const response = await fetchJson(`${API.notifications}?limit=30`);
-    const { ok, data } = await readEnvelope<{ items?: Notification[] }>(response);
-    if (!response.ok || !ok) return `服务返回 ${response.status}`;
-    return Array.isArray(data?.items) ? data.items : [];
-  } catch {
-    return '网络连接失败';
+    const { items } = await read<{ items?: Notification[] }>(`${API.notifications}?limit=30`, { retries: 2 });
+    if (!isNewest()) return;
+    messages = Array.isArray(items) ? items : [];
+    paint();
+  } catch (error) {
+    if (!isNewest()) return;
+    const status = error instanceof ServiceError && error.status;
+    sheet?.update(failure(status ? `服务返回 ${status}` : '网络连接失败'));
   }
 }
 
@@ -105,7 +94,7 @@ function list(shown: Notification[]): TemplateResult {
 
 function row(message: Notification): TemplateResult {
   const kind = kindOf(message);
-  return html`<button type="button" class="kx-msg-item ${message.read_at ? '' : 'unread'}" data-id=${message.id} @click=${() => open(message)}>
+  return html`<button type="button" class="kx-msg-item kx-has-${kind.tag?.tone ?? 'accent'} ${message.read_at ? '' : 'unread'}" data-id=${message.id} @click=${() => open(message)}>
     <span class="kx-msg-ico">${icon(kind.icon ?? 'bell')}</span>
     <span class="kx-msg-body">
       <span class="kx-msg-t">${message.read_at ? nothing : html`<span class="visually-hidden">未读</span>`}${message.title || '通知'}</span>
@@ -137,6 +126,5 @@ async function readAll(): Promise<void> {
 }
 
 async function markRead(which: { ids?: string[] }): Promise<boolean> {
-  const request = { method: 'PATCH', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(which) };
-  return fetch(API.notificationsRead, request).then(({ ok }) => ok, () => false);
+  return send('PATCH', API.notificationsRead, which).then(() => true, () => false);
 }

@@ -1,13 +1,13 @@
-import { html, type TemplateResult } from 'lit-html';
-import type { Recording } from '../records';
-import { icon } from '../ui/icons';
-import { localRow, matchingRecords, type Row, type Section, type Target } from './results';
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { icon } from '../core';
+import type { Section } from './gather';
+import type { ResultRow } from './kinds';
 
 // What the results box can hold.
 
-type Open = (target: Target) => void;
+type Open = (row: ResultRow) => void;
 
-export function tip(content: unknown, kind = ''): TemplateResult {
+function tip(content: unknown, kind = ''): TemplateResult {
   return html`<p class="kx-gsearch-tip ${kind}" role="status">${content}</p>`;
 }
 
@@ -21,24 +21,22 @@ export const failed = (query: string, retry: () => void) =>
     <strong>搜索不可用</strong>关键词“${query}”已保留，点击重试
   </button>`;
 
-export const found = (sections: Section[], open: Open) =>
-  html`${sections.map(({ name, rows }) => section(`${name} (${rows.length})`, rows, open))}`;
+export const found = (sections: Section[], goesOn: boolean, open: Open) =>
+  html`${sections.map(({ type, heading, rows }) => section(type, `${heading} (${rows.length})`, rows, open))}${goesOn ? searching() : nothing}`;
 
-export function foundOffline(query: string, records: Recording[], open: Open): TemplateResult {
-  const rows = matchingRecords(records, query).map((record) => localRow(record, query));
+export function foundOffline(rows: ResultRow[], open: Open): TemplateResult {
   if (rows.length === 0) return tip('当前离线 · 本机已有内容中没有匹配，联网后将自动补全');
-  return html`${section(`本机结果 (${rows.length}) · 离线`, rows, open)}${tip('联网后自动合并云端结果')}`;
+  return html`${section('record', `本机结果 (${rows.length}) · 离线`, rows, open)}${tip('联网后自动合并云端结果')}`;
 }
 
-function section(heading: string, rows: Row[], open: Open): TemplateResult {
+function section(type: string, heading: string, rows: ResultRow[], open: Open): TemplateResult {
   return html`<section class="kx-gsearch-section">
     <h2 class="kx-gsearch-h">${heading}</h2>
-    ${rows.map(({ target, title, sub }) => {
-      const content = html`<span class="kx-gsearch-it-title">${title}</span><span class="kx-gsearch-it-sub">${sub}</span>`;
-      // A todo that belongs to no recording has nothing to open.
-      return target.type === 'todo' && !target.id
-        ? html`<div class="kx-gsearch-row">${content}</div>`
-        : html`<button type="button" class="kx-gsearch-row kx-gsearch-item" data-type=${target.type} @click=${() => open(target)}>${content}</button>`;
+    ${rows.map((row) => {
+      const content = html`<span class="kx-gsearch-it-title">${row.title}</span><span class="kx-gsearch-it-sub">${row.sub}</span>`;
+      return row.open
+        ? html`<button type="button" class="kx-gsearch-row kx-gsearch-item" data-type=${type} @click=${() => open(row)}>${content}</button>`
+        : html`<div class="kx-gsearch-row">${content}</div>`;
     })}
   </section>`;
 }

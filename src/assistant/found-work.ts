@@ -1,0 +1,51 @@
+import { contains, markedText, navigateTo, openRecord } from '../core';
+import { API, read } from '../net';
+import type { ResultKind } from '../search';
+
+interface TodoHit {
+  title?: string;
+  owner?: string;
+  record_id?: string;
+  record_title?: string;
+  risk_level?: string;
+  due?: string;
+}
+
+interface ArtifactHit {
+  filename?: string;
+  path: string;
+  kind?: string;
+}
+
+/** What global search finds among the todos of all recordings. */
+export const foundTodos: ResultKind = {
+  type: 'todo',
+  heading: '待办',
+  async find(query) {
+    const { todos } = await read<{ todos?: TodoHit[] }>(`${API.wsTodos}?level=all`);
+    if (!Array.isArray(todos)) return [];
+    return todos
+      .filter(({ title, owner, record_title }) => contains([title, owner, record_title].join(''), query))
+      .slice(0, 5)
+      .map(({ title, risk_level, record_id, record_title, due }) => ({
+        // One that belongs to no recording has nothing to open.
+        open: record_id ? () => openRecord(record_id) : undefined,
+        title: markedText(title, query),
+        sub: [risk_level, record_title ? [' · ', markedText(record_title, query)] : '', due ? ` · 截止 ${due}` : ''],
+      }));
+  },
+};
+
+/** What global search finds among the files that the assistant has made. */
+export const foundArtifacts: ResultKind = {
+  type: 'artifact',
+  heading: '产出',
+  async find(query) {
+    const { artifacts } = await read<{ artifacts?: ArtifactHit[] }>(API.wsArtifacts());
+    if (!Array.isArray(artifacts)) return [];
+    return artifacts
+      .filter(({ filename }) => contains(filename, query))
+      .slice(0, 6)
+      .map(({ filename, path, kind }) => ({ open: () => navigateTo('artifacts'), title: markedText(filename || path, query), sub: ['产出 · ', kind] }));
+  },
+};

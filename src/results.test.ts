@@ -1,0 +1,60 @@
+import { html, render } from 'lit-html';
+import { afterEach, expect, test, vi } from 'vitest';
+import { App, type Recording } from './core';
+import { API } from './net';
+import { RESULTS } from './results';
+
+afterEach(() => vi.restoreAllMocks());
+
+function text(template: unknown): string {
+  const host = document.createElement('div');
+  render(html`${template}`, host);
+  return host.textContent!;
+}
+
+/** What is listed when the service answers with these data; what isn't named finds nothing. */
+async function found(query: string, records: Recording[], answers: { [address: string]: object }): Promise<string[][]> {
+  App.records = records;
+  vi.spyOn(window, 'fetch').mockImplementation(async (address) => Response.json({ ok: true, data: answers[String(address).split('?')[0]!] }));
+  const sections = await Promise.all(RESULTS.map(async ({ heading, find }) => ({ heading, rows: await find(query) })));
+  return sections
+    .filter(({ rows }) => rows.length > 0)
+    .map(({ heading, rows }) => [heading, ...rows.map(({ title, sub }) => `${text(title)} | ${text(sub)}`)]);
+}
+
+test.each<[string, string, Recording[], { [address: string]: object }, string[][]]>([
+  [
+    'a recording that both know is listed once, its decisions besides',
+    '预算',
+    [{ id: '1', title: '预算会', decisions: ['预算减半'] }, { id: '2', metadata: { people: ['预算员'] } }],
+    { [API.search]: { hits: [{ id: '1', title: '预算会', summary: '谈钱', score: 0.5, start_sec: 0 }] } },
+    [['录音', '预算会 | 00:00 · 谈钱 · score 0.5', '未命名 |  · 本机', '决策：预算减半 | 预算会 · 纪要·决策']],
+  ],
+  [
+    'translations show the part that fits',
+    'hello',
+    [],
+    { [API.translateSessions]: { items: [{ id: 't', kind: 'listen', lang_pair: 'zh:en', segments: [{ src: '不', dst: 'no' }, { src: ' 你好 ', dst: 'Hello' }] }] } },
+    [['翻译', '[同传] 未命名会话 | zh:en · 你好 · Hello']],
+  ],
+  [
+    'todos, files and people are filtered here',
+    'LI',
+    [],
+    {
+      [API.wsTodos]: { todos: [{ title: 'call', owner: 'Li', risk_level: 'L1', record_title: 'x', due: '周五' }, { title: 'other' }] },
+      [API.wsArtifacts()]: { artifacts: [{ filename: 'list.md', path: 'a/list.md', kind: 'doc' }, { path: 'li' }] },
+      [API.aggPeople]: { people: [{ name: 'Li', meetings: 2, mentions: 3 }, {}] },
+    },
+    [['待办', 'call | L1 · x · 截止 周五'], ['产出', 'list.md | 产出 · doc'], ['人物', 'Li | 2 次会议 · 3 次提及']],
+  ],
+  ['characters of a pattern are characters', '.*', [{ id: '1', title: 'abc' }], {}, []],
+])('%s', async (_, query, records, answers, expected) => expect(await found(query, records, answers)).toEqual(expected));
+
+test('without an answer, what the device holds is found all the same; with nothing held, the failure is told', async () => {
+  const [recordings] = RESULTS;
+  vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('offline'));
+  App.records = [{ id: '1', title: '周会' }];
+  expect(await recordings!.find('周会')).toHaveLength(1);
+  await expect(recordings!.find('别的')).rejects.toThrow();
+});

@@ -1,0 +1,8 @@
+// What global search finds, one line a heading, in the order in which it is listed.
+import { foundArtifacts, foundTodos } from './assistant/found-work';
+import { foundPeople } from './memory/found-people';
+import type { ResultKind } from './search';
+import { foundRecordings } from './search/recordings';
+import { foundTranslations } from './translation/found-translations';
+
+export const RESULTS: ResultKind[] = [foundRecordings, foundTranslations, foundTodos, foundArtifacts, foundPeople];

@@ -1,0 +1,29 @@
+import { expect, test, vi } from 'vitest';
+import { gather } from './gather';
+import type { ResultKind } from './kinds';
+
+const rows = [{ title: 'x', sub: '' }];
+const kind = (heading: string, afterMs: number, answer = () => rows): ResultKind => ({
+  type: heading,
+  heading,
+  find: () => new Promise((resolve, reject) => setTimeout(() => { try { resolve(answer()); } catch (error) { reject(error); } }, afterMs)),
+});
+const refuse = () => { throw new Error(); };
+
+test.each<[string, ResultKind[], string[]]>([
+  ['quick answers show at once, in their own order', [kind('a', 90), kind('b', 10), kind('c', 20, () => [])], ['a b, waiting 0, failed 0']],
+  [
+    'what a slow source finds comes below the rest, and the search is unfinished until then',
+    [kind('slow', 13_000), kind('b', 10), kind('broken', 20, refuse)],
+    ['b, waiting 1, failed 1', 'b slow, waiting 0, failed 1'],
+  ],
+])('%s', async (_, kinds, expected) => {
+  vi.useFakeTimers();
+  const shown: string[] = [];
+  const done = gather('x', kinds, ({ sections, waiting, failed }) =>
+    shown.push(`${sections.map(({ heading }) => heading).join(' ')}, waiting ${waiting}, failed ${failed}`));
+  await vi.advanceTimersByTimeAsync(20_000);
+  await done;
+  vi.useRealTimers();
+  expect(shown).toEqual(expected);
+});

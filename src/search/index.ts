@@ -1,0 +1,25 @@
+import { App, define, opener, topButton } from '../core';
+import { whenUserLeaves } from '../net';
+import type { ResultKind } from './kinds';
+import { forgetAll } from './recent';
+
+export type { ResultKind } from './kinds';
+
+
+declare module '../core/app' {
+  interface AppOperations {
+    openGlobalSearch(): void;
+  }
+}
+
+/** One search through everything that the user has. What it can find is fetched with it. */
+export function installSearch(loadKinds: () => Promise<ResultKind[]>): void {
+  const load = async () => {
+    const [{ openSearch }, kinds] = await Promise.all([import('./panel'), loadKinds()]);
+    return () => openSearch(kinds);
+  };
+  define({ openGlobalSearch: opener(load) });
+  topButton({ id: 'kx-top-search', label: '全局搜索', icon: 'search', open: () => App.openGlobalSearch() });
+  // What somebody looked for is nobody else's business.
+  whenUserLeaves(forgetAll);
+}

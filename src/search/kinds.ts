@@ -1,0 +1,15 @@
+/** One thing that global search has found. */
+export interface ResultRow {
+  title: unknown;
+  sub: unknown;
+  /** Without it there is nothing to open. */
+  open?: () => unknown;
+}
+
+/** One heading of global search's results. The feature that owns the things found writes it. */
+export interface ResultKind {
+  type: string;
+  heading: string;
+  /** Rejects when the service could not be asked: nothing found and nothing known are different answers. */
+  find(query: string): Promise<ResultRow[]>;
+}

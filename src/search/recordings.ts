@@ -1,0 +1,73 @@
+import { App, beginning, contains, emit, fmtDur, markedText, openRecord } from '../core';
+import { API, send } from '../net';
+import type { ResultKind, ResultRow } from './kinds';
+
+interface RecordSearchHit {
+  id: string;
+  title?: string;
+  summary?: string;
+  transcript_preview?: string;
+  score?: number;
+  /** When it was said; one of three forms. */
+  start_sec?: number;
+  timestamp_sec?: number;
+  segment?: { start_sec?: number; text?: string };
+}
+
+/** What the service finds by meaning, then what the loaded recordings hold literally. */
+export const foundRecordings: ResultKind = {
+  type: 'record',
+  heading: '录音',
+  async find(query) {
+    const asked = await send<{ hits?: RecordSearchHit[] }>('POST', API.search, { query, top_k: 5 }).catch((error: unknown) => ({ error, hits: [] }));
+    const hits = Array.isArray(asked.hits) ? asked.hits : [];
+    const known = new Set(hits.map(({ id }) => String(id)));
+    const rows = [...hits.map((hit) => hitRow(hit, query)), ...loadedRows(query, ' · 本机', known), ...decisionRows(query)];
+    if ('error' in asked && rows.length === 0) throw asked.error;
+    return rows;
+  },
+};
+
+/** Loaded recordings that hold the query anywhere. */
+export function loadedRows(query: string, remark = '', except = new Set<string>()): ResultRow[] {
+  return App.records
+    .filter(({ title, transcript, summary, tags, metadata }) =>
+      [title, transcript, summary, tags?.join(' '), JSON.stringify(metadata?.people ?? [])].some((text) => contains(text, query)),
+    )
+    .slice(0, 8)
+    .filter(({ id }) => !except.has(String(id)))
+    .map(({ id, title, summary, transcript }) => ({
+      open: () => openRecord(id),
+      title: markedText(title || '未命名', query),
+      sub: [markedText(beginning(summary || transcript), query), remark],
+    }));
+}
+
+function decisionRows(query: string): ResultRow[] {
+  return App.records.flatMap(({ id, title, decisions, metadata }) => {
+    const own = metadata?.decisions ?? decisions;
+    return (Array.isArray(own) ? own : [])
+      .filter((decision) => contains(decision, query))
+      .map((decision) => ({
+        open: () => openRecord(id),
+        title: ['决策：', markedText(decision, query)],
+        sub: [markedText(title || '未命名', query), ' · 纪要·决策'],
+      }));
+  });
+}
+
+function hitRow(hit: RecordSearchHit, query: string): ResultRow {
+  const time = hit.start_sec ?? hit.timestamp_sec ?? hit.segment?.start_sec;
+  const second = time === undefined || !Number.isFinite(Number(time)) ? undefined : Number(time);
+  return {
+    async open() {
+      if ((await openRecord(hit.id)) && second !== undefined) emit('moment-wanted', { id: hit.id, second });
+    },
+    title: markedText(hit.title || '未命名', query),
+    sub: [
+      second === undefined ? '' : `${fmtDur(second)} · `,
+      markedText(beginning(hit.summary || hit.transcript_preview || hit.segment?.text), query),
+      typeof hit.score !== 'number' ? '' : ` · score ${hit.score}`,
+    ],
+  };
+}

@@ -1,0 +1,35 @@
+import { beginning, contains, markedText, navigateTo } from '../core';
+import { API, read } from '../net';
+import type { ResultKind } from '../search';
+
+interface TranslateSessionHit {
+  id: string;
+  kind?: string;
+  title?: string;
+  lang_pair?: string;
+  segments?: { src?: string; dst?: string }[];
+}
+
+const KIND_LABELS: { [kind: string]: string } = { conversation: '对话', listen: '同传', text: '文本' };
+
+/** What global search finds among the saved translations. */
+export const foundTranslations: ResultKind = {
+  type: 'translate',
+  heading: '翻译',
+  async find(query) {
+    const { items } = await read<{ items?: TranslateSessionHit[] }>(`${API.translateSessions}?limit=5&q=${encodeURIComponent(query)}`);
+    if (!Array.isArray(items)) return [];
+    return items.slice(0, 5).map(({ kind = '', title, lang_pair, segments }) => ({
+      open: () => navigateTo('talk-records'),
+      title: [KIND_LABELS[kind] ? `[${KIND_LABELS[kind]}] ` : '', markedText(title || '未命名会话', query)],
+      sub: [lang_pair ? `${lang_pair} · ` : '', markedText(beginning(snippetOf(segments, query)), query)],
+    }));
+  },
+};
+
+/** The segment that fits, in both languages. */
+function snippetOf(segments: TranslateSessionHit['segments'], query: string): string {
+  const all = Array.isArray(segments) ? segments : [];
+  const found = all.find((segment) => contains(JSON.stringify(segment), query)) ?? all[0];
+  return [found?.src, found?.dst].map((text) => String(text ?? '').trim()).filter(Boolean).join(' · ');
+}
