@@ -1,4 +1,4 @@
-import { contains, markedText, navigateTo, openRecord } from '../core';
+import { App, contains, markedText, openRecord } from '../core';
 import { API, read } from '../net';
 import type { ResultKind } from '../search';
 
@@ -46,6 +46,6 @@ export const foundArtifacts: ResultKind = {
     return artifacts
       .filter(({ filename }) => contains(filename, query))
       .slice(0, 6)
-      .map(({ filename, path, kind }) => ({ open: () => navigateTo('artifacts'), title: markedText(filename || path, query), sub: ['产出 · ', kind] }));
+      .map(({ filename, path, kind }) => ({ open: () => App._openArtifactSheet(path, kind), title: markedText(filename || path, query), sub: ['产出 · ', kind] }));
   },
 };

@@ -1,4 +1,5 @@
-import { contains, markedText, navigateTo } from '../core';
+import { openPerson } from '../assistant';
+import { contains, markedText } from '../core';
 import { API, read } from '../net';
 import type { ResultKind } from '../search';
 
@@ -19,7 +20,7 @@ export const foundPeople: ResultKind = {
       .filter(({ name }) => name && contains(name, query))
       .slice(0, 5)
       .map(({ name, meetings = 0, mentions = 0 }) => ({
-        open: () => navigateTo('memory'),
+        open: () => openPerson(name!),
         title: markedText(name, query),
         sub: `${meetings} 次会议 · ${mentions} 次提及`,
       }));
