@@ -1,20 +1,21 @@
 import tseslint from 'typescript-eslint';
 
-const features = ['account', 'recording', 'pipeline', 'imports', 'detail', 'library', 'translation', 'assistant', 'memory', 'card', 'me', 'legal'];
+/** From the ground up: a feature may use those before it, and none after it. */
+const features = ['legal', 'account', 'search', 'messages', 'pipeline', 'imports', 'recording', 'library', 'detail', 'translation', 'assistant', 'memory', 'card', 'me'];
 
-/** Imports point one way: features, core, net, shell. A feature is used through its index alone. */
-function layer(folder, forbidden) {
-  return {
-    files: [`src/${folder}/**/*.ts`],
-    rules: {
-      'no-restricted-imports': ['error', {
-        patterns: [{
-          regex: `^(\\.\\./)+(${forbidden.join('|')})(/|$)`,
-          message: `${folder}/ must not import this folder: imports point features → core → net → shell.`,
-        }],
-      }],
+/** What a folder must not import: all of `forbidden`, and of `inner` anything but the index. */
+function layer(folder, forbidden, inner = []) {
+  const patterns = [
+    forbidden.length > 0 && {
+      regex: `^(\\.\\./)+(${forbidden.join('|')})(/|$)`,
+      message: `${folder}/ must not import this folder: imports point features → core → net → shell, and from a later feature to an earlier one.`,
     },
-  };
+    inner.length > 0 && {
+      regex: `^(\\.\\./)+(${inner.join('|')})/(?!index(\\.ts)?$)`,
+      message: 'Use another feature through its index.ts.',
+    },
+  ];
+  return { files: [`src/${folder}/**/*.ts`], rules: { 'no-restricted-imports': ['error', { patterns: patterns.filter(Boolean) }] } };
 }
 
 export default tseslint.config(
@@ -28,7 +29,10 @@ export default tseslint.config(
   },
   {
     files: ['src/**/*.ts'],
+    languageOptions: { parserOptions: { projectService: true } },
     rules: {
+      // A failure that nobody waits for is lost: `void` says that this is meant.
+      '@typescript-eslint/no-floating-promises': 'error',
       'no-restricted-properties': ['error',
         { property: 'innerHTML', message: 'Use a lit-html template, or SafeHtml for rendered Markdown.' },
         { property: 'outerHTML', message: 'Use a lit-html template.' },
@@ -39,15 +43,5 @@ export default tseslint.config(
   layer('shell', ['net', 'core', ...features]),
   layer('net', ['core', ...features]),
   layer('core', features),
-  ...features.map((feature) => ({
-    files: [`src/${feature}/**/*.ts`],
-    rules: {
-      'no-restricted-imports': ['error', {
-        patterns: [{
-          regex: `^(\\.\\./)+(${features.filter((other) => other !== feature).join('|')})/(?!index(\\.ts)?$)`,
-          message: 'Use another feature through its index.ts.',
-        }],
-      }],
-    },
-  })),
+  ...features.map((feature, place) => layer(feature, features.slice(place + 1), features.slice(0, place))),
 );

@@ -1,5 +1,5 @@
 import { API, read } from '../net';
-import { App, define } from './app';
+import { define } from './app';
 
 declare module './app' {
   interface AppOperations {
@@ -28,9 +28,9 @@ async function prefetchBadges(): Promise<void> {
     countOf(API.initiativesList, 'initiatives'),
     countOf(API.conflictsList, 'conflicts'),
   ]);
-  App._updateBadge('kx-bb-init-badge', initiatives);
-  App._updateBadge('kx-pill-init-badge', initiatives);
-  App._updateBadge('kx-pill-conf-badge', conflicts);
+  updateBadge('kx-bb-init-badge', initiatives);
+  updateBadge('kx-pill-init-badge', initiatives);
+  updateBadge('kx-pill-conf-badge', conflicts);
   // Makes the service prepare the weekly insight, so that it opens fast; the answer isn't needed.
   void read(API.aggInsightWeekly).catch(() => undefined);
 }

@@ -1,4 +1,4 @@
-import { activeView, App, classifyError, isTerminalError, showError, telemetry, type ErrorKind, type Recording } from '../core';
+import { activeView, App, classifyError, isTerminalError, showError, telemetry, toast, type ErrorKind, type Recording } from '../core';
 import { DRAFT_LENGTH, isFinal, offlineQueue, pending, reasonOf, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
 import type { RecordingSession } from './session';
 
@@ -68,7 +68,7 @@ export async function uploadFailed(type: 'web' | 'native', payload: WebUploadPay
       detail: message,
     });
   } else if (isSentAgain) {
-    App._toast('网络不稳 · 原音已存本机，正在自动重传，好了会通知你');
+    toast('网络不稳 · 原音已存本机，正在自动重传，好了会通知你');
     telemetry('rec_upload_requeued', 'info', message.slice(0, 200));
   } else {
     showError(kind, { detail: message });

@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
-import { App } from '../app';
 import { icon } from './icons';
+import { showSheet } from './sheet';
 import './guide.css';
 
 const keys = (...all: string[]) => html`${all.map((key, index) => html`${index ? ' / ' : ''}<kbd>${key}</kbd>`)}`;
@@ -27,7 +27,7 @@ const SECTIONS: [title: string, rows: [TemplateResult | string, string][]][] = [
 ];
 
 export function showHelp(): void {
-  App._showSheet(
+  showSheet(
     html`${SECTIONS.map(
       ([title, rows]) => html`<section class="guide-help">
         <h3>${title}</h3>

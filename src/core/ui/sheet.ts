@@ -65,13 +65,16 @@ export function openSheet(options: SheetOptions, content: SheetContent): Sheet {
 
 let shared: Sheet | undefined;
 
+export function showSheet(content: SheetContent, title = ''): void {
+  if (shared) return shared.update(content, { title });
+  shared = openSheet({ title, onClose: () => (shared = undefined) }, content);
+  shared.element.id = 'kx-sheet-host';
+}
+
+export function closeSheet(): void {
+  shared?.close();
+}
+
 export function installSheet(): void {
-  define({
-    _showSheet(content, title = '') {
-      if (shared) return shared.update(content, { title });
-      shared = openSheet({ title, onClose: () => (shared = undefined) }, content);
-      shared.element.id = 'kx-sheet-host';
-    },
-    _closeSheet: () => shared?.close(),
-  });
+  define({ _showSheet: showSheet, _closeSheet: closeSheet });
 }

@@ -1,7 +1,7 @@
 import { html } from 'lit-html';
 import { saveItem } from '../../net';
-import { App } from '../app';
 import { icon, type IconName } from './icons';
+import { closeSheet, showSheet } from './sheet';
 import './guide.css';
 
 const AREAS: [IconName, name: string, does: string][] = [
@@ -13,12 +13,12 @@ const AREAS: [IconName, name: string, does: string][] = [
 
 /** Introduces the app, once: however the sheet is closed, it counts as seen. */
 export function showWelcome(): void {
-  App._showSheet(
+  showSheet(
     html`<p class="guide-slogan">专心谈话，其余交给我们。</p>
       <ul class="guide-areas">
         ${AREAS.map(([picture, name, does]) => html`<li><span class="sheet-icon">${icon(picture)}</span><strong>${name}</strong><span>${does}</span></li>`)}
       </ul>
-      <button type="button" class="button primary wide" id="kx-onboard-ok" @click=${() => App._closeSheet()}>开始使用</button>`,
+      <button type="button" class="button primary wide" id="kx-onboard-ok" @click=${closeSheet}>开始使用</button>`,
     '欢迎使用 Odalen Halvane',
   );
   saveItem('kx_onboarded', '1');
