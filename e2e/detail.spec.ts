@@ -88,6 +88,7 @@ test('playback goes on when the access token runs out', async ({ page, person, s
   site.service.store.saveAudio('a', 'audio/wav', silence(1200, 8000));
   await person.open();
   await open(page, '新版本进度与发布安排');
+  await tab(page, '转写');
   await page.getByRole('button', { name: '播放', exact: true }).tap();
   await expect.poll(() => position(page)).toBeGreaterThan(0);
 
@@ -104,6 +105,7 @@ test('hasty taps on play are no failure while the token is renewed', async ({ pa
   site.service.store.saveAudio('a', 'audio/wav', silence(60, 8000));
   await person.open();
   await open(page, '新版本进度与发布安排');
+  await tab(page, '转写');
   site.service.faults.add({ path: 'auth/refresh', delayMs: 2000 });
   await page.evaluate(() => localStorage.setItem('kestro_access_exp', '1'));
   for (const name of ['播放', '暂停', '播放']) await page.getByRole('button', { name, exact: true }).tap();
@@ -116,6 +118,7 @@ test('an unreadable sound is said, and the next start works', async ({ page, per
   site.service.store.saveAudio('a', 'audio/wav', silence(60, 8000));
   await person.open();
   await open(page, '新版本进度与发布安排');
+  await tab(page, '转写');
   site.service.faults.add({ path: 'agent/audio/a', status: 500 });
   await page.getByRole('button', { name: '播放', exact: true }).tap();
   await expect(page.getByText('暂时读不到这段音频，原音仍在')).toBeVisible();
@@ -220,7 +223,7 @@ test('a recording opened before its screen has been fetched is awaited too', asy
   person.has({ id: 'a', title: '甲会', summary: '甲的纪要。' });
   let fetchScreen = () => {};
   const wanted = new Promise<void>((resolve) => (fetchScreen = resolve));
-  await page.route('**/later-*.js', (route) => wanted.then(() => route.continue()));
+  await page.route(/(later|detail)-[^/]*\.js/, (route) => wanted.then(() => route.continue()));
   site.service.faults.add({ path: 'records/a', delayMs: 2500 });
   await person.open();
   await page.locator('.phone-rec-list').getByText('甲会').tap();

@@ -10,7 +10,6 @@ import './library/record-actions';
 import './library/search';
 import './library/task-actions';
 import { watchUnread } from './messages/unread';
-import './pipeline/generation-screen';
 import { prefetchScreens } from './prefetch';
 import { installTranslation } from './translation';
 

@@ -7,7 +7,7 @@ const SCREENS: ViewDescription[] = [
   // Recordings. A failed load shows in the list itself.
   { name: 'rec', title: '录音', root: true, screen: { enter: () => App.loadList().catch(() => undefined) } },
   { name: 'transcript', title: '转写', sub: '逐句可编辑 · 发言人分段' },
-  { name: 'summary', title: '会议纪要', sub: '决策 · 待办 · 邮件', restored: true, screen: { enter: () => App.ensureActiveRecord().catch(() => undefined) } },
+  { name: 'summary', title: '会议纪要', sub: '决策 · 待办 · 邮件', restored: true, screen: () => import('./detail') },
 
   // Translation
   { name: 'talk', title: '翻译', sub: '文字、语音与图片', root: true, screen: () => import('./translation/home') },

@@ -1,10 +1,16 @@
+import { defineView } from '../core';
 import { installRecordActions } from './actions/record-actions';
-import { installLayer } from './layer';
+import { enter } from './layer';
+import { installMindMap } from './summary/mind-map';
 import { followMoments } from './transcript/moments';
+
+export { enter };
 
 /** The screen of one recording: its minutes, its words with their sound, and questions about it. */
 export function installDetail(): void {
   installRecordActions();
-  installLayer();
+  installMindMap();
   followMoments();
+  // Fetched by now: it is entered without a moment's delay.
+  defineView({ name: 'summary', screen: { enter } });
 }

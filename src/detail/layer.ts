@@ -1,107 +1,140 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { activeView, $, App, awaitedRecord, fmtLength, icon, navigateBack, on, viewElement, type Recording } from '../core';
+import { $, App, awaitedRecord, fmtLength, icon, navigateBack, on, type Recording, type Visit } from '../core';
+import { openMoreSheet } from './actions/more-sheet';
 import { askTab } from './ask/ask-tab';
 import { keepFresh } from './keep-fresh';
-import { openMoreSheet } from './actions/more-sheet';
 import { playBar } from './play-bar';
 import { player } from './player';
-import { hasAudio } from './says/minutes';
+import { shownProgress, soundOf, takeUpOpened, type Progress } from './progress/progress';
+import { progressBody, progressHead } from './progress/progress-view';
 import { peopleCount } from './says/speakers';
-import { shown, showTab, type Tab } from './shown';
+import { shown, type Tab } from './shown';
 import { summaryTab } from './summary/summary-tab';
+import { tabRow, type TabName } from './tab-row';
 import { followPlayback } from './transcript/follow';
+import { showWantedMoment } from './transcript/moments';
+import { endSearch } from './transcript/search';
 import { transcriptTab } from './transcript/transcript-tab';
 import './layer.css';
 
-const TABS: { id: Tab; name: string; content: (record: Recording) => TemplateResult }[] = [
+/** Whatever state a recording is in, the screen has one head, one row of tabs, one body and one player. */
+interface Face {
+  /** Another one begins on its first tab, at the top. */
+  of: string;
+  title?: string;
+  facts: string;
+  actions?: TemplateResult;
+  tabs: readonly TabName[];
+  body: TemplateResult;
+  bodyClass?: string;
+  /** The recording that the play bar stands for. */
+  heard?: Recording;
+}
+
+const TABS: readonly (TabName & { content: (record: Recording) => TemplateResult })[] = [
   { id: 'summary', name: '纪要', content: summaryTab },
   { id: 'transcript', name: '转写', content: transcriptTab },
   { id: 'chat', name: '问答', content: askTab },
 ];
 
-let root: HTMLElement;
+function faceOfRecord(record: Recording): Face {
+  const tab = TABS.find(({ id }) => id === shown.tab) ?? TABS[0]!;
+  return {
+    of: record.id,
+    title: record.title,
+    facts: `${fmtLength(record.duration_sec)} · ${peopleCount(record)} 人`,
+    actions: html`<button type="button" class="act" data-zdt="export" @click=${() => App.exportRecord(record.id)}>导出</button>
+      <button type="button" class="icon-button act kx-zdt-more" data-zdt="more" aria-label="更多" @click=${() => openMoreSheet(record)}>${icon('more')}</button>`,
+    tabs: TABS,
+    body: tab.content(record),
+    bodyClass: tab.id,
+    // A sound that was started elsewhere is easy to stop there too.
+    ...((tab.id === 'transcript' || player.isInUse(record)) && { heard: record }),
+  };
+}
+
+function faceOfProgress(progress: Progress): Face {
+  return {
+    ...progressHead(progress),
+    of: `progress of ${progress.recId}`,
+    actions: html`<button type="button" class="act" disabled>导出</button>`,
+    tabs: TABS.map(({ id, name }) => ({ id, name, disabled: id === 'chat' })),
+    body: progressBody(progress, shown.tab),
+    bodyClass: 'gen',
+    ...((progress.hasSound || progress.kind !== 'import') && { heard: soundOf(progress) }),
+  };
+}
+
+/** Where the awaited record will stand, with what the list knows of it. */
+function comingFace(listed: Recording | undefined): Face {
+  return {
+    of: '',
+    title: listed?.title,
+    facts: fmtLength(listed?.duration_sec),
+    tabs: TABS.map(({ id, name }) => ({ id, name, disabled: true })),
+    body: html`<div class="z-coming" role="status" aria-label="正在打开录音"><div class="skeleton"></div><div class="skeleton"></div></div>`,
+  };
+}
+
+/** While a record is on its way, no other is shown in its place. */
+function currentFace(): Face | undefined {
+  const awaited = awaitedRecord();
+  if (awaited) return comingFace(App.records.find(({ id }) => id === awaited));
+  const progress = shownProgress();
+  if (progress) return faceOfProgress(progress);
+  return App.activeRecord ? faceOfRecord(App.activeRecord) : undefined;
+}
+
 /** What the body shows, to keep the reader's place in each tab of a record. */
-let painted = { id: '', tab: shown.tab };
+let painted: { of: string; tab: Tab } = { of: '', tab: shown.tab };
 const places = new Map<Tab, number>();
 
-function paint(): void {
-  const record = App.activeRecord;
-  // While a record is on its way, no other is shown in its place.
-  const awaited = awaitedRecord();
-  const isOnScreen = activeView() === 'summary';
-  const hasHead = Boolean(record ?? awaited);
-  viewElement('summary').classList.toggle('kx-zdt-on', hasHead);
-  document.documentElement.classList.toggle('kx-zdt-on', isOnScreen && hasHead);
-  keepFresh(isOnScreen ? record : null);
-  if (!record) player.pause();
-  // Nothing is drawn or asked for a record that nobody looks at; entering the view draws it.
-  if (!isOnScreen) return;
-  if (awaited) {
-    painted = { id: '', tab: shown.tab };
-    render(comingLayer(App.records.find(({ id }) => id === awaited)), root);
+function paint(view: HTMLElement): void {
+  let face = currentFace();
+  const isOther = face !== undefined && face.of !== painted.of;
+  if (isOther && shown.tab !== face!.tabs[0]!.id) {
+    shown.tab = face!.tabs[0]!.id;
+    face = currentFace();
+  }
+  // A search lasts as long as its tab is read.
+  if (shown.tab !== 'transcript') endSearch();
+  markShown(view, face !== undefined);
+  keepFresh(face && face.of === App.activeRecord?.id ? App.activeRecord : null);
+  if (!face) {
+    painted = { of: '', tab: shown.tab };
+    render(html`<div class="state">${icon('microphone')}<strong>${App.records.length ? '没有打开的录音' : '还没有录音'}</strong></div>`, view);
     return;
   }
-  if (!record) {
-    render(html`<div class="state">${icon('microphone')}<strong>还没有录音</strong></div>`, root);
-    return;
-  }
-  const isOther = record.id !== painted.id;
-  if (isOther) {
-    places.clear();
-    shown.tab = 'summary';
-  } else if (shown.tab !== painted.tab) {
-    places.set(painted.tab, $('.kx-zdt-scr', root)!.scrollTop);
-  }
+  if (isOther) places.clear();
+  else if (shown.tab !== painted.tab) places.set(painted.tab, $('.kx-zdt-scr', view)!.scrollTop);
   const hasMoved = isOther || shown.tab !== painted.tab;
-  painted = { id: record.id, tab: shown.tab };
-  render(layer(record), root);
-  const body = $('.kx-zdt-scr', root)!;
+  painted = { of: face.of, tab: shown.tab };
+  render(layer(face), view);
+  const body = $('.kx-zdt-scr', view)!;
   if (hasMoved) body.scrollTop = places.get(shown.tab) ?? 0;
   if (shown.tab === 'transcript') followPlayback(body);
 }
 
-/** Where the awaited record will stand, with what the list knows of it. */
-function comingLayer(listed: Recording | undefined): TemplateResult {
-  return html`
-    ${head(listed ?? { id: '' }, fmtLength(listed?.duration_sec))}
-    <div class="kx-zdt-tabs" inert>${TABS.map(({ name }, index) => html`<button type="button" class=${index ? '' : 'on'}><span>${name}</span></button>`)}</div>
-    <div class="kx-zdt-scr z-coming" role="status" aria-label="正在打开录音">
-      <div class="skeleton"></div>
-      <div class="skeleton"></div>
-    </div>
-  `;
+function layer({ title, facts, actions, tabs, body, bodyClass = '', heard }: Face): TemplateResult {
+  const tab = tabs.find(({ id }) => id === shown.tab) ?? tabs[0]!;
+  return html`<div class="kx-zdt">
+    <header class="kx-zdt-dh">
+      <button type="button" class="icon-button bk" data-zdt="back" aria-label="返回" @click=${goBack}>${icon('back')}</button>
+      <div class="tt">
+        <h1 class="t1" tabindex="-1">${title || '录音详情'}</h1>
+        <p class="t2">${facts}</p>
+      </div>
+      ${actions ?? nothing}
+    </header>
+    ${tabRow(tabs, tab.id)}
+    <div class="kx-zdt-scr ${bodyClass}" role="tabpanel" aria-label=${tab.name}>${body}</div>
+    ${heard ? playBar(heard) : nothing}
+  </div>`;
 }
 
-function layer(record: Recording): TemplateResult {
-  const tab = TABS.find(({ id }) => id === shown.tab)!;
-  return html`
-    ${head(
-      record,
-      `${fmtLength(record.duration_sec)} · ${peopleCount(record)} 人`,
-      html`<button type="button" class="act" data-zdt="export" @click=${() => App.exportRecord(record.id)}>导出</button>
-        <button type="button" class="icon-button act kx-zdt-more" data-zdt="more" aria-label="更多" @click=${() => openMoreSheet(record)}>${icon('more')}</button>`,
-    )}
-    <div class="kx-zdt-tabs" role="tablist">
-      ${TABS.map(
-        ({ id, name }) => html`<button type="button" role="tab" class=${id === tab.id ? 'on' : ''} aria-selected=${id === tab.id} @click=${() => showTab(id)}>
-          <span>${name}</span>
-        </button>`,
-      )}
-    </div>
-    <div class="kx-zdt-scr ${tab.id}" role="tabpanel" aria-label=${tab.name}>${tab.content(record)}</div>
-    ${tab.id === 'transcript' || (tab.id === 'summary' && hasAudio(record)) ? playBar(record) : nothing}
-  `;
-}
-
-function head({ title }: Recording, facts: string, actions?: TemplateResult): TemplateResult {
-  return html`<header class="kx-zdt-dh">
-    <button type="button" class="icon-button bk" data-zdt="back" aria-label="返回" @click=${goBack}>${icon('back')}</button>
-    <div class="tt">
-      <h1 class="t1">${title || '录音详情'}</h1>
-      <p class="t2">${facts}</p>
-    </div>
-    ${actions ?? nothing}
-  </header>`;
+/** The detail has a head of its own: the frame's stands back while there is something to show. */
+function markShown(view: HTMLElement, isShown: boolean): void {
+  for (const element of [view, document.documentElement]) element.classList.toggle('kx-zdt-on', isShown);
 }
 
 /** Back to where the user came from. */
@@ -112,15 +145,18 @@ function goBack(): void {
   navigateBack(isGone ? 'rec' : previous);
 }
 
-export function installLayer(): void {
-  root = document.createElement('div');
-  root.className = 'kx-zdt';
-  viewElement('summary').append(root);
-  on('record-changed', paint);
-  on('view-entered', paint);
-  on('detail-changed', paint);
-  on('record-awaited', paint);
-  on('todos-changed', paint);
-  on('playback-changed', paint);
-  paint();
+const NEWS = ['record-changed', 'record-awaited', 'detail-changed', 'playback-changed', 'todos-changed'] as const;
+
+/** Nothing is drawn or asked for a record that nobody looks at. */
+export function enter({ view, signal }: Visit): void {
+  for (const name of NEWS) on(name, () => paint(view), signal);
+  signal.addEventListener('abort', () => {
+    markShown(view, false);
+    keepFresh(null);
+    endSearch();
+  });
+  takeUpOpened();
+  paint(view);
+  showWantedMoment();
+  void App.ensureActiveRecord().catch(() => undefined);
 }

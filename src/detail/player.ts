@@ -1,4 +1,4 @@
-import { App, emit, latest, type Recording } from '../core';
+import { App, emit, latest, on, type Recording } from '../core';
 import { API, KestroAuth, loadItem, saveItem } from '../net';
 import { hasAudio } from './says/minutes';
 import { afterSilence } from './says/silence';
@@ -31,6 +31,8 @@ class Player {
   /** Where the address was last renewed: a sound that can't be read there either is given up. */
   private renewedAt = -1;
   private readonly audio = new Audio();
+  /** The sound of a recording that the service doesn't have yet. */
+  private lent?: { id: string; url: string };
 
   constructor() {
     const { audio } = this;
@@ -47,6 +49,11 @@ class Player {
 
   isPlaying({ id }: Recording): boolean {
     return this.record?.id === id && this.wanted;
+  }
+
+  /** Somebody has started or moved it: it must be easy to stop wherever they go. */
+  isInUse(record: Recording): boolean {
+    return this.isPlaying(record) || this.positionIn(record) > 0;
   }
 
   positionIn({ id }: Recording): number {
@@ -100,13 +107,26 @@ class Player {
     emit('playback-changed');
   }
 
-  private take(record: Recording): void {
-    const isOther = this.record?.id !== record.id;
-    this.record = record;
-    if (!isOther) return;
+  /** Plays a recording from this phone until its sound is taken back; then the service has it. */
+  lend(id: string, url: string): void {
+    if (this.record?.id === id) this.release();
+    this.lent = { id, url };
+  }
+
+  takeBack(id: string): void {
+    if (this.lent?.id === id) this.lent = undefined;
+  }
+
+  private release(): void {
     this.halt();
     this.position = 0;
     this.dropAddress();
+  }
+
+  private take(record: Recording): void {
+    const isOther = this.record?.id !== record.id;
+    this.record = record;
+    if (isOther) this.release();
   }
 
   private halt(): void {
@@ -136,7 +156,7 @@ class Player {
     const { audio, record } = this;
     await KestroAuth.freshAccess();
     if (!record || !isNewest()) return;
-    audio.src = API.audioGet(record.id);
+    audio.src = this.lent?.id === record.id ? this.lent.url : API.audioGet(record.id);
     audio.defaultPlaybackRate = this.speed;
     await this.sound();
   }
@@ -191,6 +211,11 @@ class Player {
 const UNREADABLE = '暂时读不到这段音频，原音仍在';
 
 export const player = new Player();
+
+// A recording that is gone, or a user who has left, isn't heard any longer.
+on('record-changed', (record) => {
+  if (!record) player.pause();
+});
 
 /** Starts or stops a recording, and says so when its sound can't be read. */
 export async function togglePlayback(record: Recording): Promise<void> {

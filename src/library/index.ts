@@ -109,7 +109,8 @@ export function installLibrary(): void {
     void readTasks(false);
   });
   on('imports-changed', () => readTasks(false));
-  on('offline-changed', () => readTasks(true));
+  // Recovery and scripts outside the bundle announce it to the window too.
+  addEventListener('kx-offline-queue-change', () => readTasks(true));
   addEventListener('offline', () => readTasks(true));
   addEventListener('online', () => {
     void readTasks(true);

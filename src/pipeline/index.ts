@@ -10,6 +10,7 @@ export { isFinal, reasonOf } from './retry-policy';
 export { DRAFT_LENGTH, longestUploadMs, sendFromPage, sendFromShell } from './send';
 export type * from './types';
 export { checkUploadable, readyClaimReject, UPLOAD_LIMITS, type OverLimit } from './upload-limits';
+export { totalSeconds } from './waiting-time';
 
 import { installOfflineQueue } from './offline-queue';
 import { installPendingQueue } from './pending-queue';

@@ -1,11 +1,11 @@
-import { App, openRecord, publish, type Recording } from '../core';
+import { App, navigateTo, openRecord, publish, type Recording } from '../core';
 import { whenUserLeaves } from '../net';
 import { announceEntry, stepOf } from './announcements';
 import { followEntry, followExpired, forget, leave } from './follow-entry';
 import { askNow } from './follow-record';
 import { addEntry, draftOf, entryOf, pendingEntries, restoreEntries } from './pending-entries';
 import { stateOf } from './record-state';
-import type { EnqueueOptions, PendingEntry, PendingRow } from './types';
+import type { EnqueueOptions, PendingEntry, PendingEvent, PendingRow } from './types';
 import { clearPlaceholder, placeholderNativeIds, placeholderRow, putPlaceholder, takePlaceholder } from './upload-placeholder';
 import { countDown, entryRow, percentage, remainingText, totalSeconds } from './waiting-time';
 
@@ -41,10 +41,20 @@ function enqueue(record: Recording, kind: 'rec' | 'import' = 'rec', options: Enq
 async function open(recId: string): Promise<void> {
   const entry = entryOf(recId);
   if (!entry || entry.draftSeen || entry.state === 'done') return void (await openRecord(recId));
-  // The screen needs nothing of the record itself: it is shown without waiting for it.
+  // Its progress needs nothing of the record itself: it is shown without waiting for it.
   void App.setActive(recId, { silent: true });
-  const { showProgress } = await import('./generation-screen');
-  if (App.activeId === recId) showProgress(entry, stepOf(entry));
+  opened = entry;
+  App.summaryMode = 'detail';
+  navigateTo('summary');
+}
+
+/** The recording whose progress is wanted, until the summary view takes it up. */
+let opened: PendingEntry | undefined;
+
+function takeOpened(): { entry: PendingEntry; reached: PendingEvent } | undefined {
+  const entry = opened;
+  opened = undefined;
+  return entry && { entry, reached: stepOf(entry) };
 }
 
 function rows(): PendingRow[] {
@@ -75,6 +85,7 @@ export const pending = {
   },
   /** Opens a pending recording: its progress, or its minutes once a draft is readable. */
   open,
+  takeOpened,
   /** Forgets a record that was deleted. */
   drop(recId: string): void {
     const entry = entryOf(recId);

@@ -1,4 +1,5 @@
 import { html, render } from 'lit-html';
+import { on } from '../events';
 import { activeView, navigateTo } from '../navigation';
 import { openRecord } from '../records';
 import { icon } from '../ui/icons';
@@ -8,7 +9,7 @@ const SHOWN_MS = 8000;
 
 let remove: () => void = () => undefined;
 
-/** Says that a recording's minutes are ready; a tap opens them. Stays away while a record is being read. */
+/** Says that a recording's minutes are ready; a tap opens them. Stays away from whoever reads a record or makes one. */
 export function showReadyToast(recordId: string): void {
   show(recordId, '✓ 纪要已生成 · 查看', false);
 }
@@ -18,9 +19,12 @@ export function showFailToast(recordId: string): void {
   show(recordId, '这条没能整理好，去看看', true);
 }
 
+const isBusy = (view: string | null) => view === 'transcript' || view === 'summary';
+
+on('view-entered', ({ view }) => isBusy(view) && remove());
+
 function show(recordId: string, message: string, failed: boolean): void {
-  const view = activeView();
-  if (view === 'transcript' || view === 'summary') return;
+  if (isBusy(activeView())) return;
   remove();
   const element = document.createElement('div') as HTMLElement & { __kxClose?: () => void };
   element.id = 'kxReadyToast';

@@ -1,5 +1,5 @@
 import type { MindNode, Recording } from '../../core';
-import { todosOf } from './minutes';
+import { textOf, todosOf } from './minutes';
 
 // Places a mind map on a canvas: a tree that grows to the right, three levels deep.
 
@@ -127,17 +127,20 @@ function place(box: Measured, top: number, columns: { x: number }[]): void {
   box.y = (box.children[0]!.y + box.children.at(-1)!.y) / 2;
 }
 
+const leavesOf = (list: unknown): MindNode[] =>
+  (Array.isArray(list) ? list : []).map(textOf).filter((label) => label.trim()).slice(0, 6).map((label) => ({ label }));
+
 /** A tree of what the minutes list, for when the service makes none; undefined when they list nothing. */
 export function treeOfMinutes(record: Recording): MindNode | undefined {
   const { metadata = {}, title } = record;
-  const branches: [string, string[]][] = [
+  const branches: [string, unknown][] = [
     ['核心议题', record.topics ?? metadata.topics ?? []],
     ['关键决策', record.decisions ?? metadata.decisions ?? []],
     ['待办', todosOf(record).map((todo) => todo.title)],
     ['人物', record.people ?? metadata.people ?? []],
   ];
   const children = branches
-    .map(([label, leaves]) => ({ label, children: leaves.filter((leaf) => leaf.trim()).slice(0, 6).map((leaf) => ({ label: leaf })) }))
+    .map(([label, leaves]) => ({ label, children: leavesOf(leaves) }))
     .filter((branch) => branch.children.length > 0);
   return children.length ? { label: title || '本次录音', children } : undefined;
 }

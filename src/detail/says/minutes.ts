@@ -25,6 +25,13 @@ export function isIncomplete({ metadata }: Recording): boolean {
   return ['low', 'collapse'].includes(metadata?.asr_quality?.level ?? '');
 }
 
+/** Lists of the minutes hold texts; older ones hold objects with a name. */
+export function textOf(entry: unknown): string {
+  if (typeof entry === 'string') return entry;
+  const { title, name, label } = (entry ?? {}) as { [field: string]: unknown };
+  return String(title || name || label || '');
+}
+
 export interface TodoItem {
   id: string;
   title: string;
@@ -33,12 +40,12 @@ export interface TodoItem {
 }
 
 export function todosOf(record: Recording): TodoItem[] {
-  return (record.todos ?? []).map((entry, index) => {
-    const todo: RecordTodo = typeof entry === 'string' ? { title: entry } : entry;
+  return (Array.isArray(record.todos) ? record.todos : []).map((entry, index) => {
+    const todo: RecordTodo = typeof entry === 'string' ? { title: entry } : (entry ?? {});
     return {
-      id: idInRecord(record, entry, index),
+      id: idInRecord(record, todo, index),
       title: todo.title ?? todo.task ?? '',
-      owner: todo.owner?.trim() ?? '',
+      owner: String(todo.owner ?? '').trim(),
       due: todo.due === 'today' ? '今天' : (todo.due ?? ''),
     };
   });

@@ -46,7 +46,7 @@ export function chaptersCard(record: Recording): TemplateResult | typeof nothing
 function row(record: Recording, { start_sec, title, speaker }: Chapter, index: number): TemplateResult {
   const second = Number.isFinite(start_sec) ? Math.max(0, Math.floor(start_sec!)) : undefined;
   const content = html`<span class="z-ct">${fmtPosition(start_sec ?? 0)}</span>
-    <span class="rbody"><span class="t">${title || `第 ${index + 1} 段`}</span>${speaker ? html`<small> · ${nameOf(record, speaker)}</small>` : nothing}</span>`;
+    <span class="rbody"><span class="t">${title || `第 ${index + 1} 段`}</span>${speaker ? html`<small>${nameOf(record, speaker)}</small>` : nothing}</span>`;
   return html`<li>
     ${second !== undefined && hasAudio(record)
       ? html`<button type="button" class="r" data-seek=${second} @click=${() => player.seek(record, second)}>${content}</button>`
@@ -61,6 +61,6 @@ function guesses({ segments = [] }: Recording): TemplateResult[] {
     .filter((place) => segments[place])
     .map((place) => {
       const segment = segments[place]!;
-      return html`<li><div class="r"><span class="z-ct">${timeOf(segment)}</span><span class="rbody"><span class="t">${segment.text.slice(0, 16)}</span></span></div></li>`;
+      return html`<li><div class="r"><span class="z-ct">${timeOf(segment)}</span><span class="rbody"><span class="t">${segment.text?.slice(0, 16)}</span></span></div></li>`;
     });
 }

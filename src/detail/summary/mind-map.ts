@@ -1,10 +1,10 @@
-import { html, svg, type SVGTemplateResult, type TemplateResult } from 'lit-html';
+import { html, render, svg, type SVGTemplateResult, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
-import type { MindNode, Recording } from '../../core';
+import { $, activeView, define, type MindNode, type Recording } from '../../core';
 import { aiChip } from '../../core/ui/ai-mark';
 import { API, fetchTimed, readEnvelope } from '../../net';
 import { follow } from '../../pipeline';
-import { drawMindMap, LINE_HEIGHT, treeOfMinutes, type MindBox } from '../says/mind-tree';
+import { drawMindMap, LINE_HEIGHT, treeOfMinutes, type MindBox, type MindDrawing } from '../says/mind-tree';
 import { amend, isShown, repaint, shown } from '../shown';
 import { blockHead } from './block-head';
 
@@ -36,16 +36,23 @@ async function waitFor(record: Recording): Promise<void> {
   const mine: Wait = { key: keyOf(record), state: 'waiting' };
   wait = mine;
   let times = 0;
-  const answer = await follow<MindNode | 'failed' | 'away'>(
+  const tell = (state: Wait['state']) => {
+    if (wait !== mine || mine.state === state) return;
+    mine.state = state;
+    repaint();
+  };
+  const answer = await follow<MindNode | 'away'>(
     async () => {
-      if (!isShown(record.id) || shown.tab !== 'summary') return 'away';
-      return (await readMap(record.id).catch(() => 'failed' as const)) ?? 'wait';
+      if (!isShown(record.id) || shown.tab !== 'summary' || activeView() !== 'summary') return 'away';
+      const found = await readMap(record.id).catch(() => 'failed' as const);
+      tell(found === 'failed' ? 'failed' : 'waiting');
+      return found === 'failed' ? undefined : (found ?? 'wait');
     },
     { signal, pauseMs: () => (++times < FAST_TIMES ? FAST_MS : SLOW_MS), until: Date.now() + GIVE_UP_MS },
   );
   if (wait !== mine || answer === 'stopped') return;
   if (answer === 'away') wait = undefined;
-  else if (answer === 'late' || answer === 'failed') mine.state = answer;
+  else if (answer === 'late') mine.state = answer;
   else return amend(record.id, ({ metadata }) => ({ metadata: { ...metadata, mindmap: { ...metadata?.mindmap, root: answer } } }));
   repaint();
 }
@@ -75,15 +82,17 @@ function content(record: Recording, root?: MindNode): TemplateResult {
     return html`<button type="button" class="kx-mind-loading" @click=${retry}>导图加载失败 · 点此重试</button>`;
   }
   const drawing = drawMindMap(root) ?? drawMindMap(treeOfMinutes(record));
-  if (!drawing) return html`<p class="kx-mind-loading">内容不足，暂无法生成导图</p>`;
-  const { width, height } = drawing;
+  return drawing ? drawn(drawing) : html`<p class="kx-mind-loading">内容不足，暂无法生成导图</p>`;
+}
+
+function drawn({ root, width, height }: MindDrawing): TemplateResult {
   // Text stays readable: a map that is wider than the card scrolls.
   return html`${aiChip()}<div class="kx-mind-scroll kx-mind-fit" tabindex="0" role="img" aria-label="思维导图">
     <svg class="kx-mindmap-svg" viewBox="0 0 ${width} ${height}" preserveAspectRatio="xMidYMid meet" style="min-width: ${Math.round(width * 1.15)}px">
       <defs>
         <linearGradient id="kx-mm-rootg" x1="0" y1="0" x2="1" y2="1"><stop offset="0" stop-color="#5b6cff" /><stop offset="1" stop-color="#22c3ee" /></linearGradient>
       </defs>
-      ${branch(drawing.root)}
+      ${branch(root)}
     </svg>
   </div>`;
 }
@@ -110,4 +119,23 @@ function box({ label, level, lines, font, colour, x, y, width, height }: MindBox
     ${lines.map((line, index) => svg`<text x=${x + width / 2} y=${(first + index * spacing).toFixed(1)} text-anchor="middle" dominant-baseline="central"
       font-size=${font} font-weight=${level === 2 ? 600 : 700} fill=${level === 2 ? colour : '#fff'}>${line}</text>`)}
   </g>`;
+}
+
+declare module '../../core/app' {
+  interface AppOperations {
+    /** The markup of a mind map's drawing; "" when there is nothing to draw. */
+    _mindTreeSvg(root?: MindNode): string;
+  }
+}
+
+export function installMindMap(): void {
+  define({
+    _mindTreeSvg(root) {
+      const drawing = drawMindMap(root);
+      if (!drawing) return '';
+      const host = document.createElement('div');
+      render(drawn(drawing), host);
+      return new XMLSerializer().serializeToString($('.kx-mind-scroll', host)!);
+    },
+  });
 }

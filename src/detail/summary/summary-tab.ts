@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, type Recording } from '../../core';
 import { qualityNote } from '../quality-note';
-import { noMinutes, sentencesOf, templateOf } from '../says/minutes';
+import { noMinutes, sentencesOf, templateOf, textOf } from '../says/minutes';
 import { blockHead } from './block-head';
 import { chaptersCard } from './chapters';
 import { mindMapCard } from './mind-map';
@@ -38,7 +38,7 @@ function overviewCard(record: Recording): TemplateResult | typeof nothing {
     ${decisions.length
       ? html`${blockHead('check', '关键决策')}
           <ol class="decisions">
-            ${decisions.map((decision, index) => html`<li class="z-nli"><span class="z-nn">${index + 1}</span><span class="z-nlt">${decision}</span></li>`)}
+            ${decisions.map((decision, index) => html`<li class="z-nli"><span class="z-nn">${index + 1}</span><span class="z-nlt">${textOf(decision)}</span></li>`)}
           </ol>`
       : nothing}
   </section>`;
@@ -51,6 +51,6 @@ function cited(record: Recording, summary: string): TemplateResult[] {
     if (!traceable) return html`${start}${text}`;
     // The mark stays on the line of the sentence's last character.
     const [, most, last] = /^(.*)(.)$/su.exec(text)!;
-    return html`${start}${most}<span class="z-end">${last}<button type="button" class="z-cite" data-zdt="cite" data-ci=${index} title="查看原文" aria-label="查看原文" @click=${(event: Event) => trace(record, text.trim(), event.currentTarget as HTMLElement)}>↩</button></span>`;
+    return html`${start}${most}<span class="z-end">${last}<button type="button" class="z-cite ${/[。！？]/.test(last!) ? 'close' : ''}" data-zdt="cite" data-ci=${index} title="查看原文" aria-label="查看原文" @click=${(event: Event) => trace(record, text.trim(), event.currentTarget as HTMLElement)}>↩</button></span>`;
   });
 }

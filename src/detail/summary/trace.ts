@@ -10,6 +10,8 @@ import { showWords } from '../transcript/moments';
 
 interface Trace {
   recordId: string;
+  /** The text that the sentence stands in: another one has other sentences. */
+  summary?: string;
   state: 'looking' | 'found' | 'unknown' | 'failed';
   segment?: TranscriptSegment;
 }
@@ -19,21 +21,21 @@ let shownTrace: Trace | undefined;
 let origin: HTMLElement | undefined;
 const looking = latest();
 
-export async function trace({ id: recordId }: Recording, quote: string, mark: HTMLElement): Promise<void> {
+export async function trace({ id: recordId, summary }: Recording, quote: string, mark: HTMLElement): Promise<void> {
   origin = mark;
   const isNewest = looking.begin();
-  const show = (trace: Trace) => {
+  const show = (found: Omit<Trace, 'recordId' | 'summary'>) => {
     if (!isNewest()) return;
-    shownTrace = trace;
+    shownTrace = { ...found, recordId, summary };
     repaint();
     $('.z-tracecard')?.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
   };
-  show({ recordId, state: 'looking' });
+  show({ state: 'looking' });
   try {
     const reply = await send<{ found?: boolean; segment?: TranscriptSegment }>('POST', API.recordTrace(recordId), { quote });
-    show(reply?.found === true && reply.segment ? { recordId, state: 'found', segment: reply.segment } : { recordId, state: 'unknown' });
+    show(reply?.found === true && reply.segment ? { state: 'found', segment: reply.segment } : { state: 'unknown' });
   } catch {
-    show({ recordId, state: 'failed' });
+    show({ state: 'failed' });
   }
 }
 
@@ -52,7 +54,7 @@ const TEXTS = {
 };
 
 export function traceCard(record: Recording): TemplateResult | typeof nothing {
-  if (shownTrace?.recordId !== record.id) return nothing;
+  if (shownTrace?.recordId !== record.id || shownTrace.summary !== record.summary) return nothing;
   const { state, segment = { text: '' } } = shownTrace;
   const second = Number(segment.start_sec) || 0;
   const play = () => {

@@ -1,4 +1,4 @@
-import { $, App, on, type Recording } from '../../core';
+import { $, activeView, App, on, type AppEvents, type Recording } from '../../core';
 import { player } from '../player';
 import { hasAudio } from '../says/minutes';
 import { sentenceAt } from '../says/turns';
@@ -15,12 +15,21 @@ export function showWords(record: Recording, second: number): void {
   $(`.kx-zdt-scr [data-i="${sentence}"]`)?.scrollIntoView({ block: 'center' });
 }
 
-/** Shows a moment that was found elsewhere. */
+/** A moment that was found elsewhere, until its recording is on screen. */
+let wanted: AppEvents['moment-wanted'] | undefined;
+
 export function followMoments(): void {
-  on('moment-wanted', ({ id, second }) => {
-    const record = App.activeRecord;
-    if (record?.id !== id) return;
-    if (second === undefined || !record.segments?.length) showTab('transcript');
-    else showWords(record, second);
+  on('moment-wanted', (moment) => {
+    wanted = moment;
+    if (activeView() === 'summary') showWantedMoment();
   });
+}
+
+export function showWantedMoment(): void {
+  const record = App.activeRecord;
+  if (!record || record.id !== wanted?.id) return;
+  const { second } = wanted;
+  wanted = undefined;
+  if (second === undefined || !record.segments?.length) showTab('transcript');
+  else showWords(record, second);
 }

@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
 import { icon, type Recording } from '../../core';
+import { splitAtMatches } from '../../core/marked-text';
 import { player } from '../player';
 import { qualityNote } from '../quality-note';
 import { hasAudio } from '../says/minutes';
@@ -26,7 +27,7 @@ export function transcriptTab(record: Recording): TemplateResult {
         const order = speakerOrder(segments);
         const turns = words ? found : turnsOf(segments);
         const view = (turn: Turn, index: number) =>
-          turnView(turn, index === at, areCaptions ? undefined : { name: nameOf(record, turn.label), tone: toneOf(order.get(turn.label)!) });
+          turnView(turn, words, index === at, areCaptions ? undefined : { name: nameOf(record, turn.label), tone: toneOf(order.get(turn.label)!) });
         return sheetsOf(turns.map(view), turns);
       })}
     </div>
@@ -51,7 +52,7 @@ function likelyHeight({ sentences }: Turn): number {
   return 50 + Math.ceil(characters / 18.6) * 30;
 }
 
-function turnView({ time, sentences }: Turn, isCurrent: boolean, speaker?: { name: string; tone: string }): TemplateResult {
+function turnView({ time, sentences }: Turn, words: string, isCurrent: boolean, speaker?: { name: string; tone: string }): TemplateResult {
   const head = speaker
     ? html`<span class="z-av ${speaker.tone}" aria-hidden="true">${initialOf(speaker.name)}</span>
         <p class="h">
@@ -61,12 +62,12 @@ function turnView({ time, sentences }: Turn, isCurrent: boolean, speaker?: { nam
     : html`<p class="h"><b>实时转写稿</b><span class="t">未分段 · 录音时逐句识别</span></p>`;
   return html`<section class="turn ${speaker ? '' : 'captions'} ${isCurrent ? 'kx-zsrch-current' : ''}">
     ${head}
-    ${paragraph(sentences)}
+    ${paragraph(sentences, words)}
   </section>`;
 }
 
 /** Made by hand: a template for each of thousands of sentences would take four times as many nodes. */
-function paragraph(sentences: Sentence[]): HTMLElement {
+function paragraph(sentences: Sentence[], words: string): HTMLElement {
   const element = document.createElement('p');
   element.className = 'x';
   for (const { index, text, second } of sentences) {
@@ -74,10 +75,16 @@ function paragraph(sentences: Sentence[]): HTMLElement {
     sentence.className = 'z-spk';
     sentence.dataset.i = String(index);
     if (second !== undefined) sentence.dataset.seek = String(second);
-    sentence.textContent = needsSpace(text) ? `${text} ` : text;
+    sentence.append(...splitAtMatches(needsSpace(text) ? `${text} ` : text, words).map((piece, place) => (place % 2 ? found(piece) : piece)));
     element.append(sentence);
   }
   return element;
+}
+
+function found(words: string): HTMLElement {
+  const mark = document.createElement('mark');
+  mark.textContent = words;
+  return mark;
 }
 
 /** Chinese sentences follow each other closely; others need a space. */

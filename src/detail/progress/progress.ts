@@ -1,0 +1,221 @@
+import { App, navigateTo, on, publish, toast, type Recording } from '../../core';
+import { pending, reprocess, type PendingEvent } from '../../pipeline';
+import { player } from '../player';
+import { isShown, repaint, shown } from '../shown';
+import { reasonOf, type FailureReason } from './texts';
+
+// How far a recording has come whose minutes are being made: one more state of the detail. One at a time; leaving the
+// view ends it, the work goes on without it.
+
+export interface ProgressOptions {
+  recId?: string;
+  kind?: 'rec' | 'import';
+  title?: string;
+  dur?: number;
+  /** Status part of the subtitle. */
+  sub?: string;
+  steps?: readonly string[];
+  /** Name and size of an imported file. */
+  source?: string;
+  /** A line of reassurance above the steps. */
+  safe?: string;
+  /** A fixed text in place of the countdown. */
+  eta?: string;
+  onRetry?: () => unknown;
+}
+
+export interface Progress extends ProgressOptions {
+  recId: string;
+  dur: number;
+  draft: string;
+  step: number;
+  note: string;
+  pct: number | null;
+  failure: { reason: FailureReason; text: string } | null;
+  retry: 'offered' | 'running' | 'refused';
+  /** The minutes are there; the record is being opened. */
+  arrived: boolean;
+  /** When the service's work began; the countdown runs from there. */
+  since: number;
+  /** The recording's sound, from this phone or from the service. */
+  hasSound: boolean;
+  scope: AbortController;
+}
+
+let progress: Progress | null = null;
+
+export const shownProgress = () => progress;
+
+/** What the player needs to know of a recording that isn't there yet. */
+export function soundOf({ recId, title, dur, hasSound }: Progress): Recording {
+  return { id: recId, title, duration_sec: dur, ...(hasSound && { metadata: { audio_path: 'sound' } }) };
+}
+
+function begin(options: ProgressOptions): void {
+  close();
+  const recId = options.recId ?? '';
+  const scope = new AbortController();
+  const { signal } = scope;
+  progress = {
+    ...options,
+    recId,
+    dur: options.dur || 0,
+    draft: pending.draft(recId),
+    step: 0,
+    note: '',
+    pct: null,
+    failure: null,
+    retry: 'offered',
+    arrived: false,
+    since: pending.get(recId)?.startedAt ?? Date.now(),
+    hasSound: false,
+    scope,
+  };
+  shown.tab = 'summary';
+  on('view-entered', ({ view }) => view !== 'summary' && close(), signal);
+  on('record-changed', followOpenRecord, signal);
+  on('pending-changed', followQueue, signal);
+  const clock = setInterval(repaint, 1000);
+  signal.addEventListener('abort', () => clearInterval(clock));
+}
+
+function start(options: ProgressOptions = {}): void {
+  App.summaryMode = 'detail';
+  begin(options);
+  navigateTo('summary');
+}
+
+/** Takes up the recording whose progress was asked for on the way here. */
+export function takeUpOpened(): void {
+  const opened = pending.takeOpened();
+  if (!opened) return;
+  const { recId, kind, title, durationSec, localAudio } = opened.entry;
+  begin({ kind, recId, title, dur: durationSec });
+  if (localAudio) attachAudio(localAudio.url, localAudio.dur || durationSec);
+  else offerStoredSound(App.activeRecord);
+  followQueue(opened.reached);
+}
+
+/** Gives the view back to the record itself. */
+function close(): void {
+  if (!progress) return;
+  const { scope, recId } = progress;
+  progress = null;
+  scope.abort();
+  player.takeBack(recId);
+  repaint();
+}
+
+function followOpenRecord(record: Recording | null): void {
+  if (!progress?.recId) return;
+  if (App.activeId !== progress.recId) close();
+  else offerStoredSound(record);
+}
+
+/** After a restart the sound of the page is gone; the service has it. */
+function offerStoredSound(record: Recording | null): void {
+  if (!progress || progress.hasSound || record?.id !== progress.recId || !record.metadata?.audio_path) return;
+  change({ hasSound: true, dur: record.duration_sec || progress.dur });
+}
+
+function followQueue({ recId, state, remainText, pct, data, expired }: PendingEvent): void {
+  if (!progress?.recId) return;
+  if (expired && pending.get(progress.recId)?.expiredAt) return fail('service_failed');
+  if (recId !== progress.recId) return;
+  if (state === 'gone') {
+    // Without an end of its work the record was deleted.
+    if (!progress.failure && !progress.arrived) abort();
+  } else if (remainText === undefined) {
+    // A readable draft changes nothing here.
+  } else if (state === 'transcribing') step(2, `生成转写 · ${remainText}`, pct);
+  else if (state === 'summarizing') step(3, `整理纪要 · ${remainText}`, pct);
+  else if (state === 'done' && data) void done(recId);
+  else if (state === 'tr_failed') fail('service_failed');
+}
+
+function change(now: Partial<Progress>): void {
+  if (!progress) return;
+  Object.assign(progress, now);
+  repaint();
+}
+
+/** Never moves back. */
+function step(index: number, note = '', pct?: number): void {
+  if (progress) change({ step: Math.max(progress.step, Math.min(3, index)), note, pct: percent(pct), failure: null });
+}
+
+function moved(note?: string, pct?: number, sub?: string): void {
+  if (progress) change({ note: note || progress.note, pct: percent(pct) ?? progress.pct, sub: sub || progress.sub });
+}
+
+const percent = (value?: number) => (value !== undefined && value >= 0 ? Math.min(100, value) : null);
+
+function attachAudio(url: string, seconds?: number): void {
+  if (!progress || !url) return;
+  player.lend(progress.recId, url);
+  change({ hasSound: true, dur: seconds || progress.dur });
+}
+
+/** The record's detail takes over, with the minutes. */
+async function done(recId?: string): Promise<void> {
+  const finished = progress;
+  if (finished) finished.arrived = true;
+  const isOpen = () => !recId || isShown(recId);
+  if (!isOpen()) await App.setActive(recId!);
+  if (progress !== finished) return;
+  shown.tab = 'summary';
+  // The view must not show another recording's minutes in its place.
+  if (isOpen()) close();
+  else abort();
+}
+
+function fail(reason?: string, text = ''): void {
+  change({ failure: { reason: reasonOf(reason), text }, retry: 'offered' });
+}
+
+function abort(): void {
+  if (!progress) return;
+  close();
+  navigateTo('rec');
+}
+
+export async function retry(): Promise<void> {
+  const retried = progress;
+  if (!retried) return;
+  if (!retried.recId && !retried.onRetry) return toast('已录内容在后台重传中，完成后消息中心通知');
+  change({ retry: 'running' });
+  try {
+    if (retried.onRetry) await retried.onRetry();
+    else await makeAgain(retried);
+  } catch {
+    retried.retry = retried.onRetry ? 'offered' : 'refused';
+  }
+  repaint();
+}
+
+async function makeAgain(retried: Progress): Promise<void> {
+  const { recId, kind, title, dur, draft } = retried;
+  const record = await reprocess(recId, 'everything');
+  Object.assign(retried, { step: 1, failure: null, since: Date.now() });
+  pending.enqueue({ ...record, title: record.title || title, duration_sec: record.duration_sec || dur }, kind, { draft });
+}
+
+const published = {
+  active: () => progress !== null,
+  owns: (recId: string) => progress !== null && (!progress.recId || progress.recId === recId),
+  start,
+  step,
+  progress: moved,
+  attachAudio,
+  done,
+  fail,
+  abort,
+};
+
+declare global {
+  interface Window {
+    __kxZdtGen: typeof published;
+  }
+}
+
+publish({ __kxZdtGen: published });

@@ -1,0 +1,39 @@
+import { html, type TemplateResult } from 'lit-html';
+import { $$ } from '../core';
+import { showTab, type Tab } from './shown';
+
+export interface TabName {
+  id: Tab;
+  name: string;
+  disabled?: boolean;
+}
+
+/** One stop for the Tab key; the arrows lead from one tab to the next. */
+export function tabRow(tabs: readonly TabName[], selected: Tab): TemplateResult {
+  return html`<div class="kx-zdt-tabs" role="tablist" @keydown=${step}>
+    ${tabs.map(
+      ({ id, name, disabled = false }) => html`<button
+        type="button"
+        role="tab"
+        class=${id === selected ? 'on' : ''}
+        aria-selected=${id === selected}
+        tabindex=${id === selected ? 0 : -1}
+        ?disabled=${disabled}
+        @click=${() => showTab(id)}
+      >
+        <span>${name}</span>
+      </button>`,
+    )}
+  </div>`;
+}
+
+function step(event: KeyboardEvent): void {
+  const tabs = $$<HTMLButtonElement>('button:not(:disabled)', event.currentTarget as HTMLElement);
+  const at = tabs.indexOf(event.target as HTMLButtonElement);
+  const to = { ArrowLeft: at - 1, ArrowRight: at + 1, Home: 0, End: -1 }[event.key];
+  if (to === undefined) return;
+  event.preventDefault();
+  const next = tabs.at(to % tabs.length);
+  next?.focus();
+  next?.click();
+}
