@@ -18,9 +18,9 @@ const SCREENS: ViewDescription[] = [
 
   // Assistant
   { name: 'agent', title: 'AI 助手', sub: '从记录中找到答案', root: true, restored: true, screen: () => import('./assistant/feed/screen') },
-  { name: 'chat', title: '智能对话', sub: '检索录音、对话与待办', parent: 'agent', restored: true, screen: coming },
+  { name: 'chat', title: '智能对话', sub: '检索录音、对话与待办', parent: 'agent', restored: true, screen: () => import('./assistant/chat/screen') },
   { name: 'todohub', title: '待办中心', ownHead: true, screen: () => import('./assistant/todos/hub') },
-  { name: 'confirm', title: '待确认', sub: '高风险动作 · 二次确认', restored: true, screen: coming },
+  { name: 'confirm', title: '待确认', sub: '高风险动作 · 二次确认', restored: true, screen: () => import('./assistant/confirm/screen') },
 
   // Memory
   { name: 'memory', title: '记忆', sub: '图谱 · 人物与关系', parent: 'agent', restored: true, screen: coming },

@@ -36,6 +36,7 @@ export const API = {
   /** One page of the list, or of what is found for `words`. */
   recordsPage: (offset: number, limit: number, words?: string) =>
     path('records', ...(words ? ['search'] : [])) + query({ q: words, limit, offset }),
+  recordClearRejected: (id: string) => path('records', id, 'action-ledger', 'clear-rejected'),
   recordLink: (id: string) => path('records', id, 'link'),
   search: path('search'),
   ask: path('ask'),

@@ -10,6 +10,7 @@ export interface ToolCall {
 
 export interface AgentRunSnapshot {
   id?: string;
+  record_id?: string;
   status?: string;
   final_message?: string;
   pending_approvals?: unknown[];

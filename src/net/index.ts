@@ -14,7 +14,7 @@ export { absoluteApi, apiBase, socketAddress } from './api-base';
 export { KestroAuth, type AccountReply } from './auth';
 export { API } from './endpoints';
 export { readEnvelope, type ApiEnvelope } from './envelope';
-export { streamEvents, StreamRefused, type StreamEvent, type StreamEvents, type StreamOptions } from './event-stream';
+export { streamEvents, StreamRefused, type AgentRunSnapshot, type StreamEvent, type StreamEvents, type StreamOptions } from './event-stream';
 export { featureEnabled, loadFeatures } from './features';
 export { fetchJson, fetchTimed } from './fetch-json';
 export { LiveSocket, growingDelay, type LiveSocketOptions, type LostConnection, type SocketMessage } from './live-socket';

@@ -1,0 +1,76 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { guard } from 'lit-html/directives/guard.js';
+import { icon, markdown, openRecord } from '../../core';
+import { saidBy, type RunProgress, type Source, type Step } from '../runs/progress';
+import { openToday } from '../todos/hub';
+import { openDocument } from '../workspace/document-sheet';
+import { isReadable, MOST_TRIES, retry, type Exchange } from './conversation';
+
+const MOST_SOURCES = 6;
+
+export function questionBubble({ label }: Exchange): TemplateResult {
+  return html`<p class="kx-chat-msg kx-chat-user">${label}</p>`;
+}
+
+export function answerBubble(exchange: Exchange, isCurrent: boolean): TemplateResult {
+  const { state, answer, documents } = exchange;
+  // Answers that are there already cost nothing while the newest one grows.
+  return html`<div class="kx-chat-msg kx-chat-asst" id=${isCurrent ? 'kx-chat-cur' : nothing} aria-busy=${state === 'answering'}>
+    ${guard([state, answer, exchange.attempt, ...documents.values()], () => (state === 'failed' ? failed(exchange) : answered(exchange)))}
+  </div>`;
+}
+
+function answered({ answer, documents, attempt }: Exchange): TemplateResult {
+  const { steps, sources } = answer;
+  const text = saidBy(answer);
+  if (!text && steps.length + sources.length === 0) return html`<p class="thinking" role="status">${attempt ? 'AI 正在重试…' : 'AI 正在思考…'}</p>`;
+  return html`
+    ${steps.length ? html`<p class="tools">${steps.map(tool)}</p>` : nothing}
+    ${text ? markdown(text) : nothing}
+    ${steps.map(({ path }) => (path ? documentCard(path, documents) : nothing))}
+    ${awaitsApproval(answer) ? html`<button type="button" class="button" @click=${() => toApproval(answer)}>${icon('warning')}查看待确认</button>` : nothing}
+    ${sources.length ? html`<div class="sources"><span>引用来源</span>${sources.slice(0, MOST_SOURCES).map(sourceButton)}</div>` : nothing}`;
+}
+
+const awaitsApproval = ({ status, snapshot }: RunProgress) => (snapshot?.status ?? status) === 'awaiting_approval';
+
+function toApproval({ snapshot }: RunProgress): void {
+  if (snapshot?.record_id) void openRecord(snapshot.record_id, 'confirm');
+  else openToday();
+}
+
+function tool({ name, risk, output }: Step): TemplateResult {
+  return html`<span class="chip kx-chat-tool kx-chat-tool-${risk.toLowerCase()}">${name} ${output === undefined ? '…' : '✓'}</span>`;
+}
+
+/** The service names documents time__kind__title__id. */
+export function documentLabel(path: string): string {
+  const name = (path.split('/').at(-1) || '生成的内容').replace(/\.(md|txt|json|html)$/i, '');
+  const parts = name.split('__');
+  return parts.length >= 3 ? `${parts[1]}·${parts[2]}` : name;
+}
+
+function documentCard(path: string, documents: Exchange['documents']): TemplateResult {
+  const text = documents.get(path);
+  return html`<section class="kx-chat-art">
+    <h3>${icon('document')}${documentLabel(path)}</h3>
+    ${text ? html`<div class="kx-chat-art-body">${markdown(text)}</div>` : nothing}
+    ${isReadable(path) && text === undefined ? html`<p role="status">正在载入正文…</p>` : nothing}
+    <button type="button" data-artifact-path=${path} @click=${() => void openDocument(path)}>打开完整文档 →</button>
+  </section>`;
+}
+
+function sourceButton({ id, title, score, available, accessible }: Source): TemplateResult {
+  const isThere = Boolean(id) && available !== false && accessible !== false;
+  const name = `《${title || id || '录音'}》${isThere ? '' : ' · 不可访问'}${typeof score === 'number' ? ` ${score.toFixed(2)}` : ''}`;
+  return html`<button type="button" class="chip" data-src-id=${isThere ? id : nothing} ?disabled=${!isThere} @click=${() => void openRecord(id)}>${name}</button>`;
+}
+
+function failed(exchange: Exchange): TemplateResult {
+  const { text } = exchange.answer;
+  return html`${text ? markdown(text) : nothing}
+    <p class="broken" role="status">回复中断，问题和当前内容已保留。</p>
+    ${exchange.attempt + 1 < MOST_TRIES
+      ? html`<button type="button" class="button" @click=${() => retry(exchange)}>${icon('retry')}重试当前问题</button>`
+      : html`<p class="broken">已达到本次重试上限，请稍后再试</p>`}`;
+}

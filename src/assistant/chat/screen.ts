@@ -1,0 +1,65 @@
+import { html, render, type TemplateResult } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { $, followNewest, icon, on, type Visit } from '../../core';
+import { aiNote } from '../../core/ui/ai-mark';
+import { answerBubble, questionBubble } from './bubbles';
+import './chat.css';
+import { exchanges, sendChat } from './conversation';
+
+const QUICK = [
+  { label: '提取待办', question: '从我最近的录音里提取所有待办事项，标注负责人和截止时间。' },
+  { label: '谁负责未兑现', question: '谁答应过的事情还没兑现？按逾期时间从早到晚列出来。' },
+  { label: '总结风险', question: '总结一下有哪些风险和待确认的事项，逐条列出。' },
+];
+
+const TIP = '直接问问题，或让 AI 帮你做点事。它会查你的记忆、整理纪要、起草内容（外发类只生成草稿，待你确认）。无需先选录音。';
+
+let follow: (() => void) | undefined;
+
+export function enter({ view, signal }: Visit): void {
+  let shownCount = exchanges.length;
+  let frame = 0;
+  const paint = () => {
+    frame = 0;
+    render(chat(), view);
+    const messages = $('#kx-chat-msgs', view)!;
+    follow ??= followNewest(messages);
+    // A new question is always in sight, wherever the reader was.
+    if (exchanges.length !== shownCount) messages.scrollTop = messages.scrollHeight;
+    shownCount = exchanges.length;
+    follow();
+  };
+  // An answer comes in many small pieces; the screen has time for one drawing a frame.
+  const paintSoon = () => (frame ||= requestAnimationFrame(paint));
+  on('chat-changed', paintSoon, signal);
+  signal.addEventListener('abort', () => cancelAnimationFrame(frame));
+  paint();
+}
+
+function chat(): TemplateResult {
+  const current = exchanges.filter(({ state }) => state === 'answering').at(-1);
+  return html`<p class="chat-head">${aiNote('headline')}</p>
+    <div id="kx-chat-msgs" role="log" aria-label="对话" tabindex="0">
+      <p class="tip">${TIP}</p>
+      ${repeat(exchanges, ({ key }) => key, (exchange) => html`${questionBubble(exchange)}${answerBubble(exchange, exchange === current)}`)}
+    </div>
+    <div id="kx-chat-quick">${QUICK.map(({ label, question }) => html`<button type="button" class="chip" data-kx-ask=${question} data-kx-ask-label=${label}>${label}</button>`)}</div>
+    <form class="kx-chat-input-row" @submit=${submit}>
+      <input id="kx-chat-input" class="field" type="text" enterkeyhint="send" autocomplete="off" placeholder="问点什么 · 或让 AI 帮你做点事…" aria-label="问点什么" @keydown=${keepUnfinished} />
+      <button id="kx-chat-send" class="od-send" aria-label="发送">${icon('up')}</button>
+    </form>`;
+}
+
+/** With an input method, Enter takes a candidate; the question isn't finished yet. */
+function keepUnfinished(event: KeyboardEvent): void {
+  if (event.key === 'Enter' && (event.isComposing || event.keyCode === 229)) event.preventDefault();
+}
+
+function submit(event: Event): void {
+  event.preventDefault();
+  const input = $<HTMLInputElement>('#kx-chat-input')!;
+  const question = input.value.trim();
+  if (!question) return;
+  input.value = '';
+  void sendChat(question);
+}

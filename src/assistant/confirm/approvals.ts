@@ -1,0 +1,218 @@
+import { emit, latest, toast, type Recording } from '../../core';
+import { API, read, send, ServiceError, streamEvents, StreamRefused, whenUserLeaves } from '../../net';
+import { briefing } from '../briefing';
+import type { AgentRun, Approval } from '../runs/agent-run';
+import { draftOf } from '../runs/draft';
+import { fold, nothingYet } from '../runs/progress';
+import { groupApprovals, type ApprovalGroup, type Waiting } from './groups';
+
+// The user's word on what the assistant wants to send. Each action is decided once and goes out with the text that was
+// on screen; what became of a decision whose answer was lost is found out before it is sent again.
+
+declare module '../../core/events' {
+  interface AppEvents {
+    'approvals-changed': void;
+  }
+}
+
+/** The recording whose actions are on screen. */
+interface Shown {
+  recordId: string;
+  state: 'loading' | 'failed' | 'ready';
+  runs: AgentRun[];
+  /** Why they couldn't be read. */
+  problem?: string;
+  /** Actions that the user has refused before; the assistant doesn't draft them again by itself. */
+  refused: { label?: string }[];
+}
+
+/** A decision that is on its way, or that didn't get there. */
+export interface Decision {
+  approved: boolean;
+  isBusy?: boolean;
+  problem?: string;
+  /** It may have been carried out: the text can't be changed any more until that is known. */
+  isUnsure?: boolean;
+}
+
+const nothing: Shown = { recordId: '', state: 'loading', runs: [], refused: [] };
+
+export let shown = nothing;
+export const decisions = new Map<string, Decision>();
+/** The user's own versions of drafted texts, by approval. */
+const edits = new Map<string, string>();
+/** Decided here: an older answer that still lists them brings none back. */
+const settled = new Set<string>();
+/** How many steps the drafting of a recording's actions has made. */
+export const drafting = new Map<string, number>();
+const loading = latest();
+
+function set(change: Partial<Shown>): void {
+  shown = { ...shown, ...change };
+  emit('approvals-changed');
+}
+
+function decision(approvalId: string, state?: Decision): void {
+  if (state) decisions.set(approvalId, state);
+  else decisions.delete(approvalId);
+  emit('approvals-changed');
+}
+
+export function groups(): ApprovalGroup[] {
+  const open = shown.runs.map((run) => ({ ...run, pending_approvals: run.pending_approvals?.filter(({ id }) => !settled.has(id)) }));
+  return groupApprovals(open, (id) => edits.has(id) || decisions.has(id));
+}
+
+const runsOf = async (recordId: string, signal?: AbortSignal) => {
+  const { runs = [] } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { retries: signal ? 0 : 2, signal });
+  return runs.filter(Boolean);
+};
+
+/** Reads what waits for a recording. `keepOld`: what is on screen is good enough when that fails. */
+export async function load(recordId: string, keepOld = false): Promise<void> {
+  const isNewest = loading.begin();
+  if (shown.recordId !== recordId) set({ ...nothing, recordId });
+  else if (shown.state === 'failed') set({ state: 'loading' });
+  try {
+    const runs = await runsOf(recordId);
+    if (!isNewest()) return;
+    for (const [id, { isBusy }] of decisions) if (!isBusy) decisions.delete(id);
+    set({ state: 'ready', runs });
+    if (groups().length === 0) await readRefused(recordId, isNewest);
+  } catch (error) {
+    if (isNewest() && !keepOld) set({ state: 'failed', problem: reasonOf(error) });
+  }
+}
+
+async function readRefused(recordId: string, isNewest: () => boolean): Promise<void> {
+  const record = await read<Recording>(API.record(recordId), { retries: 2 }).catch(() => undefined);
+  const refused = Object.values(record?.metadata?.action_ledger ?? {}).filter(({ status }) => status === 'rejected');
+  if (isNewest()) set({ refused });
+}
+
+/** The browser words a lost connection in English; the service's own words are fit for the user. */
+function reasonOf(error: unknown): string {
+  if (error instanceof StreamRefused) return `run fail ${error.status}`;
+  return error instanceof ServiceError && error.isRefusal ? error.message || '失败' : '网络异常';
+}
+
+const LONGEST = 8000;
+
+export const textOf = (approval: Approval) => edits.get(approval.id) ?? draftOf(approval).body;
+
+export function editText({ id }: Approval, text: string): void {
+  edits.set(id, text);
+  if (decisions.get(id)?.problem) decision(id);
+}
+
+/** The text to send: the one on screen. A text that is longer than the service takes back goes out as it was drafted. */
+function outgoing(approval: Approval): { edited_body?: string; problem?: string } {
+  const drafted = draftOf(approval).body;
+  const text = textOf(approval);
+  if (!text.trim()) return drafted.trim() ? { problem: '正文不能为空' } : {};
+  if (text.length <= LONGEST) return { edited_body: text };
+  return text === drafted ? {} : { problem: `正文不能超过 ${LONGEST} 字` };
+}
+
+export async function decide({ run, approval, duplicates }: ApprovalGroup, approved: boolean): Promise<void> {
+  const { recordId } = shown;
+  const { id } = approval;
+  const before = decisions.get(id);
+  if (before?.isBusy) return;
+  const { problem, ...text } = approved ? outgoing(approval) : {};
+  if (problem) return decision(id, { approved, problem });
+  decision(id, { approved, isBusy: true, isUnsure: before?.isUnsure });
+  try {
+    if (before?.isUnsure && !(await isWaiting(recordId, id))) return done(recordId, [id], '这条已经处理过了');
+    await dropDuplicates(duplicates);
+    const { commit } = await send<{ commit?: { sent_artifact?: unknown } }>('POST', API.agentApprove(run.id), { approval_id: id, approved, ...text });
+    const said = approved ? `已确认 ✓${commit?.sent_artifact ? ' 已生成内容' : ''}` : '已撤回';
+    done(recordId, [id, ...duplicates.map((other) => other.approval.id)], said);
+  } catch (error) {
+    const waits = await isWaiting(recordId, id).catch(() => undefined);
+    if (waits === false) return done(recordId, [id], '这条已经处理过了');
+    const isRefused = error instanceof ServiceError && error.isRefusal;
+    decision(id, { approved, problem: `操作失败：${reasonOf(error)}。`, isUnsure: !isRefused && waits === undefined });
+  }
+}
+
+/** With a signal of its own it never shares the answer to an older question. */
+async function isWaiting(recordId: string, approvalId: string): Promise<boolean> {
+  const runs = await runsOf(recordId, new AbortController().signal);
+  return runs.some(({ pending_approvals = [] }) => pending_approvals.some(({ id }) => id === approvalId));
+}
+
+/** Only one draft of an action may go out. Those that can't be dropped now are no longer offered. */
+async function dropDuplicates(duplicates: Waiting[]): Promise<void> {
+  if (duplicates.length === 0) return;
+  await send('POST', API.agentBulk, { items: duplicates.map((one) => itemOf(one, false)), reason: 'dedup' }).catch(() => undefined);
+}
+
+const itemOf = ({ run, approval }: Waiting, approved: boolean) => ({ run_id: run.id, approval_id: approval.id, approved });
+
+function done(recordId: string, approvalIds: string[], said: string): void {
+  for (const id of approvalIds) {
+    settled.add(id);
+    edits.delete(id);
+    decisions.delete(id);
+  }
+  toast(said);
+  emit('approvals-changed');
+  void briefing.refreshRuns();
+  if (shown.recordId === recordId) void load(recordId, true);
+}
+
+/** Refuses everything on screen that isn't being decided already. */
+export async function refuseAll(): Promise<void> {
+  const { recordId } = shown;
+  const open = groups().filter(({ approval }) => !decisions.get(approval.id)?.isBusy);
+  const all = open.flatMap((group) => [group, ...group.duplicates]);
+  if (all.length === 0) return;
+  for (const { approval } of open) decision(approval.id, { approved: false, isBusy: true });
+  try {
+    const { results = [] } = await send<{ results?: { ok?: boolean }[] }>('POST', API.agentBulk, { items: all.map((one) => itemOf(one, false)) });
+    for (const { approval } of open) decision(approval.id);
+    const refused = all.filter((_, index) => results[index]?.ok);
+    done(recordId, refused.map(({ approval }) => approval.id), `已拒绝 ${refused.length}/${results.length}`);
+  } catch (error) {
+    for (const { approval } of open) decision(approval.id);
+    toast(`批量失败: ${error instanceof ServiceError && error.isRefusal ? 'bulk fail' : reasonOf(error)}`);
+    if (shown.recordId === recordId) void load(recordId, true);
+  }
+}
+
+const DRAFT_ALL =
+  '请仔细阅读本次会议的纪要与待办，找出所有需要对外发送 / 不可逆的高风险动作'
+  + '（给外部客户或供应商发邮件、预约外部会议、给同事发 IM 消息等），'
+  + '逐一用对应工具起草成草稿提交给我确认（draft_external_email / schedule_external_meeting / draft_im_message）。'
+  + '注意：只起草、提交待批，不要直接发送。若确无对外动作，请说明原因。';
+
+/** Has the assistant draft a recording's outward actions. `anew`: those too that the user has refused before. */
+export async function draftActions(recordId: string, anew = false): Promise<void> {
+  if (drafting.has(recordId)) return;
+  const show = (steps: number) => {
+    drafting.set(recordId, steps);
+    emit('approvals-changed');
+  };
+  show(0);
+  try {
+    if (anew) await send('POST', API.recordClearRejected(recordId)).catch(() => undefined);
+    let run = nothingYet;
+    for await (const event of streamEvents(API.agentRunStream, { record_id: recordId, role: 'founder', prompt: DRAFT_ALL, outcome: '起草对外高风险动作' })) {
+      run = fold(run, event);
+      show(run.steps.length + run.steps.filter(({ output }) => output !== undefined).length);
+    }
+  } catch (error) {
+    toast(`起草失败：${reasonOf(error)}`);
+  }
+  drafting.delete(recordId);
+  emit('approvals-changed');
+  void briefing.refreshRuns();
+  if (shown.recordId === recordId) await load(recordId);
+}
+
+whenUserLeaves(() => {
+  loading.begin();
+  for (const kept of [decisions, edits, settled, drafting]) kept.clear();
+  set(nothing);
+});

@@ -1,0 +1,61 @@
+import type { AgentRun, Approval } from '../runs/agent-run';
+import { draftOf } from '../runs/draft';
+
+// Several roles may draft the same action. It is shown and carried out once.
+
+export interface Waiting {
+  run: AgentRun;
+  approval: Approval;
+}
+
+export interface ApprovalGroup extends Waiting {
+  /** The other drafts of the same action. */
+  duplicates: Waiting[];
+}
+
+/** Two subjects that differ in case, width, spaces, signs, a leading 关于 or a 的 name the same thing. */
+const plain = (value: unknown) =>
+  String(value ?? '').normalize('NFKC').toLowerCase().replace(/[\s\p{P}\p{S}]+/gu, '').replace(/^关于/, '').replaceAll('的', '');
+
+function keyOf({ id, tool_name, preview: { details = {} } = {} }: Approval): string {
+  switch (tool_name) {
+    case 'draft_external_email': return `email|${plain(details.to)}|${plain(details.subject)}`;
+    case 'schedule_external_meeting': return `meeting|${plain(details.subject)}`;
+    case 'draft_im_message': return `im|${plain(details.to)}`;
+    case 'create_project': return `project|${plain(details.name)}`;
+    default: return `other|${id}`;
+  }
+}
+
+/**
+ * One group for each action, the important ones first. The newest draft stands for its group, unless the user is
+ * at work on another one: `chosen` tells.
+ */
+export function groupApprovals(runs: AgentRun[], chosen: (approvalId: string) => boolean): ApprovalGroup[] {
+  const byKey = new Map<string, Waiting[]>();
+  for (const run of runs) {
+    for (const approval of run.pending_approvals ?? []) {
+      const key = keyOf(approval);
+      byKey.set(key, [...(byKey.get(key) ?? []), { run, approval }]);
+    }
+  }
+  const groups = [...byKey.values()].map((drafts): ApprovalGroup => {
+    const rank = ({ run, approval }: Waiting) => (chosen(approval.id) ? Infinity : (run.updated_at ?? 0));
+    const best = drafts.reduce((first, other) => (rank(other) > rank(first) ? other : first));
+    return { ...best, duplicates: drafts.filter((draft) => draft !== best) };
+  });
+  const isImportant = ({ approval }: ApprovalGroup) => approval.risk === 'L2';
+  return [...groups.filter(isImportant), ...groups.filter((group) => !isImportant(group))];
+}
+
+const SHOWN = new Set(['to', 'with_who', 'recipient', 'person', 'subject', 'title', 'name', 'body', 'content', 'text', 'message', 'owner']);
+
+/** What else the action was called with (a time, further recipients): nothing goes out that the user hasn't seen. */
+export function furtherDetails(approval: Approval): [name: string, value: string][] {
+  const { to, subject } = draftOf(approval);
+  return Object.entries(approval.args ?? {}).flatMap(([name, value]) => {
+    const text = typeof value === 'string' ? value : JSON.stringify(value ?? '');
+    const isKnown = SHOWN.has(name) || !text || text === '""' || text === to || text === subject;
+    return isKnown ? [] : [[name, text]];
+  });
+}

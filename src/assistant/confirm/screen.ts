@@ -1,0 +1,143 @@
+import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { live } from 'lit-html/directives/live.js';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { App, icon, kxConfirmDialog, on, type Recording, type Visit } from '../../core';
+import { roleName, type Approval } from '../runs/agent-run';
+import { draftOf } from '../runs/draft';
+import { decide, decisions, draftActions, drafting, editText, groups, load, refuseAll, shown, textOf } from './approvals';
+import './confirm.css';
+import { furtherDetails, type ApprovalGroup } from './groups';
+
+/** What the assistant has prepared for the open recording and only the user can let go. */
+export async function enter({ view, signal }: Visit): Promise<void> {
+  const paint = () => !signal.aborted && render(screen(App.activeRecord), view);
+  on('approvals-changed', paint, signal);
+  on('record-changed', (record) => {
+    if (record && record.id !== shown.recordId) void load(record.id);
+    paint();
+  }, signal);
+  paint();
+  await App.ensureActiveRecord().catch(() => undefined);
+  if (App.activeRecord && !signal.aborted) void load(App.activeRecord.id);
+  paint();
+}
+
+function screen(record: Recording | null): TemplateResult {
+  return html`<div class="confirm-head"><h2>重要操作 · 需确认</h2>${record?.title ? html`<p>来自 ${record.title}</p>` : nothing}</div>
+    <div class="phone-confirm-card">${record ? card(record) : html`<div class="state">${icon('microphone')}<strong>请先选一条录音</strong></div>`}</div>`;
+}
+
+function card(record: Recording): TemplateResult {
+  const { recordId, state, problem } = shown;
+  const steps = drafting.get(record.id);
+  if (steps !== undefined) return draftingState(steps);
+  if (recordId !== record.id || state === 'loading') return html`<p class="state" role="status">加载中…</p>`;
+  if (state === 'failed') {
+    return html`<div class="state">${icon('warning')}<strong>加载确认项失败</strong><span>网络抖动，${problem}</span>
+      <button type="button" class="button" @click=${() => void load(record.id)}>重试</button></div>`;
+  }
+  const waiting = groups();
+  if (waiting.length === 0) return nothingWaits(record);
+  return html`${waiting.length > 1 ? bulkBar(waiting) : nothing}${repeat(waiting, ({ approval }) => approval.id, groupCard)}`;
+}
+
+function draftingState(steps: number): TemplateResult {
+  return html`<div class="state">${icon('spark')}<strong>AI 正在起草高风险动作…</strong>
+    <span>AI 正在把本次会议中需要对外发送的动作起草成草稿，完成后这里会列出需要你双确认的项（约 10–25s）。</span>
+    <span role="status">处理中 · ${steps ? `AI 已起草 ${steps} 步…` : 'AI 正在分析会议纪要并起草…'}</span></div>`;
+}
+
+function nothingWaits(record: Recording): TemplateResult {
+  const todos = record.todos ?? record.metadata?.todos ?? [];
+  const isImportant = todos.some((todo) => typeof todo !== 'string' && todo?.risk_level?.toUpperCase() === 'L2');
+  const { runs, refused } = shown;
+  const labels = refused.flatMap(({ label }) => label || []).slice(0, 3).join('；') + (refused.length > 3 ? ' 等' : '');
+  return html`<div class="state">
+    ${isImportant
+      ? html`${icon('warning')}<strong>有重要操作待处理，但还没有 AI 草稿</strong>
+          <span>这里展示的是 AI <b>起草</b>的待发动作（外部邮件 / IM / 会议）——都是草稿，不会自动发出。点下方按钮让 AI 跑一遍，它会把这些重要操作起草成可确认的草稿，你确认后才发送。</span>`
+      : html`<strong>${runs.length ? '✓ AI 跑过了，没有需要二次确认的重要操作' : '✓ 本次没有待确认的重要操作'}</strong>
+          <span>提取出的待办都是「自动执行」或「执行前确认」，无需二次确认。</span>`}
+    ${refused.length
+      ? html`<small>你已拒绝过 ${refused.length} 项对外动作（${labels}），AI 不会重复起草已拒绝的动作。<button type="button" class="link" @click=${() => void draftActions(record.id, true)}>改主意了？重新起草</button></small>`
+      : nothing}
+    ${isImportant ? html`<button type="button" class="button primary" @click=${() => void draftActions(record.id)}>${icon('spark')}让 AI 起草这些动作</button>` : nothing}
+  </div>`;
+}
+
+function bulkBar(waiting: ApprovalGroup[]): TemplateResult {
+  const duplicates = waiting.reduce((sum, group) => sum + group.duplicates.length, 0);
+  const ask = () => kxConfirmDialog({
+    title: `拒绝 ${waiting.length} 个待确认${duplicates ? `（另有 ${duplicates} 份重复草稿将自动拒绝）` : ''}？`,
+    okLabel: '全部拒绝',
+    danger: true,
+    onOk: () => void refuseAll(),
+  });
+  return html`<div class="bulk"><span>${waiting.length} 个待确认${duplicates ? `（已归并 ${duplicates} 份重复）` : ''}</span><button type="button" @click=${ask}>全部拒绝</button></div>`;
+}
+
+function groupCard(group: ApprovalGroup): TemplateResult {
+  const { approval, duplicates } = group;
+  const decision = decisions.get(approval.id);
+  const busy = (approved: boolean, label: string) => (decision?.isBusy && decision.approved === approved ? '处理中…' : label);
+  return html`<article class="card" data-approval=${approval.id} aria-busy=${decision?.isBusy === true}>
+    ${said(group)}
+    ${duplicates.length ? html`<p class="note">已归并 ${duplicates.length} 份重复草稿（多个 AI 角色重复起草了同一动作）；确认或拒绝都会一并处理，重复份自动拒绝、不会多发。</p>` : nothing}
+    <div class="actions">
+      <button type="button" class="button" ?disabled=${decision?.isBusy} @click=${() => void decide(group, false)}>${busy(false, '暂不发送')}</button>
+      <button type="button" class="button primary" ?disabled=${decision?.isBusy} @click=${() => void decide(group, true)}>${busy(true, approval.risk === 'L2' ? '✓ 确认发送' : '✓ 确认')}</button>
+    </div>
+    ${decision?.problem
+      ? html`<p class="problem" role="alert">${decision.problem}${decision.problem.startsWith('操作失败') ? html`<button type="button" @click=${() => void decide(group, decision.approved)}>重试</button>` : nothing}</p>`
+      : nothing}
+  </article>`;
+}
+
+/** The action in words: what it is, whom it reaches and, where there is one, the text to look over. */
+function said({ run, approval }: ApprovalGroup): TemplateResult {
+  const { tool_name, risk, args, preview } = approval;
+  const { to, subject } = draftOf(approval);
+  switch (tool_name) {
+    case 'draft_external_email':
+    case 'schedule_external_meeting':
+      return html`<h3>${icon('warning')}<span>${subject || tool_name} · 重要需审批</span></h3>
+        <p>AI 助手（${roleName(run.role)}）起草了发给 <b>${to || '对方'}</b> 的外部沟通（草稿，不会自动发出）。必须经你<b>二次确认</b>后才发送。</p>
+        ${subject ? html`<p><b>主题：</b>${subject}</p>` : nothing}
+        ${further(approval)}${editor(approval, 6, '✎ 可直接修改正文，确认后按你改的内容发送')}`;
+    case 'draft_im_message':
+      return html`<h3>${to || '同事'} · 执行前确认</h3>
+        <p>AI 助手起草了 IM 消息给 <b>${to}</b>（草稿），确认后才发出。</p>
+        ${further(approval)}${editor(approval, 4, '✎ 可直接修改后再发送')}`;
+    case 'create_project':
+      return html`<h3>登记项目「${preview?.details?.name ?? subject}」 · 执行前确认</h3>
+        <p>负责人 <b>${preview?.details?.owner}</b></p>
+        <p class="raw">将写入 var/kestrix/projects.json</p>`;
+    default:
+      return html`<h3>${risk === 'L2' ? icon('warning') : nothing}<span>${tool_name} · ${risk === 'L2' ? '重要需审批' : risk === 'L1' ? '执行前确认' : '待确认'}</span></h3>
+        <pre class="raw">${JSON.stringify(args ?? {}, null, 1)}</pre>`;
+  }
+}
+
+const NAMES: { [argument: string]: string } = { when: '时间', time: '时间', date: '日期', duration_min: '时长（分钟）', location: '地点', email: '邮箱', cc: '抄送', bcc: '密送', attachments: '附件' };
+
+function further(approval: Approval): unknown {
+  return furtherDetails(approval).map(([name, value]) => html`<p><b>${NAMES[name] ?? name}：</b>${value}</p>`);
+}
+
+/** About as many as the text takes on a phone: it is to be read whole before it goes out. */
+const linesOf = (text: string) => text.split('\n').reduce((lines, line) => lines + 1 + Math.floor(line.length / 18), 0);
+
+function editor(approval: Approval, rows: number, hint: string): TemplateResult {
+  const decision = decisions.get(approval.id);
+  const text = textOf(approval);
+  return html`<textarea
+      class="field"
+      rows=${Math.max(rows, linesOf(text))}
+      maxlength="8000"
+      aria-label="正文"
+      .value=${live(text)}
+      ?readonly=${decision?.isBusy || decision?.isUnsure}
+      @input=${(event: Event) => editText(approval, (event.target as HTMLTextAreaElement).value)}
+    ></textarea>
+    <p class="hint">${hint}</p>`;
+}

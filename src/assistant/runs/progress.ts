@@ -1,0 +1,92 @@
+import type { AgentRunSnapshot, StreamEvent, StreamEvents } from '../../net';
+import type { RiskLevel } from './agent-run';
+
+// What a run has shown of itself so far, folded from the events of its stream.
+
+export interface Step {
+  id: string;
+  name: string;
+  risk: RiskLevel;
+  output?: string;
+  /** The document that it wrote. */
+  path?: string;
+}
+
+export type Source = NonNullable<StreamEvents['tool_result']['sources']>[number];
+
+export interface RunProgress {
+  text: string;
+  /** The text is of an earlier turn: it stays on screen until the new turn says something. */
+  isOldText: boolean;
+  /** True once the text is the final answer. */
+  isFinal: boolean;
+  /** The service's complaints; the run went on. */
+  warnings: string[];
+  steps: Step[];
+  sources: Source[];
+  status?: string;
+  snapshot?: AgentRunSnapshot;
+}
+
+export const nothingYet: RunProgress = { text: '', isOldText: false, isFinal: false, warnings: [], steps: [], sources: [] };
+
+export function fold(run: RunProgress, { name, data }: StreamEvent): RunProgress {
+  if (!data || typeof data !== 'object') return run;
+  switch (name) {
+    case 'turn_start':
+      return { ...run, isOldText: true };
+    case 'text_delta':
+      return { ...run, text: (run.isOldText ? '' : run.text) + (data.delta ?? ''), isOldText: false };
+    case 'final_message':
+      return { ...run, text: data.text ?? '', isOldText: false, isFinal: true, warnings: [] };
+    case 'tool_call':
+      return { ...run, steps: [...run.steps, { id: data.id, name: data.name, risk: 'L0' }] };
+    case 'tool_result':
+      return { ...run, steps: run.steps.map((step) => (step.id === data.id ? finished(step, data) : step)), sources: merged(run.sources, data.sources) };
+    case 'status':
+      return { ...run, status: data.status ?? run.status };
+    case 'run':
+      return { ...run, snapshot: data.run ?? data };
+    case 'error':
+      return { ...run, warnings: [...run.warnings, warning(data.message || '服务暂时不可用，请重试')] };
+    default:
+      return run;
+  }
+}
+
+const warning = (message: string) => `⚠️ ${message}`;
+
+function finished(step: Step, { risk = 'L0', output = '', artifact_path: path = step.path }: StreamEvents['tool_result']): Step {
+  return { ...step, risk, output, path };
+}
+
+function merged(known: Source[], found: unknown): Source[] {
+  const all = [...known];
+  for (const source of Array.isArray(found) ? (found as Source[]) : []) {
+    const isNew = !all.some(({ id, title }) => id === source?.id && title === source?.title);
+    if (isNew && (source?.id || source?.title)) all.push(source);
+  }
+  return all;
+}
+
+/** Everything that a run says, as Markdown. */
+export const saidBy = ({ text, warnings }: RunProgress) => [text, ...warnings].filter(Boolean).join('\n\n');
+
+/** The run once its stream has ended; undefined when it broke off before there was an answer. */
+export function conclude(run: RunProgress): RunProgress | undefined {
+  const { snapshot, isOldText } = run;
+  const last = snapshot?.final_message?.trim() ? snapshot.final_message : '';
+  const text = (isOldText ? '' : run.text) || '';
+  if (!run.isFinal && last) return { ...run, text: last, isOldText: false, isFinal: true };
+  if (!run.isFinal && run.status !== 'awaiting_approval') return undefined;
+  if (saidBy({ ...run, text }).trim()) return { ...run, text, isOldText: false };
+  return { ...run, text: last || silence(run), isOldText: false };
+}
+
+/** Why a finished run has said nothing. */
+function silence({ snapshot, status }: RunProgress): string {
+  const outcome = snapshot?.status || status;
+  if (outcome === 'awaiting_approval' || snapshot?.pending_approvals?.length) return '我已起草了需要你确认的操作，请到「待确认」查看并批准。';
+  if (outcome === 'aborted' || outcome === 'error') return warning('这次处理被中断了（负载偏高或耗时过长），请重试，或把问题说得更具体一些。');
+  return warning('没有收到回复，请重试。');
+}
