@@ -22,6 +22,14 @@ const SCREENS: ViewDescription[] = [
   { name: 'todohub', title: '待办中心', ownHead: true, screen: () => import('./assistant/todos/hub') },
   { name: 'confirm', title: '待确认', sub: '高风险动作 · 二次确认', restored: true, screen: () => import('./assistant/confirm/screen') },
 
+  // What the assistant has made
+  { name: 'projects', title: '项目工作台', sub: '你确认后建立的项目（来自 AI 助手）', restored: true, screen: () => import('./assistant/workspace/projects') },
+  { name: 'calendar', title: '日历', sub: 'AI 自动加入的事项', restored: true, screen: () => import('./assistant/workspace/calendar') },
+  { name: 'artifacts', title: 'AI 生成的内容', sub: '笔记 · 草稿 · 已发', restored: true, screen: () => import('./assistant/workspace/documents') },
+  { name: 'runs', title: 'AI 任务记录', sub: '所有 AI 任务留痕', restored: true, screen: () => import('./assistant/workspace/runs') },
+  { name: 'timeline', title: '时间轴', sub: '所有录音按日聚合', restored: true, screen: () => import('./assistant/workspace/timeline') },
+  { name: 'health', title: '记忆状态', sub: '已整理/AI 任务/待确认', restored: true, screen: () => import('./assistant/workspace/health') },
+
   // Memory
   { name: 'memory', title: '记忆', sub: '图谱 · 人物与关系', parent: 'agent', restored: true, screen: coming },
   { name: 'person', parent: 'memory', screen: coming },

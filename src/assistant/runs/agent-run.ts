@@ -52,6 +52,6 @@ const ROLES: { [role: string]: string } = { pm: 'PM', dev: 'Dev', designer: '设
 
 export const roleName = (role = '') => ROLES[role] ?? role;
 
-const pendingOf = ({ pending }: RunSummary): number => (Array.isArray(pending) ? pending.length : Number(pending) || 0);
+export const pendingOf = ({ pending }: RunSummary): number => (Array.isArray(pending) ? pending.length : Number(pending) || 0);
 
 export const isAwaiting = (run: RunSummary) => pendingOf(run) > 0 || run.status === 'awaiting_approval';

@@ -1,6 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
-import { askAssistant, copyText, icon, openRecord, openSheet, toast } from '../../core';
+import { askAssistant, copyText, icon, openRecord, toast } from '../../core';
 import { todos } from '../../core/todos';
+import { openPage } from '../../core/ui/page';
 import { API, read, send } from '../../net';
 import { avatar } from '../avatar';
 import { briefing } from '../briefing';
@@ -29,18 +30,18 @@ export async function openDraft(recordId: string): Promise<void> {
   }
   const draft = { ...draftOf(approval), subject: draftOf(approval).subject || '待确认草稿' };
   const drop = async () => {
-    sheet.element.inert = true;
+    page.element.inert = true;
     const dropped = await send('POST', API.agentApprove(run.id), { approval_id: idOf(approval), approved: false }).then(() => true, () => false);
-    sheet.close();
+    page.close();
     toast(dropped ? '已拒绝该草稿' : FAILED);
     if (dropped) void refresh();
   };
   const leaveFor = (next: () => unknown) => () => {
-    sheet.close();
+    page.close();
     next();
   };
-  const sheet = openSheet(
-    { title: '发送前确认', sub: 'AI 起草 · 经确认后方可发送', name: 'od-page' },
+  const page = openPage(
+    { title: '发送前确认', sub: 'AI 起草 · 经确认后方可发送' },
     html`<div class="draft-page">
       ${addressee(approval, draft)}
       <h3>正文预览 · ${draft.subject}</h3>

@@ -1,0 +1,59 @@
+import { html, type TemplateResult } from 'lit-html';
+import { fmtWhen, icon, type IconName } from '../../core';
+import { API } from '../../net';
+import { openDocument } from './document-sheet';
+import { listScreen } from './list-screen';
+
+interface DocumentEntry {
+  path: string;
+  filename?: string;
+  kind?: string;
+  size?: number;
+  mtime?: string | number;
+}
+
+const KINDS: { [kind: string]: { label: string; icon: IconName } } = {
+  notes: { label: '笔记', icon: 'edit' },
+  draft_im: { label: 'IM 草稿', icon: 'chat' },
+  draft_email: { label: '邮件草稿', icon: 'mail' },
+  sent_im: { label: 'IM 已发', icon: 'chat' },
+  sent_email: { label: '邮件已发', icon: 'mail' },
+};
+
+const CATEGORIES = { all: '全部', notes: '笔记', draft: '草稿', sent: '已发' };
+
+/** Stays as it was chosen while the page lives. */
+let category = 'all';
+
+export const enter = listScreen<{ artifacts?: DocumentEntry[] }>({
+  id: 'kx-artifacts-list',
+  loading: '正在加载 AI 生成的内容',
+  address: () => API.wsArtifacts(category),
+  empty: { icon: 'document', title: '本类没有文件', lines: ['agent 工具的产出全在 var/kestrix/* 下，跑过 agent 就会有。'] },
+  above: (load) => {
+    reload = load;
+    return html`<div class="filters">
+      ${Object.entries(CATEGORIES).map(([value, name]) => {
+        const choose = () => {
+          category = value;
+          load();
+        };
+        return html`<button type="button" class="chip kx-ws-fbtn ${value === category ? 'accent active' : ''}" data-ws-cat=${value} aria-pressed=${value === category} @click=${choose}>${name}</button>`;
+      })}
+    </div>`;
+  },
+  content: ({ artifacts = [] }) => (artifacts.length ? html`<ul class="desk-rows">${artifacts.map(row)}</ul>` : undefined),
+});
+
+let reload: () => void;
+
+function row({ path, filename = path, kind = '', size = 0, mtime }: DocumentEntry): TemplateResult {
+  const { label, icon: name } = KINDS[kind] ?? { label: kind, icon: 'document' };
+  return html`<li>
+    <button type="button" class="desk-row" @click=${() => void openDocument(path, kind, reload)}>
+      <span class="od-ric">${icon(name)}</span>
+      <span class="body"><span class="t">${filename}</span><span class="d">${label} · ${(size / 1024).toFixed(1)}KB · ${fmtWhen(mtime)}</span></span>
+      <span class="go">${kind.startsWith('draft') ? '编辑' : '查看'} →</span>
+    </button>
+  </li>`;
+}

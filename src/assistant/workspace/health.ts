@@ -1,0 +1,33 @@
+import { html } from 'lit-html';
+import { fmtDur } from '../../core';
+import { API } from '../../net';
+import { listScreen } from './list-screen';
+
+interface Health {
+  records: { total: number; indexed: number; indexed_pct: number; total_seconds: number; with_audio: number; with_links: number };
+  meaning: { decisions: number; todos: number; l2_todos: number; avg_decisions_per_record: number };
+  agent: { total_runs: number; done: number; pending: number; error: number; artifacts: number };
+}
+
+export const enter = listScreen<Health>({
+  id: 'kx-health-list',
+  loading: '正在体检',
+  address: () => API.wsHealth,
+  content: ({ records, meaning, agent }) => html`
+    ${figures('录音', {
+      总数: records.total,
+      已索引: `${records.indexed} (${records.indexed_pct}%)`,
+      总时长: fmtDur(records.total_seconds),
+      含音频: records.with_audio,
+      含关联: records.with_links,
+    })}
+    ${figures('结构化', { 决策点: meaning.decisions, 待办总数: meaning.todos, 重要操作: meaning.l2_todos, '均决策/条': meaning.avg_decisions_per_record })}
+    ${figures('AI 任务闭环', { 总任务: agent.total_runs, 完成: agent.done, 待确认: agent.pending, '错误/中止': agent.error, artifacts: agent.artifacts })}`,
+});
+
+function figures(title: string, cells: { [label: string]: string | number }) {
+  return html`<section class="card">
+    <h3>${title}</h3>
+    <dl>${Object.entries(cells).map(([label, value]) => html`<div><dd>${value}</dd><dt>${label}</dt></div>`)}</dl>
+  </section>`;
+}

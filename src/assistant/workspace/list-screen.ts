@@ -1,0 +1,44 @@
+import { html, render, type TemplateResult } from 'lit-html';
+import { icon, latest, withLoaderBar, type IconName, type Visit } from '../../core';
+import { read } from '../../net';
+import '../desk.css';
+import './workspace.css';
+
+/** A screen that only shows what the service holds, read anew at each visit. */
+export interface ListScreen<Data extends object> {
+  id: string;
+  /** What the loader bar says meanwhile. */
+  loading: string;
+  address(): string;
+  /** Undefined when there is nothing to show. Throws for an answer that makes no sense. */
+  content(data: Data): TemplateResult | undefined;
+  empty?: { icon: IconName; title: string; lines: string[] };
+  /** What stands above the list. `load` reads the list again. */
+  above?(load: () => void): TemplateResult;
+}
+
+export function listScreen<Data extends object>({ id, loading, address, content, empty, above }: ListScreen<Data>): (visit: Visit) => void {
+  const newest = latest();
+  return ({ view, signal }) => {
+    const show = (body: TemplateResult) => !signal.aborted && render(html`${above?.(load)}<div id=${id} class="workspace-list">${body}</div>`, view);
+    const load = () => {
+      const isNewest = newest.begin();
+      show(html`<p class="state" role="status">加载中…</p>`);
+      void withLoaderBar(loading, read<Data>(address(), { retries: 2 }))
+        .then((data) => content(data) ?? emptyState(empty))
+        .catch(() => html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button" @click=${load}>重试</button></div>`)
+        .then((body) => isNewest() && show(body));
+    };
+    load();
+  };
+}
+
+function emptyState({ icon: name, title, lines }: NonNullable<ListScreen<object>['empty']> = { icon: 'list', title: '', lines: [] }): TemplateResult {
+  return html`<div class="state">${icon(name)}<strong>${title}</strong>${lines.map((line) => html`<span>${line}</span>`)}</div>`;
+}
+
+/** A number, also one written as text; undefined for anything else. */
+export function numeric(value: unknown): number | undefined {
+  const number = value === undefined ? NaN : Number(value);
+  return Number.isFinite(number) ? number : undefined;
+}

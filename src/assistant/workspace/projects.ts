@@ -1,0 +1,47 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { fmtWhen } from '../../core';
+import { API } from '../../net';
+import { listScreen, numeric } from './list-screen';
+
+interface Project {
+  name?: string;
+  owner?: string;
+  goal?: string;
+  progress?: unknown;
+  initial_todos?: unknown[];
+  decision_count?: unknown;
+  commitment_count?: unknown;
+  member_count?: unknown;
+  next_milestone?: string;
+  confirmed_at?: string | number;
+}
+
+export const enter = listScreen<{ projects?: Project[]; conflicts?: { text?: string }[] }>({
+  id: 'kx-projects-list',
+  loading: '正在加载项目',
+  address: () => API.wsProjects,
+  empty: { icon: 'flag', title: '还没有项目', lines: ['AI 助手建项目需你确认后才会落到这里。', '试试在「AI 助手」里跑一次。'] },
+  content: ({ projects = [], conflicts = [] }) =>
+    projects.length
+      ? html`${conflicts.length ? html`<p class="clash"><span>${conflicts[0]?.text || '两个项目里程碑排在同一天'}</span><b>去协调 ›</b></p>` : nothing}${projects.map(card)}`
+      : undefined,
+});
+
+function card({ name, owner, goal, progress, initial_todos, decision_count, commitment_count, member_count, next_milestone, confirmed_at }: Project): TemplateResult {
+  const next = next_milestone ? `下个里程碑 · ${next_milestone}` : confirmed_at ? `确认于 ${fmtWhen(confirmed_at)}` : '待批准';
+  const share = numeric(progress);
+  const percent = share === undefined ? undefined : Math.min(100, Math.max(0, share));
+  const counts = [
+    ['待办', Array.isArray(initial_todos) ? initial_todos.length || undefined : undefined, ''],
+    ['决策', numeric(decision_count), ''],
+    ['承诺', numeric(commitment_count), ''],
+    ['参与', numeric(member_count), ' 人'],
+  ] as const;
+  return html`<article class="card">
+    <h3>${name || '未命名'}${percent === undefined ? nothing : html`<span class="chip ${percent < 50 ? 'warn' : 'accent'}">${percent}%</span>`}</h3>
+    <p class="facts">${next} · 负责人 ${owner || '-'}</p>
+    ${percent === undefined ? nothing : html`<div class="progress"><span>整体进度</span><progress max="100" value=${percent}></progress><span>${percent}%</span></div>`}
+    <p class="counts">${counts.map(([word, count, unit]) => (count === undefined ? nothing : html`<span class="chip">${word} <b>${count}</b>${unit}</span>`))}</p>
+    ${goal ? html`<p>${goal}</p>` : nothing}
+  </article>`;
+}

@@ -1,0 +1,36 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { fmtWhen } from '../../core';
+import { API } from '../../net';
+import { pendingOf, roleName, type RunSummary } from '../runs/agent-run';
+import { listScreen } from './list-screen';
+
+const STATES: { [status: string]: { label: string; tone: string } } = {
+  done: { label: '✓ 完成', tone: 'accent' },
+  awaiting_approval: { label: '⏸ 等确认', tone: 'warn' },
+  error: { label: '✗ 错误', tone: 'danger' },
+  running: { label: '▸ 运行', tone: '' },
+  aborted: { label: '⊘ 中止', tone: '' },
+};
+
+export const enter = listScreen<{ runs?: RunSummary[] }>({
+  id: 'kx-runs-list',
+  loading: '正在加载 AI 任务记录',
+  address: () => API.wsRuns,
+  empty: { icon: 'spark', title: '还没有 AI 任务记录', lines: ['到「AI 助手」选一个角色 → 让 AI 跑起来。'] },
+  content: ({ runs = [] }) => (runs.length ? html`<ul class="desk-rows">${runs.map(row)}</ul>` : undefined),
+});
+
+function row(run: RunSummary): TemplateResult {
+  const { record_title = '', role = '', status = '', tool_calls = 0, artifacts = 0, created_at, final_message } = run;
+  const { label, tone } = STATES[status] ?? { label: status, tone: '' };
+  const pending = pendingOf(run);
+  return html`<li class="desk-row">
+    <span class="od-ava role-${role}" aria-hidden="true">${roleName(role).slice(0, 1) || '·'}</span>
+    <div class="body">
+      <p class="t">${record_title} · ${roleName(role)}</p>
+      <p class="d">${tool_calls} 工具调用 · ${artifacts} artifacts${pending ? ` · ${pending} 待确认` : ''} · ${fmtWhen(created_at)}</p>
+      ${final_message ? html`<p class="more">${final_message.slice(0, 160)}</p>` : nothing}
+    </div>
+    <span class="chip ${tone}">${label}</span>
+  </li>`;
+}

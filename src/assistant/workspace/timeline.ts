@@ -1,0 +1,51 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { fmtTime, icon, openRecord, parseTime } from '../../core';
+import { API } from '../../net';
+import { listScreen } from './list-screen';
+
+interface TimelineRecord {
+  id: string;
+  title?: string;
+  created_at?: string | number;
+  decisions_count?: number;
+  todos_count?: number;
+  people?: string[];
+  summary?: string;
+}
+
+interface TimelineDay {
+  /** YYYY-MM-DD */
+  day: string;
+  count?: number;
+  records?: TimelineRecord[];
+}
+
+export const enter = listScreen<{ days?: TimelineDay[] }>({
+  id: 'kx-timeline-list',
+  loading: '正在加载时间轴',
+  address: () => API.wsTimeline,
+  empty: { icon: 'list', title: '时间轴还是空的', lines: ['录一条会议，立刻就会出现在这。'] },
+  content: ({ days = [] }) => (days.length ? html`${days.map(dayGroup)}` : undefined),
+});
+
+function dayGroup({ day, count, records = [] }: TimelineDay): TemplateResult {
+  const weekday = '日一二三四五六'[new Date(`${day}T00:00`).getDay()];
+  return html`<section>
+    <h3 class="day">${day} · 周${weekday} · ${count ?? records.length} 条</h3>
+    <ul class="desk-rows">${records.map(row)}</ul>
+  </section>`;
+}
+
+function row({ id, title, created_at, decisions_count = 0, todos_count = 0, people = [], summary }: TimelineRecord): TemplateResult {
+  const date = parseTime(created_at);
+  const facts = [date && fmtTime(date), `决策 ${decisions_count}`, `待办 ${todos_count}`, people.length && `参会 ${people.slice(0, 3).join('/')}`];
+  return html`<li>
+    <button type="button" class="desk-row" @click=${() => void openRecord(id)}>
+      <span class="body">
+        <span class="t">${title}</span><span class="d">${facts.filter(Boolean).join(' · ')}</span>
+        ${summary ? html`<span class="more">${summary.slice(0, 140)}</span>` : nothing}
+      </span>
+      ${icon('forward')}
+    </button>
+  </li>`;
+}
