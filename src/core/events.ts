@@ -4,8 +4,10 @@ import type { Recording } from './records';
 export interface AppEvents {
   /** Another view is shown, or the same one was entered again. `returning`: by a step back through the history. */
   'view-entered': { view: string; previous: string | null; returning: boolean };
-  /** `App.records` changed. */
-  'records-changed': void;
+  /** The list was loaded anew; with an id, only that recording is different. */
+  'records-changed': { id?: string };
+  /** The user has deleted a recording; `next` stands beside it in the list. */
+  'record-deleted': { id: string; next?: Recording };
   /** `App.activeRecord` is another record, or a newer state of the same one. */
   'record-changed': Recording | null;
   /** `awaitedRecord()` is another one. */

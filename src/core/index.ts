@@ -12,7 +12,10 @@ export { defineMessageKind, messageKind, type MessageGroup, type MessageKind, ty
 export { fetchAhead } from './missing-parts';
 export { activeView, navigateTo } from './navigation';
 export type * from './records';
-export { awaitedRecord, isArchivedTranslation, isListFresh, openRecord, recordings, requestReprocess } from './records';
+export {
+  awaitedRecord, countOf, hasMinutes, isArchivedTranslation, isFailed, isListFresh, isNoSpeech, isProcessing, openRecord, RecordingList, recordings, reprocess,
+  stateOf, timeOf,
+} from './records';
 export { base64Of, saveFile } from './save-file';
 export { showError, type ShowErrorOptions } from './feedback/error-card';
 export { classifyError, isTerminalError, type ErrorKind } from './feedback/error-kinds';

@@ -1,5 +1,5 @@
-import { App, type Recording } from '../core';
-import { followRecord, pending, stateOf } from '../pipeline';
+import { App, stateOf, type Recording } from '../core';
+import { followRecord, pending } from '../pipeline';
 import { repaint } from './shown';
 
 const PAUSE_MS = 5000;

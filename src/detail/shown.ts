@@ -1,4 +1,4 @@
-import { App, emit, type Recording } from '../core';
+import { App, emit } from '../core';
 
 // What the detail shows: the open record, on one of its tabs.
 
@@ -24,12 +24,4 @@ export function showTab(tab: Tab): void {
 
 export function isShown(id: string): boolean {
   return App.activeRecord?.id === id;
-}
-
-/** Puts what the service has accepted into the open record; another record that was opened meanwhile stays as it is. */
-export function amend(id: string, change: (record: Recording) => Partial<Recording>): void {
-  const record = App.activeRecord;
-  if (record?.id !== id) return;
-  App.activeRecord = { ...record, ...change(record) };
-  emit('record-changed', App.activeRecord);
 }

@@ -1,5 +1,5 @@
-import { on, type Recording } from '../core';
-import { hasMinutes, pending, stateOf } from '../pipeline';
+import { hasMinutes, on, stateOf, type Recording } from '../core';
+import { pending } from '../pipeline';
 import { ERRORS, projectUserState, titleOf, type ImportTask } from './task';
 import { changeTask, importTasks, removeTask, taskOfRecord } from './task-list';
 

@@ -1,4 +1,4 @@
-import { $, openRecord, publish, viewElement } from '../core';
+import { $, on, openRecord, publish, viewElement } from '../core';
 import type { ImportTaskView } from '../pipeline';
 import { installFollowing } from './follow-work';
 import { canShellImport } from './shell-importer';
@@ -70,6 +70,7 @@ declare global {
 /** Before the pending queue starts, so that no announcement about an import is missed. */
 export function installImports(): void {
   installFollowing();
+  on('record-deleted', ({ id }) => imports.forgetByRecord(id));
   $('#kx-import-audio-btn')!.addEventListener('click', () => imports.pick('home'));
   publish({ __kxImport: { ...imports, _projectUserState: projectUserState, _humanError: humanImportError, _normalizeRecordId: normalizeRecordId } });
 }

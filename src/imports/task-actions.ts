@@ -1,5 +1,4 @@
-import { toast } from '../core';
-import { reprocess } from '../pipeline';
+import { reprocess, toast } from '../core';
 import { followWork, waitFor } from './follow-work';
 import { dropUpload, hasFile, sendQueued } from './page-uploads';
 import { cancelInShell, retryInShell } from './shell-importer';

@@ -1,8 +1,7 @@
-import { $, App, define, isListFresh, latest, navigateTo, on, publish } from '../core';
+import { $, App, define, isListFresh, latest, navigateTo, on, publish, timeOf } from '../core';
 import { API, read, whenUserLeaves } from '../net';
 import { pending } from '../pipeline';
 import { browse, currentSearch, forgetList, paint, readTasks, showTotal, update } from './list-screen';
-import { timeOf } from './paged-list';
 import { refreshRecord, showRecord } from './refresh-record';
 import { bindGestures, closeRow, endsMove } from './row-gestures';
 import { taskRows } from './tasks';
@@ -103,7 +102,7 @@ export function installLibrary(): void {
     counted = false;
     forgetList();
   });
-  on('records-changed', () => App._renderRecList());
+  on('records-changed', ({ id }) => (id ? paint() : App._renderRecList()));
   on('pending-changed', ({ state, data }) => {
     if (data && (state === 'done' || state === 'tr_failed')) showRecord(data);
     void readTasks(false);

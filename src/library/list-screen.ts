@@ -25,8 +25,8 @@ const initial = () => ({
   total: '',
   /** Set once the stored list has been looked at; pages are asked for from then on. */
   started: false,
-  /** Recordings that were deleted here; an older answer may still name them. */
-  deleted: new Set<string>(),
+  /** Recordings that are being handed in again. */
+  retrying: new Set<string>(),
 });
 
 const state = initial();
@@ -52,13 +52,13 @@ export function showTotal(total: string): void {
   if (total !== state.total) update({ total });
 }
 
-export function setDeleted(id: string, deleted: boolean): void {
-  if (deleted) state.deleted.add(id);
-  else state.deleted.delete(id);
+export function setRetrying(id: string, retrying: boolean): void {
+  if (retrying) state.retrying.add(id);
+  else state.retrying.delete(id);
   paint();
 }
 
-export const notDeleted = ({ id }: Recording) => !state.deleted.has(id);
+export const isRetrying = ({ id }: Recording) => state.retrying.has(id);
 
 async function act(row: TaskRow, action: string): Promise<void> {
   const { runTaskAction } = await import('./task-actions');
@@ -106,7 +106,7 @@ function browseView(): TemplateResult {
 }
 
 function body(): unknown {
-  const records = browse.records.filter(notDeleted);
+  const { records } = browse;
   if (records.length > 0) {
     return repeat(sectionsOf(records, state.tasks), ({ name }) => name, ({ name, entries }) => html`<section>
       ${sectionHead(name, entries.length)}
@@ -126,11 +126,11 @@ function blocksOf(entries: Entry[]): Entry[][] {
 }
 
 const blockOfRows = (entries: Entry[]) => html`<div class="kx-rl-rows" style="--rows: ${entries.length}">
-  ${guard([new Date().getDate(), ...entries.map(({ record, task }) => record ?? task)], () => repeat(entries, keyOf, entryRow))}
+  ${guard([new Date().getDate(), ...entries.map(({ record, task }) => record ?? task), entries.some(({ record }) => record && isRetrying(record))], () => repeat(entries, keyOf, entryRow))}
 </div>`;
 
 const keyOf = ({ record, task }: Entry) => record?.id ?? task!.key;
-const entryRow = ({ record, task }: Entry) => (record ? recordRow(record) : taskRow(task!, act));
+const entryRow = ({ record, task }: Entry) => (record ? recordRow(record, { busy: isRetrying(record) }) : taskRow(task!, act));
 
 export const sectionHead = (name: string, count: number | string) => html`<h3 class="kx-rl-sec">${name} · <span class="n">${count} 段</span></h3>`;
 

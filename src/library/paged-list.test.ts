@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
-import type { Recording } from '../core';
-import { appendPage, mergeHead, PagedList } from './paged-list';
+import { recordings, type Recording } from '../core';
+import { mergeHead, PagedList } from './paged-list';
 
 const DAY = Date.UTC(2026, 0, 20);
 /** "7" is a recording of the seventh minute; "p7" is a pinned one. */
@@ -11,11 +11,6 @@ const record = (id: string, metadata?: Recording['metadata']): Recording => ({
 });
 const list = (ids: string) => ids.split(' ').filter(Boolean).map((id) => record(id));
 const ids = (records: Recording[]) => records.map(({ id }) => id).join(' ');
-
-test('a page adds what is new, without archived translations', () => {
-  const page = [...list('3 2 2'), record('1', { source: 'listen' })];
-  expect(ids(appendPage(list('4 3'), page))).toBe('4 3 2');
-});
 
 describe('a newer head of the list', () => {
   test.each([
@@ -28,52 +23,72 @@ describe('a newer head of the list', () => {
   ])('%s', (_, held, head, complete, expected) => {
     expect(ids(mergeHead(list(held), list(head), complete))).toBe(expected);
   });
-
-  test('a finished record does not go back to work, a failed one does', () => {
-    const pending = { asr_pending: true };
-    const merged = mergeHead([record('2'), record('1', { asr_failed: true })], [record('2', pending), record('1', pending)], false);
-    expect(merged.map(({ metadata }) => metadata?.asr_pending ?? false)).toEqual([false, true]);
-  });
 });
 
 describe('paging', () => {
-  afterEach(() => vi.unstubAllGlobals());
+  afterEach(() => {
+    vi.unstubAllGlobals();
+    recordings.forgetAll();
+  });
 
-  function serve(...pages: (Recording[] | 'fails')[]) {
-    const asked: string[] = [];
+  /** A service that holds these recordings, newest first; "fails" refuses once. */
+  function serve(...held: (Recording | 'fails')[]) {
+    const asked: number[] = [];
     vi.stubGlobal('fetch', async (address: string) => {
-      asked.push(new URL(address, location.href).searchParams.get('offset')!);
-      const page = pages.shift()!;
-      if (page === 'fails') throw new TypeError('network');
-      return Response.json({ ok: true, data: { records: page } });
+      const offset = Number(new URL(address, location.href).searchParams.get('offset'));
+      asked.push(offset);
+      const failure = held.indexOf('fails');
+      if (failure >= 0 && failure < offset + 20) {
+        held.splice(failure, 1);
+        throw new TypeError('network');
+      }
+      return Response.json({ ok: true, data: { records: held.slice(offset, offset + 20) } });
     });
-    return asked;
+    return { asked, held };
   }
-  const twenty = (from: number, metadata?: Recording['metadata']) => Array.from({ length: 20 }, (_, index) => record(String(from - index), metadata));
+  const from = (newest: number, count: number, metadata?: Recording['metadata']) => Array.from({ length: count }, (_, index) => record(String(newest - index), metadata));
+  const readAll = async (pages: PagedList) => {
+    for (let turn = 0; turn < 20 && !pages.ended; turn++) await pages.loadMore();
+  };
 
   test('goes on behind a page of archives, tries a failed page again, and ends with a short one', async () => {
-    const asked = serve(twenty(100, { source: 'conversation' }), 'fails', twenty(80), list('60'));
+    const { asked } = serve(...from(1100, 20, { source: 'conversation' }), 'fails', ...from(1080, 21));
     const pages = new PagedList(() => undefined);
     await pages.loadMore();
     expect([pages.records.length, pages.ended]).toEqual([0, false]);
     await pages.loadMore();
     expect(pages.failed).toBe(true);
-    await pages.loadMore();
-    await pages.loadMore();
-    await pages.loadMore();
+    await readAll(pages);
     expect([pages.records.length, pages.ended, pages.failed]).toEqual([21, true, false]);
-    expect(asked).toEqual(['0', '20', '20', '40']);
+    expect(asked).toEqual([0, 20, 20, 40]);
   });
 
-  test('a page asked for before the list moved is dropped, and paging goes on', async () => {
-    const asked = serve(list('5 4'), list('6'));
+  test.each([
+    ['deleted elsewhere', async ({ held }: ReturnType<typeof serve>) => void held.splice(25, 3)],
+    ['deleted here', async ({ held }: ReturnType<typeof serve>) => {
+      recordings.hide((held.splice(25, 1)[0] as Recording).id, true);
+    }],
+    ['made meanwhile', async ({ held }: ReturnType<typeof serve>) => void held.unshift(...from(2005, 3))],
+  ])('no recording is missing behind some that were %s', async (_, happens) => {
+    const service = serve(...from(2000, 95));
     const pages = new PagedList(() => undefined);
-    pages.refreshHead(list('9 8 7'), false);
-    const stale = pages.loadMore();
-    pages.remove('8');
-    await stale;
-    expect([ids(pages.records), pages.loading, pages.ended]).toEqual(['9 7', false, false]);
     await pages.loadMore();
-    expect([ids(pages.records), asked.join()]).toEqual(['9 7 6', '3,2']);
+    await pages.loadMore();
+    await pages.loadMore();
+    await happens(service);
+    pages.refreshHead(service.held.slice(0, 20) as Recording[], false);
+    await readAll(pages);
+    const shown = new Set(pages.records.map(({ id }) => id));
+    expect((service.held as Recording[]).filter(({ id }) => !shown.has(id))).toEqual([]);
+    expect(shown.size).toBe(pages.records.length);
+  });
+
+  test('only a new recording is listed by itself; an old one waits for its page', async () => {
+    serve(...from(3000, 40));
+    const pages = new PagedList(() => undefined);
+    await pages.loadMore();
+    pages.addNew(record('3001'));
+    pages.addNew(record('2970'));
+    expect(pages.records.map(({ id }) => id)).toEqual(['3001', ...from(3000, 20).map(({ id }) => id)]);
   });
 });

@@ -1,14 +1,11 @@
-import { App, kxConfirmDialog, telemetry } from '../core';
-import { API } from '../net';
-import { imports } from '../imports';
-import { pending, reprocess } from '../pipeline';
-import { browse, currentList, setDeleted } from './list-screen';
-import { refreshRecord } from './refresh-record';
+import { kxConfirmDialog, recordings, reprocess } from '../core';
+import { pending } from '../pipeline';
+import { setRetrying } from './list-screen';
 import { closeRow } from './row-gestures';
 
 export function runRecordAction(row: HTMLElement, button: HTMLButtonElement): void {
   const id = row.dataset.id!;
-  if (button.dataset.act === 'rec-retry') void retry(id, button);
+  if (button.dataset.act === 'rec-retry') void retry(id);
   if (button.dataset.act !== 'del') return;
   kxConfirmDialog({
     title: '删除这条录音？',
@@ -16,55 +13,26 @@ export function runRecordAction(row: HTMLElement, button: HTMLButtonElement): vo
     okLabel: '删除',
     danger: true,
     onCancel: closeRow,
-    onOk: () => void deleteRecord(id, row),
+    onOk: () => deleteRecord(id, row),
   });
 }
 
-async function retry(id: string, button: HTMLButtonElement): Promise<void> {
-  button.disabled = true;
-  button.textContent = '重试中';
+async function retry(id: string): Promise<void> {
+  setRetrying(id, true);
   try {
     pending.enqueue(await reprocess(id, 'everything'));
   } catch {
-    button.disabled = false;
-    button.textContent = '重试';
     alert('这次没能重新整理，原音仍在，请稍后再试');
-    return;
+  } finally {
+    setRetrying(id, false);
   }
-  await refreshRecord(id);
 }
 
-const ATTEMPTS = 4;
+const COLLAPSE_MS = 180;
 
-/** Takes a recording off the screen at once, then deletes it; it comes back when the service goes on refusing. */
-async function deleteRecord(id: string, row: HTMLElement): Promise<void> {
+function deleteRecord(id: string, row: HTMLElement): void {
   closeRow();
   row.inert = true;
-  const collapse = row.animate([{ height: `${row.offsetHeight}px` }, { height: 0, opacity: 0 }], { duration: 180, easing: 'ease-out', fill: 'forwards' });
-  const hidden = collapse.finished.then(() => setDeleted(id, true));
-  pending.drop(id);
-  void imports.forgetByRecord(id);
-  App.records = App.records.filter((record) => record.id !== id);
-
-  const deleted = await sendDelete(id);
-  if (deleted) {
-    browse.remove(id);
-    currentList()?.remove(id);
-  } else {
-    telemetry('record_delete_giveup', 'warn', '删除重试三次未成', { id });
-    // Behind other apps the row may still be collapsing.
-    await hidden;
-    setDeleted(id, false);
-  }
-  await App.loadList().catch(() => undefined);
-}
-
-async function sendDelete(id: string): Promise<boolean> {
-  for (let attempt = 1; ; attempt++) {
-    const response = await fetch(API.record(id), { method: 'DELETE' }).catch(() => null);
-    // Gone already is as good as deleted.
-    if (response?.ok || response?.status === 404) return true;
-    if (attempt === ATTEMPTS) return false;
-    await new Promise((resolve) => setTimeout(resolve, 1500 * attempt));
-  }
+  row.animate([{ height: `${row.offsetHeight}px` }, { height: 0, opacity: 0 }], { duration: COLLAPSE_MS, easing: 'ease-out', fill: 'forwards' });
+  setTimeout(() => void recordings.remove(id, { atOnce: true }), COLLAPSE_MS);
 }

@@ -1,22 +1,4 @@
-import { fmtDur, fmtWhen, type Recording } from '../core';
-
-const hasText = (text?: string) => !!text?.trim();
-
-/** A failed step counts only while its product is missing; a failure of the whole work always counts. */
-export function isFailed({ metadata = {}, enrichment_status, summary, transcript, transcript_preview }: Recording): boolean {
-  return enrichment_status === 'failed'
-    || metadata.pipeline_failed === true
-    || (metadata.summary_failed === true && !hasText(summary))
-    || (metadata.asr_failed === true && !hasText(transcript) && !hasText(transcript_preview));
-}
-
-export function isProcessing({ metadata, enrichment_status }: Recording): boolean {
-  return enrichment_status === 'processing' || metadata?.asr_pending === true;
-}
-
-export function isNoSpeech({ metadata, transcript, transcript_preview }: Recording): boolean {
-  return metadata?.asr_failure_reason === 'no_valid_audio' && !hasText(transcript) && !hasText(transcript_preview);
-}
+import { fmtDur, fmtWhen, isFailed, isNoSpeech, isProcessing, type Recording } from '../core';
 
 export type Condition = 'silent' | 'failed' | 'processing' | 'done';
 

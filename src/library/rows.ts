@@ -9,12 +9,12 @@ const SOURCES: { [source in Source]: { icon: IconName; badge?: string } } = {
   card: { icon: 'card', badge: '卡片' },
 };
 
-function tagOf(condition: Condition): TemplateResult | typeof nothing {
+function tagOf(condition: Condition, busy = false): TemplateResult | typeof nothing {
   switch (condition) {
     case 'silent':
       return html`<span class="kx-rl-tag w">未识别到人声</span>`;
     case 'failed':
-      return html`<button type="button" class="kx-rl-task-act" data-act="rec-retry">重试</button>`;
+      return html`<button type="button" class="kx-rl-task-act" data-act="rec-retry" ?disabled=${busy}>${busy ? '重试中' : '重试'}</button>`;
     case 'processing':
       return html`<span class="kx-rl-tag w">处理中</span>`;
     case 'done':
@@ -22,14 +22,16 @@ function tagOf(condition: Condition): TemplateResult | typeof nothing {
   }
 }
 
-/** What search adds to a row. */
 export interface RowExtras {
+  /** It is being handed in again. */
+  busy?: boolean;
+  /** What search adds. */
   title?: unknown;
   snippet?: unknown;
 }
 
 /** A recording; its taps and swipes are handled by the list as a whole. */
-export function recordRow(record: Recording, { title, snippet }: RowExtras = {}): TemplateResult {
+export function recordRow(record: Recording, { busy, title, snippet }: RowExtras = {}): TemplateResult {
   const source = SOURCES[sourceOf(record)];
   const condition = conditionOf(record);
   const needs = condition === 'failed' || condition === 'silent';
@@ -46,7 +48,7 @@ export function recordRow(record: Recording, { title, snippet }: RowExtras = {})
         <span class="kx-rl-d">${metaLine(record)}</span>
         ${snippet ? html`<span class="kx-rl-snip">${snippet}</span>` : nothing}
       </button>
-      ${tagOf(condition)}
+      ${tagOf(condition, busy)}
     </div>
   </div>`;
 }

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, icon, markedText } from '../core';
-import { browse, currentSearch, footer, notDeleted, paint, sectionHead, skeleton, update, type SearchScreen } from './list-screen';
+import { browse, currentSearch, footer, isRetrying, paint, sectionHead, skeleton, update, type SearchScreen } from './list-screen';
 import { PagedList } from './paged-list';
 import { closeRow } from './row-gestures';
 import { recordRow } from './rows';
@@ -102,13 +102,13 @@ class Search implements SearchScreen {
 
   private results(list: PagedList): TemplateResult {
     const words = list.words!;
+    const { records } = list;
     const marked = (text: string) => markedText(text, words);
-    const records = list.records.filter(notDeleted);
     if (records.length > 0) {
       return html`${sectionHead('搜索结果', `${records.length}${list.ended ? '' : '+'}`)}
         <div class="kx-rl-card">
           ${repeat(records, ({ id }) => id, (record) =>
-            recordRow(record, { title: marked(record.title || '未命名'), snippet: marked(snippetOf(record, words)) }))}
+            recordRow(record, { busy: isRetrying(record), title: marked(record.title || '未命名'), snippet: marked(snippetOf(record, words)) }))}
         </div>
         ${footer(list, this.local ? '离线 · 仅显示本机已有内容' : undefined)}`;
     }

@@ -1,5 +1,4 @@
-import type { Recording } from '../core';
-import { timeOf } from './paged-list';
+import { timeOf, type Recording } from '../core';
 import type { TaskRow } from './task-rows';
 
 export type Entry = { at: number; record: Recording; task?: undefined } | { at: number; task: TaskRow; record?: undefined };

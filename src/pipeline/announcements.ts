@@ -1,5 +1,4 @@
-import { emit, type Recording } from '../core';
-import { countOf } from './record-state';
+import { countOf, emit, type Recording } from '../core';
 import type { PendingEntry, PendingEvent } from './types';
 import { countDown, entryRow, remainingText } from './waiting-time';
 

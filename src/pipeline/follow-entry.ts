@@ -1,10 +1,9 @@
-import { App, emit, showFailToast, showReadyToast, type Recording } from '../core';
+import { App, countOf, emit, hasMinutes, reprocess, showFailToast, showReadyToast, stateOf, type Recording } from '../core';
 import { injected } from '../shell';
 import { announce, announceEntry } from './announcements';
 import { followRecord } from './follow-record';
 import { endOfLife, pendingEntries, removeEntry, saveEntries } from './pending-entries';
-import { countOf, hasMinutes, hasReadableDraft, isWorthMinutes, stateOf } from './record-state';
-import { reprocess } from './reprocess';
+import { hasReadableDraft, isWorthMinutes } from './record-state';
 import type { PendingEntry, PendingState } from './types';
 
 // The way of one awaited recording to its minutes, and what the user is told at its end.

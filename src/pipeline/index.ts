@@ -4,8 +4,6 @@ export { offlineQueue } from './offline-queue';
 export { isOwn, recordingOwner } from './owner';
 export { pending } from './pending-queue';
 export { postRecording } from './post-recording';
-export { hasMinutes, stateOf } from './record-state';
-export { reprocess } from './reprocess';
 export { isFinal, reasonOf } from './retry-policy';
 export { DRAFT_LENGTH, longestUploadMs, sendFromPage, sendFromShell } from './send';
 export type * from './types';

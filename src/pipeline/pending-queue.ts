@@ -1,10 +1,9 @@
-import { App, navigateTo, openRecord, publish, type Recording } from '../core';
+import { App, navigateTo, on, openRecord, publish, stateOf, type Recording } from '../core';
 import { whenUserLeaves } from '../net';
 import { announceEntry, stepOf } from './announcements';
 import { followEntry, followExpired, forget, leave } from './follow-entry';
 import { askNow } from './follow-record';
 import { addEntry, draftOf, entryOf, pendingEntries, restoreEntries } from './pending-entries';
-import { stateOf } from './record-state';
 import type { EnqueueOptions, PendingEntry, PendingEvent, PendingRow } from './types';
 import { clearPlaceholder, placeholderNativeIds, placeholderRow, putPlaceholder, takePlaceholder } from './upload-placeholder';
 import { countDown, entryRow, percentage, remainingText, totalSeconds } from './waiting-time';
@@ -121,6 +120,7 @@ export function installPendingQueue(): void {
   publish({ __kxPending: published });
   restoreEntries();
   for (const entry of pendingEntries()) void followEntry(entry);
+  on('record-deleted', ({ id }) => pending.drop(id));
   whenUserLeaves(() => pendingEntries().forEach(leave));
   document.addEventListener('visibilitychange', () => !document.hidden && followExpired());
 }

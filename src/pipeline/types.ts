@@ -1,8 +1,8 @@
-import type { Recording } from '../core';
+import type { Progress, Recording } from '../core';
 
 // What the pipeline tells and takes. Recording, library and detail are written against these shapes.
 
-export type PendingState = 'transcribing' | 'summarizing' | 'done' | 'tr_failed';
+export type PendingState = Progress;
 
 /** A recording whose minutes are awaited; stored, so that it is followed over restarts. */
 export interface PendingEntry {

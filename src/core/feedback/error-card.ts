@@ -3,7 +3,7 @@ import { injected } from '../../shell';
 import { App } from '../app';
 import { emit } from '../events';
 import { navigateTo } from '../navigation';
-import { requestReprocess } from '../records';
+import { reprocess } from '../records';
 import { telemetry } from '../telemetry';
 import { icon } from '../ui/icons';
 import { LAYER, openOverlay } from '../ui/overlay';
@@ -99,7 +99,7 @@ async function processAgain(): Promise<void> {
   const id = App.activeRecord?.id;
   if (!id) return;
   try {
-    await requestReprocess(id, { summary_only: false });
+    await reprocess(id, 'everything');
     if (App.activeId === id) await App.setActive(id);
   } catch (error) {
     showError('asr-failed', { detail: String(error) });

@@ -1,9 +1,15 @@
 import { API, send } from '../../net';
 import type { Recording } from './recording';
+import { recordings } from './recordings';
 
 const REPROCESS_MS = 60_000;
 
-/** Has the service work on a recording again. Gives the record as it is then; rejects when the service refused. */
-export async function requestReprocess(id: string, what: { summary_only?: boolean }): Promise<Recording> {
-  return { ...(await send<Partial<Recording>>('POST', API.recordReprocess(id), what, { timeoutMs: REPROCESS_MS })), id };
+/**
+ * Has the service make a recording's minutes again, or with `everything` its transcript too. Gives the recording as it
+ * is then; rejects when the service refused.
+ */
+export async function reprocess(id: string, what: 'minutes' | 'everything'): Promise<Recording> {
+  const answer = await send<Recording>('POST', API.recordReprocess(id), what === 'minutes' ? { summary_only: true } : {}, { timeoutMs: REPROCESS_MS });
+  recordings.amend(id, () => answer);
+  return { ...answer, id };
 }

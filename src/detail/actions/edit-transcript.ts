@@ -1,9 +1,8 @@
 import { html } from 'lit-html';
-import { $, App, openSheet, type Recording } from '../../core';
+import { $, App, hasMinutes, openSheet, recordings, reprocess, type Recording } from '../../core';
 import { API, send } from '../../net';
-import { hasMinutes, reprocess } from '../../pipeline';
 import { newWords } from '../says/new-words';
-import { amend, isShown } from '../shown';
+import { isShown } from '../shown';
 import { offerWords } from './offer-words';
 
 /** What stood in the field when it was closed, by recording and the text that it corrects: a stray tap beside the sheet costs no words. */
@@ -35,7 +34,7 @@ export function editTranscript(record: Recording): void {
     try {
       await send('PATCH', API.record(record.id), { transcript: value });
       // Whatever becomes of the minutes, the next correction starts from these words.
-      amend(record.id, () => ({ transcript: value }));
+      recordings.amend(record.id, () => ({ transcript: value }));
       App._toast('转写已保存 · 正在重新生成纪要…');
       if (!hasMinutes(await reprocess(record.id, 'minutes'))) throw new Error('no minutes');
     } catch {

@@ -1,7 +1,5 @@
-import { App, define, emit, kxConfirmDialog, type Recording } from '../../core';
-import { API, readEnvelope, send } from '../../net';
-import { imports } from '../../imports';
-import { pending } from '../../pipeline';
+import { App, define, kxConfirmDialog, recordings, type Recording } from '../../core';
+import { API, send } from '../../net';
 import { editRecord } from './edit-record';
 import { editTranscript } from './edit-transcript';
 import { exportRecord } from './export-record';
@@ -39,33 +37,7 @@ function deleteRecord(record: Recording): void {
 }
 
 async function removeRecord(id: string): Promise<void> {
-  try {
-    const response = await fetch(API.record(id), { method: 'DELETE' });
-    // Already gone, perhaps deleted on another device.
-    if (response.status !== 404 && !(response.ok && (await readEnvelope(response)).ok)) throw new Error(`HTTP ${response.status}`);
-  } catch {
-    App._toast('删除失败');
-    return;
-  }
-  App._toast('已删除');
-  pending.drop(id);
-  void imports.forgetByRecord(id).catch(() => undefined);
-  openNeighbourOf(id);
-  await App.loadList().catch(() => undefined);
-}
-
-function openNeighbourOf(id: string): void {
-  const place = App.records.findIndex((record) => record.id === id);
-  if (place >= 0) {
-    App.records = App.records.filter((record) => record.id !== id);
-    emit('records-changed');
-  }
-  if (App.activeRecord?.id !== id) return;
-  const next = place < 0 ? undefined : (App.records[place] ?? App.records[place - 1]);
-  App.activeRecord = next ?? null;
-  App.activeId = next?.id ?? null;
-  emit('record-changed', App.activeRecord);
-  if (next) void App.setActive(next.id);
+  App._toast((await recordings.remove(id)) ? '已删除' : '删除失败');
 }
 
 export function installRecordActions(): void {

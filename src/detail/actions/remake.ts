@@ -1,5 +1,5 @@
-import { App, type Recording } from '../../core';
-import { hasMinutes, pending, reprocess } from '../../pipeline';
+import { App, hasMinutes, reprocess, type Recording } from '../../core';
+import { pending } from '../../pipeline';
 import { isUnfinished } from '../keep-fresh';
 import { isShown, repaint } from '../shown';
 

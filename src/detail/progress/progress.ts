@@ -1,5 +1,5 @@
-import { App, navigateTo, on, publish, toast, type Recording } from '../../core';
-import { pending, reprocess, type PendingEvent } from '../../pipeline';
+import { App, navigateTo, on, publish, reprocess, toast, type Recording } from '../../core';
+import { pending, type PendingEvent } from '../../pipeline';
 import { player } from '../player';
 import { isShown, repaint, shown } from '../shown';
 import { reasonOf, type FailureReason } from './texts';

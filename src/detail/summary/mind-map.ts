@@ -1,11 +1,11 @@
 import { html, render, svg, type SVGTemplateResult, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
-import { $, activeView, define, type MindNode, type Recording } from '../../core';
+import { $, activeView, define, recordings, type MindNode, type Recording } from '../../core';
 import { aiChip } from '../../core/ui/ai-mark';
 import { API, fetchTimed, readEnvelope } from '../../net';
 import { follow } from '../../pipeline';
 import { drawMindMap, LINE_HEIGHT, treeOfMinutes, type MindBox, type MindDrawing } from '../says/mind-tree';
-import { amend, isShown, repaint, shown } from '../shown';
+import { isShown, repaint, shown } from '../shown';
 import { blockHead } from './block-head';
 
 // The service draws up the map some time after the minutes. While the card is on screen the page asks for it.
@@ -53,7 +53,7 @@ async function waitFor(record: Recording): Promise<void> {
   if (wait !== mine || answer === 'stopped') return;
   if (answer === 'away') wait = undefined;
   else if (answer === 'late') mine.state = answer;
-  else return amend(record.id, ({ metadata }) => ({ metadata: { ...metadata, mindmap: { ...metadata?.mindmap, root: answer } } }));
+  else return recordings.amend(record.id, ({ metadata }) => ({ metadata: { ...metadata, mindmap: { ...metadata?.mindmap, root: answer } } }));
   repaint();
 }
 

@@ -1,7 +1,6 @@
-import { App, type Recording } from '../../core';
+import { App, recordings, type Recording } from '../../core';
 import { API, send } from '../../net';
 import { templateOf } from '../says/minutes';
-import { amend } from '../shown';
 
 declare global {
   interface Window {
@@ -24,7 +23,7 @@ async function applyTemplate(id: string, template: string): Promise<void> {
   try {
     const reply = await send<Pick<Recording, 'summary' | 'decisions' | 'todos'> & { cached?: boolean }>('POST', API.recordTemplate(id), { template });
     const { cached, summary, decisions, todos } = reply;
-    amend(id, ({ metadata }) => ({ summary, decisions, todos, metadata: { ...metadata, template } }));
+    recordings.amend(id, ({ metadata }) => ({ summary, decisions, todos, metadata: { ...metadata, template } }));
     App._toast(cached === true ? '已切换模板' : '已按新模板生成');
   } catch {
     App._toast('模板还没切换，当前模板已保留');

@@ -1,8 +1,7 @@
 import { html, nothing } from 'lit-html';
-import { $$, App, fmtPosition, openSheet, type Recording } from '../../core';
+import { $$, App, fmtPosition, openSheet, recordings, type Recording } from '../../core';
 import { API, send } from '../../net';
 import { initialOf, MAX_NAME, sampleOf, speakersOf, toneOf } from '../says/speakers';
-import { amend } from '../shown';
 
 /** Names for the voices of one recording. Its sentences keep their labels. */
 export function openSpeakerNames(record: Recording): void {
@@ -34,7 +33,7 @@ export function openSpeakerNames(record: Recording): void {
       .map((input) => [input.dataset.spk!, input.value.trim().slice(0, MAX_NAME)] as const)
       .filter(([, name]) => name);
     // The newest known metadata: a mind map or a language may have come since the sheet was opened.
-    const current = App.activeRecord?.id === record.id ? App.activeRecord : record;
+    const current = recordings.get(record.id) ?? record;
     const metadata = { ...current.metadata, speaker_names: Object.fromEntries(given) };
     button.disabled = true;
     button.textContent = '保存中…';
@@ -47,7 +46,7 @@ export function openSpeakerNames(record: Recording): void {
       return;
     }
     sheet.close();
-    amend(record.id, (now) => ({ metadata: { ...now.metadata, speaker_names: metadata.speaker_names } }));
+    recordings.amend(record.id, (now) => ({ metadata: { ...now.metadata, speaker_names: metadata.speaker_names } }));
     App._toast('说话人已更新');
   }
 }

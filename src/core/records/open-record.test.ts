@@ -13,7 +13,7 @@ render(
 );
 const { App } = await import('../app');
 const { activeView } = await import('../navigation');
-const { installRecordsStore, openRecord } = await import('./store');
+const { installRecordsStore, openRecord } = await import('.');
 const { defineView } = await import('../views');
 installRecordsStore();
 defineView({ name: 'summary' });

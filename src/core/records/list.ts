@@ -1,0 +1,106 @@
+import { API, backUp, loadJson, read, saveItem, saveJson, whenUserLeaves } from '../../net';
+import { App, define } from '../app';
+import { emit } from '../events';
+import { toast } from '../ui/toast';
+import { isArchivedTranslation } from './progress';
+import type { Recording } from './recording';
+import { recordings } from './recordings';
+
+// The newest recordings, from the service or as the last start has left them. Cached copies are never sent back.
+
+declare module '../app' {
+  interface AppOperations {
+    /** Refreshes `records` from the service; rejects only when that failed and there is nothing to show. */
+    loadList(options?: { silent?: boolean }): Promise<void>;
+  }
+}
+
+interface RecordListCache {
+  ts: number;
+  records: Recording[];
+  head12?: true;
+  /** How many recordings the service had; absent in caches of older versions. */
+  total?: number | null;
+  /** False when the service had more than these. */
+  complete?: boolean;
+}
+
+const LIST_CACHE = 'kx_list_cache_v1';
+const LIST_BACKUP = 'kx_list_cache_head';
+
+/** Requests for the list, counted: an answer never replaces that of a later request. */
+let listAsked = 0;
+let listShown = 0;
+/** The user is told once that the list is not fresh, not at every look at it. */
+let toldOffline = false;
+
+/** False while the list is a copy of an earlier day. */
+export function isListFresh(): boolean {
+  return listShown > 0;
+}
+
+async function loadList(): Promise<void> {
+  const asked = ++listAsked;
+  const moment = recordings.moment();
+  try {
+    const { records, total_records: total } = await read<{ records?: Recording[]; total_records?: number }>(API.records);
+    // An empty body says nothing about the user's recordings.
+    if (!Array.isArray(records)) throw new Error('no list');
+    if (asked < listShown) return;
+    listShown = asked;
+    toldOffline = false;
+    const items = records.filter((record) => record?.id && !isArchivedTranslation(record));
+    showList(recordings.putList(items, moment), typeof total === 'number' ? total : null, records.length >= (total ?? Infinity));
+    cacheList(items);
+  } catch (error) {
+    if (asked < listShown) return;
+    if (App.records.length === 0 && !showCachedList()) {
+      // What the device itself keeps is listed all the same.
+      emit('records-changed', {});
+      throw error;
+    }
+    if (!toldOffline) toast('离线模式 · 显示已缓存记录');
+    toldOffline = true;
+  }
+}
+
+function showList(records: Recording[], total: number | null, isComplete: boolean): void {
+  Object.assign(App, { records, _recTotal: total, recordsComplete: isComplete });
+  emit('records-changed', {});
+}
+
+const withoutTexts = (records: Recording[]) => records.map(({ transcript: _, segments: __, ...rest }) => rest);
+
+function cacheOf(records: Recording[]): RecordListCache {
+  const complete = App.recordsComplete && records.length >= App.records.length;
+  return { ts: Date.now(), records, total: App._recTotal, complete };
+}
+
+function cacheList(records: Recording[]): void {
+  const kept = records.slice(0, 80);
+  // Long transcripts can be more than the device stores; the rows don't need them.
+  if (!saveJson(LIST_CACHE, cacheOf(kept))) saveJson(LIST_CACHE, cacheOf(withoutTexts(kept)));
+  const head = JSON.stringify({ ...cacheOf(withoutTexts(records.slice(0, 12))), head12: true } satisfies RecordListCache);
+  if (head.length <= 131_072) backUp(LIST_BACKUP, head);
+}
+
+export function showCachedList(): boolean {
+  const cache = loadJson<RecordListCache>(LIST_CACHE);
+  if (!Array.isArray(cache?.records) || cache.records.length === 0) return false;
+  showList(recordings.putList(cache.records.filter((record) => record?.id)), cache.total ?? null, cache.complete === true);
+  return true;
+}
+
+/** Nothing of a user is left for the next one, nor written again by an answer that is still under way. */
+function forgetList(): void {
+  listShown = ++listAsked + 1;
+  saveItem(LIST_CACHE, null);
+  backUp(LIST_BACKUP, '');
+  recordings.forgetAll();
+  showList([], null, false);
+}
+
+export function installList(): void {
+  define({ loadList });
+  whenUserLeaves(forgetList);
+}

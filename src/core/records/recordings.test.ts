@@ -1,0 +1,57 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { App } from '../app';
+import { installRecordsStore, recordings } from '.';
+import { isFailed, isProcessing } from './progress';
+import type { Recording } from './recording';
+
+installRecordsStore();
+beforeEach(() => recordings.forgetAll());
+
+test('the list and the open recording show the same one', () => {
+  App.records = [{ id: 'a', title: '旧' }, { id: 'b' }];
+  App.activeRecord = recordings.put({ id: 'a', title: '旧', transcript: '全文' });
+  recordings.amend('a', () => ({ title: '新' }));
+  expect([App.records[0]!.title, App.activeRecord!.title]).toEqual(['新', '新']);
+  recordings.hide('a', true);
+  expect([App.records.map(({ id }) => id), App.activeRecord]).toEqual([['b'], null]);
+});
+
+test('a list takes nothing from a recording that was read whole', () => {
+  const whole: Recording = { id: 'a', title: '旧', transcript: '全文', metadata: { marks: [3], pinned: true } };
+  recordings.put(whole);
+  recordings.putList([{ id: 'a', title: '新', metadata: {} }]);
+  expect(recordings.get('a')).toEqual({ id: 'a', title: '新', transcript: '全文', metadata: { marks: [3] } });
+});
+
+test.each<[string, Omit<Recording, 'id'>, Omit<Recording, 'id'>, 'failed' | 'working' | 'done']>([
+  ['a lagging list sends nothing back to work', { enrichment_status: 'done', summary: '纪要' }, { metadata: { asr_pending: true } }, 'done'],
+  ['a failed one does go back', { metadata: { asr_failed: true } }, { metadata: { asr_pending: true } }, 'working'],
+  ['minutes that were made elsewhere end a failure', { enrichment_status: 'failed' }, { summary: '纪要', metadata: {} }, 'done'],
+  ['a list without minutes ends nothing', { enrichment_status: 'processing' }, { metadata: {} }, 'working'],
+])('%s', (_, read, listed, expected) => {
+  recordings.put({ id: 'a', ...read });
+  recordings.putList([{ id: 'a', ...listed }]);
+  const now = recordings.get('a')!;
+  expect(isFailed(now) ? 'failed' : isProcessing(now) ? 'working' : 'done').toBe(expected);
+});
+
+test('an answer undoes nothing that happened after its question', () => {
+  recordings.put({ id: 'a', title: '旧' });
+  const asked = recordings.moment();
+  recordings.amend('a', () => ({ title: '新' }));
+  recordings.putList([{ id: 'a', title: '旧' }], asked);
+  recordings.put({ id: 'a', title: '旧', transcript: '全文' }, asked);
+  expect(recordings.get('a')).toMatchObject({ title: '新', transcript: '全文' });
+});
+
+test('a deletion that the service refuses brings the recording back; one that it has done already counts', async () => {
+  const waits = vi.spyOn(window, 'setTimeout').mockImplementation((run) => (queueMicrotask(run as () => void), 0) as never);
+  const statuses = [500, 500, 500, 500, 404];
+  window.fetch = async (_, init) => new Response('{}', { status: init?.method === 'DELETE' ? statuses.shift()! : 503 });
+  recordings.put({ id: 'a' });
+  const refused = recordings.remove('a', { atOnce: true });
+  expect(recordings.get('a')).toBeUndefined();
+  expect([await refused, recordings.get('a')?.id]).toEqual([false, 'a']);
+  expect([await recordings.remove('a'), recordings.get('a')]).toEqual([true, undefined]);
+  waits.mockRestore();
+});

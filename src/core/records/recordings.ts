@@ -1,0 +1,115 @@
+import { App } from '../app';
+import { emit } from '../events';
+import { withListItem } from './list-item';
+import type { Recording } from './recording';
+
+// The one copy of every recording that the page knows. The service owns them: an answer of it comes in through `put` or
+// `putList`, a change that it has accepted through `amend`. Lists hold ids, so all of them show the same.
+
+const held = new Map<string, Recording>();
+/** Deleted here. An older answer may still name them. */
+const hidden = new Set<string>();
+let changes = 0;
+/** The last change of each recording that is newer than whatever a list says. */
+const changedAt = new Map<string, number>();
+
+export const recordings = {
+  get: (id: string): Recording | undefined => (hidden.has(id) ? undefined : held.get(id)),
+
+  all: (): Recording[] => [...held.values()].filter(({ id }) => !hidden.has(id)),
+
+  /** Remembered by a question, so that its answer undoes nothing that happened meanwhile. */
+  moment: (): number => changes,
+
+  /** Takes over a single read, or another whole recording of the service. */
+  put(recording: Recording, asked = changes): Recording {
+    const { id } = recording;
+    const newer = (changedAt.get(id) ?? 0) > asked ? held.get(id) : undefined;
+    change(newer ? { ...recording, ...newer, metadata: { ...recording.metadata, ...newer.metadata } } : recording);
+    return held.get(id)!;
+  },
+
+  /** Takes over a list of the service, whose items say less; gives the recordings as they are known now. */
+  putList(items: Recording[], asked = changes): Recording[] {
+    const open = App.activeRecord;
+    for (const item of items) {
+      const known = held.get(item.id);
+      if (!known || (changedAt.get(item.id) ?? 0) <= asked) hold(withListItem(known, item));
+    }
+    if (App.activeRecord !== open) emit('record-changed', App.activeRecord);
+    return items.flatMap(({ id }) => recordings.get(id) ?? []);
+  },
+
+  /** Puts what the service has accepted into every place that shows the recording. */
+  amend(id: string, changed: (recording: Recording) => Partial<Recording>): void {
+    const recording = held.get(id);
+    if (recording) change({ ...recording, ...changed(recording) });
+  },
+
+  /** Takes a recording out of every list, or puts it back when the service has kept it. */
+  hide(id: string, isHidden: boolean): void {
+    if (isHidden) hidden.add(id);
+    else hidden.delete(id);
+    changes++;
+    emit('records-changed', { id });
+  },
+
+  forgetAll(): void {
+    held.clear();
+    hidden.clear();
+    changedAt.clear();
+    changes++;
+  },
+};
+
+function hold(recording: Recording): void {
+  if (held.get(recording.id) === recording) return;
+  held.set(recording.id, recording);
+  changes++;
+}
+
+function change(recording: Recording): void {
+  const isOpen = App.activeRecord?.id === recording.id;
+  hold(recording);
+  changedAt.set(recording.id, changes);
+  emit('records-changed', { id: recording.id });
+  if (isOpen) emit('record-changed', App.activeRecord);
+}
+
+/** Some recordings in an order of their own. */
+export class RecordingList {
+  private ids: string[] = [];
+  private now: Recording[] = [];
+  private readAt = -1;
+
+  get records(): Recording[] {
+    if (this.readAt !== changes) {
+      this.now = this.ids.flatMap((id) => recordings.get(id) ?? []);
+      this.readAt = changes;
+    }
+    return this.now;
+  }
+
+  set records(records: Recording[]) {
+    records.forEach(hold);
+    this.ids = records.map(({ id }) => id);
+    this.readAt = -1;
+  }
+}
+
+const listed = new RecordingList();
+let openId: string | null = null;
+
+/** The list and the open recording, as everybody reads and replaces them on `App`. */
+Object.defineProperties(App, {
+  records: { get: () => listed.records, set: (records: Recording[]) => void (listed.records = records), enumerable: true, configurable: true },
+  activeRecord: {
+    get: () => (openId === null ? null : (recordings.get(openId) ?? null)),
+    set(recording: Recording | null) {
+      if (recording) hold(recording);
+      openId = recording?.id ?? null;
+    },
+    enumerable: true,
+    configurable: true,
+  },
+});

@@ -1,0 +1,49 @@
+import { API, send, type ServiceError } from '../../net';
+import { App } from '../app';
+import { emit } from '../events';
+import { telemetry } from '../telemetry';
+import { timeOf } from './created';
+import { isArchivedTranslation } from './progress';
+import type { Recording } from './recording';
+import { recordings } from './recordings';
+
+const TRIES = 4;
+
+/**
+ * Deletes a recording, here and at the service; resolves with whether it is gone. With `atOnce` it leaves the screen
+ * before the service has answered, is tried several times, and comes back when the service goes on refusing.
+ */
+export async function removeRecording(id: string, { atOnce = false } = {}): Promise<boolean> {
+  if (atOnce) takeOut(id);
+  const isGone = await deleteAtService(id, atOnce ? TRIES : 1);
+  if (isGone && !atOnce) takeOut(id);
+  if (!isGone && atOnce) {
+    telemetry('record_delete_giveup', 'warn', '删除重试三次未成', { id });
+    recordings.hide(id, false);
+  }
+  // The service's list is the truth, whatever was answered.
+  if (isGone || atOnce) void App.loadList().catch(() => undefined);
+  return isGone;
+}
+
+function takeOut(id: string): void {
+  const next = neighbourOf(id);
+  recordings.hide(id, true);
+  emit('record-deleted', { id, next });
+}
+
+/** The next older recording, else the next newer one. */
+function neighbourOf(id: string): Recording | undefined {
+  const all = recordings.all().filter((recording) => !isArchivedTranslation(recording)).sort((one, other) => timeOf(other) - timeOf(one));
+  const place = all.findIndex((recording) => recording.id === id);
+  return place < 0 ? undefined : (all[place + 1] ?? all[place - 1]);
+}
+
+async function deleteAtService(id: string, tries: number): Promise<boolean> {
+  for (let failures = 1; ; failures++) {
+    // Gone already, perhaps from another device, is as good as deleted.
+    const isGone = await send('DELETE', API.record(id)).then(() => true, ({ status }: ServiceError) => status === 404);
+    if (isGone || failures === tries) return isGone;
+    await new Promise((resolve) => setTimeout(resolve, 1500 * failures));
+  }
+}
