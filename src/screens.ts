@@ -1,5 +1,5 @@
 // Every screen of the app, one line each. A screen that is fetched exports `enter`.
-import { App, defineView, type ViewDescription } from './core';
+import { activeView, App, defineView, type ViewDescription } from './core';
 
 const coming = () => import('./coming');
 
@@ -12,7 +12,8 @@ const SCREENS: ViewDescription[] = [
   // Translation
   { name: 'talk', title: '翻译', sub: '文字、语音与图片', root: true, screen: () => import('./translation/home') },
   { name: 'talk-text', screen: () => import('./translation/text') },
-  { name: 'talk-live', title: '对话翻译', screen: coming },
+  // A talk ends when it is left; going back never begins another one.
+  { name: 'talk-live', isOver: () => activeView() !== 'talk-live', screen: () => import('./translation/conversation') },
   { name: 'talk-listen', title: '同声传译', screen: coming },
   { name: 'talk-records', screen: () => import('./translation/records') },
 

@@ -1,8 +1,8 @@
 import type { Recogniser, Say } from './recogniser';
 
 /**
- * A language that a test can really speak into the microphone: each word is a short tone of its own, a pause ends the
- * sentence. Whatever the page loses or sends twice shows in the text.
+ * A language that a test can really speak into the microphone: each word is a short tone of its own, never said
+ * twice in a row, and a pause ends the sentence. Whatever the page loses or sends twice shows in the text.
  */
 export const TONE_WORDS: { [language: string]: string[] } = {
   en: ['zero', 'one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight', 'nine', 'ten', 'eleven'],
@@ -26,6 +26,7 @@ export function listenForTones(sampleRate: number, finalMs: number, say: Say<num
     if (words.length === 0) return;
     const sentence = words;
     words = [];
+    last = -1;
     setTimeout(() => say(sentence, true), finalMs);
   };
   const take = (samples: number[]) => {
@@ -35,7 +36,8 @@ export function listenForTones(sampleRate: number, finalMs: number, say: Say<num
       words.push(word);
       say(words, false);
     }
-    last = word;
+    // A busy machine tears holes into a tone; it is still one word.
+    if (word >= 0) last = word;
     if (silent === PAUSE_WINDOWS) finish();
   };
   return {

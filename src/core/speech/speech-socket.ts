@@ -6,8 +6,8 @@ import { KeptAudio } from './kept-audio';
 export type SpeechTask =
   /** Writes it down. The audio may have any rate. */
   | { sampleRate: number }
-  /** Writes it down and translates it; `aloud` asks for the translation's sound as well. The audio has 16 kHz. */
-  | { from: string; to: string; aloud?: boolean };
+  /** Writes it down and translates it; `aloud` tells at each connection whether it is wanted as sound too. The audio has 16 kHz. */
+  | { from: string; to: string; aloud?: () => Promise<boolean> };
 
 /**
  * What comes back. A text that isn't final is a guess at the sentence under way: each one replaces the one before, and
@@ -84,7 +84,7 @@ export class SpeechSocket {
     const token = await KestroAuth.freshAccess().catch(() => loadTokens().access ?? '');
     if ('sampleRate' in this.task) return socketAddress(API.asrStream, { token, sample_rate: String(this.task.sampleRate) });
     const { from, to, aloud } = this.task;
-    return socketAddress(API.translateStream, { token, source_lang: from, target_lang: to, mode: aloud ? 's2s' : 's2t' });
+    return socketAddress(API.translateStream, { token, source_lang: from, target_lang: to, mode: (await aloud?.()) ? 's2s' : 's2t' });
   }
 
   private becomesReady(ms: number): Promise<void> {

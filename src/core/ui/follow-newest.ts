@@ -3,10 +3,15 @@ const NEAR_END = 48;
 
 /**
  * Keeps the newest text of a growing pane in sight, unless the reader has scrolled up; back at the end, it follows
- * again. Call what it returns after each change of the text.
+ * again. Call what it returns after each change of the text. `changed` hears whether the end is being followed.
  */
-export function followNewest(pane: HTMLElement): () => void {
+export function followNewest(pane: HTMLElement, changed: (following: boolean) => void = () => undefined): () => void {
   let following = true;
+  const set = (next: boolean) => {
+    if (next === following) return;
+    following = next;
+    changed(next);
+  };
   let touching = false;
   let last = 0;
   const nearEnd = () => pane.scrollHeight - pane.scrollTop - pane.clientHeight <= NEAR_END;
@@ -14,13 +19,13 @@ export function followNewest(pane: HTMLElement): () => void {
   for (const end of ['touchend', 'touchcancel']) {
     pane.addEventListener(end, () => {
       touching = false;
-      following = nearEnd();
+      set(nearEnd());
     }, { passive: true });
   }
   pane.addEventListener('scroll', () => {
     // Only a reader scrolls up; following always goes down.
-    if (nearEnd()) following = true;
-    else if (pane.scrollTop < last) following = false;
+    if (nearEnd()) set(true);
+    else if (pane.scrollTop < last) set(false);
     last = pane.scrollTop;
   }, { passive: true });
   const follow = () => {

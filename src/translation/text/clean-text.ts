@@ -1,5 +1,4 @@
 const MAX_LETTERS = 5000;
-// eslint-disable-next-line no-control-regex -- these are what has to go; tabs and line breaks stay
 const CONTROL = /[\u0000-\u0008\u000B\u000C\u000E-\u001F\u007F]/g;
 
 /** What of a field's text is sent. */

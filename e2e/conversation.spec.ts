@@ -1,0 +1,133 @@
+import type { Page } from '@playwright/test';
+import { dropSockets, openSockets, speech } from '../local/service/sockets';
+import { sentenceOf } from '../local/service/tones';
+import { expect, test } from './site';
+import { giveVoice, speak } from './voice';
+
+test.afterEach(() => speech.calm());
+
+type Side = 'me' | 'them';
+const languageOf = { me: 'zh', them: 'en' };
+
+async function openConversation(page: Page) {
+  await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
+  await page.getByRole('button', { name: '对话翻译' }).tap();
+  await expect(page.locator('.od-hkeys')).toBeVisible();
+  const touches = await page.context().newCDPSession(page);
+  return {
+    async press(side: Side) {
+      const { x, y, width, height } = (await page.locator(`[data-hk=${side}]`).boundingBox())!;
+      await touches.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + width / 2, y: y + height / 2 }] });
+    },
+    release: () => touches.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] }),
+    async slideUp() {
+      await touches.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: [{ x: 100, y: 400 }] });
+    },
+  };
+}
+
+/** The service gets what the microphone gave while a key was held, and the piece in which it was released. */
+async function countFrames(page: Page) {
+  await page.addInitScript(() => {
+    const counts = { held: 0, samples: 0 };
+    let holding = false;
+    let lastPiece = false;
+    addEventListener('pointerdown', ({ target }) => (holding = Boolean((target as Element).closest('.od-hkey'))), true);
+    addEventListener('pointerup', () => {
+      lastPiece = holding;
+      holding = false;
+    }, true);
+    window.AudioWorkletNode = class extends AudioWorkletNode {
+      constructor(context: BaseAudioContext, name: string) {
+        super(context, name);
+        this.port.addEventListener('message', ({ data }: MessageEvent<Float32Array>) => {
+          if (holding || lastPiece) {
+            counts.held++;
+            counts.samples += data.length;
+          }
+          lastPiece = false;
+        });
+      }
+    };
+    Object.assign(window, { counts });
+  });
+  return () => page.evaluate(() => (window as unknown as { counts: { held: number; samples: number } }).counts);
+}
+
+test('fifty quick changes of speaker over a slow line lose no piece of sound and no word', async ({ page, person }) => {
+  test.setTimeout(180_000);
+  Object.assign(speech, { tones: true, openingMs: 800, finalMs: 200, keeps: true });
+  await giveVoice(page);
+  const captured = await countFrames(page);
+  await person.open();
+  const { press, release } = await openConversation(page);
+  const said: string[] = [];
+  for (let turn = 0; turn < 50; turn++) {
+    const side = turn % 2 ? 'them' : 'me';
+    const words = [turn % 12, (turn + 3) % 12];
+    said.push(sentenceOf(words, languageOf[side]));
+    await press(side);
+    if (turn === 0) await expect(page.locator('.hears')).toBeVisible();
+    await speak(page, words);
+    await release();
+  }
+  await expect(page.locator('.od-bub:not(.live)')).toHaveCount(50);
+  expect(await page.locator('.od-bub .src').allTextContents()).toEqual(said);
+  const { held, samples } = await captured();
+  const frames = speech.heard.flatMap((connection) => connection.frames);
+  expect(frames.length).toBe(held);
+  expect(frames.reduce((sum, { length }) => sum + length / 2, 0)).toBe(samples);
+});
+
+test('a conversation through ten cuts keeps every word once, and is saved as it was shown', async ({ page, person, site }) => {
+  test.setTimeout(180_000);
+  Object.assign(speech, { tones: true, finalMs: 200 });
+  await giveVoice(page);
+  await person.open();
+  const { press, release } = await openConversation(page);
+  const said: string[] = [];
+  for (let turn = 0; turn < 10; turn++) {
+    const side = turn % 2 ? 'them' : 'me';
+    const words = Array.from({ length: 6 }, (_, word) => (turn + word) % 12);
+    said.push(sentenceOf(words, languageOf[side]));
+    await press(side);
+    if (turn === 0) await expect(page.locator('.hears')).toBeVisible();
+    const speaking = speak(page, words);
+    await page.waitForTimeout(700);
+    dropSockets();
+    await speaking;
+    await release();
+  }
+  await expect(page.locator('.od-bub:not(.live)')).toHaveCount(10, { timeout: 30_000 });
+  expect(await page.locator('.od-bub .src').allTextContents()).toEqual(said);
+
+  await page.getByRole('button', { name: '结束' }).tap();
+  await expect(page.getByText('已自动存档')).toBeVisible();
+  const [record] = site.service.shownRecords(person.phone);
+  expect(record!.segments!.map(({ text }) => text)).toEqual(said);
+  expect(record!.metadata!.source).toBe('conversation');
+});
+
+test('too short, taken back or left by the system’s back key: nothing stays open, and what was said is saved', async ({ page, person, site }) => {
+  Object.assign(speech, { tones: true });
+  await giveVoice(page);
+  await person.open();
+  const { press, release, slideUp } = await openConversation(page);
+  await press('me');
+  await expect(page.locator('.hears')).toBeVisible();
+  await speak(page, [1, 2, 3]);
+  await slideUp();
+  await expect(page.getByText('松开手指，取消发送')).toBeVisible();
+  await release();
+  await expect(page.getByText('已取消')).toBeVisible();
+  await press('me');
+  await release();
+  await expect(page.getByText('说话时间太短')).toBeVisible();
+  await expect(page.locator('.od-bub')).toHaveCount(0);
+
+  await press('them');
+  await speak(page, [4, 5, 6]);
+  await page.goBack();
+  await expect.poll(openSockets).toBe(0);
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['four five six']);
+});

@@ -1,0 +1,32 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { friendlyStreamError } from '../speech/complaints';
+import type { Notice } from './conversation';
+
+type Shown = [kind: 'rec' | 'warn' | 'info', copy: unknown, action?: string];
+
+function textOf(notice: Notice): Shown | undefined {
+  switch (notice.kind) {
+    case 'microphone':
+      return ['rec', '🎙️ 需要麦克风权限才能对话 · 请在系统设置中允许', '知道了'];
+    case 'not-heard':
+      return ['warn', html`<b>未识别到这句话</b><small>靠近麦克风后再说一次</small>`, '再说一次'];
+    case 'reconnecting':
+      return ['info', html`<span class="od-spin"></span> 正在重连 · 已采集音频不会丢失，字幕稍后补齐`];
+    case 'offline':
+      return ['warn', '网络不可用 · 已暂停并保留已译内容，恢复后自动继续'];
+    case 'complaint':
+      return ['warn', friendlyStreamError(notice.message), '知道了'];
+    default:
+      return undefined;
+  }
+}
+
+/** At most one line above the words, with at most one thing to do. */
+export function banner(notice: Notice, dismiss: () => void): TemplateResult | typeof nothing {
+  const shown = textOf(notice);
+  if (!shown) return nothing;
+  const [kind, copy, action] = shown;
+  return html`<div class="od-banner ${kind}" role="status"><span class="copy">${copy}</span>${action
+      ? html`<button type="button" class="chip" @click=${dismiss}>${action}</button>`
+      : nothing}</div>`;
+}

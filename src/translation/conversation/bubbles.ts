@@ -1,0 +1,68 @@
+import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { icon, LAYER, openOverlay } from '../../core';
+import { loadItem } from '../../net';
+import { chineseName, languageOf } from '../languages';
+import { talkConfig } from '../settings';
+import type { Conversation } from './conversation';
+import { holdTexts } from './hold-texts';
+import type { Turn } from './turn';
+
+const LONG_PRESS_MS = 550;
+
+export interface BubbleActions {
+  replay(turn: Turn, control: HTMLElement): void;
+  edit(turn: Turn): void;
+}
+
+/** One bubble for each turn: the user's on the left, the other person's on the right. */
+export function bubbles({ turns, speaking }: Conversation, actions: BubbleActions): TemplateResult {
+  const shown = turns.filter((turn) => !turn.isEmpty);
+  const newest = shown.at(-1);
+  return html`${repeat(shown, (turn) => turn, (turn) => bubble(turn, turn === newest, turn === speaking, actions))}`;
+}
+
+function bubble(turn: Turn, isNewest: boolean, isSpoken: boolean, { replay, edit }: BubbleActions): TemplateResult {
+  const { dir, complete, languages, text: { src, dst } } = turn;
+  const live = !complete;
+  return html`<article class="od-bub ${dir} ${live ? 'live' : ''}" @pointerdown=${() => dst && !live && flipSoon(dst)} @pointerup=${dontFlip} @pointercancel=${dontFlip} @pointerleave=${dontFlip}>
+    <header><small class="who">${dir === 'me' ? '我' : '对方'} · ${live ? '正在说' : languageOf(languages.from).nm}</small>
+      ${isNewest && !live && src ? html`<button type="button" class="icon-button" aria-label="编辑重译" @click=${() => edit(turn)}>${icon('edit')}</button>` : nothing}
+      ${dst && !live
+        ? html`<button type="button" class="icon-button rpl ${isSpoken ? 'playing' : ''}" aria-label=${isSpoken ? '停止播报' : '重播译文'}
+            @click=${({ currentTarget }: Event) => replay(turn, currentTarget as HTMLElement)}>${icon('speaker')}</button>`
+        : nothing}</header>
+    <p class="src" lang=${languages.from}>${src}${live ? html`<i class="od-cur"></i>` : nothing}</p>
+    ${dst ? html`<p class="dst" lang=${languages.to}>${dst}</p>` : nothing}
+  </article>`;
+}
+
+let flipTimer = 0;
+const dontFlip = () => clearTimeout(flipTimer);
+
+function flipSoon(text: string): void {
+  dontFlip();
+  flipTimer = window.setTimeout(() => showFlipped(text), LONG_PRESS_MS);
+}
+
+/** The translation in large letters, upside down, for the person across the table. */
+function showFlipped(text: string): void {
+  const { element, close } = openOverlay({ name: 'od-flipcard', layer: LAYER.page, label: '给对方看' });
+  element.id = 'od-flipcard';
+  render(html`<button type="button" class="od-flip" @click=${close}><b>${text}</b><small>给对方看 · 点击任意处返回</small></button>`, element);
+}
+
+export const GUIDED = 'od_conv_guided';
+
+/** Tells both people, each in their language, how to begin. Shown until the first words. */
+export function guide(): TemplateResult | typeof nothing {
+  if (loadItem(GUIDED) === '1') return nothing;
+  const { langMe, langThem } = talkConfig;
+  const key = languageOf(langThem).nm;
+  const theirs = langThem === 'zh' ? '' : holdTexts(langThem).guide.replace('{k}', key);
+  return html`<div id="od-cv-guide" class="state">${icon('swap')}
+    <strong>按住下方「${languageOf(langMe).nm}」键说话试试</strong>
+    <span>对方讲${chineseName(langThem)}时，请对方按住「${key}」</span>
+    ${theirs ? html`<span lang=${langThem}>${theirs}</span>` : nothing}
+  </div>`;
+}

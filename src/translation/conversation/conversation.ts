@@ -1,0 +1,228 @@
+import type { Pcm } from '../../core/media';
+import { readAloud, stopReading } from '../aloud/reading';
+import { odJoinSeg } from '../joining';
+import { within } from '../../net';
+import type { SessionDraft } from '../sessions/session';
+import { talkConfig } from '../settings';
+import { listenToMicrophone } from '../speech/microphone';
+import { stayAwake } from '../speech/stay-awake';
+import { Turn, type Side } from './turn';
+
+/** What the screen tells the two people. */
+export type Notice =
+  | { kind: 'microphone' | 'not-heard' | 'reconnecting' | 'offline' | 'back-online' | 'nothing' }
+  | { kind: 'complaint'; message: string };
+
+export type Release = 'sent' | 'cancelled' | 'too-short';
+
+const SHORTEST_MS = 500;
+/** Longer than any piece of sound takes to arrive. */
+const LAST_FRAME_MS = 300;
+/** After the last translated words: more may follow, and a sentence is best spoken whole. */
+const SPEAK_AFTER_MS = 800;
+/** The end waits this long for the last words. */
+const END_MS = 2500;
+const RETRY_MS = 1600;
+const OFFLINE_MS = 60_000;
+const OFFLINE_RETRY_MS = 8000;
+
+/**
+ * Two people and one phone: whoever holds a key is heard, and what they said is spoken in the other language once the
+ * key is free. The microphone opens at the first press and stays open until the signal aborts.
+ */
+export class Conversation {
+  readonly turns: Turn[] = [];
+  held: Turn | null = null;
+  private readonly capture = new AbortController();
+  /** The microphone is open: who holds a key is heard. */
+  listening = false;
+  /** What is being spoken. */
+  speaking: Turn | null = null;
+  private startedAt = 0;
+  private heldAt = 0;
+  /** Released a moment ago. Sound comes in pieces, and the next one is the end of what was said, whoever speaks then. */
+  private trailing: Turn | null = null;
+  private opening = false;
+  private speakTimer = 0;
+
+  constructor(private readonly changed: () => void, private readonly notify: (notice: Notice) => void, private readonly signal: AbortSignal) {
+    signal.addEventListener('abort', () => {
+      this.hush();
+      this.capture.abort();
+      this.held = null;
+      this.listening = false;
+      for (const turn of this.turns) turn.close();
+    }, { once: true });
+  }
+
+  /** No connection for so long that nobody should go on speaking. */
+  get isOffline(): boolean {
+    return this.turns.some(({ offlineSince }) => offlineSince > 0 && Date.now() - offlineSince > OFFLINE_MS);
+  }
+
+  get hasBegun(): boolean {
+    return this.startedAt > 0;
+  }
+
+  press(side: Side): void {
+    if (this.held || this.signal.aborted) return;
+    this.hush();
+    this.notify({ kind: 'nothing' });
+    this.heldAt = Date.now();
+    const turn = new Turn(side, this.startedAt ? Math.round((Date.now() - this.startedAt) / 1000) : 0, {
+      onText: this.changed,
+      onTranslated: (text) => {
+        // Once the next one speaks, nobody waits for the voice any more.
+        if (this.turns.at(-1) !== turn) return;
+        turn.unspoken = odJoinSeg(turn.unspoken, text);
+        this.speakSoon(turn, SPEAK_AFTER_MS);
+      },
+      onReady: () => this.online(turn),
+      onLost: () => this.lost(turn),
+      onComplaint: (message) => this.notify({ kind: 'complaint', message }),
+      retryDelay: () => (this.isOffline ? OFFLINE_RETRY_MS : RETRY_MS),
+    });
+    this.held = turn;
+    this.turns.push(turn);
+    this.changed();
+    void this.openMicrophone();
+  }
+
+  release(cancelled: boolean): Release | undefined {
+    const turn = this.held;
+    if (!turn) return undefined;
+    this.held = null;
+    const tooShort = Date.now() - this.heldAt < SHORTEST_MS;
+    // Before the microphone was open, nothing can have been said.
+    if (cancelled || tooShort || !this.listening) {
+      this.drop(turn);
+      return cancelled ? 'cancelled' : tooShort ? 'too-short' : undefined;
+    }
+    if (this.trailing) void this.complete(this.trailing);
+    this.trailing = turn;
+    setTimeout(() => void this.complete(turn), LAST_FRAME_MS);
+    this.changed();
+    return 'sent';
+  }
+
+  /** Reads a turn once more, or stops reading it. */
+  async replay(turn: Turn, control: HTMLElement): Promise<void> {
+    if (this.speaking === turn) return stopReading();
+    await this.speak(turn, turn.text.dst, { control });
+  }
+
+  /** Nobody speaks any more. Resolves with the whole conversation when its last words are in. */
+  async end(): Promise<SessionDraft> {
+    if (this.release(false) === 'sent') await new Promise((resolve) => setTimeout(resolve, LAST_FRAME_MS / 2));
+    this.capture.abort();
+    this.hush();
+    const open = this.turns.filter(({ complete }) => !complete);
+    const lastWords = Promise.all(open.map((turn) => this.complete(turn)));
+    await within(END_MS, lastWords).catch(() => undefined);
+    return this.draft();
+  }
+
+  draft(): SessionDraft {
+    const turns = this.turns.filter((turn) => !turn.isEmpty);
+    const { src, dst } = turns[0]?.text ?? { src: '', dst: '' };
+    return {
+      kind: 'conversation',
+      lang_pair: `${talkConfig.langMe}:${talkConfig.langThem}`,
+      title: `对话 · ${(dst || src).slice(0, 18)}`,
+      duration_sec: this.startedAt ? Math.round((Date.now() - this.startedAt) / 1000) : 0,
+      turns: turns.length,
+      segments: turns.map(({ dir, text, t0 }) => ({ dir, ...text, t0, t1: t0 })),
+    };
+  }
+
+  private async openMicrophone(): Promise<void> {
+    if (this.listening || this.opening) return;
+    this.opening = true;
+    try {
+      await listenToMicrophone((frame) => this.hear(frame), this.capture.signal, () => {
+        this.listening = false;
+        if (this.held) void this.openMicrophone();
+      });
+      this.listening = true;
+      if (!this.startedAt) {
+        this.startedAt = Date.now();
+        stayAwake(this.capture.signal);
+      }
+    } catch {
+      if (this.capture.signal.aborted) return;
+      if (this.held) this.drop(this.held);
+      this.held = null;
+      this.notify({ kind: 'microphone' });
+    } finally {
+      this.opening = false;
+    }
+    this.changed();
+  }
+
+  private hear(frame: Pcm): void {
+    const turn = this.trailing ?? this.held;
+    turn?.send(frame);
+    if (turn && turn === this.trailing) void this.complete(turn);
+  }
+
+  private async complete(turn: Turn): Promise<void> {
+    if (this.trailing === turn) this.trailing = null;
+    await turn.finish();
+    if (this.signal.aborted || !this.turns.includes(turn)) return;
+    const isNewest = this.turns.at(-1) === turn;
+    if (turn.isEmpty) {
+      this.drop(turn);
+      if (isNewest) this.notify({ kind: 'not-heard' });
+    } else if (isNewest) {
+      this.speakSoon(turn, 0);
+    }
+    this.changed();
+  }
+
+  private drop(turn: Turn): void {
+    turn.close();
+    this.turns.splice(this.turns.indexOf(turn), 1);
+    this.changed();
+  }
+
+  /** Whoever speaks now must not be talked over, nor hear the phone's own voice recorded. */
+  private hush(): void {
+    clearTimeout(this.speakTimer);
+    for (const turn of this.turns) turn.unspoken = '';
+    stopReading();
+  }
+
+  private speakSoon(turn: Turn, ms: number): void {
+    clearTimeout(this.speakTimer);
+    if (this.held || talkConfig.subOnly || this.capture.signal.aborted) return;
+    this.speakTimer = window.setTimeout(() => {
+      const text = turn.unspoken;
+      turn.unspoken = '';
+      if (text) void this.speak(turn, text, { queue: true });
+    }, ms);
+  }
+
+  private async speak(turn: Turn, text: string, options: { queue?: boolean; control?: HTMLElement }): Promise<void> {
+    const reading = readAloud(text, { ...options, language: turn.languages.to });
+    this.speaking = turn;
+    this.changed();
+    await reading;
+    if (this.speaking === turn) this.speaking = null;
+    this.changed();
+  }
+
+  private lost(turn: Turn): void {
+    turn.offlineSince ||= Date.now();
+    this.notify({ kind: this.isOffline ? 'offline' : 'reconnecting' });
+    this.changed();
+  }
+
+  private online(turn: Turn): void {
+    if (!turn.offlineSince) return;
+    const wasOffline = this.isOffline;
+    turn.offlineSince = 0;
+    if (this.turns.some(({ offlineSince }) => offlineSince > 0)) return;
+    this.notify({ kind: wasOffline ? 'back-online' : 'nothing' });
+    this.changed();
+  }
+}

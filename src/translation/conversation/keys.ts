@@ -1,0 +1,70 @@
+import { html, type TemplateResult } from 'lit-html';
+import { unlockSound } from '../aloud/playback';
+import { languageOf } from '../languages';
+import { talkConfig } from '../settings';
+import type { Conversation } from './conversation';
+import { holdTexts } from './hold-texts';
+import type { Side } from './turn';
+
+/** Sliding this far up before letting go takes back what was said. */
+const CANCEL_PX = 70;
+
+export interface KeyState {
+  cancelling: boolean;
+  pointer?: number;
+  startY: number;
+}
+
+export interface KeyActions {
+  press(side: Side): void;
+  /** The finger has moved into, or out of, taking it back. */
+  slide(cancelling: boolean): void;
+  release(cancelled: boolean): void;
+}
+
+/** Two keys side by side, one for each person, and what can be done with them now. */
+export function keys({ held, listening }: Conversation, state: KeyState, actions: KeyActions): TemplateResult {
+  const side = held?.dir;
+  return html`
+    <p id="od-cv-hint" aria-live="polite">${hint(side, listening, state.cancelling)}</p>
+    <div class="od-hkeys ${side ? 'holding' : ''}">${(['me', 'them'] as const).map((own) => key(own, side === own, listening, state, actions))}</div>`;
+}
+
+function hint(side: Side | undefined, listening: boolean, cancelling: boolean): string {
+  const { langMe, langThem } = talkConfig;
+  if (!side || !listening) return '按住说话 · 松开即译';
+  const texts = holdTexts(side === 'me' ? 'zh' : langThem);
+  if (cancelling) return texts.cancel;
+  return side === 'me' ? `正在收音（${languageOf(langMe).nm}）· 松开即译` : texts.listen;
+}
+
+function key(side: Side, on: boolean, listening: boolean, state: KeyState, { press, slide, release }: KeyActions): TemplateResult {
+  const language = side === 'me' ? talkConfig.langMe : talkConfig.langThem;
+  const texts = holdTexts(side === 'me' ? 'zh' : language);
+  const line = !on || !listening ? texts.hold : state.cancelling ? (side === 'me' ? '松开取消' : texts.cancel) : texts.listen;
+  const isEnter = (event: KeyboardEvent) => event.key === ' ' || event.key === 'Enter';
+  return html`<button type="button" class="od-hkey ${side} ${on ? 'on' : ''} ${on && listening ? 'hears' : ''} ${on && state.cancelling ? 'cancel' : ''}" data-hk=${side} aria-pressed=${on}
+    @contextmenu=${(event: Event) => event.preventDefault()}
+    @pointerdown=${(event: PointerEvent) => {
+      if (state.pointer !== undefined) return;
+      (event.currentTarget as HTMLElement).setPointerCapture(event.pointerId);
+      Object.assign(state, { pointer: event.pointerId, startY: event.clientY });
+      unlockSound();
+      press(side);
+    }}
+    @pointermove=${(event: PointerEvent) => {
+      if (event.pointerId !== state.pointer) return;
+      const cancelling = state.startY - event.clientY > CANCEL_PX;
+      if (cancelling !== state.cancelling) slide(cancelling);
+    }}
+    @lostpointercapture=${(event: PointerEvent) => {
+      if (event.pointerId !== state.pointer) return;
+      state.pointer = undefined;
+      release(state.cancelling);
+    }}
+    @keydown=${(event: KeyboardEvent) => isEnter(event) && !event.repeat && press(side)}
+    @keyup=${(event: KeyboardEvent) => isEnter(event) && release(false)}
+    @blur=${() => on && state.pointer === undefined && release(false)}>
+    <b>${languageOf(language).nm}</b><small lang=${side === 'me' ? 'zh' : language}>${line}</small>
+  </button>`;
+}

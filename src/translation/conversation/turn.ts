@@ -1,0 +1,68 @@
+import type { Pcm } from '../../core/media';
+import { Interpreter, type InterpreterEvents } from '../speech/interpreter';
+import type { Pair } from '../speech/subtitles';
+import { talkConfig } from '../settings';
+
+export type Side = 'me' | 'them';
+
+/** What one side speaks, and what the other reads. */
+export function languagesOfSide(side: Side): { from: string; to: string } {
+  const { langMe, langThem } = talkConfig;
+  return side === 'me' ? { from: langMe, to: langThem } : { from: langThem, to: langMe };
+}
+
+/** Sound that couldn't be sent yet waits for the network this long. */
+const CONNECT_MS = 3_600_000;
+const LAST_WORDS_MS = 1800;
+
+/**
+ * What one person says while holding a key. Each has a connection of its own, so that its last words find it, however
+ * quickly the other one speaks.
+ */
+export class Turn {
+  readonly languages: { from: string; to: string };
+  /** The last words are in. */
+  complete = false;
+  /** Since when it has had no connection; 0 while there is one. */
+  offlineSince = 0;
+  /** Translated but not yet spoken. */
+  unspoken = '';
+  /** What the user has made of it by hand. */
+  private corrected: Pair | undefined;
+  private finished: Promise<void> | undefined;
+  private readonly scope = new AbortController();
+  private readonly interpreter: Interpreter;
+
+  constructor(readonly dir: Side, /** Seconds since the conversation began. */ readonly t0: number, events: InterpreterEvents) {
+    this.languages = languagesOfSide(dir);
+    this.interpreter = new Interpreter(this.languages, events, this.scope.signal);
+  }
+
+  get text(): Pair {
+    return this.corrected ?? this.interpreter.subtitles.text;
+  }
+
+  get isEmpty(): boolean {
+    return !this.text.src && !this.text.dst;
+  }
+
+  send(frame: Pcm): void {
+    this.interpreter.send(frame);
+  }
+
+  finish(): Promise<void> {
+    this.finished ??= this.interpreter.finish(LAST_WORDS_MS, CONNECT_MS).then(() => this.close());
+    return this.finished;
+  }
+
+  /** At once: what is there stays as it is. */
+  close(): void {
+    this.complete = true;
+    this.scope.abort();
+  }
+
+  correct(src: string, dst: string): void {
+    this.corrected = { src, dst };
+  }
+}
+

@@ -1,0 +1,67 @@
+import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { fmtWhen, icon, navigateTo, toast } from '../../core';
+import { header } from '../parts';
+import { archiveSession, leaveForMinutes } from './archive';
+import './end-screen.css';
+import { forgetTalk, saveTalk } from './save-talk';
+import type { SessionDraft, TranslateSession } from './session';
+
+export interface EndTexts {
+  title: string;
+  /** The headline when it isn't archived. */
+  done: string;
+  about: string;
+  figures: [value: string, caption: string][];
+  excerpt: TemplateResult;
+}
+
+/** What follows a conversation or a lecture: it is saved and archived by itself, and what fails can be tried again. */
+export async function showEnd(view: HTMLElement, draft: SessionDraft, texts: EndTexts, signal: AbortSignal): Promise<void> {
+  let state: 'working' | 'archived' | 'failed' = 'working';
+  let session: TranslateSession | undefined;
+  let recordId: string | undefined;
+
+  async function save(): Promise<void> {
+    state = 'working';
+    paint();
+    try {
+      session ??= await saveTalk(draft);
+      recordId = await archiveSession(session);
+    } catch {
+      toast('会话未落库（可能未登录）');
+    }
+    state = recordId ? 'archived' : 'failed';
+    paint();
+  }
+
+  const leave = () => navigateTo('talk');
+  const paint = () => {
+    if (signal.aborted) return;
+    const archived = state === 'archived';
+    render(
+      html`<div class="od-scr od-end">
+        ${header({ title: texts.title, sub: fmtWhen(Date.now()), back: leave, closes: true })}
+        <div class="od-scroll">
+          <div class="od-done" role="status">${state === 'working' ? html`<span class="od-spin"></span>` : icon('check')}
+            <strong>${archived ? '已自动存档' : texts.done}</strong><span>${texts.about}${archived ? ' · 见 翻译记录' : ''}</span></div>
+          <dl class="od-stats">${texts.figures.map(([value, caption]) => html`<div class="card"><dt>${caption}</dt><dd>${value}</dd></div>`)}</dl>
+          ${archived ? html`<p class="od-enrich"><span class="od-spin"></span>双语纪要生成中 · 摘要 / 决策 / 待办自动提取，完成后消息中心通知</p>` : nothing}
+          <div class="card">${texts.excerpt}</div>
+        </div>
+        <div class="od-end-acts">
+          ${archived ? html`<button type="button" class="button primary wide" @click=${() => leaveForMinutes(recordId!)}>查看纪要</button>` : nothing}
+          ${state === 'working' ? html`<button type="button" class="button primary wide" disabled>存档中…</button>` : nothing}
+          ${state === 'failed'
+            ? html`<button type="button" class="button primary wide" @click=${save}>保存存档</button>
+                <button type="button" class="button quiet wide" @click=${() => {
+                  forgetTalk();
+                  leave();
+                }}>暂不保存</button>`
+            : nothing}
+        </div>
+      </div>`,
+      view,
+    );
+  };
+  await save();
+}

@@ -1,0 +1,66 @@
+import { API, dataOwner, loadJson, saveItem, saveJson, send } from '../../net';
+import { archiveSession } from './archive';
+import type { SessionDraft, TranslateSession } from './session';
+
+// A spoken translation exists only in the page until it is saved. A copy is kept on the device meanwhile, so that a
+// killed page or a lost network costs nothing that was said.
+
+const UNSAVED = 'od_talk_unsaved';
+const LOCK = 'od-talk';
+
+interface KeptTalk {
+  /** It waits for this user to come back. */
+  owner?: string;
+  draft: SessionDraft;
+}
+
+/** Talks of this page that are running or being saved. */
+let own = 0;
+
+/** Call it as the talk grows; a newer state takes the place of the older one. */
+export function keepTalk(draft: SessionDraft): void {
+  if (draft.segments?.length) saveJson(UNSAVED, { owner: dataOwner(), draft } satisfies KeptTalk);
+}
+
+export function forgetTalk(): void {
+  saveItem(UNSAVED, null);
+}
+
+/** Until the signal aborts, nobody takes the kept talk for a lost one, in other tabs neither. */
+export function ownTalk(signal: AbortSignal): void {
+  own++;
+  signal.addEventListener('abort', () => own--, { once: true });
+  const ended = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve(), { once: true }));
+  void navigator.locks?.request(LOCK, { ifAvailable: true }, () => ended);
+}
+
+export async function saveTalk(draft: SessionDraft): Promise<TranslateSession> {
+  keepTalk(draft);
+  own++;
+  try {
+    const session = await send<TranslateSession>('POST', API.translateSessions, draft);
+    forgetTalk();
+    return session;
+  } finally {
+    own--;
+  }
+}
+
+/** For a talk that nobody looks at any more. If it fails, the copy on the device has its turn later. */
+export async function saveQuietly(draft: SessionDraft): Promise<void> {
+  if (!draft.segments?.length) return;
+  try {
+    await archiveSession(await saveTalk(draft), () => undefined);
+  } catch {
+    // kept
+  }
+}
+
+/** Saves what an earlier visit couldn't. */
+export async function saveLostTalk(): Promise<void> {
+  const rescue = async (free: unknown = true) => {
+    const kept = free && own === 0 ? loadJson<KeptTalk>(UNSAVED) : null;
+    if (kept && kept.owner === dataOwner()) await saveQuietly(kept.draft);
+  };
+  await (navigator.locks ? navigator.locks.request(LOCK, { ifAvailable: true }, rescue) : rescue());
+}

@@ -1,0 +1,66 @@
+import type { Pcm } from '../../core/media';
+import { SpeechSocket, type SpeechEvents } from '../../core/speech';
+import { translateText } from '../translate-text';
+import { Subtitles, type Pair } from './subtitles';
+
+export interface InterpreterEvents extends Omit<SpeechEvents, 'onSource' | 'onTranslation'> {
+  /** Some text has changed. */
+  onText(): void;
+  /** A piece of speech is complete; its translation may still come. */
+  onPair?(pair: Pair): void;
+  onTranslated?(text: string): void;
+}
+
+/** Speech of one language on its way into another, and the text of both. */
+export class Interpreter {
+  readonly subtitles = new Subtitles();
+  private readonly socket: SpeechSocket;
+
+  constructor(
+    private readonly languages: { from: string; to: string; aloud?: () => Promise<boolean> },
+    private readonly events: InterpreterEvents,
+    private readonly signal: AbortSignal,
+  ) {
+    this.socket = new SpeechSocket(languages, {
+      ...events,
+      onSource: (text, final) => {
+        this.subtitles.takeSource(text, final);
+        events.onText();
+      },
+      onTranslation: (text, final) => {
+        const pair = this.subtitles.takeTranslation(text, final);
+        if (pair) events.onPair?.(pair);
+        if (pair) events.onTranslated?.(pair.dst);
+        events.onText();
+      },
+      onLost: (lost) => {
+        void this.translateRest();
+        events.onLost?.(lost);
+      },
+    }, signal);
+  }
+
+  send(frame: Pcm): void {
+    this.socket.send(frame);
+  }
+
+  /** Nobody speaks any more. Resolves when the last words are in. */
+  async finish(wordsMs: number, connectMs: number): Promise<void> {
+    await this.socket.finish(wordsMs, connectMs);
+    await this.translateRest();
+  }
+
+  /** What was understood before a connection broke isn't heard again; its text is enough for a translation. */
+  private async translateRest(): Promise<void> {
+    const pair = this.signal.aborted ? undefined : this.subtitles.takeUntranslated();
+    if (!pair) return;
+    this.events.onPair?.(pair);
+    try {
+      pair.dst = await translateText(pair.src, this.languages.from, this.languages.to, { signal: this.signal });
+      this.events.onTranslated?.(pair.dst);
+      this.events.onText();
+    } catch {
+      // the source stands alone
+    }
+  }
+}
