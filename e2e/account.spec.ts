@@ -180,3 +180,28 @@ test('a sign-in screen that could not be fetched can be asked for again', async 
   await agree(page);
   await expect(page.getByLabel('请输入手机号')).toBeVisible();
 });
+
+test('whoever follows an old shared link can sign in at once, and reads afterwards what became of it', async ({ page, person }) => {
+  await page.goto('/odalen/app/?share=abc');
+  await agree(page);
+  await page.keyboard.press('Control+k');
+  await page.getByRole('button', { name: '获取验证码' }).tap();
+  await expect(message(page)).toBeVisible();
+  await fillCode(page, person.phone);
+  await page.getByRole('button', { name: '继续', exact: true }).tap();
+  await expect(page.getByRole('dialog', { name: '该分享链接已停止服务' }).getByRole('button')).toBeInViewport();
+  await expect(page.getByRole('searchbox')).toHaveCount(0);
+});
+
+test('a link inside a legal page leaves one title bar and no trace in the history', async ({ page, person }) => {
+  await person.open();
+  await page.getByRole('button', { name: '翻译' }).tap();
+  await page.evaluate(() => window.__odOpenLegal('privacy'));
+  const reader = page.frameLocator('.od-legal iframe');
+  await reader.getByRole('link', { name: /权限申请/ }).first().tap();
+  await expect(page.getByRole('heading', { name: '权限申请与使用说明' })).toBeVisible();
+  await expect(reader.getByRole('button', { name: '返回' })).toBeHidden();
+  await page.getByRole('button', { name: '返回' }).tap();
+  await page.goBack();
+  await expect(page.locator('[data-proto-state="rec"]')).toBeVisible();
+});

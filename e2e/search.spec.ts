@@ -80,3 +80,16 @@ test('a search that fails keeps the words and can be tried again', async ({ page
   await page.evaluate(() => window.KestroAuth.logout(false));
   expect(await page.evaluate(() => localStorage.getItem('kx_recent_searches'))).toBeNull();
 });
+
+test('Enter searches for what stands in the field, not for what stands below it', async ({ page, person }) => {
+  person.has({ title: '预算会' }, { title: '例会' });
+  await person.open();
+  await search(page, '预算');
+  await expect(hits(page)).toContainText(['预算会']);
+  await input(page).fill('例会');
+  await input(page).press('Enter');
+  await expect(hits(page)).toContainText(['例会']);
+  await expect(hits(page).first()).not.toContainText('预算');
+  await input(page).press('Enter');
+  await expect(page.getByRole('heading', { name: '例会' })).toBeVisible();
+});

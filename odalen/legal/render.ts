@@ -35,7 +35,18 @@ export function renderLegalPage(name: string): string {
 <base href="/odalen/legal/">
 <title>${about.title} · Odalen Halvane</title>
 <link rel="icon" href="/odalen/icon.svg">
-<script>if (new URLSearchParams(location.search).get('embed') === '1') document.documentElement.classList.add('kx-embedded');</script>
+<script>
+if (new URLSearchParams(location.search).get('embed') === '1') {
+  document.documentElement.classList.add('kx-embedded');
+  // The app's reader has the title bar and the way back: another page takes this one's place in it.
+  addEventListener('click', function (event) {
+    var link = event.target.closest('a');
+    if (!link || link.target || link.host !== location.host) return;
+    event.preventDefault();
+    location.replace(link.pathname + '?embed=1' + link.hash);
+  });
+}
+</script>
 <style>${read('../../src/core/styles/tokens.css')}${read('page.css')}</style>
 </head>
 <body>

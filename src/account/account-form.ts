@@ -1,6 +1,6 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { $, icon, LAYER, openOverlay } from '../core';
-import { busyLabel, codeField, phoneField } from './fields';
+import { busyLabel, codeField, markInvalid, phoneField } from './fields';
 import { isPhone, SmsCodeButton } from './sms-code';
 import './fields.css';
 import './account-form.css';
@@ -18,13 +18,14 @@ export interface AccountForm {
   submitLabel: string;
   submittingLabel: string;
   layout(phoneAndCode: TemplateResult): TemplateResult;
+  /** Why a valid number is of no use here; asked before a code is sent. */
+  refusePhone?(phone: string): string | undefined;
   /** Called with a valid number and a code. What it refuses leaves the form open as it is. */
   submit(phone: string, code: string, value: (id: string) => string): Promise<Outcome>;
   /** Runs when the success has been read, before the form closes. */
   finished?: () => void;
 }
 
-const BAD_PHONE = '请输入正确的 11 位手机号';
 const SUCCESS_MS = 700;
 
 /** A form over the whole screen that proves a phone number with a code. An open one with the same id is replaced. */
@@ -36,14 +37,17 @@ export function showAccountForm(form: AccountForm): void {
   let busy = false;
   const value = (id: string) => $<HTMLInputElement>(`#${id}`, element)!.value;
 
-  const say = (good = false, text = '') => {
+  const say = (good = false, text = '', field?: string) => {
     message = text ? { good, text } : undefined;
     paint();
+    markInvalid(element, field);
   };
+  const refusePhone = (phone: string) => (isPhone(phone) ? form.refusePhone?.(phone) : '请输入正确的 11 位手机号');
 
   const sendCode = async () => {
     const phone = value(form.ids.phone).trim();
-    if (!isPhone(phone)) return say(false, BAD_PHONE);
+    const refused = refusePhone(phone);
+    if (refused) return say(false, refused, form.ids.phone);
     say();
     const { sent, text } = await sendButton.send(phone);
     say(sent, text);
@@ -55,8 +59,9 @@ export function showAccountForm(form: AccountForm): void {
     if (busy) return;
     const phone = value(form.ids.phone).trim();
     const code = value(form.ids.code).trim();
-    if (!isPhone(phone)) return say(false, BAD_PHONE);
-    if (code.length < 4) return say(false, '请输入验证码');
+    const refused = refusePhone(phone);
+    if (refused) return say(false, refused, form.ids.phone);
+    if (code.length < 4) return say(false, '请输入验证码', form.ids.code);
     busy = true;
     say();
     const outcome = await form.submit(phone, code, value).catch(() => ({ refused: '网络有点慢，请稍后再试' }));

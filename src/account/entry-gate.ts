@@ -2,7 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { $, icon } from '../core';
 import { acceptLegal, openLegal } from '../legal';
 import { KestroAuth, loadTokens, saveItem, type AuthReply } from '../net';
-import { busyLabel, codeField, passwordField, phoneField } from './fields';
+import { busyLabel, codeField, markInvalid, passwordField, phoneField } from './fields';
 import { openForgotPassword } from './index';
 import { isPhone, SmsCodeButton } from './sms-code';
 import './fields.css';
@@ -14,6 +14,8 @@ type Mode = 'otp' | 'pw';
 interface Message {
   text: string;
   good?: boolean;
+  /** The id of the field that has to be corrected. */
+  field?: string;
   /** What a tap on the message does. */
   action?: () => void;
 }
@@ -28,17 +30,21 @@ export function showEntryGate(cover: HTMLElement): () => void {
   let message: Message | undefined;
   let busy = false;
   let failedPasswords = 0;
+  /** After several wrong passwords, until the user has chosen. */
+  let suggestsCode = false;
 
   const paint = () => render(html`${hero()}${screens[screen]()}`, cover);
   const say = (next?: Message) => {
     message = next;
     paint();
+    markInvalid(cover, next?.field);
   };
   const sendButton = new SmsCodeButton(paint);
   const value = (id: string) => $<HTMLInputElement>(`#${id}`, cover)!.value;
 
   const switchTo = (next: Mode) => {
     mode = next;
+    suggestsCode = false;
     say();
   };
 
@@ -66,7 +72,7 @@ export function showEntryGate(cover: HTMLElement): () => void {
     say();
     if (!agreed()) return;
     const phone = value('kx-gate-phone').trim();
-    if (!isPhone(phone)) return say({ text: '请输入正确的 11 位手机号' });
+    if (!isPhone(phone)) return say({ text: '请输入正确的 11 位手机号', field: 'kx-gate-phone' });
     const { sent, text } = await sendButton.send(phone);
     say({ text, good: sent });
     if (sent) $('#kx-gate-code', cover)?.focus();
@@ -78,14 +84,14 @@ export function showEntryGate(cover: HTMLElement): () => void {
     say();
     if (!agreed()) return;
     const phone = value('kx-gate-phone').trim();
-    if (!isPhone(phone)) return say({ text: '请输入正确的手机号' });
+    if (!isPhone(phone)) return say({ text: '请输入正确的手机号', field: 'kx-gate-phone' });
     if (mode === 'pw') {
       const password = value('kx-gate-pw');
-      if (password.length < 6) return say({ text: '请输入密码（6 位以上）' });
+      if (password.length < 6) return say({ text: '请输入密码（6 位以上）', field: 'kx-gate-pw' });
       return attempt(() => KestroAuth.passwordLogin(phone, password), wrongPassword);
     }
     const code = value('kx-gate-code').trim();
-    if (!/^\d{4,6}$/.test(code)) return say({ text: '请输入验证码' });
+    if (!/^\d{4,6}$/.test(code)) return say({ text: '请输入验证码', field: 'kx-gate-code' });
     return attempt(() => KestroAuth.loginOtp(phone, code), (reply) => ({ text: reasonOf(reply) ?? '验证码错误或已过期' }));
   };
 
@@ -101,6 +107,7 @@ export function showEntryGate(cover: HTMLElement): () => void {
   const wrongPassword = (reply: AuthReply): Message => {
     failedPasswords++;
     if (failedPasswords < 3) return { text: reasonOf(reply) ?? '手机号或密码错误' };
+    suggestsCode = true;
     return { text: `密码连续输错 ${failedPasswords} 次，建议改用「验证码登录」`, action: () => switchTo('otp') };
   };
 
@@ -132,7 +139,7 @@ export function showEntryGate(cover: HTMLElement): () => void {
   const tab = (own: Mode, text: string) => html`<button
     type="button"
     role="tab"
-    class="kx-gate-mtab"
+    class="kx-gate-mtab ${suggestsCode && own === 'otp' ? 'suggested' : ''}"
     data-gatemode=${own}
     aria-selected=${mode === own ? 'true' : 'false'}
     @click=${() => switchTo(own)}

@@ -46,6 +46,16 @@ function togglePassword(event: Event): void {
   eye.ariaPressed = String(show);
 }
 
+/** Points out the field that a message is about, and no other. */
+export function markInvalid(form: HTMLElement, id?: string): void {
+  for (const input of form.querySelectorAll('input')) {
+    const isMeant = input.id === id;
+    input.ariaInvalid = isMeant ? 'true' : null;
+    input.closest('.entry-field')?.classList.toggle('invalid', isMeant);
+    if (isMeant) input.focus();
+  }
+}
+
 /** A button that says what it is doing while it is busy. */
 export function busyLabel(busy: boolean, doing: string, label: string): TemplateResult | string {
   return busy ? html`<span class="kx-spin"></span>${doing}` : label;

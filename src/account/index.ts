@@ -1,4 +1,4 @@
-import { publish } from '../core';
+import { LAYER, openOverlay, publish } from '../core';
 import { acceptLegal } from '../legal';
 import { dropSpentSession, KestroAuth, loadTokens } from '../net';
 import { CONSENT_VERSION, consentStep, recordConsent, type ConsentStep } from './consent';
@@ -46,11 +46,8 @@ function isSignedIn(): boolean {
 
 /** The cover is there at once; what stands on it follows. */
 function coverApp(): void {
-  const cover = document.createElement('div');
+  const { element: cover } = openOverlay({ name: 'gate', layer: LAYER.gate, label: '登录', dismissible: false });
   cover.id = 'kx-entry-gate';
-  const screen = document.querySelector('.phone-screen')!;
-  for (const covered of screen.children) (covered as HTMLElement).inert = true;
-  screen.append(cover);
   void import('./entry-gate').then(({ showEntryGate }) => {
     window.__kxRunOneKey = showEntryGate(cover);
   }, toldByCore);

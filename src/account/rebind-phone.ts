@@ -22,8 +22,8 @@ export function showRebindPhone(): void {
       <h3>新号码验证</h3>
       ${phoneAndCode}
       <p class="account-hint">验证码发送至新号码，用于核验归属</p>`,
+    refusePhone: (phone) => (phone === current ? '新号码与当前号码相同' : undefined),
     async submit(phone, code) {
-      if (phone === current) return { refused: '新号码与当前号码相同' };
       try {
         const { user } = await send<AccountReply>('POST', API.phoneRebind, { phone, code });
         KestroAuth._setUser(user);

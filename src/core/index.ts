@@ -22,6 +22,7 @@ export { classifyError, isTerminalError, type ErrorKind } from './feedback/error
 export { withLoaderBar } from './feedback/loader-bar';
 export { showFailToast, showReadyToast } from './feedback/result-toasts';
 export { firstAnswers } from './boot';
+export { onShortcut } from './shortcuts';
 export { buildStamp, telemetry, type TelemetryLevel } from './telemetry';
 export * from './ui';
 export { allViews, defineView, type Screen, type ViewDescription, type Visit } from './views';

@@ -1,22 +1,24 @@
 import { App, whenDefined } from './app';
+import { isCovered, LAYER } from './ui/overlay';
 
 declare module './app' {
   interface AppOperations {
-    openGlobalSearch(): void;
     showHelp(): void;
   }
 }
 
-/** Command or Control with K searches from anywhere; "?" explains the app unless it is being typed. */
-export function installShortcuts(): void {
+/** Runs an action on a key wherever the user is, unless what it opens would lie beneath something. */
+export function onShortcut(isMeant: (event: KeyboardEvent) => boolean, run: () => void): void {
   addEventListener('keydown', (event) => {
-    const typing = (event.target as Element).closest?.('input, textarea, [contenteditable]');
-    if ((event.metaKey || event.ctrlKey) && event.key.toLowerCase() === 'k') {
-      event.preventDefault();
-      void whenDefined('openGlobalSearch').then(() => App.openGlobalSearch());
-    } else if (event.key === '?' && !typing) {
-      event.preventDefault();
-      void whenDefined('showHelp').then(() => App.showHelp());
-    }
+    if (!isMeant(event) || isCovered(LAYER.sheet)) return;
+    event.preventDefault();
+    run();
   });
+}
+
+const isTyping = ({ target }: Event) => Boolean((target as Element).closest?.('input, textarea, [contenteditable]'));
+
+/** "?" explains the app unless it is being typed. */
+export function installShortcuts(): void {
+  onShortcut((event) => event.key === '?' && !isTyping(event), () => void whenDefined('showHelp').then(() => App.showHelp()));
 }

@@ -27,6 +27,15 @@ test('nothing leaves the device before the user has agreed, then everything does
   expect(sent[0]!.events.map(({ event, msg }) => [event, msg])).toEqual([['first', 'called [phone]'], ['second', undefined]]);
 });
 
+test('a long queue goes out in requests that the browser accepts', async () => {
+  for (let index = 0; index < 60; index++) telemetry(`event ${index}`, 'info', undefined, { stack: '栈'.repeat(600) });
+  localStorage.setItem('kestro_consent', '1');
+  telemetry('last', 'error');
+  await vi.waitFor(() => expect(queue()).toEqual([]));
+  expect(sent.flatMap(({ events }) => events)).toHaveLength(61);
+  for (const body of sent) expect(new Blob([JSON.stringify(body)]).size).toBeLessThan(65_536);
+});
+
 test('refused events stay, and the oldest of too many go', async () => {
   localStorage.setItem('kestro_consent', '1');
   status = 500;

@@ -37,6 +37,9 @@ const DEVICE = 'kx_tel_device_id';
 const HEARTBEAT = 'kx_tel_last_heartbeat';
 const DELAY_MS = 5000;
 
+/** Browsers refuse more than 64 KB in requests that outlive the page. */
+const BATCH_BYTES = 60_000;
+
 let timer = 0;
 let sending = false;
 
@@ -66,18 +69,20 @@ function queued(): TelemetryEvent[] {
 async function flush(): Promise<void> {
   clearTimeout(timer);
   timer = 0;
-  const events = queued();
-  if (sending || events.length === 0 || !KestroAuth.hasConsent()) return;
+  if (sending || !KestroAuth.hasConsent()) return;
   sending = true;
   try {
-    const response = await fetch(API.telemetry, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify(batch(events)),
-      keepalive: true,
-    });
-    // What was recorded meanwhile stands behind the events that were sent.
-    if (response.ok) saveJson(QUEUE, queued().slice(events.length));
+    for (let events = fitting(queued()); events.length > 0; events = fitting(queued())) {
+      const response = await fetch(API.telemetry, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: JSON.stringify(batch(events)),
+        keepalive: sizeOf(events) <= BATCH_BYTES,
+      });
+      if (!response.ok) return;
+      // What was recorded meanwhile stands behind the events that were sent.
+      if (!saveJson(QUEUE, queued().slice(events.length))) return;
+    }
   } catch {
     // the events stay and go out with the next ones
   } finally {
@@ -85,12 +90,22 @@ async function flush(): Promise<void> {
   }
 }
 
-/** The last chance before the page goes away. The queue is emptied only when the platform has taken the events over. */
+/** The last chance before the page goes away. Events leave the queue only when the platform has taken them over. */
 function handOver(): void {
-  const events = queued();
+  const all = queued();
+  const events = fitting(all);
   if (events.length === 0 || !KestroAuth.hasConsent()) return;
   const body = new Blob([JSON.stringify(batch(events))], { type: 'application/json' });
-  if (navigator.sendBeacon?.(absoluteApi(API.telemetry), body)) saveItem(QUEUE, null);
+  if (navigator.sendBeacon?.(absoluteApi(API.telemetry), body)) saveJson(QUEUE, all.slice(events.length));
+}
+
+const sizeOf = (value: unknown) => new Blob([JSON.stringify(value)]).size;
+
+/** The oldest events that fit into one request, and at least one. */
+function fitting(events: TelemetryEvent[]): TelemetryEvent[] {
+  let bytes = 0;
+  const end = events.findIndex((event, index) => (bytes += sizeOf(event)) > BATCH_BYTES && index > 0);
+  return end < 0 ? events : events.slice(0, end);
 }
 
 function batch(events: TelemetryEvent[]): TelemetryBatch {

@@ -22,13 +22,19 @@ export function showLegalReader(kind: LegalKind): void {
   open = reader;
   history.pushState({ odOverlay: 'legal' }, '');
   addEventListener('popstate', reader.close, { signal: reader.signal });
+  // A link may have led on to another page.
+  const nameShown = ({ currentTarget }: Event) => {
+    const { pathname } = (currentTarget as HTMLIFrameElement).contentWindow!.location;
+    const shown = Object.values(LEGAL_DOCUMENTS).find(([page]) => pathname.endsWith(`/${page}`));
+    if (shown) $('h2', reader.element)!.textContent = shown[1];
+  };
   render(
     html`<div class="legal-reader">
       <header>
         <button type="button" class="icon-button" aria-label="返回" @click=${reader.close}>${icon('back')}</button>
         <h2>${title}</h2>
       </header>
-      <iframe src=${new URL(`legal/${page}?embed=1`, document.baseURI).href} title=${title}></iframe>
+      <iframe src=${new URL(`legal/${page}?embed=1`, document.baseURI).href} title=${title} @load=${nameShown}></iframe>
     </div>`,
     reader.element,
   );

@@ -6,4 +6,7 @@ export const APP_KEY: string = import.meta.env.VITE_APP_KEY || 'ak_brisolent_q7_
 /** The service's public origin, used inside a native shell that names none (VITE_PRODUCTION_ORIGIN). */
 export const PRODUCTION_ORIGIN: string = import.meta.env.VITE_PRODUCTION_ORIGIN || '';
 
+/** Where people learn about the product (VITE_HOME_PAGE). */
+export const HOME_PAGE: string = import.meta.env.VITE_HOME_PAGE || '/';
+
 export const API_PREFIX = '/api/v1/kestrix/';

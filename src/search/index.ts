@@ -1,4 +1,4 @@
-import { App, define, opener, topButton } from '../core';
+import { App, define, onShortcut, opener, topButton } from '../core';
 import { whenUserLeaves } from '../net';
 import type { ResultKind } from './kinds';
 import { forgetAll } from './recent';
@@ -20,6 +20,8 @@ export function installSearch(loadKinds: () => Promise<ResultKind[]>): void {
   };
   define({ openGlobalSearch: opener(load) });
   topButton({ id: 'kx-top-search', label: '全局搜索', icon: 'search', open: () => App.openGlobalSearch() });
+  // Command or Control with K searches from anywhere.
+  onShortcut(({ key, metaKey, ctrlKey }) => (metaKey || ctrlKey) && key.toLowerCase() === 'k', () => App.openGlobalSearch());
   // What somebody looked for is nobody else's business.
   whenUserLeaves(forgetAll);
 }

@@ -100,6 +100,11 @@ function uncoverTop(): void {
   if (page) page.inert = stack.length > 0;
 }
 
+/** True while something stands above a layer; whatever opened there now could not be reached. */
+export function isCovered(layer: number): boolean {
+  return stack.some((other) => other.layer > layer);
+}
+
 function leave(own: OpenOverlay): void {
   const { element, cameFrom } = own;
   const wasTop = stack.at(-1) === own;

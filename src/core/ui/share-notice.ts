@@ -1,9 +1,7 @@
 import { html, render } from 'lit-html';
+import { HOME_PAGE } from '../../net';
 import { icon } from './icons';
 import { LAYER, openOverlay } from './overlay';
-
-/** Where people learn about the product. */
-const HOME = '/';
 
 /** The share token of an old link; links are no longer served, so it goes nowhere. */
 export function shareToken({ search, hash }: { search: string; hash: string }): string | undefined {
@@ -21,7 +19,9 @@ export function showShareNotice(): void {
   if (!shareToken(location)) return;
   const { element, close } = openOverlay({ name: 'share-gone', layer: LAYER.notice, label: '该分享链接已停止服务' });
   const learnMore = () => {
-    window.open(`${HOME}?from=share_gone`, '_blank', 'noopener');
+    const home = new URL(HOME_PAGE, location.origin);
+    home.searchParams.set('from', 'share_gone');
+    window.open(home, '_blank', 'noopener');
     close();
   };
   render(
