@@ -1,0 +1,250 @@
+import type { Page } from '@playwright/test';
+import { control, reach, record } from './recorder';
+import { expect, test } from './site';
+
+// What was said is never lost, sent twice or given to somebody else, whatever fails around it.
+
+test.setTimeout(90_000);
+
+const items = (page: Page) => page.evaluate(async () => (await window.__kxOfflineSummary()).items);
+const rows = (page: Page) => page.locator('.kx-rl-task');
+
+/** Lets the pause after a failure pass, then sends what is due. */
+function scanLater(page: Page) {
+  return page.evaluate(async () => {
+    const now = Date.now;
+    Date.now = () => now() + 40_000;
+    return window.__kxScanOffline('test');
+  });
+}
+
+/** Runs in the page, before anything else: the stores of recordings open only once "room" is heard. */
+function hangStores(): void {
+  for (const name of ['kx_running_recordings', 'kx_offline_queue_v1']) {
+    const holding = indexedDB.open(name, 1);
+    // Waits for the connection above, and everybody else's opening for this.
+    indexedDB.deleteDatabase(name);
+    addEventListener('room', () => holding.result.close());
+  }
+}
+
+/** Runs in the page: the disk is full until "room" is heard. */
+function fillDisk(): void {
+  const { put, add } = IDBObjectStore.prototype;
+  IDBObjectStore.prototype.put = IDBObjectStore.prototype.add = () => {
+    throw new DOMException('disk full', 'QuotaExceededError');
+  };
+  addEventListener('room', () => Object.assign(IDBObjectStore.prototype, { put, add }));
+}
+
+const makeRoom = (page: Page) => page.evaluate(() => dispatchEvent(new Event('room')));
+
+for (const open of ['open', 'openInShell'] as const) {
+  for (const [name, fault] of Object.entries({
+    'a page of a gateway': { status: 404, body: '<html>Not found</html>' },
+    'a permission that the service misses': { status: 403, body: '{"ok":false,"error":{"code":"FORBIDDEN","message":"permission denied"}}' },
+  })) {
+    test(`${name} stops no recording (${open})`, async ({ page, person, site }) => {
+      await person[open]();
+      await record(page, 2);
+      site.service.faults.add({ path: 'records', method: 'POST', ...fault });
+      await control(page, 'done').tap();
+      await expect(page.getByText('网络不稳 · 原音已存本机')).toBeVisible();
+      await expect(page.getByText('还不能使用麦克风')).toHaveCount(0);
+      expect(await scanLater(page)).toMatchObject({ failed: 1 });
+      expect(await items(page)).toMatchObject([{ failed: false, terminal: false }]);
+      site.service.faults.clear();
+      expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
+      expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+    });
+  }
+}
+
+test('an upload takes as long as the line needs', async ({ page, person, site, context }) => {
+  await page.clock.install();
+  await person.open();
+  const network = await context.newCDPSession(page);
+  await network.send('Network.emulateNetworkConditions', { offline: false, latency: 0, downloadThroughput: -1, uploadThroughput: 1_000_000 });
+  const uploading = page.evaluate(() => window.__kx_app._uploadAudio(new Blob([new Uint8Array(6_000_000)], { type: 'audio/webm' }), 750));
+  // Ten minutes of the page's clock while the sound goes out.
+  for (let minute = 0; minute < 10; minute++) {
+    await page.waitForTimeout(400);
+    await page.clock.runFor('01:00');
+  }
+  expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+  expect(await uploading).toMatchObject({ duration_sec: 750 });
+  expect(await items(page)).toEqual([]);
+});
+
+test('a store that does not answer keeps nothing from being sent', async ({ page, person, site }) => {
+  await page.addInitScript(hangStores);
+  await person.open();
+  await record(page, 3);
+  await control(page, 'done').tap();
+  await expect.poll(() => site.service.shownRecords(person.phone).length, { timeout: 20_000 }).toBe(1);
+  expect(site.service.shownRecords(person.phone)[0]!.duration_sec).toBeGreaterThan(2.5);
+  await expect(page.locator('.kx-rl-row')).toHaveCount(1);
+
+  await record(page, 2);
+  site.service.faults.add({ path: 'records', method: 'POST', status: 502 });
+  await control(page, 'done').tap();
+  await expect(page.getByText('录音还没有上传，也没能存到本机')).toBeVisible({ timeout: 20_000 });
+  await expect(rows(page)).toContainText('等待上传');
+  site.service.faults.clear();
+  await makeRoom(page);
+  expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
+  expect(site.service.shownRecords(person.phone)).toHaveLength(2);
+});
+
+test('what a full disk refuses stays in the list and is sent, whole', async ({ page, person, site }) => {
+  await person.open();
+  await record(page, 2);
+  await page.evaluate(fillDisk);
+  await reach(page, 5);
+  site.service.faults.add({ path: 'records', method: 'POST', status: 502 });
+  await control(page, 'done').tap();
+  await expect(page.getByText('录音还没有上传，也没能存到本机')).toBeVisible();
+  await expect(async () => {
+    // Right after Done another tap counts as part of a double tap.
+    await page.getByRole('button', { name: '关闭' }).tap();
+    await expect(page.getByRole('button', { name: '关闭' })).toHaveCount(0, { timeout: 500 });
+  }).toPass();
+  await expect(rows(page)).toContainText('等待上传');
+  site.service.faults.clear();
+  expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
+  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+  expect(site.service.shownRecords(person.phone)[0]!.duration_sec).toBeGreaterThan(4.5);
+  await makeRoom(page);
+  await page.reload();
+  await page.waitForTimeout(4000);
+  expect(await items(page)).toEqual([]);
+});
+
+test('a killed recording is taken up by a page with a full disk, and by one that was open all the time', async ({ page, person, site, context }) => {
+  await person.open();
+  const other = await context.newPage();
+  await other.goto('/odalen/app/');
+  await page.bringToFront();
+  await record(page, 3);
+  // Its own first look has long passed.
+  await other.waitForTimeout(3000);
+  await other.evaluate(fillDisk);
+  await page.close();
+  await expect(rows(other)).toContainText('等待上传', { timeout: 25_000 });
+  expect(await scanLater(other)).toMatchObject({ succeeded: 1 });
+  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+});
+
+test.describe('the shell', () => {
+  test('answers a pause late: the last tap holds', async ({ page, person }) => {
+    await person.openInShell();
+    await record(page, 1);
+    await page.evaluate(() => (window.localShell.faults.pauseRecording = 'hang'));
+    await control(page, 'pause').tap();
+    await expect(control(page, 'pause')).toHaveText(/继续/);
+    await control(page, 'pause').tap();
+    await page.evaluate(() => (window.localShell.faults = {}));
+    await expect(page.locator('.kx-s11-live-state')).toHaveText('录音中');
+    await expect.poll(async () => (await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.paused).toBe(false);
+  });
+
+  for (const [way, again] of [
+    ['the notification', () => window.__recActionHandler('finish')],
+    ['the next recording', () => document.querySelector<HTMLElement>('.phone-recbtn')!.click()],
+  ] as const) {
+    test(`refuses the end: ${way} ends it and sends it`, async ({ page, person, site }) => {
+      await person.openInShell();
+      await record(page, 2);
+      await page.evaluate(() => {
+        window.localShell.faults.stopRecording = 'reject';
+        const shell = window.KestroNative!;
+        const start = shell.startRecording!;
+        shell.startRecording = async () => {
+          if ((await shell.getRecordingStatus!())!.recording) throw new Error('already recording');
+          return start();
+        };
+      });
+      await control(page, 'mark').tap();
+      await control(page, 'done').tap();
+      await expect(page.getByText('录音还没有结束')).toBeVisible();
+      await page.evaluate(() => (window.localShell.faults = {}));
+      await page.evaluate(again);
+      await expect.poll(() => site.service.shownRecords(person.phone).map(({ metadata }) => metadata!.marks!.length)).toEqual([1]);
+      if (way === 'the next recording') await expect(control(page, 'done')).toBeVisible();
+    });
+  }
+
+  test('heard nothing: the recording has its row at once', async ({ page, person }) => {
+    await person.openInShell();
+    await record(page, 2);
+    await page.evaluate(() => {
+      const stop = window.KestroNative!.stopRecording!;
+      window.KestroNative!.stopRecording = async () => {
+        await new Promise((resolve) => setTimeout(resolve, 1000));
+        return { ...(await stop()), isSilent: true };
+      };
+    });
+    await control(page, 'done').tap();
+    await expect(page.getByText('暂时没有听清')).toBeVisible();
+    await expect(rows(page)).toHaveCount(1);
+  });
+
+  test('never answers: a start is given up, an upload is sent again, the list is there', async ({ page, person, site }) => {
+    await page.clock.install();
+    await person.openInShell();
+    await page.evaluate(() => (window.localShell.faults.startRecording = 'hang'));
+    await page.locator('.phone-recbtn').tap();
+    await page.clock.runFor('00:31');
+    await expect(page.getByText('还不能开始录音')).toBeVisible();
+    await page.getByRole('button', { name: '关闭' }).tap();
+    // The answer that nobody waits for any more starts nothing.
+    await page.evaluate(() => (window.localShell.faults = {}));
+    await page.clock.runFor(1000);
+    await expect.poll(async () => (await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.recording).toBe(false);
+
+    await record(page, 2);
+    await page.evaluate(() => {
+      window.localShell.faults.uploadRecording = 'hang';
+      window.KestroNative!.listRecoverable = () => new Promise(() => undefined);
+    });
+    await control(page, 'done').tap();
+    await expect(page.getByText('已保存至本机')).toBeVisible();
+    await page.clock.runFor('05:00');
+    await expect(rows(page)).toContainText('等待上传');
+    await page.evaluate(() => (window.localShell.faults = {}));
+    await page.clock.runFor('02:00');
+    await expect.poll(() => items(page)).toEqual([]);
+    expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+  });
+
+  test('still records for an ended page: the interrupted ones wait only until that has ended', async ({ page, person, site }) => {
+    await person.openInShell();
+    await record(page, 2);
+    await page.reload();
+    await page.evaluate(() => void window.KestroNative!.startRecording!());
+    await page.waitForTimeout(4000);
+    expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+    await page.evaluate(() => void window.KestroNative!.cancelRecording!());
+    await expect.poll(() => site.service.shownRecords(person.phone).length, { timeout: 25_000 }).toBe(1);
+  });
+
+  test('keeps a killed recording for its owner', async ({ page, person, site }) => {
+    await person.openInShell();
+    await record(page, 2);
+    const next = `139${person.phone.slice(3)}`;
+    const signIn = (phone: string) => page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), phone);
+    // Killed, and somebody else signs in before anything was taken up.
+    await page.addInitScript(() => (window.KestroNative!.listRecoverable = ((list) => async () => (localStorage.getItem('quiet') ? undefined : list()))(window.KestroNative!.listRecoverable!)));
+    await page.evaluate(() => localStorage.setItem('quiet', '1'));
+    await page.reload();
+    await signIn(next);
+    await page.evaluate(() => localStorage.removeItem('quiet'));
+    await page.evaluate(() => window.__kxAutoFinalizeRecoverable());
+    await page.waitForTimeout(1000);
+    expect(site.service.shownRecords(next)).toHaveLength(0);
+    await expect(rows(page)).toHaveCount(0);
+    await signIn(person.phone);
+    await page.evaluate(() => window.__kxAutoFinalizeRecoverable());
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  });
+});
