@@ -1,26 +1,9 @@
 import type { Page, Request } from '@playwright/test';
 import { truncate, writeFile } from 'node:fs/promises';
+import { silence } from '../local/service/silence';
 import { expect, test } from './site';
 
-/** A silent sound file of that length. */
-function wav(seconds: number): Buffer {
-  const bytes = Buffer.alloc(44 + seconds * 16_000);
-  bytes.write('RIFF');
-  bytes.writeUInt32LE(bytes.length - 8, 4);
-  bytes.write('WAVEfmt ', 8);
-  bytes.writeUInt32LE(16, 16);
-  bytes.writeUInt16LE(1, 20);
-  bytes.writeUInt16LE(1, 22);
-  bytes.writeUInt32LE(8000, 24);
-  bytes.writeUInt32LE(16_000, 28);
-  bytes.writeUInt16LE(2, 32);
-  bytes.writeUInt16LE(16, 34);
-  bytes.write('data', 36);
-  bytes.writeUInt32LE(bytes.length - 44, 40);
-  return bytes;
-}
-
-const file = (name: string, buffer = wav(3)) => ({ name, mimeType: 'audio/wav', buffer });
+const file = (name: string, buffer = silence(3)) => ({ name, mimeType: 'audio/wav', buffer });
 
 async function choose(page: Page, files: string[] | ReturnType<typeof file>[]): Promise<void> {
   const chooser = page.waitForEvent('filechooser');
@@ -49,15 +32,15 @@ test('chosen files are checked, shown and become recordings', async ({ page, per
     await truncate(path, size);
     return path;
   };
-  const meeting = await onDisk('产品周会.wav', wav(3));
-  await choose(page, [meeting, await onDisk('空.wav', Buffer.alloc(0)), await onDisk('访谈.wav', wav(65))]);
+  const meeting = await onDisk('产品周会.wav', silence(3));
+  await choose(page, [meeting, await onDisk('空.wav', Buffer.alloc(0)), await onDisk('访谈.wav', silence(65))]);
   await choose(page, [meeting]);
   await expect(sheet(page)).toContainText('2 个文件 · 确认后导入');
   await expect(sheet(page)).toContainText('01:05');
   await expect(sheet(page).locator('[data-preflight-rejected]')).toContainText('有 2 个文件无法导入');
   await expect(sheet(page).locator('[data-preflight-rejected]')).toContainText('重复文件');
 
-  await choose(page, [await onDisk('太大.wav', wav(3), 524_288_001)]);
+  await choose(page, [await onDisk('太大.wav', silence(3), 524_288_001)]);
   await expect(sheet(page).locator('[data-preflight-rejected]')).toContainText('文件过大（单个文件最多 500MB）');
   await sheet(page).getByRole('button', { name: '导入 2 个文件' }).tap();
 

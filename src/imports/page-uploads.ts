@@ -1,11 +1,11 @@
 import { App, telemetry, type Recording } from '../core';
-import { holdReload, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
-import { UPLOAD_LIMITS } from '../pipeline';
+import { holdReload, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
+import { isFinal, isOwn, refusalOf, UPLOAD_LIMITS } from '../pipeline';
 import { followWork } from './follow-work';
 import { sendFile } from './send-file';
 import { dropFile, keepFile, readFile } from './stored-files';
 import { ERRORS, type ImportTask } from './task';
-import { changeTask, importTasks, removeTask } from './task-list';
+import { changeTask, importTasks } from './task-list';
 
 // Files that the page itself uploads, one after another.
 
@@ -49,7 +49,8 @@ export async function sendQueued(): Promise<void> {
   }
 }
 
-const nextTask = () => importTasks().find(({ native, state }) => !native && state === 'queued');
+/** None while nobody is signed in. */
+const nextTask = () => (loadTokens().access ? importTasks().find(({ native, state }) => !native && state === 'queued') : undefined);
 
 async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
   changeTask(task, { state: 'uploading', pct: 0, err: '' });
@@ -60,27 +61,34 @@ async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
     const response = await sendFile(task, file, progress, signal);
     await settle(task, response.status, await readEnvelope<Recording>(response));
   } catch (error) {
-    if (signal.aborted) return removeTask(task);
+    // Its owner has left; a task that was removed stays removed.
+    if (signal.aborted || !isOwn(task.owner)) return wait(task);
     // The service may have the file nevertheless; the next try under the same key finds that out.
     changeTask(task, { state: 'upload_failed', err: (error as Error).message });
   }
 }
 
+/** Goes on by itself, here or at the next start, once its owner is signed in again. */
+const wait = (task: ImportTask) => changeTask(task, { state: 'queued', pct: 0, err: '' });
+
 async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recording>): Promise<void> {
   const record = reply.data;
   if (reply.ok && record?.id) {
-    await forgetFile(task);
+    // In this order: a page killed in between knows that the service has the file.
     followWork(task, record);
+    await forgetFile(task);
     void App.loadList({ silent: true }).catch(() => undefined);
     return;
   }
-  const message = reply.error?.message || `HTTP ${status}`;
+  if (status === 401 && !loadTokens().access) return wait(task);
+  const refusal = refusalOf(reply, status);
+  const { message } = refusal;
   telemetry('import_upload_failed', 'warn', message.slice(0, 160), { format: task.fmt, status });
   if (record?.id && /没识别到说话|ASR|empty\s+transcript/i.test(message)) {
-    await forgetFile(task);
-    return changeTask(task, { recId: record.id, state: 'transcribe_failed', err: ERRORS.transcript });
+    changeTask(task, { recId: record.id, state: 'transcribe_failed', err: ERRORS.transcript });
+    return forgetFile(task);
   }
-  const refusedForGood = status >= 400 && status < 500 && ![401, 408, 429].includes(status);
+  const refusedForGood = isFinal(refusal);
   // The next start of the app would otherwise offer it to the service again.
   if (refusedForGood) await forgetFile(task);
   changeTask(task, { state: 'upload_failed', err: refusalText(status, message), retryable: !refusedForGood });

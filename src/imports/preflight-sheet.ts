@@ -59,9 +59,12 @@ const body = ({ files, refused, wantsSummary }: Preflight, actions: PreflightAct
   <p class="imp-note">${icon('check')}已存入Halvane，不改动手机中的原文件</p>
   <footer class="imp-foot">
     <button type="button" class="button" data-preflight-act="cancel" @click=${closePreflightSheet}>取消</button>
-    <button type="button" class="button primary" data-preflight-act="confirm" ?disabled=${!files.length} @click=${actions.confirm}>导入 ${files.length} 个文件</button>
+    <button type="button" class="button primary" data-preflight-act="confirm" ?disabled=${!isChecked(files)} @click=${actions.confirm}>导入 ${files.length} 个文件</button>
   </footer>
 `;
+
+/** A file that is too long is found out before it is sent. */
+export const isChecked = (files: DraftFile[]) => files.length > 0 && files.every(({ duration }) => duration !== undefined);
 
 const row = (file: DraftFile, { remove }: PreflightActions) => html`
   <li class="kx-imp-pre-row">

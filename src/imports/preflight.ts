@@ -2,7 +2,7 @@ import { App, toast } from '../core';
 import type { StagedFile } from '../shell';
 import { probeDuration, refuseFile, refuseLength } from './checks';
 import { holdFile, sendQueued } from './page-uploads';
-import { closePreflightSheet, drawPreflightSheet } from './preflight-sheet';
+import { closePreflightSheet, drawPreflightSheet, isChecked } from './preflight-sheet';
 import { cancelInShell, newNativeTask, pickFiles, startInShell } from './shell-importer';
 import { extensionOf, type ImportTask } from './task';
 import { addTask, importTasks } from './task-list';
@@ -33,6 +33,9 @@ const nothing = (): Preflight => ({ files: [], refused: [], wantsSummary: true }
 let draft = nothing();
 /** Shell files that were refused or taken out; the shell may list them a little longer. */
 const settled = new Set<string>();
+
+/** Each of several messages has its time. */
+const TOAST_MS = 2400;
 
 const isStaged = (source: File | StagedFile): source is StagedFile => !(source instanceof File);
 
@@ -94,9 +97,13 @@ export function addStaged(items: StagedFile[]): number {
 export async function pickInShell(): Promise<void> {
   try {
     const { items = [], rejected = [] } = (await pickFiles()) ?? {};
+    // The user wants them again.
+    for (const { id } of items) settled.delete(id);
     const doubles = addStaged(items);
-    if (doubles) toast(doubles === 1 ? '该文件已在导入列表中' : `这些文件已在导入列表中（${doubles} 个）`);
-    if (rejected.length) toast(`已跳过 ${rejected.length} 个无法读取的文件`);
+    const messages: string[] = [];
+    if (doubles) messages.push(doubles === 1 ? '该文件已在导入列表中' : `这些文件已在导入列表中（${doubles} 个）`);
+    if (rejected.length) messages.push(`已跳过 ${rejected.length} 个无法读取的文件`);
+    messages.forEach((message, index) => setTimeout(toast, index * TOAST_MS, message));
   } catch (error) {
     toast((error as Error).message || '选择文件失败');
   }
@@ -111,7 +118,7 @@ function remove(file: DraftFile): void {
 
 function confirm(): void {
   const { files, wantsSummary } = draft;
-  if (!files.length) return;
+  if (!isChecked(files)) return;
   // From here on the files belong to their tasks: closing the sheet must not discard them.
   draft = nothing();
   closePreflightSheet();

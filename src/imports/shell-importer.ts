@@ -1,9 +1,11 @@
 import { App } from '../core';
 import { apiBase, KestroAuth, within } from '../net';
 import { injected, type NativeImportItem, type StagedFile } from '../shell';
+import { isOwn, recordingOwner } from '../pipeline';
 import { waitFor } from './follow-work';
+import { noteListed, noteNativeImports, type NativeImportNote } from './native-notes';
 import { extensionOf, humanImportError, normalizeRecordId, type ImportState, type ImportTask } from './task';
-import { addTask, changeTask, importTasks } from './task-list';
+import { addTask, changeTask, importTasks, taskOfRecord } from './task-list';
 
 // The shell copies chosen files into a store of its own and uploads them in the background, also while the app is
 // closed. The page shows what the shell reports.
@@ -30,6 +32,7 @@ export const pickFiles = () => call('选择并暂存文件', injected()?.pickImp
 export const cancelInShell = (id: string, label = '取消导入') => call(label, injected()?.cancelImportTask?.(id));
 
 export async function startInShell(tasks: ImportTask[], generateSummary: boolean): Promise<void> {
+  noteNativeImports(tasks.map(({ nativeId }) => nativeId), { owner: recordingOwner(), generateSummary });
   const token = await freshToken();
   try {
     await call('启动导入', injected()?.startImportTasks?.(tasks.map(({ nativeId }) => nativeId), apiBase(), token, 'auto', generateSummary));
@@ -59,21 +62,27 @@ export function mirrorShell(onStaged: (files: StagedFile[]) => void): void {
 
 export async function sync(onStaged: (files: StagedFile[]) => void): Promise<void> {
   const { items = [] } = (await call('读取导入任务', injected()?.listImportTasks?.())) ?? {};
+  const notes = noteListed(items.map(({ id }) => id));
+  const own = items.filter(({ id }) => id && isOwn(notes[id]?.owner));
   let created = false;
-  for (const item of items.filter(({ id, state }) => id && state !== 'staged')) created = takeOver(item) || created;
+  for (const item of own.filter(({ state }) => state !== 'staged')) created = takeOver(item, notes[item.id]) || created;
   if (created) void App.loadList({ silent: true }).catch(() => undefined);
-  const staged = items.filter(({ id, state }) => id && state === 'staged');
+  const staged = own.filter(({ state }) => state === 'staged');
   if (staged.length) onStaged(staged);
 }
 
 /** True when the list of recordings has changed with it. */
-function takeOver(item: NativeImportItem): boolean {
-  const task = importTasks().find(({ nativeId }) => nativeId === item.id) ?? addTask(newNativeTask(item));
+function takeOver(item: NativeImportItem, note?: NativeImportNote): boolean {
+  const recordId = normalizeRecordId(item.recordId);
+  const task = importTasks().find(({ nativeId }) => nativeId === item.id) ?? taskOfRecord(recordId) ?? addTask({ ...newNativeTask(item), ...note });
   const state = stateOfItem(item);
-  const recId = normalizeRecordId(item.recordId) || task.recId;
+  const recId = recordId || task.recId;
   const isNew = recId !== null && task.recId === null;
   const isDone = state === 'done' && task.state !== 'done';
   changeTask(task, {
+    // Until now it may have been known by its record alone.
+    native: true,
+    nativeId: item.id,
     state,
     recId,
     pct: state === 'done' ? 100 : Math.max(0, Math.min(100, Number(item.progress) || 0)),
@@ -99,6 +108,7 @@ export function newNativeTask({ id, name, size, ...item }: StagedFile & Partial<
     pct: 0,
     recId: null,
     clientRef: item.clientRef || id,
+    owner: recordingOwner(),
     err: '',
     retryable: true,
     errorCategory: '',

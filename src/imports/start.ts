@@ -1,7 +1,7 @@
 import { pending } from '../pipeline';
 import { whenAvailable } from '../shell';
 import { waitFor } from './follow-work';
-import { hasFile, sendQueued } from './page-uploads';
+import { dropUpload, hasFile, sendQueued } from './page-uploads';
 import { addStaged } from './preflight';
 import { canShellImport, mirrorShell, newNativeTask } from './shell-importer';
 import { takeLeftBehind } from './stored-files';
@@ -28,7 +28,9 @@ function showFollowedImports(): void {
 
 async function resumeUploads(): Promise<void> {
   for (const left of await takeLeftBehind()) {
-    if (!importTasks().some(({ tid }) => tid === left.tid)) addTask(left);
+    const task = importTasks().find(({ tid }) => tid === left.tid) ?? addTask(left);
+    // Killed when the service had it already.
+    if (task.recId) await dropUpload(task);
   }
   for (const task of importTasks().filter(isInterrupted)) {
     if (await hasFile(task)) changeTask(task, { state: 'queued', pct: 0 });

@@ -1,5 +1,5 @@
 import { openDB, type DBSchema } from 'idb';
-import { loadUser } from '../net';
+import { isOwn } from '../pipeline';
 import type { ImportTask } from './task';
 
 // A confirmed file is copied to the page's own disk, so that its upload goes on after the page was closed or killed.
@@ -20,7 +20,6 @@ interface Schema extends DBSchema {
   files: { key: string; value: StoredImport };
 }
 
-const user = () => loadUser()?.id ?? '';
 const owner = `kx-imports-${crypto.randomUUID()}`;
 const locked = new Promise<void>((resolve) => {
   void navigator.locks.request(owner, () => {
@@ -45,7 +44,7 @@ async function onDisk<Result>(step: (db: Awaited<ReturnType<typeof open>>) => Pr
   }
 }
 
-export const keepFile = (task: ImportTask, file: File) => onDisk((db) => db.put('files', { tid: task.tid, task: { ...task }, file, owner, user: user() }));
+export const keepFile = (task: ImportTask, file: File) => onDisk((db) => db.put('files', { tid: task.tid, task: { ...task }, file, owner, user: task.owner ?? '' }));
 
 export const dropFile = (tid: string) => onDisk((db) => db.delete('files', tid));
 
@@ -57,9 +56,9 @@ export async function takeLeftBehind(): Promise<ImportTask[]> {
   const alive = new Set(held.map(({ name }) => name));
   const taken = await onDisk(async (db) => {
     const change = db.transaction('files', 'readwrite');
-    const found = (await change.store.getAll()).filter((stored) => stored.user === user() && !alive.has(stored.owner));
+    const found = (await change.store.getAll()).filter((stored) => isOwn(stored.user) && !alive.has(stored.owner));
     await Promise.all([...found.map((stored) => change.store.put({ ...stored, owner })), change.done]);
-    return found.map(({ task }) => task);
+    return found.map(({ task, user }) => ({ ...task, owner: user || undefined }));
   });
   return taken ?? [];
 }

@@ -12,7 +12,7 @@ export async function remove(task: ImportTask): Promise<void> {
       await cancelInShell(task.nativeId);
     } catch (error) {
       // The shell would only bring the row back.
-      return changeTask(task, { err: (error as Error).message });
+      return toast((error as Error).message || '取消导入失败');
     }
   }
   removeTask(task);

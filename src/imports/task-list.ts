@@ -1,8 +1,10 @@
 import { emit } from '../core';
 import { whenUserLeaves } from '../net';
+import { isOwn } from '../pipeline';
 import type { ImportTask } from './task';
 
-// All imports of this tab, oldest first. Their rows outlive a reload.
+// All imports of this tab, oldest first. Their rows outlive a reload. Those of another person who has used it wait
+// until that person is back.
 
 const STORED = 'kx_import_tasks_v1';
 
@@ -17,9 +19,10 @@ function restore(): ImportTask[] {
   }
 }
 
-export const importTasks = (): readonly ImportTask[] => tasks;
+/** Those of the person who is signed in. */
+export const importTasks = (): readonly ImportTask[] => tasks.filter(({ owner }) => isOwn(owner));
 
-export const taskOfRecord = (recId?: string) => tasks.find((task) => recId && task.recId === recId);
+export const taskOfRecord = (recId?: string) => importTasks().find((task) => recId && task.recId === recId);
 
 export function addTask(task: ImportTask): ImportTask {
   tasks.push(task);
@@ -41,11 +44,7 @@ export function removeTask(task: ImportTask): void {
   changed();
 }
 
-whenUserLeaves(() => {
-  // The shell goes on with its own.
-  tasks = tasks.filter(({ native }) => native);
-  changed();
-});
+whenUserLeaves(changed);
 
 function changed(): void {
   try {
@@ -54,5 +53,5 @@ function changed(): void {
     // the rows only don't outlive the page then
   }
   emit('imports-changed');
-  window.dispatchEvent(new CustomEvent('kx-import-task-change', { detail: { count: tasks.length } }));
+  window.dispatchEvent(new CustomEvent('kx-import-task-change', { detail: { count: importTasks().length } }));
 }

@@ -33,6 +33,8 @@ export interface ImportTask {
   recId: string | null;
   /** The service answers a second upload under the same key with the record that it already has. */
   clientRef: string;
+  /** Whose account gets it; absent for a guest. */
+  owner?: string;
   err: string;
   retryable: boolean;
   errorCategory: string;

@@ -7,8 +7,10 @@ import { installMediaTokens } from './media-token';
 import { restoreFromNative, restoreRawCapture } from './native-restore';
 import { patchedFetch } from './request';
 import { patchRequestObject } from './request-object';
+import { whenReloadIsSafe } from './reload';
 import { ensureFreshToken } from './session';
 import { hasConsent } from './tokens';
+import { watchOtherTabs } from './user-change';
 
 export { absoluteApi, apiBase, socketAddress } from './api-base';
 export { KestroAuth, type AccountReply } from './auth';
@@ -44,6 +46,7 @@ export function installNetwork(): void {
   if (window.__KESTRIX_BOOTSTRAP_LOADED) return;
   window.__KESTRIX_BOOTSTRAP_LOADED = true;
   chooseApiBase();
+  watchOtherTabs(() => whenReloadIsSafe(() => location.reload()));
   void restoreFromNative();
   void restoreRawCapture();
   window.fetch = patchedFetch as typeof fetch;

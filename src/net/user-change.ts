@@ -25,9 +25,26 @@ export function userLeaves(): void {
   }
 }
 
+interface StoredUser {
+  id?: string;
+}
+
+/** Another tab has signed this page's user out, or somebody else in: what is on screen is no longer theirs to use. */
+export function watchOtherTabs(restart: () => void): void {
+  addEventListener('storage', ({ key, oldValue, newValue }) => {
+    if (key !== 'kestro_user') return;
+    const idOf = (stored: string | null) => (JSON.parse(stored ?? '{}') as StoredUser).id;
+    const before = idOf(oldValue);
+    if (before === idOf(newValue)) return;
+    // An ended session keeps its data for the same user.
+    if (before && before !== dataOwner()) userLeaves();
+    restart();
+  });
+}
+
 /** Whose data is on the device: the signed-in user, or the last one while a session has ended. */
 export function dataOwner(): string | undefined {
-  return loadJson<{ id?: string }>('kestro_user')?.id ?? loadItem(OWNER) ?? undefined;
+  return loadJson<StoredUser>('kestro_user')?.id ?? loadItem(OWNER) ?? undefined;
 }
 
 export function keepCachesFor(userId: string | undefined): void {

@@ -97,7 +97,7 @@ async function conclude(entry: PendingEntry, record: Recording | 'gone'): Promis
   void App.loadList({ silent: true }).catch(() => undefined);
   // The service plays it from now on.
   if (entry.state === 'done' && entry.localAudio?.url.startsWith('blob:')) URL.revokeObjectURL(entry.localAudio.url);
-  if (entry.wantsSummary === false) return;
+  if (entry.state === 'done' && entry.wantsSummary === false) return;
   if (entry.state === 'done' && hasMinutes(record)) tellReady(entry, record);
   else if (!document.hidden) showFailToast(entry.recId);
 }

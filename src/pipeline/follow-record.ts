@@ -5,7 +5,7 @@ interface FollowOptions {
   signal: AbortSignal;
   /** The pause before the next question; `misses` counts the questions in a row that got no answer. */
   pauseMs: (misses: number) => number;
-  /** When to give up on a service that answers, in ms since the epoch. Without a network nothing is known to be late. */
+  /** When to give up on a service that answers, if only with refusals, in ms since the epoch. Without a network nothing is known to be late. */
   until: number;
 }
 
@@ -23,16 +23,16 @@ document.addEventListener('visibilitychange', () => !document.hidden && askNow()
 
 /**
  * Asks again and again until the answer is final. `ask` gives the final answer, "wait" when there is none yet, or
- * nothing when the question failed.
+ * nothing when the service refused; it rejects when no answer came.
  */
 export async function follow<Answer>(ask: () => Promise<Answer | 'wait' | undefined>, { signal, pauseMs, until }: FollowOptions): Promise<Answer | Unanswered> {
   for (let misses = 0; ; ) {
     if (signal.aborted) return 'stopped';
-    const answer = await ask().catch(() => undefined);
+    const answer = await ask().catch(() => 'unreachable' as const);
     if (signal.aborted) return 'stopped';
-    if (answer !== undefined && answer !== 'wait') return answer;
-    if (answer === 'wait' && Date.now() >= until) return 'late';
-    misses = answer === undefined ? misses + 1 : 0;
+    if (answer !== undefined && answer !== 'wait' && answer !== 'unreachable') return answer;
+    if (answer !== 'unreachable' && Date.now() >= until) return 'late';
+    misses = answer === 'wait' ? 0 : misses + 1;
     await pause(pauseMs(misses), signal);
   }
 }

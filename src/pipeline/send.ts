@@ -1,5 +1,5 @@
 import type { Recording } from '../core';
-import { absoluteApi, API, APP_KEY, KestroAuth, loadTokens, readEnvelope, ServiceError } from '../net';
+import { absoluteApi, API, APP_KEY, KestroAuth, loadTokens, readEnvelope, ServiceError, type ApiEnvelope } from '../net';
 import { injected } from '../shell';
 import type { OfflineUpload } from './offline-store';
 import { isOwn } from './owner';
@@ -33,12 +33,17 @@ export async function sendFromPage(recording: WebUploadPayload, owner?: string):
 
 /** The record of an accepted upload. */
 async function createdRecord(response: Response, status = response.status): Promise<Recording> {
-  const { ok, data, error } = await readEnvelope<Recording>(response);
-  if (ok && data?.id) return data;
+  const reply = await readEnvelope<Recording>(response);
+  if (reply.ok && reply.data?.id) return reply.data;
+  throw refusalOf(reply, status);
+}
+
+/** Why an upload wasn't accepted. */
+export function refusalOf({ error }: ApiEnvelope, status: number): ServiceError {
   // A gateway that throttles doesn't speak of the recording.
-  if (!error || error.code === 'BAD_REPLY') throw new ServiceError(status === 429 ? 'too many requests' : `HTTP ${status}`, status);
+  if (!error || error.code === 'BAD_REPLY') return new ServiceError(status === 429 ? '请求过于频繁' : `HTTP ${status}`, status);
   const wait = error.retryAfter === undefined ? '' : ` (retry-after: ${error.retryAfter})`;
-  throw new ServiceError((error.message || error.code || 'upload failed') + wait, status, error.code ?? '');
+  return new ServiceError((error.message || error.code || 'upload failed') + wait, status, error.code ?? '');
 }
 
 /** Has the shell send one of its own recordings. It may never answer: see `longestUploadMs`. */

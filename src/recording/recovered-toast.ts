@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html';
-import { navigateTo } from '../core';
+import { $, navigateTo } from '../core';
 
 let told = false;
 
@@ -11,7 +11,7 @@ export function showRecovered(count: number): void {
   element.dataset.kxOverlay = 'native-recovered-toast';
   element.className = 'recovered-toast';
   element.role = 'status';
-  document.body.append(element);
+  $('.phone-screen')!.append(element);
   const look = () => {
     navigateTo('rec');
     element.remove();

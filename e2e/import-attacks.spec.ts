@@ -1,0 +1,198 @@
+import type { Page, Request } from '@playwright/test';
+import { silence } from '../local/service/silence';
+import { expect, test } from './site';
+
+// An imported file becomes one recording, of the person who has chosen it.
+
+test.setTimeout(90_000);
+
+const file = (name: string, seconds = 3) => ({ name, mimeType: 'audio/wav', buffer: silence(seconds) });
+const isUpload = (request: Request) => request.method() === 'POST' && request.url().endsWith('/records');
+const sheet = (page: Page) => page.getByRole('dialog', { name: '导入录音' });
+const states = (page: Page) => page.evaluate(() => window.__kxImport.tasks().map(({ name, userState }) => `${name} ${userState}`));
+const signIn = (page: Page, phone: string) => page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), phone);
+
+async function choose(page: Page, ...files: ReturnType<typeof file>[]): Promise<void> {
+  const chooser = page.waitForEvent('filechooser');
+  await page.evaluate(() => window.__kxImport.pick('home'));
+  await (await chooser).setFiles(files);
+}
+
+async function send(page: Page): Promise<void> {
+  await sheet(page).getByRole('button', { name: /导入 \d 个文件/ }).tap();
+}
+
+test('files wait for their owner when another tab signs somebody else in', async ({ page, person, site, context }) => {
+  await person.open();
+  const other = await context.newPage();
+  await other.goto('/odalen/app/');
+  await page.bringToFront();
+  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 3000, drop: 'request', times: 1 });
+  await choose(page, file('一.wav'), file('二.wav'));
+  const sent = page.waitForRequest(isUpload);
+  await send(page);
+  await sent;
+  const next = `139${person.phone.slice(3)}`;
+  await other.evaluate(() => window.KestroAuth.logout());
+  await signIn(other, next);
+  await page.waitForTimeout(5000);
+  expect(await states(page)).toEqual([]);
+  expect(site.service.shownRecords(next)).toHaveLength(0);
+  // Their owner is back.
+  await other.evaluate(() => window.KestroAuth.logout());
+  await signIn(other, person.phone);
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ title }) => title), { timeout: 20_000 }).toEqual(['一.wav', '二.wav']);
+  expect(site.service.shownRecords(next)).toHaveLength(0);
+});
+
+test('a session that ends during an import only interrupts it', async ({ page, person, site }) => {
+  await person.open();
+  await choose(page, file('一.wav'), file('二.wav'));
+  site.service.faults.add({ path: 'records', method: 'POST', status: 401, body: '{"ok":false,"error":{"code":"UNAUTHORIZED","message":"请先登录"}}' });
+  site.service.faults.add({ path: 'auth/refresh', method: 'POST', status: 401, body: '{}' });
+  const restarted = page.waitForEvent('load');
+  await send(page);
+  await restarted;
+  site.service.faults.clear();
+  await signIn(page, person.phone);
+  await page.reload();
+  await expect.poll(() => states(page)).toEqual(['一.wav done', '二.wav done']);
+  expect(site.service.shownRecords(person.phone)).toHaveLength(2);
+});
+
+test('a page of a gateway leaves the file for another try', async ({ page, person, site }) => {
+  await person.open();
+  site.service.faults.add({ path: 'records', method: 'POST', status: 404, body: '<html>', times: 1 });
+  await choose(page, file('一.wav'));
+  await send(page);
+  await expect.poll(() => states(page)).toEqual(['一.wav failed']);
+  await page.reload();
+  await page.evaluate(() => window.__kxImport.act(window.__kxImport.tasks()[0]!.tid, 'retry'));
+  await expect.poll(() => states(page)).toEqual(['一.wav done']);
+});
+
+test('a file that is too long is refused however quickly it is confirmed', async ({ page, person }) => {
+  await page.addInitScript(() => {
+    Object.defineProperty(HTMLMediaElement.prototype, 'duration', { get: () => 6 * 3600 });
+    const play = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, 'src')!;
+    Object.defineProperty(HTMLMediaElement.prototype, 'src', { ...play, set(this: HTMLMediaElement, address) {
+      setTimeout(() => play.set!.call(this, address), 1500);
+    } });
+  });
+  await person.open();
+  await choose(page, file('整天.wav'));
+  await sheet(page).locator('[data-preflight-act="confirm"]').evaluate((button: HTMLElement) => button.click());
+  await expect(sheet(page)).toContainText('录音过长（单个文件最多 5 小时）');
+  expect(await states(page)).toEqual([]);
+});
+
+test('a recording that can never be read ends as failed; a failed import says so also without minutes', async ({ page, person, site }) => {
+  person.has({ id: 'locked' });
+  await person.open();
+  site.service.faults.add({ path: 'records/locked', status: 403, body: '{"ok":false,"error":{"code":"FORBIDDEN","message":"no"}}' });
+  await page.evaluate(() => {
+    window.__kxPending.enqueue({ id: 'locked' });
+    const [entry] = window.__kxPending.list();
+    localStorage.setItem('kx_pending_v1', JSON.stringify([{ ...entry, state: 'transcribing', startedAt: Date.now() - 3 * 3_600_000 }]));
+  });
+  await page.reload();
+  await expect.poll(() => page.evaluate(() => window.__kxPending.rows().map(({ failed }) => failed))).toEqual([true]);
+
+  site.service.stepMs = 1e9;
+  await choose(page, file('备忘.wav'));
+  await sheet(page).getByRole('switch', { name: '生成纪要' }).tap();
+  await send(page);
+  await expect.poll(() => states(page)).toEqual(['备忘.wav processing']);
+  site.service.store.account(person.phone).records.at(-1)!.outcome = 'failed';
+  site.service.stepMs = 1;
+  await page.evaluate(() => window.__kxPending.kick());
+  await expect(page.getByText('这条没能整理好')).toBeVisible();
+});
+
+test.describe('inside the shell', () => {
+  test("somebody else's imports are neither seen nor sent", async ({ page, person, site }) => {
+    await person.openInShell();
+    site.service.faults.add({ path: 'records', method: 'POST', status: 502, body: '{"ok":false,"error":{"message":"坏了"}}' });
+    await choose(page, file('私人.wav'));
+    await send(page);
+    await expect.poll(() => states(page)).toEqual(['私人.wav failed']);
+    site.service.faults.clear();
+    const next = `139${person.phone.slice(3)}`;
+    await page.evaluate(() => window.KestroAuth.logout());
+    await signIn(page, next);
+    await page.reload();
+    await page.waitForTimeout(3000);
+    expect(await states(page)).toEqual([]);
+    await page.evaluate(() => window.KestroAuth.logout());
+    await signIn(page, person.phone);
+    await page.reload();
+    await expect.poll(() => states(page)).toEqual(['私人.wav failed']);
+    await page.evaluate(() => window.__kxImport.act(window.__kxImport.tasks()[0]!.tid, 'retry'));
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+    expect(site.service.shownRecords(next)).toHaveLength(0);
+  });
+
+  test('a file that was taken out can be chosen again; every message has its time', async ({ page, person }) => {
+    await person.openInShell();
+    await page.evaluate(() => {
+      const shell = window.KestroNative!;
+      const staged = { id: 'same', name: '会议.wav', size: 48_044, mime: 'audio/wav', createdAt: 1, state: 'staged' };
+      let items = [staged];
+      let rejected: string[] = [];
+      shell.pickImportFiles = async () => ({ items: (items = [staged]), rejected });
+      shell.listImportTasks = async () => ({ items });
+      shell.cancelImportTask = async () => (items = []);
+      addEventListener('unreadable', () => (rejected = ['a', 'b']));
+      items = [];
+    });
+    const pick = () => page.evaluate(() => window.__kxImport.pick('home'));
+    await pick();
+    await sheet(page).getByRole('button', { name: '取消' }).tap();
+    await expect(sheet(page)).toBeHidden();
+    await pick();
+    await expect(sheet(page)).toContainText('会议.wav');
+    await page.evaluate(() => dispatchEvent(new Event('unreadable')));
+    await pick();
+    await expect(page.getByText('该文件已在导入列表中')).toBeVisible();
+    await expect(page.getByText('已跳过 2 个无法读取的文件')).toBeVisible();
+  });
+
+  test('after a restart an import is one task, and minutes that nobody wanted are not made', async ({ page, person, site }) => {
+    await person.openInShell();
+    site.service.faults.add({ path: 'records', method: 'POST', delayMs: 4000, drop: 'request', times: 1 });
+    await choose(page, file('备忘.wav'));
+    await sheet(page).getByRole('switch', { name: '生成纪要' }).tap();
+    const sent = page.waitForRequest(isUpload);
+    await send(page);
+    await sent;
+    // The app is killed, and its tab's storage with it.
+    const kill = async () => {
+      await page.evaluate(() => addEventListener('pagehide', () => sessionStorage.removeItem('kx_import_tasks_v1')));
+      await page.reload();
+    };
+    await kill();
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+    site.service.stepMs = 1e9;
+    await expect.poll(() => states(page)).toEqual(['备忘.wav processing']);
+    await kill();
+    await page.waitForTimeout(2500);
+    expect(await page.evaluate(() => window.__kxImport.tasks().length)).toBe(1);
+    site.service.stepMs = 1;
+    await expect.poll(() => states(page)).toEqual([expect.stringContaining('done')]);
+    await page.waitForTimeout(1500);
+    expect(site.service.log.filter(({ path }) => path.endsWith('/reprocess') && path.includes(site.service.shownRecords(person.phone)[0]!.id))).toEqual([]);
+  });
+
+  test('a removal that it refuses says why', async ({ page, person, site }) => {
+    await person.openInShell();
+    site.service.faults.add({ path: 'records', method: 'POST', status: 502, body: '{"ok":false,"error":{"message":"坏了"}}' });
+    await choose(page, file('一.wav'));
+    await send(page);
+    await expect.poll(() => states(page)).toEqual(['一.wav failed']);
+    await page.evaluate(() => {
+      window.KestroNative!.cancelImportTask = async () => Promise.reject(new Error('文件正在使用'));
+      return window.__kxImport.act(window.__kxImport.tasks()[0]!.tid, 'remove');
+    });
+    await expect(page.getByText('文件正在使用')).toBeVisible();
+  });
+});
