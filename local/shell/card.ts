@@ -115,7 +115,9 @@ async function importOne(recording: Recording, order: ImportOrder): Promise<void
 
 async function fetchOne(recording: Recording): Promise<void> {
   const { name, bytes } = recording;
-  const breaksAt = world.breaks > 0 || world.stalls > 0 ? ((kept.fetched[name] ?? 0) + bytes) / 2 : Infinity;
+  const had = kept.fetched[name] ?? 0;
+  const faults = world.breaks + world.stalls;
+  const breaksAt = faults > 0 ? had + (bytes - had) / (faults + 1) : Infinity;
   while ((kept.fetched[name] ?? 0) < bytes) {
     await pause(STEP_MS);
     if (link !== 'ready') throw new Error('连接断开，传输中止');

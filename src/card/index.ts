@@ -2,31 +2,18 @@ import { emit, publish } from '../core';
 import { whenAvailable } from '../shell';
 import { cardBridge } from './bridge';
 import { entryOf, openDevicePage, type CardEntry } from './entry';
-import { card, liveText, type CardState } from './state';
+import { card, liveText } from './state';
 
-export { streamedMs, unsynced, type CardState } from './state';
 export type { CardEntry } from './entry';
 
-// The recording card, as the rest of the app sees it. Whatever changes is told by the event 'card-changed'. Nearly
-// everything is fetched only where a shell can work with a card.
+// Nearly everything is fetched only where a shell can work with a recording card.
 
 const BRIDGE_MS = 12_000;
 
 let supported = false;
 
-export const recordingCard = {
-  /** Null where the shell knows no recording card. */
-  state: (): Readonly<CardState> | null => (supported ? card() : null),
-  liveText: () => liveText(),
-  /** Spoken with the card's voice key: a note, not a recording. */
-  isNote: (importId: unknown) => card().noteImports[String(importId)] === true,
-  /** Fetches one recording from the card. */
-  fetch: async (name: string) => (await import('./files')).fetchFile(name),
-  /** Shows the words of what the card records at this moment. */
-  openLive: async () => (await import('./live-view')).openLive(),
-  /** Its line on the Me page; null where there is none. */
-  entry: (): CardEntry | null => (supported ? entryOf() : null),
-};
+/** The card's line on the Me page; null where the shell knows no card. The event 'card-changed' tells that it is another. */
+export const cardEntry = (): CardEntry | null => (supported ? entryOf() : null);
 
 export interface PublishedCard {
   supported: boolean;
@@ -52,8 +39,8 @@ export function installCard(): void {
         return supported;
       },
       state: () => structuredClone(card()),
-      liveText: recordingCard.liveText,
-      isNoteImport: recordingCard.isNote,
+      liveText: () => liveText(),
+      isNoteImport: (importId) => card().noteImports[String(importId)] === true,
       syncOne: () => false,
       openLive: () => undefined,
       open: (mode) => openDevicePage({ autoScan: mode !== 'device' }),

@@ -1,8 +1,12 @@
+import { on } from '../core';
+import { addTaskRows } from '../library';
 import { recallFiles, readNotes } from './files';
 import { watchLink } from './link';
+import { cardRows } from './list-rows';
 import { live } from './live';
 import { installLiveView } from './live-view';
 import { publishActions } from './published';
+import { card } from './state';
 import { installTopEntry } from './top-entry';
 
 /** The shell can work with a recording card. */
@@ -11,6 +15,7 @@ export function startCard(): void {
   live.install();
   installLiveView();
   installTopEntry();
+  on('card-changed', addTaskRows(() => cardRows(card())));
   void recallFiles();
   void readNotes();
   watchLink();

@@ -3,11 +3,26 @@ import { API, read, whenUserLeaves } from '../net';
 import { pending } from '../pipeline';
 import { browse, currentSearch, forgetList, paint, readTasks, showTotal, update } from './list-screen';
 import { refreshRecord, showRecord } from './refresh-record';
+import { addRows, setNotes, type Notes } from './guests';
 import { bindGestures, closeRow, endsMove } from './row-gestures';
+import type { TaskRow } from './task-rows';
 import { taskRows } from './tasks';
 import './rows.css';
 
 export { refreshRecord };
+export type { TaskRow } from './task-rows';
+
+/** Adds rows of another feature's work to the list; call what it returns when they have changed. */
+export function addTaskRows(rows: () => TaskRow[]): () => void {
+  addRows(rows);
+  return () => void readTasks(false);
+}
+
+/** Shows some recordings as notes from now on. */
+export function showNotes(notes: Notes): void {
+  setNotes(notes);
+  paint();
+}
 
 declare module '../core/app' {
   interface AppOperations {

@@ -3,6 +3,7 @@ import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, icon, type Recording } from '../core';
 import { imports } from '../imports';
+import { currentNotes } from './guests';
 import { PagedList } from './paged-list';
 import { recordRow, taskRow } from './rows';
 import { sectionsOf, type Entry } from './sections';
@@ -126,7 +127,7 @@ function blocksOf(entries: Entry[]): Entry[][] {
 }
 
 const blockOfRows = (entries: Entry[]) => html`<div class="kx-rl-rows" style="--rows: ${entries.length}">
-  ${guard([new Date().getDate(), ...entries.map(({ record, task }) => record ?? task), entries.some(({ record }) => record && isRetrying(record))], () => repeat(entries, keyOf, entryRow))}
+  ${guard([new Date().getDate(), currentNotes(), ...entries.map(({ record, task }) => record ?? task), entries.some(({ record }) => record && isRetrying(record))], () => repeat(entries, keyOf, entryRow))}
 </div>`;
 
 const keyOf = ({ record, task }: Entry) => record?.id ?? task!.key;

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, type IconName, type Recording } from '../core';
+import { currentNotes, isNote } from './guests';
 import { conditionOf, metaLine, sourceOf, type Condition, type Source } from './record-facts';
 import type { TaskRow } from './task-rows';
 
@@ -35,20 +36,22 @@ export function recordRow(record: Recording, { busy, title, snippet }: RowExtras
   const source = SOURCES[sourceOf(record)];
   const condition = conditionOf(record);
   const needs = condition === 'failed' || condition === 'silent';
+  const note = isNote(record);
+  const name = (note && (record.transcript_preview || record.summary)) || record.title || '未命名';
   return html`<div class="kx-rl-row" data-id=${record.id}>
     <div class="kx-rl-acts"><button type="button" class="del" data-act="del">${icon('trash')}删除</button></div>
     <div class="kx-rl-face">
       <span class="kx-rl-ic ${needs ? 'fail' : ''}">${icon(needs ? 'warning' : source.icon)}</span>
       <button type="button" class="kx-rl-bd">
-        <span class="kx-rl-t">
+        <span class="kx-rl-t ${note ? 'kx-rl-note' : ''}">
           ${record.metadata?.pinned ? html`<span class="kx-rl-pin" role="img" aria-label="已置顶">${icon('pin')}</span>` : nothing}
-          <bdi>${title ?? (record.title || '未命名')}</bdi>
-          ${source.badge ? html`<span class="kx-imp-badge">${source.badge}</span>` : nothing}
+          <bdi>${title ?? name}</bdi>
+          ${source.badge && !note ? html`<span class="kx-imp-badge">${source.badge}</span>` : nothing}
         </span>
         <span class="kx-rl-d">${metaLine(record)}</span>
         ${snippet ? html`<span class="kx-rl-snip">${snippet}</span>` : nothing}
       </button>
-      ${tagOf(condition, busy)}
+      ${note ? currentNotes()!.actions(record) : tagOf(condition, busy)}
     </div>
   </div>`;
 }
@@ -56,13 +59,16 @@ export function recordRow(record: Recording, { busy, title, snippet }: RowExtras
 /** Local work; `act` runs the action of one of its buttons. */
 export function taskRow(row: TaskRow, act: (row: TaskRow, action: string) => void): TemplateResult {
   const { key, needs, title, sub, primary, secondary } = row;
+  const copy = html`<b><bdi>${title}</bdi></b>${sub ? html`<small>${sub}</small>` : nothing}`;
   return html`<div
     class="kx-rl-task ${needs ? 'fail' : ''}"
     data-local-key=${key}
     data-kx-pending=${row.kind === 'pending' ? row.recId : nothing}
   >
     <span class="kx-rl-task-ic">${icon(row.icon)}</span>
-    <div class="kx-rl-task-copy"><b><bdi>${title}</bdi></b><small>${sub}</small></div>
+    ${row.kind === 'guest' && row.open
+      ? html`<button type="button" class="kx-rl-task-copy" data-pen-live="1" @click=${row.open}>${copy}</button>${icon('forward')}`
+      : html`<div class="kx-rl-task-copy">${copy}</div>`}
     ${primary
       ? html`<button type="button" class="kx-rl-task-act" data-local-act=${primary.action} @click=${() => act(row, primary.action)}>${primary.label}</button>`
       : nothing}

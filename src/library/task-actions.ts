@@ -9,6 +9,8 @@ export async function runTaskAction(row: TaskRow, action: string): Promise<void>
   switch (row.kind) {
     case 'pending':
       return pending.open(row.recId);
+    case 'guest':
+      return void (await row.run?.());
     case 'import':
       if (action === 'remove') return imports.act(row.task.tid, action);
       return (await import('./import-failure-sheet')).showImportFailure(row.task);

@@ -4,7 +4,7 @@ import type { RecoverableSession } from '../shell';
 
 // Work on this device that has no finished record yet, as rows of the list.
 
-export type TaskAction = 'recover' | 'export-local' | 'retry' | 'delete' | 'cancel' | 'reselect' | 'remove' | 'pending-open';
+export type TaskAction = 'recover' | 'export-local' | 'retry' | 'delete' | 'cancel' | 'reselect' | 'remove' | 'pending-open' | 'pen-sync';
 
 interface TaskButton {
   action: TaskAction;
@@ -27,8 +27,16 @@ interface Row {
   secondary?: TaskButton;
 }
 
+/** A row that another feature has brought along, and works itself. */
+interface GuestRow {
+  kind: 'guest';
+  run?(): unknown;
+  /** A tap on the row leads on. */
+  open?(): unknown;
+}
+
 export type TaskRow = Row &
-  ({ kind: 'recover'; session: RecoverableSession } | { kind: 'offline'; item: OfflineItemSummary } | { kind: 'import'; task: ImportTaskView } | { kind: 'pending'; recId: string });
+  ({ kind: 'recover'; session: RecoverableSession } | { kind: 'offline'; item: OfflineItemSummary } | { kind: 'import'; task: ImportTaskView } | { kind: 'pending'; recId: string } | GuestRow);
 
 const STUCK_AFTER_MS = 30 * 60_000;
 const EXPORT: TaskButton = { action: 'export-local', label: '导出原音' };

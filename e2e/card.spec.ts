@@ -1,0 +1,158 @@
+import type { Page } from '@playwright/test';
+import { control, record } from './recorder';
+import { expect, test } from './site';
+
+test.setTimeout(90_000);
+
+type Hand = typeof window.localCard;
+
+/** Changes how the card and its surroundings are. */
+const world = (page: Page, change: Partial<Hand['world']>) => page.evaluate((values) => void Object.assign(window.localCard.world, values), change);
+const state = (page: Page) => page.evaluate(() => window.__kxPen.state() as { [field: string]: unknown });
+const act = (page: Page, name: string) => page.locator(`.kx-pen-page [data-act="${name}"]`);
+
+async function pair(page: Page): Promise<void> {
+  await page.locator('#kx-pen-add').tap();
+  await page.getByRole('button', { name: 'Halvane-07' }).tap();
+  await act(page, 'guide-ok').tap();
+}
+
+test('from no card at all to the minutes of what it has recorded', async ({ page, person, site }) => {
+  await person.openInShell();
+  await world(page, { permissionMs: 2500 });
+  await page.evaluate(() => window.localCard.holds(12));
+  await page.locator('#kx-pen-thumb').tap();
+  await expect(page.getByText('还没有添加设备')).toBeVisible();
+  await act(page, 'add').tap();
+  // The system asks for permission meanwhile, and the shell still says that it searches for nothing.
+  await page.waitForTimeout(2000);
+  await expect(page.getByText('正在搜索…')).toBeVisible();
+  await page.getByRole('button', { name: 'Halvane-07' }).tap();
+  await act(page, 'guide-ok').tap();
+  await expect(page.getByText('已全部同步')).toBeVisible();
+  await page.locator('.kx-navback').tap();
+  await expect(page.locator('#kx-pen-topsub')).toHaveText('Halvane-07');
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ enrichment_status, duration_sec }) => [enrichment_status, duration_sec])).toEqual([['done', 12]]);
+  await page.locator('.kx-rl-row', { hasText: '卡片' }).locator('.kx-rl-bd').tap();
+  await expect(page.locator('[data-proto-state="summary"]')).toContainText('这是本地服务的示例');
+});
+
+test('a recording whose transfer breaks again and again arrives whole and once', async ({ page, person, site }) => {
+  await page.clock.install();
+  await person.openInShell();
+  await world(page, { breaks: 20, transferPerSecond: 20_000 });
+  await page.evaluate(() => window.localCard.holds(300));
+  await pair(page);
+  // Each break costs a few seconds until the card is called back.
+  await expect(async () => {
+    await page.clock.runFor(5000);
+    expect(await state(page)).toMatchObject({ syncing: false, entries: [{ synced: true }] });
+  }).toPass({ timeout: 60_000, intervals: [50] });
+  expect(await page.evaluate(() => window.localCard.world.breaks)).toBe(0);
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  await page.clock.runFor(60_000);
+  const [arrived, ...others] = site.service.shownRecords(person.phone);
+  expect(others).toEqual([]);
+  expect(site.service.store.loadAudio(arrived!.id)!.bytes.length).toBe(44 + 300 * 4000);
+});
+
+test('a card out of reach is called back; after ten minutes the user is told what to do', async ({ page, person }) => {
+  await page.clock.install();
+  await person.openInShell();
+  await pair(page);
+  await world(page, { near: false });
+  await page.clock.runFor(10_000);
+  await expect(page.getByText('正在重连')).toBeVisible();
+  await world(page, { near: true });
+  await page.clock.runFor(15_000);
+  await expect(page.getByText('已连接')).toBeVisible();
+  await world(page, { battery: 0 });
+  for (let minute = 0; minute < 11; minute++) await page.clock.runFor(60_000);
+  await expect(page.getByText('未连接')).toBeVisible();
+  await world(page, { battery: 50 });
+  await act(page, 'scan').tap();
+  await page.clock.runFor(3000);
+  await page.getByRole('button', { name: 'Halvane-07' }).tap();
+  await page.clock.runFor(3000);
+  await expect(page.getByText('已连接')).toBeVisible();
+});
+
+test('the card comes back after the app was closed, but not after the user has disconnected it', async ({ page, person }) => {
+  await person.openInShell();
+  await pair(page);
+  await page.reload();
+  await expect(page.locator('#kx-pen-thumb')).toHaveAttribute('data-on', '1', { timeout: 20_000 });
+  await page.locator('#kx-pen-thumb').tap();
+  await act(page, 'disconnect').tap();
+  await page.waitForTimeout(6000);
+  expect(await state(page)).toMatchObject({ state: 'disconnected', reconnecting: false, manualDisconnect: true });
+  await act(page, 'reconnect').tap();
+  await expect(page.getByText('已连接')).toBeVisible();
+});
+
+test('a search that finds nothing, is not allowed or has no Bluetooth says what to do', async ({ page, person }) => {
+  await page.clock.install();
+  await person.openInShell();
+  await world(page, { granted: false });
+  await page.locator('#kx-pen-add').tap();
+  await expect(page.getByText('需要蓝牙权限')).toBeVisible();
+  await world(page, { granted: true, bluetooth: false });
+  await act(page, 'scan').tap();
+  await page.clock.runFor(2000);
+  await act(page, 'bt').tap();
+  await world(page, { near: false });
+  await page.locator('.kx-navback').tap();
+  await page.locator('#kx-pen-add').tap();
+  await page.clock.runFor(20_000);
+  await expect(page.getByText('还在搜索…')).toBeVisible();
+  await page.clock.runFor(45_000);
+  await expect(page.getByText('卡片没开机？还是不在身边？')).toBeVisible();
+});
+
+test('a chosen card that is left again can be chosen once more', async ({ page, person }) => {
+  await person.openInShell();
+  await world(page, { connectMs: 60_000 });
+  await page.locator('#kx-pen-add').tap();
+  await page.getByRole('button', { name: 'Halvane-07' }).tap();
+  await expect(page.getByText('正在连接…')).toBeVisible();
+  await page.locator('.kx-navback').tap();
+  await world(page, { connectMs: 200 });
+  await pair(page);
+  await expect(page.getByText('已连接')).toBeVisible();
+});
+
+test('words of the card outlive a cut and give way to the phone, whose recording they never touch', async ({ page, person, site }) => {
+  await person.openInShell();
+  await pair(page);
+  await page.locator('.kx-navback').tap();
+  await page.evaluate(() => window.localCard.press());
+  await page.locator('[data-pen-live]').tap();
+  const words = page.locator('.kx-pen-live-text');
+  await expect.poll(() => page.evaluate(() => (window.__kxPen.state() as { liveFinal: string }).liveFinal.length)).toBeGreaterThan(5);
+  const said = (await state(page)).liveFinal as string;
+  const { dropSockets } = await import('../local/service/sockets');
+  dropSockets();
+  await expect.poll(async () => ((await state(page)).liveFinal as string).length).toBeGreaterThan(said.length);
+  await expect(words).toContainText(said.slice(0, 10));
+
+  await page.locator('.kx-pen-live').getByRole('button', { name: '返回' }).tap();
+  await record(page, 2);
+  await expect(page.locator('.kx-pen-live')).toHaveCount(0);
+  await expect(control(page, 'done')).toBeVisible();
+  await control(page, 'done').tap();
+  await page.evaluate(() => window.localCard.release());
+  // One from each, and both whole.
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ metadata }) => metadata?.import_source_kind ?? 'phone').sort()).toEqual(['pen', 'phone']);
+});
+
+test('a tap means what was under the finger, however often the page is painted meanwhile', async ({ page, person }) => {
+  await person.openInShell();
+  await pair(page);
+  const box = (await act(page, 'disconnect').boundingBox())!;
+  await page.mouse.move(box.x + 50, box.y + 20);
+  await page.mouse.down();
+  await world(page, { near: false });
+  await expect.poll(async () => (await state(page)).state).toBe('disconnected');
+  await page.mouse.up();
+  await expect.poll(async () => (await state(page)).manualDisconnect).toBe(true);
+});

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { cardRows } from './list-rows';
+import { initialState, type CardState } from './state';
+
+const files = [{ name: 'a', size: 1, durationMs: 65_000, synced: false }, { name: 'b', size: 1, durationMs: 5000, synced: true }];
+
+test.each<[string, Partial<CardState>, string[]]>([
+  ['it records', { realtimeName: 'r', realtimeReceived: 8000 }, ['录制中 · 0:02|实时转写中|']],
+  ['it records and is understood', { realtimeName: 'r', realtimeReceived: 8000, liveFinal: `开头${'话'.repeat(40)}\n `, livePartial: '完' }, [`录制中 · 0:02|…${'话'.repeat(40)} 完|`]],
+  ['the phone records too', { realtimeName: 'r', realtimeReceived: 0, liveSuppressed: true }, ['录制中 · 0:00|手机正在录音 · 这段录完后自动同步|']],
+  ['its stream was cut', { interruptedName: 'r', interruptedBytes: 240_000 }, ['待同步录音 · 1:00|连接后自动续传|']],
+  ['a file waits', { entries: files }, ['待同步录音 · 1:05||同步']],
+  ['a file is on its way', { entries: files, syncing: true, syncingName: 'a', syncReceived: 3, syncTotal: 8 }, ['同步中 · 38%|1:05|']],
+])('%s', (_, state, rows) => {
+  expect(cardRows({ ...initialState(), ...state }).map(({ title, sub, primary }) => [title, sub, primary?.label].join('|'))).toEqual(rows);
+});

@@ -1,0 +1,40 @@
+import { fmtLength } from '../core';
+import type { TaskRow } from '../library';
+import { fetchFile } from './files';
+import { openLive } from './live-view';
+import { liveText, streamedMs, unsynced, type CardState } from './state';
+
+const SHOWN_WORDS = 42;
+
+/** As rows of the list: what the recording card records at this moment, and what still has to come from it. */
+export function cardRows(card: CardState): TaskRow[] {
+  const { realtimeName, realtimeReceived, liveSuppressed, interruptedName, interruptedBytes, syncing, syncingName, syncReceived, syncTotal } = card;
+  const length = (ms: number) => fmtLength(ms / 1000);
+  const rows: TaskRow[] = [];
+  if (realtimeName) {
+    const words = liveText(card).replace(/\s+/g, ' ').slice(-SHOWN_WORDS);
+    rows.push({
+      kind: 'guest',
+      key: `pen-live:${realtimeName}`,
+      needs: false,
+      icon: 'microphone',
+      title: `录制中 · ${length(streamedMs(realtimeReceived))}`,
+      sub: liveSuppressed ? '手机正在录音 · 这段录完后自动同步' : words ? `…${words}` : '实时转写中',
+      ...(!liveSuppressed && { open: openLive }),
+    });
+  }
+  if (interruptedName) {
+    const title = `待同步录音 · ${length(streamedMs(interruptedBytes))}`;
+    rows.push({ kind: 'guest', key: `pen-cut:${interruptedName}`, needs: false, icon: 'card', title, sub: '连接后自动续传' });
+  }
+  for (const { name, durationMs } of unsynced(card)) {
+    const row = { kind: 'guest', key: `pen:${name}`, needs: false } as const;
+    const percent = syncTotal > 0 ? Math.min(100, Math.round((syncReceived * 100) / syncTotal)) : 0;
+    rows.push(
+      syncing && syncingName === name
+        ? { ...row, icon: 'clock', title: `同步中 · ${percent}%`, sub: length(durationMs) }
+        : { ...row, icon: 'card', title: `待同步录音 · ${length(durationMs)}`, sub: '', primary: { action: 'pen-sync', label: '同步' }, run: () => fetchFile(name) },
+    );
+  }
+  return rows;
+}
