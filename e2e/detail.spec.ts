@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 import type { Recording } from '../src/core/records/recording';
 import { silence } from '../local/service/silence';
@@ -46,10 +45,11 @@ test('late replies for one recording never reach the screen of another', async (
 test('minutes in another form go to their own recording', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '甲会', summary: '甲的纪要。' }, { id: 'b', title: '乙会', summary: '乙的纪要。' });
   await person.open();
-  await page.evaluate(() => (window.__odTplSheet = ({ onApply }) => onApply!('visit', false)));
   await open(page, '甲会');
   site.service.faults.add({ path: 'records/a/template', delayMs: 1500 });
   await page.getByRole('button', { name: '会议纪要模板' }).tap();
+  await page.getByRole('radio', { name: '客户拜访' }).tap();
+  await page.getByRole('button', { name: '应用模板' }).tap();
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
   await open(page, '乙会');
   await expect(said(page)).toHaveText('已按新模板生成');
@@ -299,7 +299,7 @@ test('minutes that the service is still writing appear by themselves', async ({ 
   await expect(page.locator('.kx-mindmap-svg')).toContainText('周三之前完成离线上传', { timeout: 15_000 });
 });
 
-test('a recording is edited and exported', async ({ page, person, site }) => {
+test('a recording is edited', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '好', tags: ['旧'] });
   await person.open();
   await open(page, '会');
@@ -309,25 +309,6 @@ test('a recording is edited and exported', async ({ page, person, site }) => {
   await page.getByRole('button', { name: '保存' }).tap();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('周会');
   expect(site.service.shownRecords(person.phone)[0]).toMatchObject({ title: '周会', summary: '好', tags: ['产品', '评审', '周会'], people: [] });
-
-  const download = page.waitForEvent('download');
-  await page.getByRole('button', { name: '导出' }).tap();
-  expect((await download).suggestedFilename()).toBe('周会.md');
-});
-
-test('inside the shell an export is saved by the shell, whole', async ({ page, person }) => {
-  const { transcript } = meeting(3000);
-  person.has({ id: 'a', title: '会', summary: '好', transcript });
-  await person.openInShell();
-  await open(page, '会');
-  const download = page.waitForEvent('download');
-  await page.getByRole('button', { name: '导出' }).tap();
-  expect(await readFile(await (await download).path(), 'utf8')).toContain(transcript);
-  await expect(page.getByText('已导出 markdown')).toBeVisible();
-
-  await page.evaluate(() => (window.Capacitor!.Plugins!.KestroNative!.saveFile = () => Promise.reject(new Error('no room'))));
-  await page.getByRole('button', { name: '导出' }).tap();
-  await expect(page.getByText('导出失败')).toBeVisible();
 });
 
 test('a recording that loads slowly is awaited in its own place, and left when it does not come', async ({ page, person, site }) => {

@@ -4,6 +4,7 @@ import type { Recording } from '../../src/core/records/recording';
 import { API_PREFIX } from '../api-prefix';
 import { account, signIn } from './families/account';
 import { assistant } from './families/assistant';
+import { exports } from './families/exports';
 import { memory } from './families/memory';
 import { records } from './families/records';
 import { shell } from './families/shell';
@@ -45,7 +46,7 @@ export class LocalService {
   constructor(options: ServiceOptions = {}) {
     this.store = new Store(options.folder, options.accessSeconds);
     this.stepMs = options.stepMs ?? 3000;
-    const families = [account, records, shell, workspace, memory, translation, assistant];
+    const families = [account, records, shell, workspace, memory, translation, assistant, exports];
     this.routes = [...routesOf(signIn(this), true), ...families.flatMap((family) => routesOf(family(this)))];
   }
 

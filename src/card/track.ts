@@ -1,14 +1,3 @@
-declare global {
-  interface Window {
-    /** Usage counting, where a deployment has it. */
-    kestroTrack?: (category: string, event: string, props: object) => void;
-  }
-}
+import { track as count } from '../core/track';
 
-export function track(event: string, props: object = {}): void {
-  try {
-    window.kestroTrack?.('pen', event, props);
-  } catch {
-    // nobody waits for it
-  }
-}
+export const track = (event: string, props: object = {}) => count('pen', event, props);

@@ -16,7 +16,7 @@ export {
   awaitedRecord, countOf, hasMinutes, isArchivedTranslation, isFailed, isListFresh, isNoSpeech, isProcessing, openRecord, RecordingList, recordings, reprocess,
   stateOf, timeOf,
 } from './records';
-export { base64Of, saveFile } from './save-file';
+export { base64Of, downloadFile, saveFile } from './save-file';
 export { showError, type ShowErrorOptions } from './feedback/error-card';
 export { classifyError, isTerminalError, type ErrorKind } from './feedback/error-kinds';
 export { withLoaderBar } from './feedback/loader-bar';

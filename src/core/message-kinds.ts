@@ -10,16 +10,23 @@ export interface Notification {
   payload?: { record_id?: string; url?: string; filename?: string; job_id?: string };
 }
 
+/** Tones: r alert, w warning, g success, mute; none is the accent. */
+export interface MessageTag {
+  text: string;
+  tone?: 'r' | 'w' | 'g' | 'mute';
+}
+
 export type MessageGroup = 'approve' | 'summary' | 'todo' | 'report' | 'account';
 
 /** What the message centre knows of a category of notifications. */
 export interface MessageKind {
   group: MessageGroup;
   icon?: IconName;
-  /** Tones: r alert, w warning, g success, mute; none is the accent. */
-  tag?: { text: string; tone?: 'r' | 'w' | 'g' | 'mute' };
+  tag?: MessageTag | ((notification: Notification) => MessageTag);
   /** What a tap leads to; without it a tap only marks the notification as read. */
   open?(notification: Notification): unknown;
+  /** What a tap does is done in the message centre, which stays open. */
+  staysOpen?: boolean;
 }
 
 const kinds = new Map<string, MessageKind>();

@@ -7,12 +7,17 @@ import { plugin } from '../shell';
 export async function saveFile(content: Blob, filename: string): Promise<{ path?: string }> {
   const shell = plugin('KestroNative');
   if (shell?.saveFile) return shell.saveFile({ base64: await base64Of(content), filename, mime: content.type.split(';')[0]! });
+  downloadFile(content, filename);
+  return {};
+}
+
+/** The browser's own way. */
+export function downloadFile(content: Blob, filename: string): void {
   const link = document.createElement('a');
   link.href = URL.createObjectURL(content);
   link.download = filename;
   link.click();
-  setTimeout(() => URL.revokeObjectURL(link.href), 1000);
-  return {};
+  setTimeout(() => URL.revokeObjectURL(link.href), 2000);
 }
 
 export function base64Of(content: Blob): Promise<string> {

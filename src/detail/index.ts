@@ -1,5 +1,7 @@
-import { defineView } from '../core';
+import { defineView, publish } from '../core';
 import { installRecordActions } from './actions/record-actions';
+import { installPickup } from './export/pickup';
+import { viewLanguage } from './language/language-chip';
 import { enter } from './layer';
 import { installMindMap } from './summary/mind-map';
 import { followMoments } from './transcript/moments';
@@ -10,6 +12,8 @@ export { enter };
 export function installDetail(): void {
   installRecordActions();
   installMindMap();
+  installPickup();
+  publish({ __kxViewLang: viewLanguage });
   followMoments();
   // Fetched by now: it is entered without a moment's delay.
   defineView({ name: 'summary', screen: { enter } });

@@ -1,8 +1,10 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { $, App, awaitedRecord, fmtLength, icon, navigateBack, on, type Recording, type Visit } from '../core';
+import { $, App, awaitedRecord, fmtLength, icon, isArchivedTranslation, navigateBack, on, type Recording, type Visit } from '../core';
 import { openMoreSheet } from './actions/more-sheet';
 import { askTab } from './ask/ask-tab';
+import { openExport } from './export/export-record';
 import { keepFresh } from './keep-fresh';
+import { asRead } from './language/laid-over';
 import { playBar } from './play-bar';
 import { player } from './player';
 import { shownProgress, soundOf, takeUpOpened, type Progress } from './progress/progress';
@@ -11,6 +13,7 @@ import { peopleCount } from './says/speakers';
 import { shown, type Tab } from './shown';
 import { summaryTab } from './summary/summary-tab';
 import { tabRow, type TabName } from './tab-row';
+import { talkAskTab, talkSummaryTab, talkWordsTab } from './talk/talk-tabs';
 import { followPlayback } from './transcript/follow';
 import { showWantedMoment } from './transcript/moments';
 import { endSearch } from './transcript/search';
@@ -31,25 +34,35 @@ interface Face {
   heard?: Recording;
 }
 
-const TABS: readonly (TabName & { content: (record: Recording) => TemplateResult })[] = [
+type RecordTab = TabName & { content: (record: Recording) => TemplateResult };
+
+const TABS: readonly RecordTab[] = [
   { id: 'summary', name: '纪要', content: summaryTab },
   { id: 'transcript', name: '转写', content: transcriptTab },
   { id: 'chat', name: '问答', content: askTab },
 ];
 
+const TALK_TABS: readonly RecordTab[] = [
+  { id: 'talksum', name: 'AI 摘要', content: talkSummaryTab },
+  { id: 'duo', name: '对话原文', content: talkWordsTab },
+  { id: 'chat', name: '问答', content: talkAskTab },
+];
+
 function faceOfRecord(record: Recording): Face {
-  const tab = TABS.find(({ id }) => id === shown.tab) ?? TABS[0]!;
+  const isTalk = isArchivedTranslation(record);
+  const tabs = isTalk ? TALK_TABS : TABS;
+  const tab = tabs.find(({ id }) => id === shown.tab) ?? tabs[0]!;
   return {
     of: record.id,
-    title: record.title,
+    title: asRead(record).title,
     facts: `${fmtLength(record.duration_sec)} · ${peopleCount(record)} 人`,
-    actions: html`<button type="button" class="act" data-zdt="export" @click=${() => App.exportRecord(record.id)}>导出</button>
+    actions: html`<button type="button" class="act" data-zdt="export" @click=${() => openExport(record)}>导出</button>
       <button type="button" class="icon-button act kx-zdt-more" data-zdt="more" aria-label="更多" @click=${() => openMoreSheet(record)}>${icon('more')}</button>`,
-    tabs: TABS,
+    tabs,
     body: tab.content(record),
     bodyClass: tab.id,
     // A sound that was started elsewhere is easy to stop there too.
-    ...((tab.id === 'transcript' || player.isInUse(record)) && { heard: record }),
+    ...(!isTalk && (tab.id === 'transcript' || player.isInUse(record)) && { heard: record }),
   };
 }
 
@@ -142,7 +155,8 @@ function goBack(): void {
   player.pause();
   const previous = window.__kxNavPrev;
   const isGone = !previous || previous === 'summary' || (previous === 'transcript' && !App.recording);
-  navigateBack(isGone ? 'rec' : previous);
+  const home = App.activeRecord && isArchivedTranslation(App.activeRecord) ? 'talk' : 'rec';
+  navigateBack(isGone ? home : previous);
 }
 
 const NEWS = ['record-changed', 'record-awaited', 'detail-changed', 'playback-changed', 'todos-changed'] as const;

@@ -9,7 +9,8 @@ declare module '../core/events' {
   }
 }
 
-export type Tab = 'summary' | 'transcript' | 'chat';
+/** An archived translation has two of its own in place of the first two. */
+export type Tab = 'summary' | 'transcript' | 'chat' | 'talksum' | 'duo';
 
 export const shown: { tab: Tab } = { tab: 'summary' };
 

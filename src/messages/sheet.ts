@@ -94,14 +94,15 @@ function list(shown: Notification[]): TemplateResult {
 
 function row(message: Notification): TemplateResult {
   const kind = kindOf(message);
-  return html`<button type="button" class="kx-msg-item kx-has-${kind.tag?.tone ?? 'accent'} ${message.read_at ? '' : 'unread'}" data-id=${message.id} @click=${() => open(message)}>
+  const tag = typeof kind.tag === 'function' ? kind.tag(message) : kind.tag;
+  return html`<button type="button" class="kx-msg-item kx-has-${tag?.tone ?? 'accent'} ${message.read_at ? '' : 'unread'}" data-id=${message.id} @click=${() => open(message)}>
     <span class="kx-msg-ico">${icon(kind.icon ?? 'bell')}</span>
     <span class="kx-msg-body">
       <span class="kx-msg-t">${message.read_at ? nothing : html`<span class="visually-hidden">未读</span>`}${message.title || '通知'}</span>
       ${message.body ? html`<span class="kx-msg-d">${message.body}</span>` : nothing}
       <span class="kx-msg-time">${fmtAge(message.created_at)}</span>
     </span>
-    ${kind.tag ? html`<span class="chip kx-msg-tag ${kind.tag.tone ?? ''}">${kind.tag.text}</span>` : nothing}
+    ${tag ? html`<span class="chip kx-msg-tag ${tag.tone ?? ''}">${tag.text}</span>` : nothing}
   </button>`;
 }
 
@@ -114,8 +115,9 @@ function open(message: Notification): void {
   }
   const kind = kindOf(message);
   if (!kind.open) return;
-  sheet?.close();
-  kind.open(message);
+  if (!kind.staysOpen) sheet?.close();
+  // It may be tagged differently afterwards.
+  void Promise.resolve(kind.open(message)).then(paint);
 }
 
 async function readAll(): Promise<void> {

@@ -33,6 +33,11 @@ export const API = {
   recordReprocess: (id: string) => path('records', id, 'reprocess'),
   recordTemplate: (id: string) => path('records', id, 'template'),
   recordTrace: (id: string) => path('records', id, 'trace'),
+  recordViewLanguage: (id: string) => path('records', id, 'view-lang'),
+  recordMinutesIn: (id: string) => path('records', id, 'translate'),
+  recordWordsIn: (id: string) => path('records', id, 'transcript-translate'),
+  recordFile: (id: string, wanted: { format: string; sections: string; sub_lang?: string }) => path('records', id, 'export') + query(wanted),
+  exportAgain: (job: string, how: 'refresh' | 'retry') => path('exports', job, how),
   /** One page of the list, or of what is found for `words`. */
   recordsPage: (offset: number, limit: number, words?: string) =>
     path('records', ...(words ? ['search'] : [])) + query({ q: words, limit, offset }),

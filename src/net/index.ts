@@ -24,7 +24,7 @@ export { holdReload, mayReload, whenReloadIsSafe } from './reload';
 export { whenRateLimited } from './request';
 export { read, send, ServiceError, type AskOptions } from './service';
 export { dropSpentSession, refreshAccess } from './session';
-export { API_PREFIX, APP_KEY, HOME_PAGE } from './settings';
+export { API_PREFIX, APP_KEY, HOME_PAGE, SUPPORT_EMAIL } from './settings';
 export { backUp, loadItem, loadJson, saveItem, saveJson } from './storage';
 export type { KestroInit } from './timeouts';
 export { loadTokens, loadUser, type AuthReply, type UserProfile } from './tokens';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { LocalService } from '..';
-import type { Recording, RecordMetadata, TranscriptSegment } from '../../../src/core/records/recording';
+import type { MindNode, Recording, RecordMetadata, TranscriptSegment } from '../../../src/core/records/recording';
 import { notFound, type Call, type Family } from '../http';
 import { progressOf } from '../processing';
 import { minutesOf } from '../sample';
@@ -111,13 +111,7 @@ export function records(service: LocalService): Family {
       store.changed();
       return shown(record);
     },
-    'GET records/:id/chapters': (call) => {
-      const segments = find(call)?.final.segments ?? [];
-      const every = Math.max(3, Math.ceil(segments.length / 8));
-      return {
-        chapters: segments.filter((_, index) => index % every === 0).map(({ text, start_sec, speaker }, idx) => ({ idx, start_sec, speaker, title: text.slice(0, 14), preview: text })),
-      };
-    },
+    'GET records/:id/chapters': (call) => ({ chapters: chaptersOf(find(call)?.final) }),
     'GET records/:id/mindmap': (call) => {
       const record = find(call);
       if (!record) return notFound();
@@ -136,12 +130,32 @@ export function records(service: LocalService): Family {
       const segment = closest(find(call)?.final.segments ?? [], String(call.body.quote));
       return segment ? { found: true, segment } : { found: false };
     },
-    'POST records/:id/view-lang': () => ({}),
-    'GET records/:id/export': (call) => {
+    'POST records/:id/view-lang': (call) => {
       const record = find(call);
       if (!record) return notFound();
-      const { title, summary, transcript } = record.final;
-      return new Response(`# ${title}\n\n${summary}\n\n${transcript}\n`, { headers: { 'Content-Type': 'text/markdown; charset=utf-8' } });
+      record.final.metadata = { ...record.final.metadata, view_lang: String(call.body.lang) };
+      store.changed();
+      return {};
+    },
+    'POST records/:id/translate': (call) => {
+      const record = find(call);
+      if (!record) return notFound();
+      const language = String(call.body.target_lang);
+      const fields = minutesIn(record.final, language);
+      record.final.metadata = { ...record.final.metadata, translations: { ...record.final.metadata?.translations, [language]: fields } };
+      store.changed();
+      return { fields };
+    },
+    'POST records/:id/transcript-translate': (call) => {
+      const record = find(call);
+      if (!record) return notFound();
+      const marked = markedWith(String(call.body.target_lang));
+      const { segments = [], metadata } = record.final;
+      return {
+        items: segments.map(({ text }) => marked(text)),
+        chapters: chaptersOf(record.final).map(({ title }) => marked(title)),
+        mind_map: Object.fromEntries(labelsOf(metadata?.mindmap?.root).map((label) => [label, marked(label)])),
+      };
     },
     'GET agent/audio/:id': ({ params, request }) => {
       const audio = store.loadAudio(params.id!);
@@ -149,6 +163,24 @@ export function records(service: LocalService): Family {
     },
   };
 }
+
+/** There is no translator here: a translation is the text itself, marked with its language. */
+const markedWith = (language: string) => (text = '') => text && `[${language}] ${text}`;
+
+function minutesIn({ title, summary, decisions = [], todos = [] }: Recording, language: string) {
+  const marked = markedWith(language);
+  const translated = todos.map((todo) => (typeof todo === 'string' ? { title: marked(todo) } : { ...todo, title: marked(todo.title) }));
+  return { title: marked(title), summary: marked(summary), decisions: decisions.map(marked), todos: translated };
+}
+
+function chaptersOf({ segments = [] }: Partial<Recording> = {}) {
+  const every = Math.max(3, Math.ceil(segments.length / 8));
+  return segments
+    .filter((_, index) => index % every === 0)
+    .map(({ text, start_sec, speaker }, idx) => ({ idx, start_sec, speaker, title: text.slice(0, 14), preview: text }));
+}
+
+const labelsOf = (node?: MindNode): string[] => (node ? [node.label, ...(node.children ?? []).flatMap(labelsOf)] : []);
 
 /** The sentence that shares most pairs of characters with a quote; at least three. */
 function closest(segments: TranscriptSegment[], quote: string): TranscriptSegment | undefined {

@@ -1,24 +1,10 @@
-import { randomUUID } from 'node:crypto';
 import type { LocalService } from '..';
-import { notFound, type Family } from '../http';
+import type { Family } from '../http';
+import { messagesOf } from '../notifications';
 import { shelf, type Account } from '../store';
-
-interface Notification {
-  id: string;
-  category: string;
-  title: string;
-  body?: string;
-  created_at: string;
-  read_at: string | null;
-  payload?: object;
-}
 
 /** What the app's frame asks for: search, messages, reports and the vocabulary. */
 export function shell({ store }: LocalService): Family {
-  const messages = (account: Account) =>
-    shelf<Notification[]>(account, 'notifications', () => [
-      { id: randomUUID(), category: 'system', title: '欢迎使用', body: '这是本地服务的示例消息。', created_at: new Date().toISOString(), read_at: null },
-    ]);
   const vocabulary = (account: Account) => shelf(account, 'vocab', () => ({ packs: [] as string[], terms: [] as string[], base_count: 1200 }));
   return {
     'POST search': ({ account, body }) => ({
@@ -30,17 +16,19 @@ export function shell({ store }: LocalService): Family {
           return { id, title, summary, transcript_preview: transcript?.slice(0, 120), score: 0.8, start_sec: said?.start_sec };
         }),
     }),
-    'GET notifications': ({ account, query }) => ({ items: messages(account).slice(0, Number(query.get('limit') ?? 30)) }),
-    'GET notifications/unread-count': ({ account }) => ({ unread: messages(account).filter(({ read_at }) => !read_at).length }),
+    'GET notifications': ({ account, query }) => ({ items: messagesOf(account).slice(0, Number(query.get('limit') ?? 30)) }),
+    'GET notifications/unread-count': ({ account }) => ({ unread: messagesOf(account).filter(({ read_at }) => !read_at).length }),
     'PATCH notifications/read': ({ account, body }) => {
       const ids = body.ids as string[] | undefined;
-      for (const message of messages(account)) if (!ids || ids.includes(message.id)) message.read_at ??= new Date().toISOString();
+      for (const message of messagesOf(account)) if (!ids || ids.includes(message.id)) message.read_at ??= new Date().toISOString();
       store.changed();
       return {};
     },
-    'POST exports/:job/refresh': notFound,
-    'POST exports/:job/retry': notFound,
-    'POST reports': () => ({}),
+    'POST reports': ({ account, body }) => {
+      shelf<object[]>(account, 'reports', () => []).push(body);
+      store.changed();
+      return {};
+    },
     'GET vocab': ({ account }) => vocabulary(account),
     'GET vocab/packs': () => ({ packs: [{ id: 'it', name: '互联网', emoji: '💻', total: 320, sample: ['灰度', '埋点'] }], base: { count: 1200 } }),
     'PUT vocab': ({ account, body }) => {

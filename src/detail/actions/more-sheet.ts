@@ -1,13 +1,20 @@
-import { html, nothing } from 'lit-html';
-import { App, icon, openSheet, type IconName, type Recording } from '../../core';
+import { html } from 'lit-html';
+import { App, icon, openSheet, type IconName, publish, type Recording } from '../../core';
+import type { ReportOptions } from '../report/report-sheet';
 import { remake } from './remake';
+
+/** The sheet is fetched when it is first opened. */
+export async function openReport(options: ReportOptions = {}): Promise<void> {
+  (await import('../report/report-sheet')).openReportSheet(options);
+}
 
 declare global {
   interface Window {
-    /** Reports content to the service; absent until its feature has loaded. */
-    __kxReportSheet?: (options: { ref_id?: string; title?: string; scene?: string }) => unknown;
+    __kxReportSheet: typeof openReport;
   }
 }
+
+publish({ __kxReportSheet: openReport });
 
 /** What can be done with a recording beyond reading it. The rows act on the record that was shown at the tap. */
 export function openMoreSheet(record: Recording): void {
@@ -30,9 +37,7 @@ export function openMoreSheet(record: Recording): void {
         App._toast('正在重试生成…');
         return remake(record, 'minutes', '这次没有整理出纪要，转写和原音都还在');
       })}
-      ${window.__kxReportSheet
-        ? row('report', 'flag', '举报内容', () => window.__kxReportSheet?.({ ref_id: record.id, title: record.title, scene: 'record' }))
-        : nothing}
+      ${row('report', 'flag', '举报内容', () => openReport({ ref_id: record.id, title: record.title, scene: 'record' }))}
       ${row('delete', 'trash', '删除录音', () => App.deleteRecord(record))}
       <button type="button" class="kx-zmore-row kx-zmore-cancel" data-zmore="cancel" @click=${() => sheet.close()}>取消</button>
     `,

@@ -1,8 +1,8 @@
 import { App, define, kxConfirmDialog, recordings, type Recording } from '../../core';
 import { API, send } from '../../net';
+import { exportRecord } from '../export/export-record';
 import { editRecord } from './edit-record';
 import { editTranscript } from './edit-transcript';
-import { exportRecord } from './export-record';
 
 declare module '../../core/app' {
   interface AppOperations {

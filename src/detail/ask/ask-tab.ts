@@ -9,11 +9,12 @@ import './ask.css';
 const QUICK_QUESTIONS = ['这次会定了哪些决策？', '有哪些待办和负责人？', '有没有需要我跟进的风险？'];
 const MAX_SOURCES = 6;
 
-export function askTab(record: Recording): TemplateResult {
+export function askTab(record: Recording, suggestions?: TemplateResult): TemplateResult {
   const { entries, isAnswering } = conversationOf(record.id);
   return keyed(
     record.id,
     html`<div class="kx-zchat">
+      ${suggestions ?? nothing}
       <div class="kx-zchat-scr">
         ${entries.length
           ? entries.map((entry) => guard([entry.text, entry.sources?.length, entry.retry], () => bubble(record, entry)))

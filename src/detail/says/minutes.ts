@@ -61,22 +61,8 @@ export interface CitedSentence {
 
 export function sentencesOf(summary: string): CitedSentence[] {
   return summary.split(/[\r\n]+/).flatMap((line, lineIndex) =>
-    (line.match(/[^。！？!?]+[。！？!?]?/g) ?? [])
+    (line.match(/(?:[^。！？!?.]|\.(?!\s|$))+(?:[。！？!?]|\.(?=\s|$))?/g) ?? [])
       .filter((text) => text.trim())
       .map((text, index) => ({ text, startsLine: index === 0 && lineIndex > 0, traceable: text.trim().length > 6 })),
   );
-}
-
-const TEMPLATES: { [id: string]: string } = {
-  meeting: '会议纪要',
-  visit: '客户拜访',
-  classroom: '课堂笔记',
-  interview_note: '访谈速记',
-  call: '通话记录',
-  conversation: '对话纪要',
-};
-
-export function templateOf({ metadata }: Recording): { id: string; name: string } {
-  const id = metadata?.template || (metadata?.source === 'conversation' ? 'conversation' : 'meeting');
-  return { id, name: TEMPLATES[id] ?? TEMPLATES.meeting! };
 }

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { fmtPosition, type Recording } from '../../core';
 import { API, fetchJson, readEnvelope } from '../../net';
+import { withChapterTitles } from '../language/laid-over';
 import { player } from '../player';
 import { hasAudio } from '../says/minutes';
 import { nameOf } from '../says/speakers';
@@ -38,7 +39,7 @@ async function load(record: Recording): Promise<void> {
 
 export function chaptersCard(record: Recording): TemplateResult | typeof nothing {
   const chapters = chaptersOf(record);
-  const rows = chapters.length ? chapters.map((chapter, index) => row(record, chapter, index)) : guesses(record);
+  const rows = chapters.length ? withChapterTitles(record, chapters).map((chapter, index) => row(record, chapter, index)) : guesses(record);
   if (rows.length === 0) return nothing;
   return html`<section class="card kx-zdt-c">${blockHead('clock', '章节')}<ol data-zdt-chrows>${rows}</ol></section>`;
 }

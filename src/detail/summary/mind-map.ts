@@ -4,6 +4,8 @@ import { $, activeView, define, recordings, type MindNode, type Recording } from
 import { aiChip } from '../../core/ui/ai-mark';
 import { API, fetchTimed, readEnvelope } from '../../net';
 import { follow } from '../../pipeline';
+import { withLabels } from '../language/laid-over';
+import { wordsOf } from '../language/translations';
 import { drawMindMap, LINE_HEIGHT, treeOfMinutes, type MindBox, type MindDrawing } from '../says/mind-tree';
 import { isShown, repaint, shown } from '../shown';
 import { blockHead } from './block-head';
@@ -65,10 +67,11 @@ async function readMap(id: string): Promise<MindNode | undefined> {
 
 export function mindMapCard(record: Recording): TemplateResult {
   const root = record.metadata?.mindmap?.root;
+  const read = withLabels(record, root);
   if (!root && wait?.key !== keyOf(record)) void waitFor(record);
   return html`<section class="card kx-zdt-c">
     ${blockHead('map', '思维导图')}
-    <div class="kx-mindmap-wrap" id="kx-sm-mindmap">${guard([record.id, root, wait?.state], () => content(record, root))}</div>
+    <div class="kx-mindmap-wrap" id="kx-sm-mindmap">${guard([record.id, root, wordsOf(record), wait?.state], () => content(record, read))}</div>
   </section>`;
 }
 

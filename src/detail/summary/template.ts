@@ -1,21 +1,24 @@
-import { App, recordings, type Recording } from '../../core';
+import { App, publish, recordings, type Recording } from '../../core';
 import { API, send } from '../../net';
-import { templateOf } from '../says/minutes';
+import { templateOf } from '../says/templates';
+import type { TemplateSheetOptions } from './template-sheet';
+
+/** The sheet is fetched when it is first opened. */
+export async function openTemplateSheet(options: TemplateSheetOptions = {}): Promise<void> {
+  (await import('./template-sheet')).openTemplates(options);
+}
 
 declare global {
   interface Window {
-    /** The picker of summary templates; absent until its feature has loaded. */
-    __odTplSheet?: (options: { cur?: string; sub?: string; onApply?: (template: string, setDefault: boolean) => void }) => void;
+    __odTplSheet: typeof openTemplateSheet;
   }
 }
 
+publish({ __odTplSheet: openTemplateSheet });
+
 export function chooseTemplate(record: Recording): void {
-  const { id: current } = templateOf(record);
-  window.__odTplSheet?.({
-    cur: current,
-    sub: '决定本条录音的纪要分段结构 · 切换时重新生成一次，此后即时切换',
-    onApply: (template) => template !== current && void applyTemplate(record.id, template),
-  });
+  const { id: cur } = templateOf(record);
+  void openTemplateSheet({ cur, onApply: (template) => template !== cur && void applyTemplate(record.id, template) });
 }
 
 async function applyTemplate(id: string, template: string): Promise<void> {

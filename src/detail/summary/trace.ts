@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { $, fmtPosition, latest, type Recording, type TranscriptSegment } from '../../core';
+import { $, fmtPosition, icon, latest, type Recording, type TranscriptSegment } from '../../core';
 import { API, send } from '../../net';
 import { player } from '../player';
 import { hasAudio } from '../says/minutes';
@@ -66,7 +66,7 @@ export function traceCard(record: Recording): TemplateResult | typeof nothing {
     <p class="z-tracehd">${isFound ? `溯源 · 原文（${[fmtPosition(second), segment.speaker].filter(Boolean).join(' · ')}）` : TEXTS[state]}</p>
     ${isFound ? html`<p class="z-para">「${segment.text}」</p>${segment.trans ? html`<p class="z-trans">${segment.trans}</p>` : nothing}` : nothing}
     <div class="z-links">
-      ${isFound && hasAudio(record) ? html`<button type="button" data-zdt="traceplay" data-t0=${second} @click=${play}>▶ 播放片段</button>` : nothing}
+      ${isFound && hasAudio(record) ? html`<button type="button" data-zdt="traceplay" data-t0=${second} @click=${play}>${icon('play')}播放片段</button>` : nothing}
       ${isFound ? html`<button type="button" data-zdt="tracesrc" @click=${() => showWords(record, second)}>查看原文</button>` : nothing}
       ${state === 'looking' ? nothing : html`<button type="button" data-zdt="traceclose" @click=${close}>收起</button>`}
     </div>

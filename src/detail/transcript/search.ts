@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { $, icon, type Recording } from '../../core';
+import { translatedSentences } from '../language/laid-over';
 import { findSentences, segmentsOf, type Turn } from '../says/turns';
 import { nameOf } from '../says/speakers';
 import { repaint } from '../shown';
@@ -29,7 +30,7 @@ function look(record: Recording, text: string): void {
   const words = text.trim();
   const left = search.found[search.at]?.sentences[0]?.index;
   search = words
-    ? { recordId: record.id, words, found: findSentences(segmentsOf(record).segments, words, (label) => nameOf(record, label)), at: -1 }
+    ? { recordId: record.id, words, found: findSentences(segmentsOf(record).segments, words, (label) => nameOf(record, label), translatedSentences(record)), at: -1 }
     : none;
   repaint();
   if (!words && left !== undefined) $(`.kx-zdt-scr [data-i="${left}"]`)?.scrollIntoView({ block: 'center' });
@@ -65,9 +66,9 @@ export function searchRow(record: Recording): TemplateResult {
     <input type="search" data-zdt-search placeholder="搜索转写" aria-label="搜索转写" autocomplete="off" enterkeyhint="next" @input=${type} @keydown=${press} />
     ${words
       ? html`<span class="z-srch-count" data-zdt-search-count role="status">${at < 0 ? `${found.length}条` : `${at + 1}/${found.length}`}</span>
-          <button type="button" data-zdt-search-prev aria-label="上一个" @click=${() => step(-1)}>↑</button>
-          <button type="button" data-zdt-search-next aria-label="下一个" @click=${() => step(1)}>↓</button>
-          <button type="button" data-zdt-search-clear aria-label="清除" @click=${clear}>×</button>`
+          <button type="button" data-zdt-search-prev aria-label="上一个" @click=${() => step(-1)}>${icon('up')}</button>
+          <button type="button" data-zdt-search-next aria-label="下一个" @click=${() => step(1)}>${icon('down')}</button>
+          <button type="button" data-zdt-search-clear aria-label="清除" @click=${clear}>${icon('close')}</button>`
       : nothing}
   </div>`;
 }

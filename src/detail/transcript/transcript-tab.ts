@@ -3,6 +3,8 @@ import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
 import { icon, type Recording } from '../../core';
 import { splitAtMatches } from '../../core/marked-text';
+import { languageChip } from '../language/language-chip';
+import { translatedSentences } from '../language/laid-over';
 import { player } from '../player';
 import { qualityNote } from '../quality-note';
 import { hasAudio } from '../says/minutes';
@@ -14,11 +16,12 @@ import './transcript.css';
 
 export function transcriptTab(record: Recording): TemplateResult {
   const { segments, areCaptions } = segmentsOf(record);
+  const translated = translatedSentences(record);
   const { words, found, at } = searchIn(record);
   // Thousands of sentences are drawn again only when they, their speakers' names or the search have changed.
-  const parts = [record.id, record.segments, record.transcript, record.metadata?.speaker_names, found, at];
+  const parts = [record.id, record.segments, record.transcript, record.metadata?.speaker_names, translated, found, at];
   return html`
-    ${keyed(record.id, searchRow(record))}
+    <div class="kx-zdt-langbar">${keyed(record.id, searchRow(record))}${segments.length && !areCaptions ? languageChip(record, 'words') : nothing}</div>
     ${segments.length ? qualityNote(record, 'transcript') : nothing}
     ${voicesCard(record)}
     <div class="kx-zdt-segwrap ${hasAudio(record) ? 'playable' : ''}" @click=${(event: Event) => seek(event, record)}>
@@ -27,11 +30,18 @@ export function transcriptTab(record: Recording): TemplateResult {
         const order = speakerOrder(segments);
         const turns = words ? found : turnsOf(segments);
         const view = (turn: Turn, index: number) =>
-          turnView(turn, words, index === at, areCaptions ? undefined : { name: nameOf(record, turn.label), tone: toneOf(order.get(turn.label)!) });
+          turnView(turn, { words, translated }, index === at, areCaptions ? undefined : { name: nameOf(record, turn.label), tone: toneOf(order.get(turn.label)!) });
         return sheetsOf(turns.map(view), turns);
       })}
     </div>
   `;
+}
+
+/** What the sentences are shown with. */
+interface Reading {
+  words: string;
+  /** A line under each of them. */
+  translated?: string[];
 }
 
 const TURNS_A_SHEET = 8;
@@ -52,7 +62,7 @@ function likelyHeight({ sentences }: Turn): number {
   return 50 + Math.ceil(characters / 18.6) * 30;
 }
 
-function turnView({ time, sentences }: Turn, words: string, isCurrent: boolean, speaker?: { name: string; tone: string }): TemplateResult {
+function turnView({ time, sentences }: Turn, reading: Reading, isCurrent: boolean, speaker?: { name: string; tone: string }): TemplateResult {
   const head = speaker
     ? html`<span class="z-av ${speaker.tone}" aria-hidden="true">${initialOf(speaker.name)}</span>
         <p class="h">
@@ -62,29 +72,38 @@ function turnView({ time, sentences }: Turn, words: string, isCurrent: boolean, 
     : html`<p class="h"><b>实时转写稿</b><span class="t">未分段 · 录音时逐句识别</span></p>`;
   return html`<section class="turn ${speaker ? '' : 'captions'} ${isCurrent ? 'kx-zsrch-current' : ''}">
     ${head}
-    ${paragraph(sentences, words)}
+    ${paragraph(sentences, reading)}
   </section>`;
 }
 
 /** Made by hand: a template for each of thousands of sentences would take four times as many nodes. */
-function paragraph(sentences: Sentence[], words: string): HTMLElement {
+function paragraph(sentences: Sentence[], { words, translated }: Reading): HTMLElement {
   const element = document.createElement('p');
-  element.className = 'x';
+  element.className = translated ? 'x bilingual' : 'x';
   for (const { index, text, second } of sentences) {
     const sentence = document.createElement('span');
     sentence.className = 'z-spk';
     sentence.dataset.i = String(index);
     if (second !== undefined) sentence.dataset.seek = String(second);
-    sentence.append(...splitAtMatches(needsSpace(text) ? `${text} ` : text, words).map((piece, place) => (place % 2 ? found(piece) : piece)));
+    sentence.append(...marked(needsSpace(text) ? `${text} ` : text, words));
     element.append(sentence);
+    const translation = translated?.[index];
+    if (!translation) continue;
+    const line = document.createElement('span');
+    line.className = 'kx-tx-tr';
+    line.append(...marked(translation, words));
+    element.append(line);
   }
   return element;
 }
 
-function found(words: string): HTMLElement {
-  const mark = document.createElement('mark');
-  mark.textContent = words;
-  return mark;
+function marked(text: string, words: string): (string | HTMLElement)[] {
+  return splitAtMatches(text, words).map((piece, place) => {
+    if (place % 2 === 0) return piece;
+    const mark = document.createElement('mark');
+    mark.textContent = piece;
+    return mark;
+  });
 }
 
 /** Chinese sentences follow each other closely; others need a space. */

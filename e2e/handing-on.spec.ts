@@ -1,0 +1,211 @@
+import { readFile } from 'node:fs/promises';
+import type { Download, Page } from '@playwright/test';
+import { meeting } from './meeting';
+import { expect, test } from './site';
+
+// What a person does with the minutes of a recording: read them in another language, hand them on, object to them.
+
+const open = async (page: Page, title: string) => {
+  await page.locator('.phone-rec-list').getByText(title, { exact: true }).tap();
+  await expect(page.getByRole('heading', { level: 1, name: title })).toBeVisible();
+};
+const tab = (page: Page, name: string) => page.getByRole('tab', { name }).tap();
+const dialog = (page: Page) => page.locator('[data-kx-overlay="exportsheet"]');
+const contentOf = async (download: Download) => readFile(await download.path(), 'utf8');
+const asHex = (text: string) => [...text].map((one) => one.charCodeAt(0).toString(16).padStart(4, '0')).join('');
+
+for (const [place, saved] of [['a browser', '已保存'], ['the shell', '已保存到手机']] as const) {
+  test(`in ${place} the minutes become a PDF, Markdown or subtitles`, async ({ page, person }) => {
+    person.has({ ...meeting(3000), id: 'a', title: '周会 3/4', duration_sec: 60 });
+    await (place === 'the shell' ? person.openInShell() : person.open());
+    await open(page, '周会 3/4');
+    const made = async (format: string, ...more: string[]) => {
+      await page.getByRole('button', { name: '导出' }).tap();
+      await page.getByRole('radio', { name: format, exact: true }).tap();
+      for (const section of more) await page.getByRole('checkbox', { name: section }).tap();
+      await page.getByRole('button', { name: '导出并分享' }).tap();
+      const download = page.waitForEvent('download');
+      await page.getByRole('button', { name: '保存' }).tap();
+      await expect(page.locator('#kx-toast')).toContainText(saved);
+      await expect(dialog(page)).toHaveCount(0);
+      return download;
+    };
+    const pdf = await made('PDF');
+    expect(pdf.suggestedFilename()).toBe('周会_3_4.pdf');
+    expect(await contentOf(pdf)).toContain(asHex('发布日期推到下周一'));
+    const markdown = await contentOf(await made('Markdown', '全文转写'));
+    expect(markdown).toContain('会议确认了新版本的进度');
+    expect(markdown.match(/弱网下会重复提交，测试那边已经能稳定复现了。/g)).toHaveLength(500);
+    expect(await contentOf(await made('SRT 字幕'))).toContain('2\n00:00:02,400 --> 00:00:04,600\n弱网下会重复提交，测试那边已经能稳定复现了。\n');
+  });
+}
+
+test('an export that fails says why and can be tried again; a refused file stays in reach', async ({ page, person, site }) => {
+  person.has({ ...meeting(5), title: '会' });
+  await person.openInShell();
+  await open(page, '会');
+  site.service.faults.add({ path: 'records/r1/export', status: 503, times: 1 });
+  await page.getByRole('button', { name: '导出' }).tap();
+  await page.getByRole('button', { name: '导出并分享' }).tap();
+  await expect(dialog(page).getByRole('alert')).toHaveText('服务暂时不可用（503），请重试');
+  await page.getByRole('button', { name: '重试' }).tap();
+  await expect(dialog(page)).toContainText('会.pdf');
+  await page.evaluate(() => {
+    const shell = window.Capacitor!.Plugins!.KestroNative!;
+    const { saveFile } = shell;
+    shell.saveFile = () => {
+      shell.saveFile = saveFile;
+      return Promise.reject(new Error('no room'));
+    };
+  });
+  await page.getByRole('button', { name: '保存' }).tap();
+  await expect(dialog(page).getByRole('alert')).toContainText('没能保存');
+  await page.getByRole('button', { name: '保存' }).tap();
+  await expect(page.locator('#kx-toast')).toContainText('已保存到手机「会.pdf」');
+});
+
+test('a long document is finished behind the user, and fetched from the messages after a restart', async ({ page, person, site }) => {
+  person.has({ ...meeting(50), id: 'long', title: '长会', duration_sec: 7200 });
+  await person.open();
+  await open(page, '长会');
+  await page.getByRole('button', { name: '导出' }).tap();
+  await page.getByRole('button', { name: '导出并分享' }).tap();
+  await expect(dialog(page)).toContainText('正在生成 PDF…');
+  await page.reload();
+  const pickUp = async () => {
+    const download = page.waitForEvent('download');
+    await page.locator('.kx-msg-item', { hasText: '取件' }).first().tap();
+    return download;
+  };
+  await page.evaluate(() => window.__kxNavigateTo('rec'));
+  await page.getByRole('button', { name: '消息' }).first().tap();
+  const download = await pickUp();
+  expect(download.suggestedFilename()).toBe('长会.pdf');
+  expect(await contentOf(download)).toContain(asHex('会议确认了新版本的进度'));
+  await expect(page.locator('#kx-toast')).toHaveText('已下载 PDF');
+
+  // Its place has run out: the same document is made anew.
+  const [job] = site.service.store.account(person.phone).shelves.exports as { file: string }[];
+  job!.file = 'other';
+  await page.locator('.kx-msg-item', { hasText: '取件' }).tap();
+  await expect(page.locator('#kx-toast')).toHaveText('已刷新导出 · 完成后重新通知取件');
+
+  // An address outside the service is never asked, and a name is never a path.
+  const messages = site.service.store.account(person.phone).shelves.notifications as { payload?: object }[];
+  messages.find(({ payload }) => payload)!.payload = { url: '//elsewhere.example/x.pdf', filename: 'x.pdf' };
+  await page.getByRole('button', { name: '关闭' }).tap();
+  await page.getByRole('button', { name: '消息' }).first().tap();
+  const asked: string[] = [];
+  page.on('request', (request) => asked.push(request.url()));
+  await page.locator('.kx-msg-item', { hasText: '取件' }).last().tap();
+  await expect(page.locator('#kx-toast')).toHaveText('下载失败，请稍后重试');
+  expect(asked.filter((url) => url.includes('elsewhere'))).toEqual([]);
+});
+
+test('a recording is read in English and back, with nothing of it lost', async ({ page, person, site }) => {
+  const record = meeting(20);
+  person.has({ ...record, id: 'a', title: '周会', metadata: { ...record.metadata, audio_path: 'a' } }, { id: 'b', title: '乙会', summary: '乙会的纪要。' });
+  await person.open();
+  await open(page, '周会');
+  await expect(page.locator('[data-zdt-chrows] li')).toHaveCount(7);
+  const body = page.locator('.kx-zdt-scr');
+  const before = await body.innerText();
+  const choose = async (from: string, to: string) => {
+    await page.getByRole('button', { name: `显示语言：${from}` }).tap();
+    await page.locator('.kx-lsrow', { hasText: to }).tap();
+  };
+  await choose('中文', 'English');
+  await expect(page.getByText('已切换至 English')).toBeVisible();
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('[en] 周会');
+  await expect(body).toContainText('[en] 会议确认了');
+  await expect(body).toContainText('[en] 先修弱网重复提交');
+  await expect(page.locator('[data-zdt-chrows]')).toContainText('[en] 我们先看一下');
+  await expect(page.locator('.kx-mindmap-svg title').last()).toHaveText('[en] 新版本进度与发布安排');
+
+  // Its sentences lead to their words, which are searched in both languages.
+  await page.getByRole('button', { name: '查看原文' }).nth(1).tap();
+  await page.locator('[data-zdt="tracesrc"]').tap();
+  await expect(page.locator('[aria-current]')).toHaveText('弱网下会重复提交，测试那边已经能稳定复现了。');
+  await expect(page.locator('[aria-current] + .kx-tx-tr')).toHaveText('[en] 弱网下会重复提交，测试那边已经能稳定复现了。');
+  await page.getByPlaceholder('搜索转写').fill('[EN] 可以');
+  await expect(page.getByText('3条')).toBeVisible();
+
+  // Another recording stays as it is.
+  const back = page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' });
+  await back.tap();
+  await open(page, '乙会');
+  await expect(body).toContainText('乙会的纪要。');
+  await expect(body).not.toContainText('[en]');
+  await back.tap();
+
+  await page.reload();
+  await page.locator('.phone-rec-list').getByText('周会').tap();
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('[en] 周会');
+  await choose('English', '中文');
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('周会');
+  expect(await body.innerText()).toBe(before);
+  await expect.poll(() => site.service.shownRecords(person.phone)[0]!.metadata!.view_lang).toBe('zh');
+});
+
+test('a translation that fails leaves the recording as it was, and is asked for once', async ({ page, person, site }) => {
+  person.has({ ...meeting(5), id: 'a', title: '周会' });
+  await person.open();
+  await open(page, '周会');
+  site.service.faults.add({ path: 'records/a/translate', status: 500, delayMs: 300 });
+  const from = site.service.log.length;
+  await page.getByRole('button', { name: '显示语言：中文' }).tap();
+  await page.locator('.kx-lsrow', { hasText: 'English' }).tap();
+  await expect(page.getByText('翻译失败，已恢复中文')).toBeVisible();
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('周会');
+  await expect(page.getByRole('button', { name: '显示语言：中文' })).toBeVisible();
+  expect(site.service.log.slice(from).filter(({ path }) => path === 'records/a/translate')).toHaveLength(1);
+});
+
+test('content is reported with its reason, once', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '会', summary: '好' });
+  await person.open();
+  await open(page, '会');
+  await page.getByRole('button', { name: '更多' }).tap();
+  await page.getByRole('button', { name: '举报内容' }).tap();
+  await page.getByRole('radio', { name: '不实信息' }).tap();
+  await page.getByLabel('补充说明').fill(' 数字不对 ');
+  site.service.faults.add({ path: 'reports', status: 500, times: 1 });
+  await page.getByRole('button', { name: '提交举报' }).tap();
+  await expect(page.getByText('提交没成功，请检查网络后重试')).toBeVisible();
+  await page.getByRole('button', { name: '重新提交' }).tap();
+  await page.getByRole('button', { name: '完成' }).tap();
+  await expect(page.getByText('举报已提交').last()).toBeVisible();
+  expect(site.service.store.account(person.phone).shelves.reports).toEqual([{ ref_id: 'a', reason: '【不实信息】数字不对', scene: 'record' }]);
+});
+
+test('an archived conversation shows what came of it and both languages', async ({ page, person }) => {
+  person.has({
+    id: 't',
+    title: '和供应商的对话',
+    summary: '对方同意周五前交付 3 件样品。',
+    decisions: ['周五交付'],
+    todos: [{ title: '寄出地址', owner: '我' }],
+    segments: [
+      { text: '周五可以吗？', trans: 'Is Friday OK?', dir: 'me', speaker: '我', start_sec: 1 },
+      { text: 'Yes, three samples.', trans: '可以，三件样品。', dir: 'them', speaker: '?', start_sec: 5 },
+      { text: 'Bye', dir: 'them' },
+    ],
+    metadata: { source: 'conversation' },
+  });
+  await person.open();
+  await page.evaluate(async () => {
+    await window.__kx_app.setActive('t');
+    window.__kxNavigateTo('summary');
+  });
+  const body = page.locator('.kx-zdt-scr');
+  await expect(body).toContainText('双方共识');
+  await expect(body).toContainText('我 · 寄出地址');
+  await tab(page, '对话原文');
+  await expect(page.locator('.z-bub')).toHaveText([/我 · 00:01.*周五可以吗？.*Is Friday OK/s, /对方 · 00:05/, /对方/]);
+  await page.getByRole('button', { name: '仅看译文' }).tap();
+  await expect(body).not.toContainText('周五可以吗？');
+  await expect(body).toContainText('Bye');
+  await tab(page, '问答');
+  await page.getByRole('button', { name: '谈成了什么？' }).tap();
+  await expect(page.getByPlaceholder('问这段录音…')).toHaveValue('这场对话谈成了什么？');
+});

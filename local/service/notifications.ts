@@ -1,0 +1,23 @@
+import { randomUUID } from 'node:crypto';
+import { shelf, type Account } from './store';
+
+export interface Notification {
+  id: string;
+  category: string;
+  title: string;
+  body?: string;
+  created_at: string;
+  read_at: string | null;
+  payload?: object;
+}
+
+const made = (message: Pick<Notification, 'category' | 'title' | 'body' | 'payload'>): Notification =>
+  ({ ...message, id: randomUUID(), created_at: new Date().toISOString(), read_at: null });
+
+/** Newest first. */
+export const messagesOf = (account: Account) =>
+  shelf(account, 'notifications', () => [made({ category: 'system', title: '欢迎使用', body: '这是本地服务的示例消息。' })]);
+
+export function notify(account: Account, message: Parameters<typeof made>[0]): void {
+  messagesOf(account).unshift(made(message));
+}

@@ -1,0 +1,29 @@
+import { App, publish, recordings, saveFile, type Recording } from '../../core';
+import { API } from '../../net';
+import { fileName } from './prefs';
+import { readFile } from './read-file';
+
+/** The recording as Markdown, without a question. */
+export async function exportRecord(id: string): Promise<void> {
+  try {
+    const { status, body } = await readFile(API.recordExport(id));
+    if (status !== 200) throw new Error(`HTTP ${status}`);
+    await saveFile(new Blob([body], { type: 'text/markdown' }), fileName(recordings.get(id)?.title, 'md'));
+    App._toast('已导出 markdown');
+  } catch {
+    App._toast('导出失败');
+  }
+}
+
+/** The sheet is fetched when it is first opened. */
+export async function openExport(record: Recording): Promise<void> {
+  (await import('./export-sheet')).openExportSheet(record);
+}
+
+declare global {
+  interface Window {
+    __kxExportSheet: typeof openExport;
+  }
+}
+
+publish({ __kxExportSheet: openExport });

@@ -1,0 +1,60 @@
+import { defineMessageKind, openRecord, toast, type Notification } from '../../core';
+import { track } from '../../core/track';
+import { API, send } from '../../net';
+import { handOver } from './hand-over';
+import { readNamedFile } from './read-file';
+
+// A long document is finished while the user does something else. It is fetched from the message centre.
+
+/** Failed jobs that the service has taken up again. */
+const resumed = new Set<string>();
+
+export function installPickup(): void {
+  defineMessageKind('export_ready', { group: 'summary', icon: 'upload', tag: { text: '取件' }, staysOpen: true, open: pickUp });
+  defineMessageKind('export_failed', {
+    group: 'summary',
+    icon: 'upload',
+    tag: ({ id }) => (resumed.has(id) ? { text: '生成中' } : { text: '重试', tone: 'r' }),
+    staysOpen: true,
+    open: resume,
+  });
+}
+
+/** The service's name for the file, but for what would make it a path. */
+export function safeName(name: string | undefined): string {
+  return name?.replace(/[/\\\u0000-\u001f\u007f]/g, '_').replace(/^\.+/, '') || 'record.pdf';
+}
+
+async function pickUp({ payload: { url, filename, job_id } = {} }: Notification): Promise<void> {
+  if (!url) return toast('取件链接缺失，请回到纪要页重新导出');
+  toast('正在下载…');
+  const answer = await readNamedFile(url).catch(() => undefined);
+  if (answer?.status === 404 && job_id) return renew(job_id);
+  if (answer?.status !== 200 || !answer.body.size) return toast('下载失败，请稍后重试');
+  const file = new File([answer.body], safeName(filename), { type: 'application/pdf' });
+  if (!(await handOver(file))) return toast('下载失败，请稍后重试');
+  track('export', 'pickup', { job_id: job_id ?? '' });
+}
+
+const RENEW_MS = 30_000;
+
+async function renew(job: string): Promise<void> {
+  toast('取件链接已过期 · 正在按原参数刷新');
+  const headers = { 'Idempotency-Key': `export-refresh-${job}` };
+  const isAccepted = await send('POST', API.exportAgain(job, 'refresh'), {}, { headers, timeoutMs: RENEW_MS }).then(() => true, () => false);
+  toast(isAccepted ? '已刷新导出 · 完成后重新通知取件' : '刷新未完成，请稍后再试');
+}
+
+async function resume({ id, payload: { job_id, record_id } = {} }: Notification): Promise<void> {
+  if (resumed.has(id)) return;
+  resumed.add(id);
+  const answer = job_id ? await send<{ job?: object }>('POST', API.exportAgain(job_id, 'retry')).catch(() => undefined) : undefined;
+  if (answer?.job) {
+    toast('已重新发起导出 · 完成后消息中心通知取件');
+    track('export', 'retry', { job_id });
+    return;
+  }
+  resumed.delete(id);
+  // There it can be exported anew.
+  void openRecord(record_id);
+}

@@ -1,0 +1,38 @@
+import type { MindNode, Recording } from '../../core';
+import { minutesOf, wordsOf } from './translations';
+
+/** The recording with its minutes as they are to be read. Whatever is done to it is done to the recording itself. */
+export function asRead(record: Recording): Recording {
+  const texts = minutesOf(record);
+  if (!texts) return record;
+  const { title, summary, decisions, todos } = record;
+  return {
+    ...record,
+    title: texts.title || title,
+    summary: texts.summary || summary,
+    decisions: decisions?.map((decision, index) => texts.decisions?.[index] || decision),
+    // Only what a todo says: who does it and when may have changed since.
+    todos: todos?.map((todo, index) => {
+      const own = typeof todo === 'string' ? { title: todo } : todo;
+      return { ...own, title: texts.todos?.[index]?.title || own.title };
+    }),
+  };
+}
+
+/** One translation for each sentence; undefined when there are others than sentences. */
+export function translatedSentences(record: Recording): string[] | undefined {
+  const items = wordsOf(record)?.items;
+  return items && items.length === record.segments?.length ? items : undefined;
+}
+
+/** Titles are replaced together or not at all. */
+export function withChapterTitles<Chapter extends { title?: string }>(record: Recording, chapters: Chapter[]): Chapter[] {
+  const titles = wordsOf(record)?.chapters;
+  return titles?.length === chapters.length ? chapters.map((chapter, index) => ({ ...chapter, title: titles[index] || chapter.title })) : chapters;
+}
+
+export function withLabels(record: Recording, root: MindNode | undefined): MindNode | undefined {
+  const labels = wordsOf(record)?.mind_map;
+  const translated = (node: MindNode): MindNode => ({ ...node, label: labels![node.label] || node.label, children: node.children?.map(translated) });
+  return root && labels ? translated(root) : root;
+}

@@ -1,0 +1,68 @@
+import { html, type TemplateResult } from 'lit-html';
+import { icon, openChoiceSheet, type Recording } from '../../core';
+import { languageName, offered, spokenLanguage } from './languages';
+import { chooseLanguage, forgetFailures, isTranslated, isTranslating, languageOf, type SideName } from './translations';
+
+/** Says in which language a side of the recording is read, and leads to the others. */
+export function languageChip(record: Recording, side: SideName): TemplateResult {
+  const isForeign = isTranslated(record, side);
+  const isBusy = isTranslating(record, side);
+  const name = side === 'words' && !isForeign ? '原文' : languageName(languageOf(record, side));
+  return html`<button
+    type="button"
+    class="chip kx-langsel ${isForeign ? 'on' : ''} ${isBusy ? 'busy' : ''}"
+    aria-label=${isBusy ? '翻译中…' : `显示语言：${name}`}
+    aria-disabled=${isBusy}
+    @click=${() => isBusy || openLanguages(record, side)}
+  >
+    ${icon('globe')}${isBusy ? '翻译中…' : html`${name}<span class="down">${icon('forward')}</span>`}
+  </button>`;
+}
+
+/** These stand in full rows; the others share a grid. */
+const COMMON = ['zh', 'en', 'ja'];
+
+function openLanguages(record: Recording, side: SideName): void {
+  const own = side === 'words' ? spokenLanguage(record) : 'zh';
+  const current = languageOf(record, side);
+  const others = offered.filter(({ code }) => code !== own);
+  const firstCell = others.find(({ code }) => !COMMON.includes(code));
+  openChoiceSheet({
+    icon: 'globe',
+    title: '显示语言',
+    sub: '本条录音的查看语言 · 五个分段同步生效',
+    note: '第一次切换会把转写、纪要、章节和导图整体翻译一次，之后即时切换；翻译失败时恢复原文。只对本条录音生效。',
+    items: [
+      { v: own, nm: languageName(own), sub: side === 'words' ? '原文' : '默认', on: own === current },
+      ...others.map(({ code, zhName }, index) => ({
+        v: code,
+        nm: languageName(code),
+        sub: zhName,
+        on: code === current,
+        cell: !COMMON.includes(code),
+        ...(index === 0 && { sec: '常用' }),
+        ...(code === firstCell?.code && { sec: `全部语言（${offered.length}）` }),
+      })),
+    ],
+    onPick(code) {
+      if (code === current) return;
+      forgetFailures(record);
+      chooseLanguage(record, code);
+    },
+  });
+}
+
+/** What scripts outside the bundle ask. */
+export const viewLanguage = {
+  get: (record: Recording) => languageOf(record, 'words'),
+  set: chooseLanguage,
+  detect: spokenLanguage,
+  POOL: offered.map(({ code }) => ({ code, label: languageName(code) })),
+};
+
+declare global {
+  interface Window {
+    __kxViewLang: typeof viewLanguage;
+  }
+}
+

@@ -1,0 +1,31 @@
+import type { Recording } from '../../core';
+import { languages } from '../../core/ui/languages';
+
+// In which language a recording is read. One choice holds for all of it; without one, its words stand as they were
+// spoken and its minutes as they were written, in Chinese.
+
+export const offered = languages.filter(({ enabled }) => enabled);
+
+export const MINUTES_LANGUAGE = 'zh';
+
+export function languageName(code: string): string {
+  return offered.find((language) => language.code === code)?.nativeName ?? code;
+}
+
+const LOOKED_AT = 2000;
+
+/** The language that was spoken, as far as its letters tell: Chinese or English. */
+export function spokenLanguage({ segments, transcript = '' }: Recording): string {
+  let text = segments?.length ? '' : transcript;
+  for (const segment of segments ?? []) {
+    if (text.length >= LOOKED_AT) break;
+    text += segment.text ?? '';
+  }
+  text = text.slice(0, LOOKED_AT);
+  const chinese = text.match(/[\u4e00-\u9fff]/g)?.length ?? 0;
+  return !text || chinese >= 0.3 * text.length ? 'zh' : 'en';
+}
+
+export function chosenLanguage({ metadata }: Recording): string | undefined {
+  return offered.find(({ code }) => code === metadata?.view_lang)?.code;
+}

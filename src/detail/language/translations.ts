@@ -1,0 +1,136 @@
+import { recordings, toast, type Recording, type RecordTodo } from '../../core';
+import { API, send, whenUserLeaves } from '../../net';
+import { repaint } from '../shown';
+import { chosenLanguage, languageName, MINUTES_LANGUAGE, spokenLanguage } from './languages';
+
+// Translations of a recording, asked for when something on screen is to be read in its chosen language. They are laid
+// over the recording, whose own texts stay what they are.
+
+interface Minutes {
+  title?: string;
+  summary?: string;
+  decisions?: string[];
+  todos?: RecordTodo[];
+}
+
+interface Words {
+  /** One for each sentence. */
+  items: string[];
+  chapters?: string[];
+  mind_map?: { [label: string]: string };
+}
+
+interface Translation<Texts> {
+  /** The text that was translated: another one has another translation. */
+  of?: string;
+  state: 'asking' | 'ready' | 'failed';
+  texts?: Texts;
+}
+
+interface Side<Texts> {
+  /** The language in which this side needs no translation. */
+  own(record: Recording): string;
+  source(record: Recording): string | undefined;
+  /** What the service has already sent along. */
+  stored?(record: Recording, language: string): Texts | undefined;
+  ask(id: string, target_lang: string): Promise<Texts | undefined>;
+  failure: string;
+  known: Map<string, Translation<Texts>>;
+}
+
+const minutes: Side<Minutes> = {
+  own: () => MINUTES_LANGUAGE,
+  source: ({ summary }) => summary,
+  stored: ({ metadata }, language) => metadata?.translations?.[language] as Minutes | undefined,
+  ask: async (id, target_lang) => (await send<{ fields?: Minutes }>('POST', API.recordMinutesIn(id), { target_lang })).fields,
+  failure: '翻译失败，已恢复中文',
+  known: new Map(),
+};
+
+const words: Side<Words> = {
+  own: spokenLanguage,
+  source: ({ transcript }) => transcript,
+  ask: async (id, target_lang) => {
+    const reply = await send<Partial<Words>>('POST', API.recordWordsIn(id), { target_lang });
+    return Array.isArray(reply.items) ? (reply as Words) : undefined;
+  },
+  failure: '翻译失败，已恢复原文',
+  known: new Map(),
+};
+
+const SIDES = { minutes, words };
+export type SideName = keyof typeof SIDES;
+
+/** Choices that the service hasn't taken in: a record that is read again meanwhile doesn't know of them. */
+const unsaved = new Map<string, string>();
+
+export function languageOf(record: Recording, side: SideName): string {
+  return unsaved.get(record.id) ?? chosenLanguage(record) ?? SIDES[side].own(record);
+}
+
+export function isTranslated(record: Recording, side: SideName): boolean {
+  return languageOf(record, side) !== SIDES[side].own(record);
+}
+
+const keyOf = ({ id }: Recording, language: string) => `${id}:${language}`;
+
+export function isTranslating(record: Recording, side: SideName): boolean {
+  return SIDES[side].known.get(keyOf(record, languageOf(record, side)))?.state === 'asking';
+}
+
+/** Undefined while the recording is to be read as it is, or its translation isn't there yet. */
+function translationOf<Texts>(record: Recording, name: SideName, side: Side<Texts>): Texts | undefined {
+  if (!isTranslated(record, name)) return undefined;
+  const language = languageOf(record, name);
+  const known = side.known.get(keyOf(record, language));
+  if (known?.state === 'asking') return undefined;
+  if (known && known.of === side.source(record)) return known.texts;
+  const stored = side.stored?.(record, language);
+  if (stored) return stored;
+  void ask(record, name, side, language);
+  return undefined;
+}
+
+async function ask<Texts>(record: Recording, name: SideName, side: Side<Texts>, language: string): Promise<void> {
+  const key = keyOf(record, language);
+  const asked: Translation<Texts> = { of: side.source(record), state: 'asking' };
+  side.known.set(key, asked);
+  asked.texts = await side.ask(record.id, language).catch(() => undefined);
+  asked.state = asked.texts ? 'ready' : 'failed';
+  if (side.known.get(key) !== asked) return;
+  const now = recordings.get(record.id) ?? record;
+  if (languageOf(now, name) === language) {
+    const isComplete = [minutes, words].every(({ known }) => known.get(key)?.state !== 'asking');
+    if (!asked.texts) {
+      toast(side.failure);
+      chooseLanguage(now, side.own(now));
+    } else if (isComplete) toast(`已切换至 ${languageName(language)}`);
+  }
+  repaint();
+}
+
+export const minutesOf = (record: Recording) => translationOf(record, 'minutes', minutes);
+
+export const wordsOf = (record: Recording) => translationOf(record, 'words', words);
+
+/** Holds for this recording alone, at once; the service keeps it for the next time. */
+export function chooseLanguage({ id }: Recording, lang: string): void {
+  unsaved.set(id, lang);
+  recordings.amend(id, ({ metadata }) => ({ metadata: { ...metadata, view_lang: lang } }));
+  const settle = () => unsaved.get(id) === lang && unsaved.delete(id);
+  // What can't be saved still holds for as long as the page lives.
+  void send('POST', API.recordViewLanguage(id), { lang }).then(settle, () => undefined);
+  repaint();
+}
+
+/** Another try for what failed before: only the user asks for it. */
+export function forgetFailures({ id }: Recording): void {
+  for (const { known } of [minutes, words]) {
+    for (const [key, { state }] of known) if (state === 'failed' && key.startsWith(`${id}:`)) known.delete(key);
+  }
+}
+
+whenUserLeaves(() => {
+  for (const { known } of [minutes, words]) known.clear();
+  unsaved.clear();
+});

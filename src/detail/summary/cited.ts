@@ -1,0 +1,30 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { icon, type Recording } from '../../core';
+import { sentencesOf } from '../says/minutes';
+import { trace } from './trace';
+
+const AMOUNTS = /(\d[\d.,:%/]*\s*[件元人天周月号日轮分]?)/;
+
+/** Numbers stand out where a text is skimmed for them. */
+function withAmounts(text: string): (string | TemplateResult)[] {
+  return text.split(AMOUNTS).map((piece, index) => (index % 2 ? html`<b>${piece}</b>` : piece));
+}
+
+/**
+ * Behind each sentence a mark leads to the place in the recording that it came from. `shown` may be a translation of
+ * the summary: its sentences lead where the original's do.
+ */
+export function cited(record: Recording, shown: string, marksAmounts = false): TemplateResult[] {
+  const own = sentencesOf(record.summary ?? '');
+  const sentences = sentencesOf(shown);
+  return sentences.map(({ text, startsLine }, index) => {
+    const source = own[Math.floor((index * own.length) / sentences.length)];
+    const start = startsLine ? html`<span class="z-gap"></span>` : nothing;
+    const set = marksAmounts ? withAmounts : (words: string) => words;
+    if (!source?.traceable) return html`${start}${set(text)}`;
+    const look = (event: Event) => trace(record, source.text.trim(), event.currentTarget as HTMLElement);
+    // The mark stays on the line of the sentence's last character.
+    const [, most, last] = /^(.*)(.)$/su.exec(text)!;
+    return html`${start}${set(most!)}<span class="z-end">${last}<button type="button" class="z-cite ${/[。！？]/.test(last!) ? 'close' : ''}" data-zdt="cite" data-ci=${index} title="查看原文" aria-label="查看原文" @click=${look}>${icon('source')}</button></span>`;
+  });
+}

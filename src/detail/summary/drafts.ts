@@ -1,0 +1,55 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { icon, navigateTo, type Recording } from '../../core';
+import { API, read, whenUserLeaves } from '../../net';
+import { repaint } from '../shown';
+import { blockHead } from './block-head';
+
+// What the service's agents have drafted for a recording and may only send once the user has agreed.
+
+interface Draft {
+  tool_name?: string;
+  args?: { subject?: string; title?: string; name?: string };
+}
+
+const KINDS: { [tool: string]: string } = {
+  draft_external_email: '邮件',
+  draft_im_message: 'IM',
+  create_project: '项目',
+  schedule_meeting: '会议',
+};
+
+const SHOWN = 3;
+
+/** As the service last listed them: nothing is shown that it hasn't just named. */
+const drafts = new Map<string, Draft[]>();
+/** Each read of a record asks once. */
+const asked = new WeakSet<Recording>();
+
+async function load(record: Recording): Promise<void> {
+  asked.add(record);
+  const { id } = record;
+  const { runs } = await read<{ runs?: { pending_approvals?: Draft[] }[] }>(API.agentRunsOf(id), { retries: 2 }).catch(() => ({ runs: undefined }));
+  drafts.set(id, (Array.isArray(runs) ? runs : []).flatMap(({ pending_approvals }) => pending_approvals ?? []));
+  repaint();
+}
+
+export function draftsCard(record: Recording): TemplateResult | typeof nothing {
+  if (!asked.has(record)) void load(record);
+  const waiting = drafts.get(record.id) ?? [];
+  if (waiting.length === 0) return nothing;
+  const row = (content: TemplateResult) => html`<li><button type="button" class="r" data-zdt="confirmrow" @click=${() => navigateTo('confirm')}>${content}</button></li>`;
+  return html`<section class="card kx-zdt-c" data-zdt-draftwrap>
+    ${blockHead('send', '待发邮件')}
+    <ul data-zdt-draftrows>
+      ${waiting.slice(0, SHOWN).map(({ tool_name = '', args: { subject, title, name } = {} }) =>
+        row(html`<span class="rbody">
+            <span class="t">${KINDS[tool_name] ?? '草稿'} · ${[...(subject || title || name || '待确认草稿')].slice(0, 18).join('')}</span>
+            <small>AI 已起草 · 待确认</small>
+          </span>
+          <span class="chip warn">待确认</span>${icon('forward')}`))}
+      ${waiting.length > SHOWN ? row(html`<span class="rbody">还有 ${waiting.length - SHOWN} 条待确认 ›</span>`) : nothing}
+    </ul>
+  </section>`;
+}
+
+whenUserLeaves(() => drafts.clear());

@@ -1,0 +1,51 @@
+import { html } from 'lit-html';
+import { icon, openSheet } from '../../core';
+import { loadItem, saveItem } from '../../net';
+import { TEMPLATES } from '../says/templates';
+import './template-sheet.css';
+
+const DEFAULT = 'od_tpl_default';
+
+export interface TemplateSheetOptions {
+  /** The template in use; without it the default one. */
+  cur?: string;
+  /** The switch that makes the choice the default starts on. */
+  defaultOn?: boolean;
+  sub?: string;
+  onApply?: (template: string, setDefault: boolean) => void;
+}
+
+export const defaultTemplate = () => loadItem(DEFAULT) || 'meeting';
+
+/** How the minutes of a recording are divided up. */
+export function openTemplates({
+  cur = defaultTemplate(),
+  defaultOn = false,
+  sub = '决定本条录音的纪要分段结构 · 切换时重新生成一次，此后即时切换',
+  onApply,
+}: TemplateSheetOptions): void {
+  let chosen = cur;
+  let isDefault = defaultOn;
+  const change = (now: () => void) => () => {
+    now();
+    sheet.update(content());
+  };
+  const apply = () => {
+    if (isDefault) saveItem(DEFAULT, chosen);
+    sheet.close();
+    onApply?.(chosen, isDefault);
+  };
+  const content = () => html`<div class="od-tpl" role="radiogroup" aria-label="纪要模板">
+      ${TEMPLATES.map(
+        ({ id, name, text }) => html`<button type="button" role="radio" class=${id === chosen ? 'on' : ''} data-tpl=${id} aria-checked=${id === chosen} @click=${change(() => (chosen = id))}>
+          <b>${name}${id === chosen ? icon('check') : ''}</b><small>${text}</small>
+        </button>`,
+      )}
+    </div>
+    <button type="button" class="od-srow" role="switch" data-a="def" aria-checked=${isDefault} @click=${change(() => (isDefault = !isDefault))}>
+      <span>设为默认模板<small>新录音默认使用（可在录音设置中修改）</small></span><i class="switch"></i>
+    </button>
+    <div class="sheet-buttons"><button type="button" class="button primary" data-a="apply" @click=${apply}>应用模板</button></div>`;
+  const sheet = openSheet({ title: '纪要模板', sub, name: 'templates' }, '');
+  sheet.update(content());
+}

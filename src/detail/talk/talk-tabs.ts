@@ -1,0 +1,105 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { $, fmtPosition, icon, navigateTo, toast, type Recording, type TranscriptSegment } from '../../core';
+import { askTab } from '../ask/ask-tab';
+import { textOf, todosOf } from '../says/minutes';
+import { repaint } from '../shown';
+import { cited } from '../summary/cited';
+import { traceCard } from '../summary/trace';
+import './talk.css';
+
+// An archived translation: what came out of it, what both sides said in both languages, and questions about it. It
+// has no sound of its own; its sentences are read aloud.
+
+const isListening = ({ metadata }: Recording) => metadata?.source === 'listen';
+
+export function talkSummaryTab(record: Recording): TemplateResult {
+  const { summary, decisions = [] } = record;
+  const todos = todosOf(record);
+  const none = html`<p class="none">（无）</p>`;
+  const rows = (entries: string[], mark: (index: number) => string | number) =>
+    html`<ol>${entries.map((entry, index) => html`<li class="z-nli"><span class="z-nn">${mark(index)}</span><span class="z-nlt">${entry}</span></li>`)}</ol>`;
+  return html`
+    <section class="card kx-zdt-c">
+      <h2 class="z-tksnum">AI 摘要 · 核心结论</h2>
+      ${summary ? html`<p class="z-para">${cited(record, summary, true)}</p>` : html`<p class="none">纪要生成中或暂无内容</p>`}
+    </section>
+    ${traceCard(record)}
+    <section class="card kx-zdt-c">
+      <h2 class="z-tksnum">${isListening(record) ? '内容要点' : '双方共识'}</h2>
+      ${decisions.length ? rows(decisions.map(textOf), (index) => index + 1) : none}
+    </section>
+    <section class="card kx-zdt-c">
+      <h2 class="z-tksnum"><button type="button" data-zdt="gototodo" @click=${() => navigateTo('todohub')}>待办跟进 · 待办中心 ›</button></h2>
+      ${todos.length ? rows(todos.map(({ owner, due, title }) => `${owner ? `${owner} · ` : ''}${due ? `${due}：` : ''}${title}`), () => '☐') : none}
+    </section>
+  `;
+}
+
+/** The recording whose translations alone are shown. */
+let translationsOnly = '';
+
+export function talkWordsTab(record: Recording): TemplateResult {
+  const { id, segments = [] } = record;
+  const isShort = translationsOnly === id;
+  const toggle = () => {
+    translationsOnly = isShort ? '' : id;
+    repaint();
+  };
+  return html`
+    <div class="z-duohead">
+      <span>对话原文 · ${segments.length} 轮</span>
+      <button type="button" data-zdt="duonly" aria-pressed=${isShort} @click=${toggle}>${isShort ? '显示原文' : '仅看译文'}</button>
+    </div>
+    ${segments.length
+      ? html`<div class="z-duoflow ${isShort ? 'dst-only' : ''}">${segments.map((segment, index) => bubble(record, segment, index, isShort))}</div>`
+      : html`<p class="z-empty">暂无对话原文</p>`}
+  `;
+}
+
+function bubble(record: Recording, { dir, speaker, start_sec, text = '', trans }: TranscriptSegment, index: number, isShort: boolean): TemplateResult {
+  const isMine = !isListening(record) && dir === 'me';
+  const other = speaker && speaker !== '?' ? speaker : '对方';
+  const name = isListening(record) ? '讲者' : isMine ? '我' : other;
+  const aloud = (words: string, side: 'src' | 'dst', label: string) => html`<button
+    type="button"
+    data-zdt="ttsplay"
+    data-t=${side}
+    data-i=${index}
+    aria-label="朗读${label}"
+    @click=${(event: Event) => readAloud(words, event.currentTarget as HTMLElement)}
+  >
+    ${icon('speaker')}${label}
+  </button>`;
+  return html`<section class="z-bub ${isMine ? 'me' : 'them'}" data-i=${index}>
+    <p class="who">${name}${Number.isFinite(start_sec) ? ` · ${fmtPosition(start_sec!)}` : ''}</p>
+    ${isShort && trans ? nothing : html`<p class="src">${text}</p>`}
+    ${trans ? html`<p class="dst">${trans}</p>` : nothing}
+    <p class="z-bubops">${text ? aloud(text, 'src', '原文') : nothing}${trans ? aloud(trans, 'dst', '译文') : nothing}</p>
+  </section>`;
+}
+
+/** Speech belongs to a later feature. */
+function readAloud(text: string, control: HTMLElement): void {
+  if (window.__odTts) window.__odTts(text, undefined, control);
+  else toast('朗读组件未就绪');
+}
+
+const QUESTIONS = [
+  ['谈成了什么？', '这场对话谈成了什么？'],
+  ['对方最关心什么？', '对方最关心什么？'],
+  ['帮我起草跟进邮件', '帮我根据这场对话起草一封跟进邮件'],
+] as const;
+
+export function talkAskTab(record: Recording): TemplateResult {
+  /** The question can still be changed before it is sent. */
+  const suggest = (question: string) => {
+    const field = $<HTMLTextAreaElement>('.kx-zchat-in')!;
+    field.value = question;
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+    field.focus();
+  };
+  const chips = html`<div class="z-talkchips">
+    ${QUESTIONS.map(([name, question]) => html`<button type="button" class="chip" data-zdt="talkchip" data-q=${question} @click=${() => suggest(question)}>${name}</button>`)}
+  </div>`;
+  return askTab(record, chips);
+}
