@@ -205,3 +205,13 @@ for (const seed of [1, 20, 300]) {
     expect(await page.evaluate(activeView), `after ${walked.join(', ')}`).toBe('rec');
   });
 }
+
+test('with a keyboard or a screen reader, reading goes on where a step led, and back where it was left', async ({ page, person }) => {
+  person.has({ title: '周会' }, { title: '客户会' });
+  await person.open();
+  const row = page.getByRole('button', { name: /周会/ });
+  await row.press('Enter');
+  await expect(page.getByRole('heading', { name: '周会' })).toBeFocused();
+  await page.goBack();
+  await expect(row).toBeFocused();
+});

@@ -26,6 +26,7 @@ export function navigateTo(target: string): void {
 export function switchView(target: string, returning: boolean): void {
   if (!viewOf(target)) return;
   const previous = activeView();
+  const focused = document.activeElement;
   if (previous !== target) {
     if (previous) window.__kxNavPrev = previous;
     keepingPlace(previous, target, returning, () => {
@@ -33,11 +34,12 @@ export function switchView(target: string, returning: boolean): void {
       paintFrame(target);
     });
     document.documentElement.dataset.kxMove = returning ? 'back' : viewOf(target)?.root ? 'tab' : 'deeper';
-    focusTitle();
   }
   emit('view-entered', { view: target, previous, returning });
   // What heard of it may have led on to another view.
-  if (activeView() === target) enter(target);
+  if (activeView() !== target) return;
+  enter(target);
+  if (previous && previous !== target) passFocusOn(focused, previous, target, returning);
 }
 
 /** How far each view was scrolled when it was left: all views share one scroller. */
@@ -51,10 +53,23 @@ function keepingPlace(previous: string | null, target: string, returning: boolea
   scroller.scrollTop = (comesBack && places.get(target)) || 0;
 }
 
-/** The control that had the focus went away with its view; keys and screen readers go on from the new title. */
-function focusTitle(): void {
-  const focused = document.activeElement;
-  if (focused?.closest('.phone-screen') && focused.getClientRects().length === 0) $('.phone-topbar .title')!.focus({ preventScroll: true });
+/** What had the focus in each view when it was left. */
+const leftAt = new Map<string, Element>();
+
+const isVisible = (element: Element) => element.getClientRects().length > 0;
+
+/**
+ * The control that had the focus went away with its view. Keys and screen readers go on from where the user was in the
+ * view that they return to, else from the heading of the new one.
+ */
+function passFocusOn(focused: Element | null, previous: string, target: string, returning: boolean): void {
+  if (!focused?.closest('.phone-screen') || isVisible(focused)) return;
+  leftAt.set(previous, focused);
+  const view = viewElement(target);
+  const before = returning ? leftAt.get(target) : undefined;
+  const next = before && isVisible(before) ? before : ([$('.phone-topbar .title')!, ...$$('h1, h2', view)].find(isVisible) ?? view);
+  if (next !== before) (next as HTMLElement).tabIndex = -1;
+  (next as HTMLElement).focus({ preventScroll: true });
 }
 
 function paintFrame(view: string): void {

@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html';
-import { App, fmtDur, on } from '../core';
+import { App, fmtDur, icon, on } from '../core';
 import { whileRecording } from './clock';
 
 /** Says on every other view that a recording runs; a tap leads back to it. */
@@ -9,7 +9,7 @@ export function installStickyBar(): void {
   bar.type = 'button';
   bar.addEventListener('click', () => App._switchTo('transcript'));
   const draw = (time: string, label: string) =>
-    render(html`<span class="dot"></span><span class="label">${label}</span><span class="timer">${time}</span><span class="chev" aria-hidden="true">›</span>`, bar);
+    render(html`<span class="dot"></span><span class="label">${label}</span><span class="timer">${time}</span>${icon('forward')}`, bar);
   document.body.append(bar);
   draw('00:00', '正在录音');
   whileRecording((session) => draw(fmtDur(Math.floor(session.seconds())), session.interrupted ? '录音已中断' : session.paused ? '正在录音（已暂停）' : '正在录音'));

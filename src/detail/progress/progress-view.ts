@@ -24,8 +24,8 @@ function stepsCard(of: Progress): TemplateResult {
     ${of.source ? html`<p class="gen-source"><span>来源文件</span><b>${of.source}</b></p>` : nothing}
     <ol>
       ${(of.steps ?? STEPS).map((name, index) => {
-        const { state, glyph, text } = stepLine(index, of.step, of.failure !== null, of.note);
-        return html`<li class=${state}><i aria-hidden="true">${glyph}</i><span>${name}</span><small>${text}</small></li>`;
+        const { state, mark, text } = stepLine(index, of.step, of.failure !== null, of.note);
+        return html`<li class=${state}><i>${icon(mark)}</i><span>${name}</span><small>${text}</small></li>`;
       })}
     </ol>
     ${of.failure

@@ -1,5 +1,7 @@
 // What the progress screen says, apart from how it looks.
 
+import type { IconName } from '../../core';
+
 export const STEPS = ['录音已保存', '上传音频', '生成转写', '生成纪要与待办'] as const;
 
 export type FailureReason = 'no_valid_audio' | 'service_failed';
@@ -9,10 +11,10 @@ export function reasonOf(message = ''): FailureReason {
   return /no_valid_audio|没识别到说话|empty transcript|silent|no_audio_track|有效音轨/i.test(message) ? 'no_valid_audio' : 'service_failed';
 }
 
-export function stepLine(index: number, running: number, failed: boolean, note: string) {
-  if (index < running) return { state: 'done', glyph: '✓', text: '已完成' };
-  if (index > running) return { state: 'waiting', glyph: '○', text: '排队中' };
-  return failed ? { state: 'failed', glyph: '!', text: '这次还没生成' } : { state: 'running', glyph: '●', text: note || '进行中…' };
+export function stepLine(index: number, running: number, failed: boolean, note: string): { state: string; mark: IconName; text: string } {
+  if (index < running) return { state: 'done', mark: 'check', text: '已完成' };
+  if (index > running) return { state: 'waiting', mark: 'ring', text: '排队中' };
+  return failed ? { state: 'failed', mark: 'alert', text: '这次还没生成' } : { state: 'running', mark: 'dot', text: note || '进行中…' };
 }
 
 /** The first sentence of what was said stands for a missing title. */

@@ -12,10 +12,10 @@ const TEXTS: { [reason in NoMinutes]: { title: string; text: string; kept?: stri
 };
 
 const STEPS = [
-  ['✓', '录音已保存', '已完成'],
-  ['✓', '上传音频', '已完成'],
-  ['●', '生成转写', '进行中…'],
-  ['○', '生成纪要与待办', '排队中'],
+  ['check', '录音已保存', '已完成'],
+  ['check', '上传音频', '已完成'],
+  ['dot', '生成转写', '进行中…'],
+  ['ring', '生成纪要与待办', '排队中'],
 ] as const;
 
 /** Why there is nothing to read, what is safe, and the one thing to do about it. */
@@ -24,9 +24,9 @@ export function noMinutesView(record: Recording, reason: NoMinutes): TemplateRes
   return html`<section class="card kx-zdt-c z-none">
     <h2>${icon('spark')}${title}</h2>
     <p>${text}</p>
-    ${kept ? html`<p class="z-kept">✓ ${kept}</p>` : nothing}
+    ${kept ? html`<p class="z-kept">${icon('check')}${kept}</p>` : nothing}
     ${reason === 'pending'
-      ? html`<ul class="z-steps">${STEPS.map(([mark, step, state]) => html`<li class=${mark === '●' ? 'running' : ''}><span aria-hidden="true">${mark}</span>${step}<small>${state}</small></li>`)}</ul>`
+      ? html`<ul class="z-steps">${STEPS.map(([mark, step, state]) => html`<li class=${mark === 'dot' ? 'running' : ''}>${icon(mark)}${step}<small>${state}</small></li>`)}</ul>`
       : html`<div class="z-acts">${controls(record, reason)}</div>`}
   </section>`;
 }
