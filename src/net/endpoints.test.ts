@@ -12,5 +12,5 @@ test.each([
 
 test('no id or document leads to another path', () => {
   expect(() => API.record('..')).toThrow();
-  expect(() => API.artifactRead('notes/../../../records')).toThrow();
+  for (const path of ['notes/../../../records', 'notes//a.md', '']) expect(() => API.artifactRead(path)).toThrow();
 });

@@ -57,20 +57,25 @@ async function answer(exchange: Exchange): Promise<void> {
   const { signal } = talk;
   emit('chat-changed');
   const request = { message: question, role: 'founder', prior_messages: history.slice(-EARLIER_TURNS), client_request_id: key, retry_attempt: attempt };
+  let isWhole = true;
   try {
     for await (const event of streamEvents(API.agentChat, request, { idempotencyKey: key, signal })) {
       exchange.answer = fold(exchange.answer, event);
       loadDocuments(exchange);
       emit('chat-changed');
     }
-    const concluded = conclude(exchange.answer);
-    if (!concluded) throw new Error('the answer broke off');
-    Object.assign(exchange, { answer: concluded, state: 'answered' });
-    history.push({ role: 'user', text: question, client_request_id: key }, { role: 'assistant', text: saidBy(concluded) });
   } catch {
-    exchange.state = 'failed';
+    isWhole = false;
   }
-  if (!signal.aborted) emit('chat-changed');
+  if (signal.aborted) return;
+  // What comes after the final answer isn't missed when the connection breaks.
+  const concluded = isWhole || exchange.answer.isFinal ? conclude(exchange.answer) : undefined;
+  exchange.state = concluded ? 'answered' : 'failed';
+  if (concluded) {
+    exchange.answer = concluded;
+    history.push({ role: 'user', text: question, client_request_id: key }, { role: 'assistant', text: saidBy(concluded) });
+  }
+  emit('chat-changed');
 }
 
 export const isReadable = (path: string) => /\.(md|txt)$/i.test(path);

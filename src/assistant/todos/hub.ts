@@ -1,4 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { icon, navigateTo, on, type Visit } from '../../core';
 import { isOpen, todos, type Todo } from '../../core/todos';
@@ -38,12 +39,24 @@ function listed(all: Todo[]): Todo[] {
   }
 }
 
+/** A long list is drawn from its beginning, a piece at a time: the first screenful doesn't wait for a thousand rows. */
+const PIECE = 60;
+let drawn = PIECE;
+
 export function enter({ view, signal }: Visit): void {
-  const paint = () => !signal.aborted && render(hub(choose), view);
+  let drawing = 0;
+  const paint = () => {
+    if (signal.aborted) return;
+    render(hub(choose), view);
+    clearTimeout(drawing);
+    if (drawn < listed(todos.list ?? []).length) drawing = window.setTimeout(() => ((drawn += PIECE), paint()), 30);
+  };
   const choose = (chosen: Filter) => {
     filter = chosen;
+    drawn = PIECE;
     paint();
   };
+  drawn = PIECE;
   on('todos-changed', paint, signal);
   on('briefing-changed', paint, signal);
   isLoading = true;
@@ -79,7 +92,11 @@ function list(shown: Todo[]): TemplateResult {
   const drafts = filter === 'today' ? (briefing.now?.runs ?? []).filter(isAwaiting) : [];
   if (shown.length + drafts.length === 0) return html`<p class="desk-rows desk-none od-th-list">这里空空如也 · 录音或对话后自动生成</p>`;
   return html`<ul class="desk-rows od-th-list">
-    ${repeat(shown, ({ id }) => id, (todo) => todoRow(todos.now(todo), { readonly: filter === 'done' }))}
+    ${repeat(shown.slice(0, drawn), ({ id }) => id, (todo) => {
+      const now = todos.now(todo);
+      const readonly = filter === 'done';
+      return guard([now, readonly], () => todoRow(now, { readonly }));
+    })}
     ${drafts.map(draftRow)}
   </ul>`;
 }

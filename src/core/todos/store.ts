@@ -36,9 +36,11 @@ export const todos = {
   list: undefined as Todo[] | undefined,
   counts: {} as TodoCounts,
 
-  /** A todo with what the user has just changed. */
-  now: <Known extends { id: string }>(todo: Known): Known & TodoChange =>
-    Object.assign({}, todo, ...(changes.get(todo.id) ?? []).map(({ fields }) => fields)) as Known & TodoChange,
+  /** A todo with what the user has just changed; the todo itself when that is nothing. */
+  now<Known extends { id: string }>(todo: Known): Known & TodoChange {
+    const made = changes.get(todo.id);
+    return made ? (Object.assign({}, todo, ...made.map(({ fields }) => fields)) as Known & TodoChange) : todo;
+  },
 
   find: (id: string): Todo | undefined => {
     const found = todos.list?.find((todo) => todo.id === id);

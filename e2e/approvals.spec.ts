@@ -1,0 +1,117 @@
+import type { Page } from '@playwright/test';
+import type { Account } from '../local/service/store';
+import { workOf } from '../local/service/agent';
+import { expect, test } from './site';
+
+let drafts = 0;
+
+/** A drafted mail; several copies are what several roles make of the same action. */
+function drafted(account: Account, record_id: string, subject: string, copies = 1): void {
+  for (let copy = 0; copy < copies; copy++) {
+    const id = `${++drafts}`;
+    const details = { to: '王总', subject: copy ? `关于${subject}` : subject, preview: `${subject}：原文` };
+    workOf(account).runs.push({
+      id: `run ${id}`, record_id, status: 'awaiting_approval', role: 'founder', created_at: Date.now(), updated_at: Number(id), tool_calls: 1, documents: [], decided: {},
+      pending_approvals: [{ id: `appr_${id}`, tool_name: 'draft_external_email', risk: 'L2', args: { ...details, body: details.preview }, preview: { details } }],
+    });
+  }
+}
+
+const card = (page: Page, subject: string) => page.locator('article', { hasText: new RegExp(`主题：(关于)?${subject}`) });
+
+test('a text that was changed survives another decision and goes out as it reads', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会' });
+  const account = site.service.store.account(person.phone);
+  drafted(account, 'a', '报价', 2);
+  drafted(account, 'a', '合同');
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  await card(page, '合同').getByRole('textbox').fill('合同：改过');
+  await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
+  await expect(card(page, '报价')).toHaveCount(0);
+  await expect(card(page, '合同').getByRole('textbox')).toHaveValue('合同：改过');
+
+  await card(page, '合同').getByRole('textbox').fill(' ');
+  await card(page, '合同').getByRole('button', { name: '确认发送' }).tap();
+  await expect(page.getByText('正文不能为空')).toBeVisible();
+  await card(page, '合同').getByRole('textbox').fill('合同：最后');
+  // The mail goes out, and the user is told so although the answer is lost.
+  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', drop: 'reply', times: 1 });
+  await card(page, '合同').getByRole('button', { name: '确认发送' }).tap();
+  await expect(page.getByText('没有需要二次确认的重要操作')).toBeVisible();
+  expect(workOf(account).sent.map(({ body }) => body)).toEqual(['报价：原文', '合同：最后']);
+});
+
+test('a service that is out of order is never taken for "nothing to confirm"', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会' });
+  drafted(site.service.store.account(person.phone), 'a', '报价');
+  site.service.faults.add({ path: 'agent/runs', method: 'GET', status: 500, body: '{"ok":false}' });
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  await expect(page.getByText('加载确认项失败')).toBeVisible();
+  site.service.faults.clear();
+  await page.getByRole('button', { name: '重试' }).tap();
+  await expect(card(page, '报价')).toBeVisible();
+});
+
+test('whatever is tapped and lost, each mail goes out at most once and as it last read', async ({ page, person, site }) => {
+  test.slow();
+  person.has({ id: 'a', title: '客户会' }, { id: 'b', title: '供应商会' });
+  const account = site.service.store.account(person.phone);
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  /** What stood on the card when it was last let go. */
+  const lastSeen = new Map<string, string>();
+  let state = 7;
+  const roll = (sides: number) => (state = (state * 48_271) % 2_147_483_647) % sides;
+  const done = { edit: 0, approve: 0, decline: 0, open: 0, lose: 0 };
+
+  for (let step = 0; step < 200; step++) {
+    if (step % 20 === 0) {
+      for (const record of ['a', 'b']) for (const copies of [1, 1, 2, 1, 3]) drafted(account, record, `事项${drafts}`, copies);
+    }
+    const buttons = page.locator('article:not([aria-busy="true"])');
+    const shown = await buttons.count();
+    const way = roll(10);
+    if (way < 1 || shown === 0) {
+      done.open++;
+      await page.evaluate((id) => void window.__kx_app.setActive(id).then(() => window.__kxNavigateTo('confirm')), roll(2) ? 'a' : 'b');
+      await page.waitForTimeout(roll(3) * 60);
+      continue;
+    }
+    if (way < 3) {
+      done.lose++;
+      site.service.faults.add({ path: 'agent/*', drop: roll(2) ? 'reply' : 'request', times: 1 + roll(2), delayMs: roll(3) * 50 });
+      continue;
+    }
+    // One step in the page, so that what is read is what is tapped.
+    const action = way < 6 ? 'edit' : way < 9 ? 'approve' : 'decline';
+    const tapped = await page.evaluate(([index, what, text]) => {
+      const article = document.querySelectorAll<HTMLElement>('article:not([aria-busy="true"])')[index];
+      const field = article?.querySelector('textarea');
+      if (!article || !field) return undefined;
+      if (what === 'edit') {
+        if (field.readOnly) return undefined;
+        field.value = text;
+        field.dispatchEvent(new Event('input', { bubbles: true }));
+      } else {
+        const [decline, approve] = article.querySelectorAll<HTMLElement>('.actions button');
+        const button = what === 'approve' ? approve! : decline!;
+        button.click();
+        button.click();
+      }
+      return { id: article.dataset.approval!, text: field.value };
+    }, [roll(shown), action, `改 ${step}`] as const);
+    if (!tapped) continue;
+    done[action]++;
+    if (action === 'approve') lastSeen.set(tapped.id, tapped.text);
+    await page.waitForTimeout(roll(4) * 30);
+  }
+  await page.waitForTimeout(1000);
+  const { sent } = workOf(account);
+  console.log(`200 steps: ${JSON.stringify(done)}; ${sent.length} mails went out`);
+  expect(sent.length).toBeGreaterThan(15);
+  const actions = sent.map(({ subject }) => subject.replace(/^关于/, ''));
+  expect(new Set(actions).size, 'each action once').toBe(actions.length);
+  for (const { approvalId, body } of sent) expect(body).toBe(lastSeen.get(approvalId));
+});

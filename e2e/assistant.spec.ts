@@ -1,0 +1,71 @@
+import type { Page } from '@playwright/test';
+import { workOf } from '../local/service/agent';
+import { interruption } from '../local/service/families/assistant';
+import { expect, test } from './site';
+
+const go = (page: Page, view: string) => page.evaluate((to) => window.__kxNavigateTo(to), view);
+
+const day = (ahead: number) => new Date(Date.now() + ahead * 86_400_000).toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' });
+
+test('the tab shows what it knew at once, and a lost network takes nothing away', async ({ page, person, site }) => {
+  person.has({ title: '周一例会', todos: [{ title: '写周报', owner: '我' }] });
+  await person.open();
+  await page.waitForFunction(() => localStorage.getItem('od_ag_cache_v1')?.includes('写周报'));
+  site.service.faults.add({ path: '*', drop: 'request' });
+  await page.goto('/odalen/app/');
+  await page.waitForFunction(() => 'sendChat' in window.__kx_app);
+  const ms = await page.evaluate(async () => {
+    const tapped = performance.now();
+    document.querySelector<HTMLElement>('.phone-bottombar [data-proto-go="agent"]')!.click();
+    while (!document.querySelector('#od-ag-top')?.textContent?.includes('写周报')) await new Promise(requestAnimationFrame);
+    return performance.now() - tapped;
+  });
+  console.log(`feed from its snapshot: ${Math.round(ms)} ms`);
+  expect(ms).toBeLessThan(1000);
+  await go(page, 'todohub');
+  await page.waitForTimeout(1500);
+  await go(page, 'agent');
+  await expect(page.locator('#od-ag-top')).toContainText('写周报');
+  await page.reload();
+  await expect(page.locator('#od-ag-top')).toContainText('写周报');
+});
+
+test('a todo that is done in one place is done everywhere, and can be taken back', async ({ page, person }) => {
+  person.has({ id: 'a', title: '周一例会', summary: '好', todos: [{ title: '写周报', due: day(0) }, { title: '订会议室', due: day(0) }] });
+  await person.open();
+  await go(page, 'todohub');
+  await page.getByRole('checkbox', { name: '写周报' }).tap();
+  await page.getByRole('checkbox', { name: '订会议室' }).tap();
+  await expect(page.getByText('今天 0 件')).toBeVisible();
+  await page.getByRole('button', { name: '撤销' }).tap();
+  await expect(page.getByText('今天 1 件')).toBeVisible();
+  await expect(page.getByRole('checkbox', { name: '订会议室' })).not.toBeChecked();
+  await page.getByText('订会议室').tap();
+  await page.getByRole('button', { name: '查看来源' }).tap();
+  await expect(page.getByRole('checkbox', { name: '写周报' })).toBeChecked();
+  await expect(page.getByRole('checkbox', { name: '订会议室' })).not.toBeChecked();
+});
+
+test('an answer that breaks off anywhere is finished by a retry, and the work is done once', async ({ page, person, site }) => {
+  test.slow();
+  person.has({ title: '周一例会', summary: '好' });
+  await person.open();
+  await go(page, 'chat');
+  const runs = () => workOf(site.service.store.account(person.phone)).runs.length;
+  const last = page.locator('.kx-chat-asst').last();
+  let asked = 0;
+  // Long enough for a step, some text, the final answer and what follows it.
+  for (const afterEvents of [0, 1, 2, 4, 5, 6, 7, 9, 12, 13, 14]) {
+    interruption.afterEvents = afterEvents;
+    await page.getByRole('textbox').fill(`总结 ${++asked}`);
+    await page.getByRole('textbox').press('Enter');
+    await expect(page.locator('.kx-chat-asst')).toHaveCount(asked);
+    await expect(last).toHaveAttribute('aria-busy', 'false');
+    delete interruption.afterEvents;
+    const again = last.getByRole('button', { name: '重试当前问题' });
+    if (await again.isVisible()) await again.tap();
+    await expect(last, `cut after ${afterEvents} events`).toContainText(`你问的是：“总结 ${asked}”。好`);
+    await expect(last).toHaveAttribute('aria-busy', 'false');
+    expect(runs(), `cut after ${afterEvents} events`).toBe(asked);
+  }
+});

@@ -1,0 +1,34 @@
+import { describe, expect, test } from 'vitest';
+import type { StreamEvent } from '../../net';
+import { conclude, fold, nothingYet, saidBy } from './progress';
+
+type Told = [name: StreamEvent['name'], data: object | null];
+const told = (...events: Told[]) => events.map(([name, data]) => ({ name, data }) as StreamEvent).reduce(fold, nothingYet);
+
+describe('what an answer says when its stream ends', () => {
+  test.each<[string, Told[], string | undefined]>([
+    ['the final text, without earlier complaints', [['text_delta', { delta: '半' }], ['error', { message: '慢' }], ['final_message', { text: '全文' }]], '全文'],
+    ["the run's own final text", [['run', { run: { final_message: '结论' } }]], '结论'],
+    ['nothing final: it broke off', [['text_delta', { delta: '半' }], ['status', { status: 'done' }]], undefined],
+    ['waiting for approval, without a word', [['status', { status: 'awaiting_approval' }]], '我已起草了需要你确认的操作，请到「待确认」查看并批准。'],
+    ['an earlier turn is no answer', [['text_delta', { delta: '先查一下' }], ['turn_start', {}], ['status', { status: 'awaiting_approval' }]], '我已起草了需要你确认的操作，请到「待确认」查看并批准。'],
+    ['stopped half-way', [['final_message', {}], ['run', { status: 'aborted' }]], '⚠️ 这次处理被中断了（负载偏高或耗时过长），请重试，或把问题说得更具体一些。'],
+    ['an empty answer', [['final_message', { text: ' ' }]], '⚠️ 没有收到回复，请重试。'],
+  ])('%s', (_, events, expected) => {
+    const end = conclude(told(...events));
+    expect(end && saidBy(end)).toBe(expected);
+  });
+});
+
+test('the text of a turn stays until the next one speaks', () => {
+  const first = told(['text_delta', { delta: '先查' }], ['text_delta', { delta: '一下' }], ['turn_start', {}], ['text_delta', null]);
+  expect(saidBy(first)).toBe('先查一下');
+  expect(saidBy(fold(first, { name: 'text_delta', data: { delta: '找到了' } }))).toBe('找到了');
+});
+
+test('steps take their results; a source is cited once', () => {
+  const sources = [{ id: 'r', title: '例会' }, { id: 'r', title: '例会' }, {}, null];
+  const run = told(['tool_call', { id: '1', name: 'search' }], ['tool_result', { id: '1', risk: 'L1', output: '好', artifact_path: 'a.md', sources }], ['tool_result', { id: '9', sources: 'x' }]);
+  expect(run.steps).toEqual([{ id: '1', name: 'search', risk: 'L1', output: '好', path: 'a.md' }]);
+  expect(run.sources).toEqual([{ id: 'r', title: '例会' }]);
+});
