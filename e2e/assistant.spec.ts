@@ -1,7 +1,10 @@
 import type { Page } from '@playwright/test';
 import { workOf } from '../local/service/agent';
 import { interruption } from '../local/service/families/assistant';
+import { speech } from '../local/service/sockets';
+import { sentenceOf } from '../local/service/tones';
 import { expect, test } from './site';
+import { giveVoice, speak } from './voice';
 
 const go = (page: Page, view: string) => page.evaluate((to) => window.__kxNavigateTo(to), view);
 
@@ -68,4 +71,21 @@ test('an answer that breaks off anywhere is finished by a retry, and the work is
     await expect(last).toHaveAttribute('aria-busy', 'false');
     expect(runs(), `cut after ${afterEvents} events`).toBe(asked);
   }
+});
+
+test('what is said while the key is held stands in the field, to be sent by hand', async ({ page, person }) => {
+  speech.tones = true;
+  await giveVoice(page);
+  await person.open();
+  await go(page, 'chat');
+  const field = page.getByRole('textbox');
+  await field.fill('问');
+  const key = page.getByRole('button', { name: '按住说话' });
+  await key.dispatchEvent('keydown', { key: ' ' });
+  await expect(page.getByPlaceholder('正在聆听')).toBeVisible();
+  await speak(page, [1, 2, 3]);
+  await key.dispatchEvent('keyup', { key: ' ' });
+  await expect(field).toHaveValue(`问${sentenceOf([1, 2, 3], 'en')}`);
+  await expect(page.locator('.kx-chat-user')).toHaveCount(0);
+  speech.calm();
 });

@@ -11,6 +11,7 @@ export { readAloud, stopReading } from './aloud/reading';
 export { languageOf, talkLanguages } from './languages';
 export { pickLanguage, pickVoice } from './parts';
 export { changeTalkConfig, talkConfig, voiceName } from './settings';
+export { Dictation } from './text/dictation';
 
 const talkUi = {
   pickLang: (title: string, sub: string, current: string, onPick: (code: string) => void, { auto = false } = {}) =>

@@ -5,6 +5,7 @@ import { aiNote } from '../../core/ui/ai-mark';
 import { answerBubble, questionBubble } from './bubbles';
 import './chat.css';
 import { exchanges, sendChat } from './conversation';
+import { VoiceKey } from './voice-key';
 
 const QUICK = [
   { label: '提取待办', question: '从我最近的录音里提取所有待办事项，标注负责人和截止时间。' },
@@ -21,7 +22,7 @@ export function enter({ view, signal }: Visit): void {
   let frame = 0;
   const paint = () => {
     frame = 0;
-    render(chat(), view);
+    render(chat(voice), view);
     const messages = $('#kx-chat-msgs', view)!;
     follow ??= followNewest(messages);
     // A new question is always in sight, wherever the reader was.
@@ -31,12 +32,13 @@ export function enter({ view, signal }: Visit): void {
   };
   // An answer comes in many small pieces; the screen has time for one drawing a frame.
   const paintSoon = () => (frame ||= requestAnimationFrame(paint));
+  const voice = new VoiceKey(() => $<HTMLInputElement>('#kx-chat-input', view)!, paintSoon, signal);
   on('chat-changed', paintSoon, signal);
   signal.addEventListener('abort', () => cancelAnimationFrame(frame));
   paint();
 }
 
-function chat(): TemplateResult {
+function chat(voice: VoiceKey): TemplateResult {
   const current = exchanges.filter(({ state }) => state === 'answering').at(-1);
   return html`<p class="chat-head">${aiNote('headline')}</p>
     <div id="kx-chat-msgs" role="log" aria-label="对话" tabindex="0">
@@ -45,7 +47,8 @@ function chat(): TemplateResult {
     </div>
     <div id="kx-chat-quick">${QUICK.map(({ label, question }) => html`<button type="button" class="chip" data-kx-ask=${question} data-kx-ask-label=${label}>${label}</button>`)}</div>
     <form class="kx-chat-input-row" @submit=${submit}>
-      <input id="kx-chat-input" class="field" type="text" enterkeyhint="send" autocomplete="off" placeholder="问点什么 · 或让 AI 帮你做点事…" aria-label="问点什么" @keydown=${keepUnfinished} />
+      <input id="kx-chat-input" class="field" type="text" enterkeyhint="send" autocomplete="off" placeholder=${voice.isListening ? '正在聆听，松开结束…' : '问点什么 · 或让 AI 帮你做点事…'} aria-label="问点什么" @keydown=${keepUnfinished} />
+      ${voice.button()}
       <button id="kx-chat-send" class="od-send" aria-label="发送">${icon('up')}</button>
     </form>`;
 }

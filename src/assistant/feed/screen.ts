@@ -5,6 +5,7 @@ import { aiNote } from '../../core/ui/ai-mark';
 import { avatar } from '../avatar';
 import { briefing, type Briefing, type Initiative, type TopicStat } from '../briefing';
 import '../desk.css';
+import { askAloud } from '../chat/ask-aloud';
 import { openPerson } from '../open-person';
 import { isAwaiting, type RunSummary } from '../runs/agent-run';
 import { openToday } from '../todos/hub';
@@ -34,7 +35,7 @@ function feed(about: Briefing | undefined): TemplateResult {
       <button type="button" class="prompt" data-kx-ask="">${icon('spark')}<span>问问你的记录…</span></button>
       <div class="line">
         <button type="button" data-kx-ask=${RECENT}>近期总结</button><i aria-hidden="true">·</i><button type="button" data-kx-ask=${DRAFT}>起草跟进</button>
-        <button type="button" class="icon-button od-amic" data-kx-ask="" aria-label="语音输入">${icon('microphone')}</button>
+        <button type="button" class="icon-button od-amic" aria-label="语音输入" @click=${askAloud}>${icon('microphone')}</button>
         <button type="button" class="icon-button send" data-kx-ask="" aria-label="打开对话">${icon('up')}</button>
       </div>
       ${aiNote('ask')}

@@ -1,6 +1,6 @@
 import { toast } from '../../core';
 import type { Pcm } from '../../core/media';
-import { SpeechSocket } from '../../core/speech';
+import { SpeechSocket, type SpeechTask } from '../../core/speech';
 import { odCleanSeg, odJoinSeg } from '../joining';
 import { talkConfig } from '../settings';
 import { listenToMicrophone } from '../speech/microphone';
@@ -11,7 +11,9 @@ const CONNECT_MS = 5000;
 /** Sound is delivered in pieces; the last one comes a moment after the finger has left the key. */
 const LAST_FRAME_MS = 120;
 
-/** One hold of the microphone key: what is said is added to a text. */
+const inChosenPair = (): SpeechTask => ({ from: textPair.sl === 'auto' ? talkConfig.langMe || 'zh' : textPair.sl, to: textPair.tl });
+
+/** One hold of a microphone key: what is said is added to a text. */
 export class Dictation {
   private readonly capture = new AbortController();
   private readonly scope = new AbortController();
@@ -19,12 +21,11 @@ export class Dictation {
   private final: string;
   private partial = '';
 
-  constructor(before: string, private readonly onText: (text: string) => void, signal: AbortSignal) {
+  constructor(before: string, private readonly onText: (text: string) => void, signal: AbortSignal, task = inChosenPair()) {
     this.final = before.trim();
     this.scope.signal.addEventListener('abort', () => this.capture.abort(), { once: true });
     signal.addEventListener('abort', () => this.scope.abort(), { once: true });
-    const from = textPair.sl === 'auto' ? talkConfig.langMe || 'zh' : textPair.sl;
-    this.speech = new SpeechSocket({ from, to: textPair.tl }, {
+    this.speech = new SpeechSocket(task, {
       onSource: (text, final) => this.take(odCleanSeg(text), final),
       onComplaint: (message) => toast(message || '语音识别暂不可用'),
     }, this.scope.signal);

@@ -1,0 +1,9 @@
+import { askAssistant } from '../../core';
+
+/** The chat shows its visitor where to speak. */
+export const hint = { isWanted: false };
+
+export function askAloud(): void {
+  hint.isWanted = true;
+  askAssistant();
+}
