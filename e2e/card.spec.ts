@@ -156,3 +156,19 @@ test('a tap means what was under the finger, however often the page is painted m
   await page.mouse.up();
   await expect.poll(async () => (await state(page)).manualDisconnect).toBe(true);
 });
+
+test('what is spoken with the voice key becomes a note, and the note a todo', async ({ page, person, site }) => {
+  await person.openInShell();
+  await pair(page);
+  await page.locator('.kx-navback').tap();
+  await page.evaluate(() => window.localCard.press('note'));
+  await expect(page.getByText(/录制中 · 0:0\d/)).toBeVisible();
+  await page.evaluate(() => window.localCard.release());
+  await page.getByRole('button', { name: '转待办' }).tap();
+  await expect(page.getByRole('button', { name: '已转' })).toBeVisible();
+  const [note] = site.service.shownRecords(person.phone);
+  expect(note!.todos!.at(-1)).toMatchObject({ title: note!.transcript!.slice(0, 120), risk_level: 'L0' });
+  await page.getByRole('button', { name: '更多动作' }).tap();
+  await page.getByRole('button', { name: '问 AI' }).tap();
+  await expect(page.locator('#kx-chat-input')).toHaveValue(note!.transcript!.replace(/\n/g, ''));
+});

@@ -65,7 +65,7 @@ async function run(task: Task): Promise<void> {
   try {
     const form = new FormData();
     form.append('audio', await (await (await copies()).match(`/${task.id}`))!.blob(), task.name);
-    const fields = { title: task.name, source_app: 'import', client_ref: task.id, language, generate_summary: String(generateSummary) };
+    const fields = { title: task.sourceKind === 'pen' ? '卡片录音' : task.name, source_app: 'import', client_ref: task.id, language, generate_summary: String(generateSummary) };
     for (const [name, value] of Object.entries(fields)) form.append(name, value);
     if (task.sourceKind === 'pen') {
       form.append('duration_sec', String(task.seconds));

@@ -5,6 +5,7 @@ import { connect, leavePairing } from './pairing';
 import { startReconnect, stopReconnect } from './reconnect';
 import { settings } from './settings';
 import { card, changeCard } from './state';
+import { beginningOf } from './texts';
 import { after } from './timers';
 import { track } from './track';
 
@@ -75,8 +76,7 @@ export const LONGEST_NAME = 24;
 
 /** Gives the card another name in this app; its own stays. */
 export async function rename(text: string): Promise<void> {
-  // Half of a character that was cut in two would show as a box.
-  const name = text.trim().slice(0, LONGEST_NAME).replace(/[\ud800-\udbff]$/, '').trim();
+  const name = beginningOf(text.trim(), LONGEST_NAME).trim();
   const { paired } = card();
   if (!paired || !name || name === paired.name) return;
   await order('重命名', 'penRename', name);

@@ -47,6 +47,13 @@ test('each stream has words of its own', () => {
   expect([of(next.effects), next.state.liveFinal, next.state.liveSuppressed]).toEqual(['end-live read-notes', '', false]);
 });
 
+test('a recording that the card made alone is fetched once it has ended', () => {
+  const ended = (before: Partial<CardState>) => of(apply({ paired, state: 'ready', skippedRecording: 1, ...before }, { state: 'ready', skippedRecording: 0 }).effects);
+  expect(ended({})).toBe('read-files');
+  // The shell already has what was streamed.
+  expect(ended({ realtimeName: 'one' })).toBe('end-live read-notes');
+});
+
 test('the card tells only what it can', () => {
   const { state } = apply({}, { supportsBattery: true, battery: undefined, storageTotal: 5, firmware: '1', serialNumber: '7', supportsSerialNumber: true });
   expect(state).toMatchObject({ battery: 0, storage: null, firmware: null, serialNumber: '7' });

@@ -11,6 +11,7 @@ export type Effect =
   | 'stop-reconnect'
   | 'end-live'
   | 'read-notes'
+  | 'read-files'
   | 'sync'
   | 'hand-over'
   /** A card is paired that wasn't before. */
@@ -59,7 +60,8 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
   for (const field of ['syncReceived', 'syncTotal', 'syncDone', 'syncTotalCount'] as const) state[field] = number(reply[field]);
 
   state.realtimeName = reply.realtimeName ?? '';
-  state.realtimeReceived = number(reply.realtimeReceived);
+  // The length of a stream that has ended can still be read.
+  state.realtimeReceived = number(reply.realtimeReceived) || (state.realtimeName ? 0 : before.realtimeReceived);
   const otherStream = state.realtimeName !== before.realtimeName;
   if (before.realtimeName && otherStream) effects.push('end-live', 'read-notes');
   if (state.realtimeName && otherStream) Object.assign(state, NO_LIVE_TEXT, { liveSuppressed: false });
@@ -75,6 +77,8 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
   state.interruptedName = reply.interruptedName ?? '';
   state.interruptedBytes = number(reply.interruptedBytes);
   if (typeof reply.skippedRecording === 'number') state.skippedRecording = reply.skippedRecording;
+  // A recording that wasn't streamed has ended: its file can be fetched now.
+  if (ready && !before.realtimeName && state.skippedRecording < before.skippedRecording) effects.push('read-files');
   if (ready) effects.push('hand-over');
 
   // Without a value a card counts as the farthest.

@@ -1,6 +1,7 @@
 import { loadTokens } from '../net';
 import { ask, call, cardBridge, importOrder } from './bridge';
 import { card, changeCard, unsynced } from './state';
+import { newBrake } from './sync-brake';
 import { after, stop } from './timers';
 import { track } from './track';
 
@@ -23,7 +24,7 @@ const STANDSTILL_MS = 30 * 60_000;
 /** Has the shell fetch recordings from the card and import them: these, or all that wait. */
 export async function fetchFiles(names = unsynced(card()).map(({ name }) => name)): Promise<void> {
   if (!cardBridge()) return;
-  if (!loadTokens().access) return changeCard({ error: '请先登录后同步' });
+  if (!loadTokens().access) return changeCard({ error: '请先登录后同步', brake: newBrake() });
   if (names.length === 0) return;
   changeCard({ syncing: true, syncTotalCount: names.length, syncDone: 0, error: '', ignoreStaleError: true });
   track('sync_start', { count: names.length });
@@ -78,7 +79,9 @@ export async function readNotes(): Promise<void> {
   changeCard({ notesReadAt: Date.now() });
   try {
     const notes = Object.values(await readLedger()).filter(({ pen_kind, import_id }) => pen_kind === 'note' && import_id);
-    changeCard({ noteImports: Object.fromEntries(notes.map(({ import_id }) => [import_id!, true as const])) });
+    const noteImports = Object.fromEntries(notes.map(({ import_id }) => [import_id!, true as const]));
+    // The same ones again are no change, for the list.
+    if (Object.keys(noteImports).join() !== Object.keys(card().noteImports).join()) changeCard({ noteImports });
   } catch {
     // what is known stays: better an ordinary row than a wrong one
   }

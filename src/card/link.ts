@@ -2,7 +2,7 @@ import { activeView, on } from '../core';
 import type { PenStatus } from '../shell';
 import { applyStatus, type Effect } from './apply-status';
 import { askStatus, importOrder, tell } from './bridge';
-import { fetchFiles, readNotes } from './files';
+import { fetchFiles, readFiles, readNotes } from './files';
 import { live } from './live';
 import { showConnected } from './pairing';
 import { startReconnect, stopReconnect } from './reconnect';
@@ -62,6 +62,7 @@ const EFFECTS: { [name in Effect]: () => void } = {
   'stop-reconnect': stopReconnect,
   'end-live': () => live.end(),
   'read-notes': () => void readNotes(),
+  'read-files': () => void readFiles(),
   sync: () => void fetchFiles(),
   // Each time: the card streams by itself, and only from here does the shell get a token that is still good.
   'hand-over': () => void importOrder().then((order) => tell('penStandby', ...order)),

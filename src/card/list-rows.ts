@@ -12,7 +12,7 @@ export function cardRows(card: CardState): TaskRow[] {
   const length = (ms: number) => fmtLength(ms / 1000);
   const rows: TaskRow[] = [];
   if (realtimeName) {
-    const words = liveText(card).replace(/\s+/g, ' ').slice(-SHOWN_WORDS);
+    const words = liveText(card).slice(-4 * SHOWN_WORDS).replace(/\s+/g, ' ').slice(-SHOWN_WORDS);
     rows.push({
       kind: 'guest',
       key: `pen-live:${realtimeName}`,

@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { $, App, followNewest, icon, navigateBack, navigateTo, on, viewElement } from '../core';
+import { paragraphsOf } from '../recording';
 import { UNNAMED } from './actions';
 import { settings } from './settings';
 import { card, liveText, streamedMs } from './state';
@@ -53,7 +54,7 @@ function paint(): void {
   const words = settings.liveWords();
   const subtitles = settings.subtitles();
   screen().dataset.live = streams ? 'live' : 'ended';
-  const hint = transErr || (liveErr && `${liveErr} · 文字已保留`) || '在卡片上按键结束 · 断开不丢已出文字';
+  const hint = transErr || (liveErr && `${liveErr} · 文字已保留`) || (streams ? '在卡片上按键结束 · 断开不丢已出文字' : '录完自动同步到手机，不用手动导入');
   render(
     html`
       <header class="kx-s11-head">
@@ -88,8 +89,12 @@ function text(streams: boolean): TemplateResult {
   if (settings.subtitles() && (transPairs.length > 0 || transPartial)) {
     return html`${transPairs.map(
         ({ src, trg }) => html`${src ? html`<p>${src}</p>` : nothing}${trg ? html`<p class="kx-pen-live-trg">${trg}</p>` : nothing}`,
-      )}${transPartial ? html`<p class="kx-pen-live-trg kx-pen-live-p">${transPartial}</p>` : nothing}${caret}`;
+      )}${transPartial ? html`<p class="kx-pen-live-trg kx-pen-live-p">${transPartial}${caret}</p>` : caret}`;
   }
-  if (liveText()) return html`${liveFinal}<span class="kx-pen-live-p">${livePartial}</span>${caret}`;
+  if (liveText()) {
+    const paragraphs = paragraphsOf(liveFinal);
+    const last = paragraphs.pop();
+    return html`${paragraphs.map((said) => html`<p>${said}</p>`)}<p>${last}<span class="kx-pen-live-p">${livePartial}</span>${caret}</p>`;
+  }
   return wait(streams ? '正在听…' : '这段没有实时文字');
 }

@@ -5,6 +5,7 @@ import { watchLink } from './link';
 import { cardRows } from './list-rows';
 import { live } from './live';
 import { installLiveView } from './live-view';
+import { showSpokenNotes } from './notes';
 import { publishActions } from './published';
 import { card } from './state';
 import { installTopEntry } from './top-entry';
@@ -16,6 +17,7 @@ export function startCard(): void {
   installLiveView();
   installTopEntry();
   on('card-changed', addTaskRows(() => cardRows(card())));
+  on('card-changed', showSpokenNotes);
   void recallFiles();
   void readNotes();
   watchLink();

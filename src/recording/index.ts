@@ -19,6 +19,7 @@ import { installNativeWarnings } from './warnings';
 import { newClientRef } from './upload';
 import './recording.css';
 
+export { paragraphsOf } from './captions/paragraphs';
 export { currentRecording, type RecordingChange } from './current';
 export { notices, type NoticeTone } from './notices';
 export type { RecordingSession } from './session';

@@ -1,0 +1,145 @@
+import { html } from 'lit-html';
+import { $, icon, kxConfirmDialog, navigateTo, openSheet, recordings, reprocess, type IconName, type Recording } from '../core';
+import { showNotes } from '../library';
+import { API, read, send } from '../net';
+import { injected, whenAvailable } from '../shell';
+import { card } from './state';
+import { beginningOf } from './texts';
+import './notes.css';
+
+// What is spoken with the card's voice key is a note: a thought to be kept or turned into something, not a meeting.
+
+let shown: object | undefined;
+
+/** Tells the list which recordings are notes, when that has changed. */
+export function showSpokenNotes(): void {
+  const { noteImports: importIds } = card();
+  if (importIds === shown) return;
+  shown = importIds;
+  showNotes({ importIds, actions });
+}
+
+/** The row itself opens the recording. */
+const alone = (run: (event: Event) => unknown) => (event: Event) => {
+  event.stopPropagation();
+  void run(event);
+};
+
+const actions = ({ id }: Recording) => html`<span class="kx-rl-note-acts">
+  <button type="button" class="kx-rl-task-act" data-note-act="todo" @click=${alone(({ currentTarget }) => makeTodo(id, currentTarget as HTMLButtonElement))}>转待办</button>
+  <button type="button" class="kx-rl-task-act" data-note-act="more" aria-label="更多动作" @click=${alone(() => openMenu(id))}>···</button>
+</span>`;
+
+const textOf = ({ transcript, transcript_preview, title }: Recording) => (transcript || transcript_preview || title || '').trim();
+
+/** More the service doesn't keep with one recording. */
+const MOST_TODOS = 12;
+const LONGEST_TODO = 120;
+
+async function makeTodo(id: string, button?: HTMLButtonElement): Promise<void> {
+  const show = (label: string, disabled: boolean) => button && Object.assign(button, { textContent: label, disabled });
+  show('…', true);
+  try {
+    const record = await read<Recording>(API.record(id));
+    const text = textOf(record);
+    const known = record.todos ?? [];
+    if (known.length >= MOST_TODOS) {
+      show('转待办', false);
+      return alert('这条录音的待办已经有 12 条了，先去待办中心处理几条');
+    }
+    if (!text) throw new Error('empty');
+    const todos = [...known, { title: beginningOf(text, LONGEST_TODO), risk_level: 'L0' as const }];
+    await send('PATCH', API.record(id), { todos });
+    recordings.amend(id, () => ({ todos }));
+    show('已转', true);
+  } catch {
+    show('转待办', false);
+    alert('这次没能转成待办，请稍后再试');
+  }
+}
+
+function openMenu(id: string): void {
+  let record = recordings.get(id);
+  let text = '';
+  let heading = '…';
+  const player = new Audio();
+
+  const item = (name: string, mark: IconName, label: string, run: (button: HTMLButtonElement) => unknown) =>
+    html`<button type="button" class="kx-rl-nm-it ${name === 'del' ? 'danger' : ''}" data-nm=${name} @click=${(event: Event) => run(event.currentTarget as HTMLButtonElement)}>${icon(mark)}<span>${label}</span></button>`;
+
+  const menu = () => html`<p class="kx-rl-nm-text" data-note-full>${heading}</p>
+    ${item('todo', 'check', '转待办', () => (sheet.close(), makeTodo(id)))}
+    ${item('cal', 'clock', '加入日程', () => (sheet.close(), addToCalendar(text)))}
+    ${item('ai', 'spark', '问 AI', () => (sheet.close(), askAbout(text)))}
+    ${item('play', 'play', '播放', play)}
+    ${item('summary', 'document', '生成纪要', summarise)}
+    ${item('del', 'trash', '删除', remove)}`;
+
+  const play = async (button: HTMLButtonElement) => {
+    if (!record?.metadata?.audio_path) return alert('这条的音频还没准备好');
+    player.src = API.audioGet(id);
+    const label = button.querySelector('span')!;
+    player.onended = () => (label.textContent = '播放');
+    label.textContent = '播放中…';
+    await player.play().catch(() => {
+      label.textContent = '播放';
+      if (!sheet.signal.aborted) alert('播放失败');
+    });
+  };
+
+  const summarise = async (button: HTMLButtonElement) => {
+    const label = button.querySelector('span')!;
+    button.disabled = true;
+    label.textContent = '生成中…';
+    try {
+      await reprocess(id, 'minutes');
+      sheet.close();
+    } catch {
+      button.disabled = false;
+      label.textContent = '生成纪要';
+      alert('这次没能生成纪要，原音仍在，请稍后再试');
+    }
+  };
+
+  const remove = () => kxConfirmDialog({
+    title: '删除这条闪念？',
+    okLabel: '删除',
+    danger: true,
+    onOk: () => {
+      sheet.close();
+      void recordings.remove(id, { atOnce: true });
+    },
+  });
+
+  const sheet = openSheet({ name: 'note', title: '闪念', onClose: () => player.pause() }, menu());
+  void read<Recording>(API.record(id), { signal: sheet.signal }).then(
+    (answer) => {
+      record = answer;
+      text = heading = textOf(answer);
+      sheet.update(menu());
+    },
+    () => {
+      heading = '（这条内容没读出来，动作仍然可用）';
+      if (!sheet.signal.aborted) sheet.update(menu());
+    },
+  );
+}
+
+async function addToCalendar(text: string): Promise<void> {
+  try {
+    const shell = injected();
+    if (!shell?.addToCalendar) throw new Error('no calendar');
+    await shell.addToCalendar({ title: beginningOf(text, 60), date: '' });
+  } catch {
+    alert('这台设备上加不了日程');
+  }
+}
+
+/** Lays the note into the chat's field; the user says what is wanted, and sends it. */
+function askAbout(text: string): void {
+  navigateTo('chat');
+  whenAvailable(() => $<HTMLInputElement>('#kx-chat-input') ?? undefined, (input) => {
+    input.value = text;
+    input.focus();
+  });
+}
