@@ -80,7 +80,7 @@ export async function load(recordId: string, keepOld = false): Promise<void> {
     set({ state: 'ready', runs });
     if (groups().length === 0) await readRefused(recordId, isNewest);
   } catch (error) {
-    if (isNewest() && !keepOld) set({ state: 'failed', problem: reasonOf(error) });
+    if (isNewest() && !keepOld) set({ state: 'failed', problem: reasonOf(error, '请稍后再试') });
   }
 }
 
@@ -91,9 +91,9 @@ async function readRefused(recordId: string, isNewest: () => boolean): Promise<v
 }
 
 /** The browser words a lost connection in English; the service's own words are fit for the user. */
-function reasonOf(error: unknown): string {
+function reasonOf(error: unknown, lostConnection = '网络异常'): string {
   if (error instanceof StreamRefused) return `run fail ${error.status}`;
-  return error instanceof ServiceError && error.isRefusal ? error.message || '失败' : '网络异常';
+  return error instanceof ServiceError && error.isRefusal ? error.message || '失败' : lostConnection;
 }
 
 const LONGEST = 8000;
@@ -122,19 +122,27 @@ export async function decide({ run, approval, duplicates }: ApprovalGroup, appro
   const { problem, ...text } = approved ? outgoing(approval) : {};
   if (problem) return decision(id, { approved, problem });
   decision(id, { approved, isBusy: true, isUnsure: before?.isUnsure });
+  const all = [id, ...duplicates.map((other) => other.approval.id)];
+  let isSent = false;
   try {
-    if (before?.isUnsure && !(await isWaiting(recordId, id))) return done(recordId, [id], '这条已经处理过了');
+    // Another device, or a try whose answer was lost, may have let it go with another text.
+    if ((approved || before?.isUnsure) && !(await isWaiting(recordId, id))) return done(recordId, [id], ALREADY_DONE);
     await dropDuplicates(duplicates);
+    isSent = true;
     const { commit } = await send<{ commit?: { sent_artifact?: unknown } }>('POST', API.agentApprove(run.id), { approval_id: id, approved, ...text });
-    const said = approved ? `已确认 ✓${commit?.sent_artifact ? ' 已生成内容' : ''}` : '已撤回';
-    done(recordId, [id, ...duplicates.map((other) => other.approval.id)], said);
+    done(recordId, all, saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
   } catch (error) {
-    const waits = await isWaiting(recordId, id).catch(() => undefined);
-    if (waits === false) return done(recordId, [id], '这条已经处理过了');
     const isRefused = error instanceof ServiceError && error.isRefusal;
-    decision(id, { approved, problem: `操作失败：${reasonOf(error)}。`, isUnsure: !isRefused && waits === undefined });
+    const waits = isSent ? await isWaiting(recordId, id).catch(() => undefined) : true;
+    // It was waiting before: only the answer was lost.
+    if (waits === false) return done(recordId, all, isRefused ? ALREADY_DONE : saidOf(approved));
+    const isUnsure = isSent ? !isRefused && waits === undefined : before?.isUnsure;
+    decision(id, { approved, problem: `操作失败：${reasonOf(error)}。`, isUnsure });
   }
 }
+
+const saidOf = (approved: boolean) => (approved ? '已确认 ✓' : '已撤回');
+const ALREADY_DONE = '这条已经处理过了';
 
 /** With a signal of its own it never shares the answer to an older question. */
 async function isWaiting(recordId: string, approvalId: string): Promise<boolean> {
