@@ -10,6 +10,7 @@ const PARTS: (() => Promise<unknown>)[] = [
   () => import('./imports/task-actions'),
   () => import('./library/import-failure-sheet'),
   () => import('./legal/reader'),
+  () => import('./translation/photo'),
 ];
 
 const whenIdle = () => new Promise<void>((resolve) => ('requestIdleCallback' in window ? requestIdleCallback(() => resolve()) : setTimeout(resolve, 200)));

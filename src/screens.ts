@@ -14,7 +14,7 @@ const SCREENS: ViewDescription[] = [
   { name: 'talk-text', screen: () => import('./translation/text') },
   // A talk ends when it is left; going back never begins another one.
   { name: 'talk-live', isOver: () => activeView() !== 'talk-live', screen: () => import('./translation/conversation') },
-  { name: 'talk-listen', title: '同声传译', screen: coming },
+  { name: 'talk-listen', isOver: () => activeView() !== 'talk-listen', screen: () => import('./translation/listening') },
   { name: 'talk-records', screen: () => import('./translation/records') },
 
   // Assistant

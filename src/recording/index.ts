@@ -20,6 +20,7 @@ import { newClientRef } from './upload';
 import './recording.css';
 
 export { paragraphsOf } from './captions/paragraphs';
+export { captions } from './captions';
 export { currentRecording, type RecordingChange } from './current';
 export { notices, type NoticeTone } from './notices';
 export type { RecordingSession } from './session';

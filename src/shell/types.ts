@@ -197,6 +197,7 @@ export interface NativePlugins {
     setBackupItem?(item: { key: string; value: string }): Promise<unknown>;
     getBackupBundle?(): Promise<{ [key: string]: string } | undefined>;
     getRawCapture?(): Promise<{ value?: string } | undefined>;
+    openAppSettings?(): Promise<unknown>;
     setRawCapture?(flag: { value: string }): Promise<unknown>;
     /** Writes into the phone's downloads. */
     saveFile?(file: { base64: string; filename: string; mime: string }): Promise<{ path?: string }>;

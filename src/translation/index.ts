@@ -2,12 +2,14 @@ import { publish } from '../core';
 import { saveItem, whenUserLeaves } from '../net';
 import { unlockSound } from './aloud/playback';
 import { readAloud } from './aloud/reading';
+import { installInterpretation } from './interpretation';
 import { talkLanguages } from './languages';
 import { pickLanguage, pickVoice } from './parts';
 import { changeTalkConfig, talkConfig, voiceName } from './settings';
 import { openText } from './text/open';
 
 export { readAloud, stopReading } from './aloud/reading';
+export { detectLanguage, fastLanguage } from './interpretation/detect-language';
 export { languageOf, talkLanguages } from './languages';
 export { pickLanguage, pickVoice } from './parts';
 export { changeTalkConfig, talkConfig, voiceName } from './settings';
@@ -41,4 +43,5 @@ export function installTranslation(): void {
   });
   // Here and not beside the history: who signs out may never have opened it.
   whenUserLeaves(() => saveItem('od_text_history', null));
+  installInterpretation();
 }

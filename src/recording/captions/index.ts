@@ -1,7 +1,16 @@
-import { publish } from '../../core';
+import { emit, publish } from '../../core';
+import type { Pcm } from '../../core/media';
 import { CaptionSession } from './session';
 import type { CaptionOptions } from './source';
 import { emptyCaptions } from './state';
+
+declare module '../../core/events' {
+  interface AppEvents {
+    /** A recording has its captions, or is about to lose them. */
+    'captions-started': void;
+    'captions-stopping': void;
+  }
+}
 
 const state = emptyCaptions();
 let session: CaptionSession | null = null;
@@ -13,7 +22,9 @@ export const captions = {
     session?.close();
     Object.assign(state, emptyCaptions());
     session = new CaptionSession(state);
-    await session.open(options);
+    const opening = session.open(options);
+    emit('captions-started');
+    await opening;
   },
 
   pause(): void {
@@ -25,7 +36,13 @@ export const captions = {
   },
 
   /** The microphone is free at once. Resolves with the recording's text when the last words are in, after 2.5 s at most. */
-  stop: async (): Promise<string> => session?.finish() ?? '',
+  async stop(): Promise<string> {
+    emit('captions-stopping');
+    return session?.finish() ?? '';
+  },
+
+  /** Hands on the recording's sound until the signal aborts: a second capture is refused by some phones. False when there is none. */
+  listen: (onFrame: (frame: Pcm, sampleRate: number) => void, signal: AbortSignal): boolean => session?.listen(onFrame, signal) ?? false,
 
   /** Finished text and the sentence under way. */
   text: (): string => state.finalText + state.partialText,

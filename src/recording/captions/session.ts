@@ -19,9 +19,12 @@ export class CaptionSession {
   private readonly capture = new AbortController();
   private speech?: SpeechSocket;
   private source?: CaptionSource;
+  private readonly listeners = new Set<(frame: Pcm, sampleRate: number) => void>();
   private finished?: Promise<string>;
   private text = '';
   private heard = false;
+  /** There is no sound to be had. */
+  private deaf = false;
   private unavailable = false;
   private lastResultAt = Date.now();
 
@@ -36,6 +39,7 @@ export class CaptionSession {
       this.source = await openSource(options, (frame) => this.send(frame), this.capture.signal);
     } catch (error) {
       if (this.capture.signal.aborted) return;
+      this.deaf = true;
       telemetry('stream_audio_fail', 'warn', String(error).slice(0, 200));
       return this.showUnavailable();
     }
@@ -70,6 +74,13 @@ export class CaptionSession {
     return true;
   }
 
+  listen(onFrame: (frame: Pcm, sampleRate: number) => void, signal: AbortSignal): boolean {
+    if (this.deaf || this.capture.signal.aborted) return false;
+    this.listeners.add(onFrame);
+    signal.addEventListener('abort', () => this.listeners.delete(onFrame), { once: true });
+    return true;
+  }
+
   draw(): void {
     drawCaptions(this.state, this.unavailable);
   }
@@ -94,7 +105,9 @@ export class CaptionSession {
   }
 
   private send(frame: Pcm): void {
-    if (!this.state.paused) this.speech?.send(frame);
+    if (this.state.paused) return;
+    this.speech?.send(frame);
+    for (const listener of this.listeners) listener(frame, this.source?.sampleRate ?? 16_000);
   }
 
   private take(text: string, final: boolean): void {

@@ -7,6 +7,8 @@ export interface CaptionState {
   /** The same for the translation line, which live interpretation writes. */
   transFinalText: string;
   transPartialText: string;
+  /** Live interpretation is on: the translation line is shown. */
+  translating: boolean;
   paused: boolean;
 }
 
@@ -15,5 +17,6 @@ export const emptyCaptions = (): CaptionState => ({
   partialText: '',
   transFinalText: '',
   transPartialText: '',
+  translating: false,
   paused: false,
 });

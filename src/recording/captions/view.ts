@@ -11,7 +11,7 @@ export function drawCaptions(state: CaptionState, unavailable: boolean): void {
   const host = document.getElementById('kxStreamText');
   if (!host) return;
   const said = state.finalText + state.partialText !== '';
-  const translated = translationWanted() && (state.transFinalText + state.transPartialText).trim() !== '';
+  const translated = state.translating && (state.transFinalText + state.transPartialText).trim() !== '';
   host.classList.toggle('is-bilingual', translated);
   const source = said ? words(state.finalText, state.partialText) : words('', UNAVAILABLE);
   render(
@@ -38,11 +38,4 @@ const followed = new WeakMap<HTMLElement, () => void>();
 function follow(pane: HTMLElement): void {
   if (!followed.has(pane)) followed.set(pane, followNewest(pane));
   followed.get(pane)!();
-}
-
-/** Live interpretation says in its own control which language it translates into. */
-function translationWanted(): boolean {
-  const chosen = (id: string) => (document.getElementById(id) as HTMLSelectElement | null)?.value;
-  const target = chosen('kxOrbTargetLang') || 'off';
-  return target !== 'off' && target !== (chosen('kxOrbSourceLang') || 'zh');
 }

@@ -4,14 +4,10 @@ import { odJoinSeg } from '../joining';
 import { within } from '../../net';
 import type { SessionDraft } from '../sessions/session';
 import { talkConfig } from '../settings';
+import type { Notice } from '../speech/banner';
 import { listenToMicrophone } from '../speech/microphone';
 import { stayAwake } from '../speech/stay-awake';
 import { Turn, type Side } from './turn';
-
-/** What the screen tells the two people. */
-export type Notice =
-  | { kind: 'microphone' | 'not-heard' | 'reconnecting' | 'offline' | 'back-online' | 'nothing' }
-  | { kind: 'complaint'; message: string };
 
 export type Release = 'sent' | 'cancelled' | 'too-short';
 

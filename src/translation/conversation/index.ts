@@ -7,15 +7,15 @@ import { header, outputSheet, pickLanguage } from '../parts';
 import { keepTalk, ownTalk, saveQuietly } from '../sessions/save-talk';
 import { showEnd } from '../sessions/end-screen';
 import { changeTalkConfig, talkConfig } from '../settings';
+import { banner, type Notice } from '../speech/banner';
 import { connectedHeadset } from '../speech/headset';
 import { NewestPill } from '../speech/newest-pill';
 import { watchHeadset } from '../speech/watch-headset';
-import { banner } from './banner';
 import { bubbles, guide, GUIDED } from './bubbles';
-import { Conversation, type Notice } from './conversation';
+import { Conversation } from './conversation';
 import './conversation.css';
 import { correctTurn } from './edit-sheet';
-import { keys, type KeyState } from './keys';
+import { hint, keys, type KeyState } from './keys';
 
 const HINT_MS = 1600;
 
@@ -142,13 +142,14 @@ export function enter({ view, signal }: Visit): void {
           actions: html`<button type="button" class="icon-button" aria-label="耳机与输出" @click=${() => outputSheet(connectedHeadset)}>${icon('headset')}</button>
             ${hasBegun ? html`<button type="button" id="od-cv-endbtn" class="chip danger" @click=${end}>${ending ? html`<span class="od-spin"></span>` : '结束'}</button>` : nothing}`,
         })}
-        ${banner(notice, () => notify({ kind: 'nothing' }))}
         <div id="od-cv-flow" class="od-scroll">${shown > 0
           ? bubbles(conversation, { replay: (turn, control) => void conversation.replay(turn, control), edit: (turn) => correctTurn(turn, paint) })
           : guide()}</div>
-        <div class="od-hdock ${flash ? 'flash' : ''}">
+        <div class="od-hdock">
           ${newest.button('od-cv-newpill', shown)}
-          ${flash ? html`<p class="od-flash" role="alert">${flash}</p>` : nothing}
+          <div id="od-cv-banner">${flash
+            ? html`<p class="od-flash" role="alert">${flash}</p>`
+            : banner(notice, () => notify({ kind: 'nothing' }), html`<p id="od-cv-hint" aria-live="polite">${hint(conversation, keyState)}</p>`)}</div>
           ${keys(conversation, keyState, actions)}
           <button type="button" class="chip" @click=${chooseLanguages}>${icon('swap')}切换语言</button>
         </div>

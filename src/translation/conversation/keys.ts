@@ -25,13 +25,13 @@ export interface KeyActions {
 /** Two keys side by side, one for each person, and what can be done with them now. */
 export function keys({ held, listening }: Conversation, state: KeyState, actions: KeyActions): TemplateResult {
   const side = held?.dir;
-  return html`
-    <p id="od-cv-hint" aria-live="polite">${hint(side, listening, state.cancelling)}</p>
-    <div class="od-hkeys ${side ? 'holding' : ''}">${(['me', 'them'] as const).map((own) => key(own, side === own, listening, state, actions))}</div>`;
+  return html`<div class="od-hkeys ${side ? 'holding' : ''}">${(['me', 'them'] as const).map((own) => key(own, side === own, listening, state, actions))}</div>`;
 }
 
-function hint(side: Side | undefined, listening: boolean, cancelling: boolean): string {
+/** What the line above the keys says, in the language of whoever holds one. */
+export function hint({ held, listening }: Conversation, { cancelling }: KeyState): string {
   const { langMe, langThem } = talkConfig;
+  const side = held?.dir;
   if (!side || !listening) return '按住说话 · 松开即译';
   const texts = holdTexts(side === 'me' ? 'zh' : langThem);
   if (cancelling) return texts.cancel;

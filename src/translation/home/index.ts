@@ -2,6 +2,7 @@ import { html, nothing, render } from 'lit-html';
 import { icon, navigateTo, type Visit } from '../../core';
 import { unlockSound } from '../aloud/playback';
 import { pairPill } from '../parts';
+import { saveLostTalk } from '../sessions/save-talk';
 import { listState, SessionList } from '../sessions/session-list';
 import { openDictation, openText } from '../text/open';
 import { pickTextPair, textPair } from '../text/pair';
@@ -31,6 +32,7 @@ export function enter({ view, signal }: Visit): void {
             <span class="od-home-keys">
               <button type="button" class="icon-button od-hold" aria-label="语音输入" @pointerdown=${openDictation} @contextmenu=${(event: Event) => event.preventDefault()}
                 @click=${({ detail }: MouseEvent) => detail === 0 && openText()}>${icon('microphone')}</button>
+              <button type="button" class="icon-button" aria-label="拍照翻译" @click=${() => import('../photo').then(({ openPhoto }) => openPhoto())}>${icon('camera')}</button>
               <button type="button" class="icon-button od-send" aria-label="翻译输入文字" @click=${() => openText(text().value.trim())}>${icon('send')}</button>
             </span>
           </div>
@@ -53,4 +55,5 @@ export function enter({ view, signal }: Visit): void {
   paint();
   text().value = '';
   void list.load(paint);
+  void saveLostTalk().then((saved) => (saved ? list.load(paint) : undefined));
 }

@@ -47,20 +47,21 @@ export async function saveTalk(draft: SessionDraft): Promise<TranslateSession> {
 }
 
 /** For a talk that nobody looks at any more. If it fails, the copy on the device has its turn later. */
-export async function saveQuietly(draft: SessionDraft): Promise<void> {
-  if (!draft.segments?.length) return;
+export async function saveQuietly(draft: SessionDraft): Promise<boolean> {
+  if (!draft.segments?.length) return false;
   try {
     await archiveSession(await saveTalk(draft), () => undefined);
+    return true;
   } catch {
-    // kept
+    return false;
   }
 }
 
-/** Saves what an earlier visit couldn't. */
-export async function saveLostTalk(): Promise<void> {
+/** Saves what an earlier visit couldn't; true when there was something. */
+export async function saveLostTalk(): Promise<boolean> {
   const rescue = async (free: unknown = true) => {
     const kept = free && own === 0 ? loadJson<KeptTalk>(UNSAVED) : null;
-    if (kept && kept.owner === dataOwner()) await saveQuietly(kept.draft);
+    return kept !== null && kept.owner === dataOwner() && saveQuietly(kept.draft);
   };
-  await (navigator.locks ? navigator.locks.request(LOCK, { ifAvailable: true }, rescue) : rescue());
+  return navigator.locks ? navigator.locks.request(LOCK, { ifAvailable: true }, rescue) : rescue();
 }

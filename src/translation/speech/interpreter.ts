@@ -3,7 +3,7 @@ import { SpeechSocket, type SpeechEvents } from '../../core/speech';
 import { translateText } from '../translate-text';
 import { Subtitles, type Pair } from './subtitles';
 
-export interface InterpreterEvents extends Omit<SpeechEvents, 'onSource' | 'onTranslation'> {
+export interface InterpreterEvents extends Omit<SpeechEvents, 'onTranslation'> {
   /** Some text has changed. */
   onText(): void;
   /** A piece of speech is complete; its translation may still come. */
@@ -25,6 +25,7 @@ export class Interpreter {
       ...events,
       onSource: (text, final) => {
         this.subtitles.takeSource(text, final);
+        events.onSource?.(text, final);
         events.onText();
       },
       onTranslation: (text, final) => {

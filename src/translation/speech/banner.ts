@@ -1,6 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { friendlyStreamError } from '../speech/complaints';
-import type { Notice } from './conversation';
+import { friendlyStreamError } from './complaints';
+
+/** What the screen tells people about their connection and their microphone. */
+export type Notice =
+  | { kind: 'microphone' | 'not-heard' | 'reconnecting' | 'offline' | 'back-online' | 'nothing' }
+  | { kind: 'complaint'; message: string };
 
 type Shown = [kind: 'rec' | 'warn' | 'info', copy: unknown, action?: string];
 
@@ -21,10 +25,10 @@ function textOf(notice: Notice): Shown | undefined {
   }
 }
 
-/** At most one line above the words, with at most one thing to do. */
-export function banner(notice: Notice, dismiss: () => void): TemplateResult | typeof nothing {
+/** One line with at most one thing to do, in a place of its own so that no word moves; `quiet` stands there otherwise. */
+export function banner(notice: Notice, dismiss: () => void, quiet: TemplateResult): TemplateResult {
   const shown = textOf(notice);
-  if (!shown) return nothing;
+  if (!shown) return quiet;
   const [kind, copy, action] = shown;
   return html`<div class="od-banner ${kind}" role="status"><span class="copy">${copy}</span>${action
       ? html`<button type="button" class="chip" @click=${dismiss}>${action}</button>`

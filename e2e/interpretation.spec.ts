@@ -1,0 +1,43 @@
+import { dropSockets, openSockets, speech } from '../local/service/sockets';
+import { expect, test } from './site';
+import { giveVoice, speak } from './voice';
+
+test.afterEach(() => speech.calm());
+
+test('a recording with live interpretation ends as whole as one without', async ({ page, person, site }) => {
+  test.setTimeout(120_000);
+  Object.assign(speech, { tones: true, finalMs: 100 });
+  await giveVoice(page);
+  await person.open();
+  const record = async (interpreted: boolean) => {
+    await page.getByRole('button', { name: '开始录音' }).first().tap();
+    if (interpreted) {
+      await page.getByRole('button', { name: '同传 · 关' }).tap();
+      await page.getByRole('button', { name: '中文' }).tap();
+      await expect(page.getByRole('button', { name: '同传 · 中文' })).toBeVisible();
+    } else {
+      await expect(page.getByRole('button', { name: '同传 · 关' })).toBeVisible();
+    }
+    await speak(page, [1, 2, 3, 4]);
+    await page.waitForTimeout(800);
+    await speak(page, [5, 6, 7]);
+    if (interpreted) {
+      await expect(page.locator('.kx-stream-trg')).toHaveText('一二三四五六七');
+      speech.say({ type: 'error', message: 'overloaded' });
+      await expect(page.getByText('同传暂不可用，已恢复纯转写')).toBeVisible();
+      await expect(page.locator('.kx-stream-trg')).toHaveCount(0);
+      dropSockets();
+    }
+    await page.waitForTimeout(1000);
+    await page.getByRole('button', { name: '完成' }).first().tap();
+    await expect(page.locator('.kx-ast-chip')).toHaveCount(0);
+  };
+  await record(false);
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  await record(true);
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(2);
+  const words = () => site.service.shownRecords(person.phone).map(({ transcript }) => transcript?.replace(/ /g, ''));
+  await expect.poll(words).toEqual(['onetwothreefourfivesixseven', 'onetwothreefourfivesixseven']);
+  for (const { metadata } of site.service.shownRecords(person.phone)) expect(metadata!.audio_path).toBeTruthy();
+  await expect.poll(openSockets).toBe(0);
+});

@@ -1,0 +1,183 @@
+import { html, render } from 'lit-html';
+import { $, icon, languages, on, openChoiceSheet, publish, toast, viewElement, type ChoiceItem } from '../../core';
+import { loadItem, saveItem } from '../../net';
+import { captions, currentRecording } from '../../recording';
+import { chineseShort } from '../languages';
+import { odJoinSeg } from '../joining';
+import { Interpreter } from '../speech/interpreter';
+import { to16k } from '../speech/resample';
+import { detectLanguage, fastLanguage } from './detect-language';
+import './interpretation.css';
+import { voteOn, type LanguageVotes } from './language-votes';
+
+// A recording's captions with a translation beside them. The user chooses what to read; what is spoken is found out.
+// Nothing here may disturb the recording: it only listens to what is captured anyway.
+
+declare global {
+  interface Window {
+    /** How the language of the last recording was found. */
+    __kxAstLid?: LanguageVotes;
+    __kxLidDetect: typeof detectLanguage;
+    __kxLidFast: typeof fastLanguage;
+  }
+}
+
+const LAST_LANGUAGE = 'kx_ast_lang';
+const LOOK_MS = 1000;
+
+const offered = languages.filter(({ enabled }) => enabled);
+const nameOf = (code: string) => offered.find((entry) => entry.code === code)?.nativeName ?? code;
+
+const COMMON: { [code: string]: string } = { zh: '自动识别对方语言 · 出中文字幕（推荐）', en: '出英文字幕', ja: '出日语字幕' };
+
+/** The interpretation of one recording. Off until the user wants it. */
+class Interpretation {
+  private readonly scope = new AbortController();
+  private readonly found: LanguageVotes = { last: 0, votes: [], src: '' };
+  private readonly chip = document.createElement('div');
+  private target = '';
+  private source = '';
+  private stream = new AbortController();
+  private interpreter: Interpreter | undefined;
+
+  constructor() {
+    window.__kxAstLid = this.found;
+    this.chip.className = 'kx-ast-chip';
+    const timer = setInterval(() => this.look(), LOOK_MS);
+    this.scope.signal.addEventListener('abort', () => clearInterval(timer));
+    this.paint();
+  }
+
+  end(): void {
+    this.scope.abort();
+    void this.close();
+    this.chip.remove();
+  }
+
+  private look(): void {
+    // The recording's view may have been drawn anew.
+    if (!this.chip.isConnected) $('.kx-s11-head', viewElement('transcript'))?.append(this.chip);
+    const { finalText, partialText } = captions._state;
+    const language = voteOn(this.found, finalText, partialText);
+    if (!language) return;
+    const recording = currentRecording();
+    if (recording) recording.language = language;
+    if (this.target && language !== this.source && language !== this.target) {
+      this.open(this.target);
+      toast(`检测到讲${offered.find(({ code }) => code === language)?.zhName ?? language}，同传已自动切向`);
+    }
+    this.paint();
+  }
+
+  /** Somebody who reads Chinese listens to English, unless another language has been heard. */
+  private sourceFor(target: string): string {
+    const { src } = this.found;
+    if (src && src !== target) return src;
+    return target === 'zh' ? 'en' : 'zh';
+  }
+
+  private choose(language: string): void {
+    if (language === this.target) return;
+    if (language) {
+      saveItem(LAST_LANGUAGE, language);
+      this.open(language);
+    } else {
+      void this.close();
+      this.clear();
+    }
+    this.paint();
+  }
+
+  private open(target: string): void {
+    this.stream.abort();
+    const own = (this.stream = new AbortController());
+    const state = captions._state;
+    this.target = target;
+    this.source = this.sourceFor(target);
+    Object.assign(state, { translating: true, transPartialText: '' });
+    const interpreter = new Interpreter({ from: this.source, to: target }, {
+      onSource: (text, final) => captions.acceptSourceFallback(text, final),
+      onTranslated: (text) => (state.transFinalText = odJoinSeg(state.transFinalText, text)),
+      onText: () => {
+        state.transPartialText = interpreter.subtitles.live.dst;
+        captions.repaint();
+      },
+      onComplaint: () => this.giveUp(),
+    }, own.signal);
+    this.interpreter = interpreter;
+    if (!captions.listen((frame, sampleRate) => interpreter.send(to16k(frame, sampleRate)), own.signal)) this.giveUp();
+  }
+
+  /** The service may still use what it has heard; nobody waits for it. */
+  private async close(): Promise<void> {
+    const own = this.stream;
+    this.target = '';
+    await this.interpreter?.finish(0, 0);
+    own.abort();
+  }
+
+  private clear(): void {
+    Object.assign(captions._state, { translating: false, transFinalText: '', transPartialText: '' });
+    captions.repaint();
+  }
+
+  private giveUp(): void {
+    this.stream.abort();
+    this.target = '';
+    this.clear();
+    this.paint();
+    toast('同传暂不可用，已恢复纯转写');
+  }
+
+  private label(): string {
+    if (!this.target) return '同传 · 关';
+    return this.found.src ? `同传 · ${chineseShort(this.source)} → ${chineseShort(this.target)}` : `同传 · ${nameOf(this.target)}`;
+  }
+
+  private paint(): void {
+    render(html`<button type="button" class="chip kx-langsel ${this.target ? 'accent on' : ''}" @click=${() => this.ask()}>${icon('globe')}${this.label()}</button>`, this.chip);
+    if (!this.chip.isConnected) $('.kx-s11-head', viewElement('transcript'))?.append(this.chip);
+  }
+
+  private ask(): void {
+    const last = loadItem(LAST_LANGUAGE);
+    const choices = offered.map(({ code, zhName }): ChoiceItem<string> => {
+      const remark = code === last && code !== this.target ? '上次使用' : '';
+      return {
+        v: code,
+        nm: nameOf(code),
+        sub: [COMMON[code] ?? zhName, remark].filter(Boolean).join(' · '),
+        on: code === this.target,
+        cell: !(code in COMMON),
+      };
+    });
+    const rows = choices.filter(({ cell }) => !cell);
+    const cells = choices.filter(({ cell }) => cell);
+    rows[0]!.sec = '常用';
+    cells[0]!.sec = `全部语言（${offered.length}）`;
+    openChoiceSheet({
+      icon: 'interpret',
+      title: '实时同传',
+      sub: `自动识别对方语言（${offered.length} 种）· 仅对之后的语音生效`,
+      items: [{ v: '', nm: '关', on: !this.target }, ...rows, ...cells],
+      onPick: (language) => this.scope.signal.aborted || this.choose(language),
+    });
+  }
+}
+
+export function installInterpretation(): void {
+  publish({ __kxLidDetect: detectLanguage, __kxLidFast: fastLanguage });
+  let current: Interpretation | undefined;
+  const end = () => {
+    current?.end();
+    current = undefined;
+  };
+  const begin = () => {
+    end();
+    current = new Interpretation();
+  };
+  on('captions-started', begin);
+  on('captions-stopping', end);
+  // A recording may have begun before this was loaded.
+  if (currentRecording()) begin();
+}

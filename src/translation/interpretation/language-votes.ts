@@ -1,0 +1,43 @@
+import { detectLanguage, fastLanguage, isTelling } from './detect-language';
+
+/** How the language of one recording was found. */
+export interface LanguageVotes {
+  /** How much of the final text has been looked at. */
+  last: number;
+  /** The languages of the last sentences. */
+  votes: string[];
+  /** Empty until it is known. */
+  src: string;
+}
+
+const KEPT_VOTES = 5;
+
+/** Looks at what was said since the last time. Gives the language when it is another one than before. */
+export function voteOn(found: LanguageVotes, finalText: string, partialText: string): string | undefined {
+  const language = (found.src === '' && fastLanguage(partialText)) || languageOfFinals(found, finalText);
+  if (!language || language === found.src) return undefined;
+  found.src = language;
+  // Another change needs new evidence.
+  found.votes = [];
+  return language;
+}
+
+function languageOfFinals(found: LanguageVotes, finalText: string): string {
+  const sentences = finalText.slice(found.last).split(/[。．.!?！？\n]+/).filter((sentence) => sentence.replace(/\s/g, '').length >= 2);
+  found.last = finalText.length;
+  let telling = '';
+  let voted = false;
+  for (const sentence of sentences) {
+    const language = detectLanguage(sentence);
+    if (!language) continue;
+    voted = true;
+    found.votes.push(language);
+    if (language !== 'en' && isTelling(sentence)) telling = language;
+  }
+  if (telling || !voted) return telling;
+  found.votes = found.votes.slice(-KEPT_VOTES);
+  const votesFor = (language: string) => found.votes.filter((vote) => vote === language).length;
+  // Of equal ones the first that was heard.
+  const leader = found.votes.reduce((best, language) => (votesFor(language) > votesFor(best) ? language : best));
+  return votesFor(leader) >= 2 ? leader : '';
+}

@@ -1,0 +1,111 @@
+import { toast } from '../../core';
+import { within } from '../../net';
+import { SoundQueue } from '../aloud/sound-queue';
+import type { SessionDraft } from '../sessions/session';
+import { talkConfig } from '../settings';
+import type { Notice } from '../speech/banner';
+import { connectedHeadset } from '../speech/headset';
+import { Interpreter } from '../speech/interpreter';
+import { listenToMicrophone } from '../speech/microphone';
+import { stayAwake } from '../speech/stay-awake';
+import { joined, type Pair } from '../speech/subtitles';
+import { addToCards, type Card } from './cards';
+
+const RETRY_MS = 1500;
+const LAST_WORDS_MS = 1800;
+/** The end waits this long for the last words. */
+const END_MS = 2500;
+
+/** Somebody else speaks, for hours if need be; this listens and translates until it ends or the signal aborts. */
+export class Lecture {
+  readonly cards: Card[] = [];
+  private startedAt = 0;
+  private readonly capture = new AbortController();
+  /** One stream for each pair of languages. */
+  private stream = new AbortController();
+  private interpreter!: Interpreter;
+  private readonly sounds: SoundQueue;
+
+  constructor(private readonly changed: () => void, private readonly notify: (notice: Notice) => void, signal: AbortSignal) {
+    this.sounds = new SoundQueue(() => this.askForTouch(), this.capture.signal);
+    signal.addEventListener('abort', () => {
+      this.capture.abort();
+      this.stream.abort();
+    }, { once: true });
+    this.connect();
+  }
+
+  /** What is being said at this moment. */
+  get live(): Pair {
+    return this.interpreter.subtitles.live;
+  }
+
+  get seconds(): number {
+    return this.startedAt ? (Date.now() - this.startedAt) / 1000 : 0;
+  }
+
+  /** Fails when the microphone can't be had. */
+  async listen(): Promise<void> {
+    await listenToMicrophone((frame) => this.interpreter.send(frame), this.capture.signal, () => {
+      // A call or a headset took it away; the lecture goes on.
+      this.listen().catch(() => this.capture.signal.aborted || this.notify({ kind: 'microphone' }));
+    });
+    if (this.startedAt) return;
+    this.startedAt = Date.now();
+    stayAwake(this.capture.signal);
+  }
+
+  /** The languages have changed: from now on it hears and translates in the new ones. */
+  reconnect(): void {
+    this.add(this.live);
+    this.stream.abort();
+    this.connect();
+    this.changed();
+  }
+
+  async end(): Promise<SessionDraft> {
+    this.capture.abort();
+    await within(END_MS, this.interpreter.finish(LAST_WORDS_MS, LAST_WORDS_MS)).catch(() => undefined);
+    return this.draft();
+  }
+
+  draft(): SessionDraft {
+    const cards = [...this.cards];
+    const { live } = this;
+    if (live.src || live.dst) cards.push({ pairs: [live], t0: this.seconds, changedAt: 0 });
+    const segments = cards.map(({ pairs, t0 }) => ({ ...joined(pairs), t0: Math.round(t0), t1: Math.round(t0) }));
+    return {
+      kind: 'listen',
+      lang_pair: `${talkConfig.listenSrc}:${talkConfig.listenDst}`,
+      title: `同传 · ${(segments[0]?.dst ?? '').slice(0, 20)}`,
+      duration_sec: Math.round(this.seconds),
+      turns: segments.length,
+      segments,
+    };
+  }
+
+  private connect(): void {
+    this.stream = new AbortController();
+    const { listenSrc: from, listenDst: to } = talkConfig;
+    // Only into a headset: among other people, the phone stays silent.
+    const aloud = async () => Boolean(await connectedHeadset());
+    this.interpreter = new Interpreter({ from, to, aloud }, {
+      onText: this.changed,
+      onPair: (pair) => this.add(pair),
+      onAudio: (sound) => this.sounds.add(sound),
+      onComplaint: (message) => this.notify({ kind: 'complaint', message }),
+      onLost: () => this.notify({ kind: 'reconnecting' }),
+      onReady: () => this.notify({ kind: 'nothing' }),
+      retryDelay: () => RETRY_MS,
+    }, this.stream.signal);
+  }
+
+  private add(pair: Pair): void {
+    addToCards(this.cards, pair, this.seconds, Date.now());
+  }
+
+  private askForTouch(): void {
+    toast('🔇 自动播报被拦截 · 点屏幕任意处开启');
+    document.addEventListener('click', () => void this.sounds.unlock(), { capture: true, once: true, signal: this.capture.signal });
+  }
+}

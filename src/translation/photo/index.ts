@@ -1,0 +1,192 @@
+import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { base64Of, copyText, icon, latest, LAYER, openOverlay, saveFile, toast } from '../../core';
+import { featureEnabled } from '../../net';
+import { injected, plugin } from '../../shell';
+import { header, pairPill } from '../parts';
+import { pickTextPair, textPair } from '../text/pair';
+import { translateText } from '../translate-text';
+import { loadPicture, showCamera, takePicture } from './camera';
+import { composite } from './composite';
+import { CropEditor } from './editor';
+import { savePicture, translatePicture, type PhotoLine } from './lines';
+import './photo.css';
+
+type Step =
+  | { name: 'camera'; refused?: boolean }
+  | { name: 'crop'; editor: CropEditor }
+  | { name: 'picture'; picture: string; state: 'working' | 'done' | 'failed'; lines: PhotoLine[] };
+
+/** Translates the text in a picture, over everything else on the screen. */
+export function openPhoto(): void {
+  const { element, close, signal } = openOverlay({ name: 'od-photo', layer: LAYER.page, label: '拍照翻译' });
+  element.id = 'od-photo';
+  let step: Step = { name: 'camera' };
+  let camera = new AbortController();
+  const runs = latest();
+  const video = () => element.querySelector('video')!;
+
+  const show = (next: Step) => {
+    step = next;
+    if (next.name !== 'camera') camera.abort();
+    paint();
+  };
+
+  async function startCamera(): Promise<void> {
+    camera.abort();
+    runs.begin();
+    show({ name: 'camera' });
+    const own = (camera = new AbortController());
+    if (document.hidden) return;
+    try {
+      await showCamera(video(), own.signal);
+    } catch {
+      if (own.signal.aborted) return;
+      toast('相机不可用 · 可从相册选图');
+      show({ name: 'camera', refused: true });
+    }
+  }
+
+  async function prepare(picture: string): Promise<void> {
+    if (!featureEnabled('photo_editor_v1')) return translate(picture);
+    const isNewest = runs.begin();
+    try {
+      const image = await loadPicture(picture);
+      if (isNewest()) show({ name: 'crop', editor: new CropEditor(image, (part) => void translate(part), () => void startCamera()) });
+    } catch {
+      toast('图片无法读取');
+      void startCamera();
+    }
+  }
+
+  async function translate(picture: string): Promise<void> {
+    const isNewest = runs.begin();
+    show({ name: 'picture', picture, state: 'working', lines: [] });
+    try {
+      const lines = await translatePicture(picture, signal);
+      if (!isNewest() || signal.aborted) return;
+      show({ name: 'picture', picture, state: 'done', lines });
+      savePicture(lines);
+    } catch {
+      if (isNewest() && !signal.aborted) show({ name: 'picture', picture, state: 'failed', lines: [] });
+    }
+  }
+
+  async function retranslate(line: PhotoLine, key: HTMLButtonElement): Promise<void> {
+    const text = key.closest('.od-ph-line')!.querySelector('textarea')!.value.trim();
+    if (!text) return toast('请输入原文');
+    key.disabled = true;
+    key.textContent = '翻译中…';
+    try {
+      const dst = await translateText(text, textPair.sl, textPair.tl, { signal });
+      Object.assign(line, { src: text, dst, translation_error: false });
+      key.textContent = '重新翻译';
+      paint();
+      toast('已重新翻译');
+    } catch {
+      key.textContent = '重试';
+      if (!signal.aborted) toast('翻译失败');
+    }
+    key.disabled = false;
+  }
+
+  async function save(picture: string, lines: PhotoLine[]): Promise<void> {
+    try {
+      const { path } = await saveFile(await composite(picture, lines), `odalen-photo-${Date.now()}.jpg`);
+      toast(plugin('KestroNative')?.saveFile ? `已保存到手机「${path || '下载'}」` : '已保存译文图片');
+    } catch {
+      toast('保存失败');
+    }
+  }
+
+  async function choose({ target }: Event): Promise<void> {
+    const input = target as HTMLInputElement;
+    const [file] = input.files ?? [];
+    input.value = '';
+    if (file) await prepare(`data:${file.type || 'image/jpeg'};base64,${await base64Of(file)}`);
+  }
+
+  const shoot = () => {
+    const picture = takePicture(video());
+    if (picture) void prepare(picture);
+    else toast('相机未就绪 · 可从相册选图');
+  };
+
+  const changeLanguages = () => {
+    const before = `${textPair.sl}:${textPair.tl}`;
+    pickTextPair('支持自动检测', () => {
+      paint();
+      if (step.name !== 'picture' || before === `${textPair.sl}:${textPair.tl}`) return;
+      toast('语言已切换 · 正在重新翻译');
+      void translate(step.picture);
+    });
+  };
+
+  const finder = (refused = false) => html`
+    <div class="od-ph-stage">
+      <video id="od-ph-video" playsinline muted autoplay></video>
+      ${refused
+        ? html`<div class="od-ph-refused">${icon('blocked')}<strong>未开启相机权限</strong><span>相册导入仍可使用；从设置返回后会自动重新检查</span>
+            <button type="button" class="button" @click=${openSettings}>打开设置</button></div>`
+        : html`<i id="od-ph-frame"></i><p id="od-ph-tip">把要翻译的文字放进框内<small>菜单、路牌、说明书都可以 · 按下快门即翻译</small></p>`}
+    </div>
+    <div id="od-ph-ctrl">
+      <label class="od-ph-album" aria-label="相册">${icon('image')}<input type="file" accept="image/*" @change=${choose} /></label>
+      <button type="button" class="od-ph-shutter" aria-label="拍照" @click=${shoot}></button><span></span>
+    </div>`;
+
+  const result = ({ picture, state, lines }: Extract<Step, { name: 'picture' }>) => html`
+    <div class="od-ph-stage">
+      <img class="od-ph-shot" src=${picture} alt="" />
+      <div id="od-ph-result">${state === 'done' && lines.length > 0 ? lines.map(lineView) : pill(state)}</div>
+      ${lines.length > 0 ? html`<button type="button" class="chip od-ph-peek" @contextmenu=${(event: Event) => event.preventDefault()}
+        @pointerdown=${() => element.classList.add('peeks')} @pointerup=${unpeek} @pointerleave=${unpeek} @pointercancel=${unpeek}>按住看原图</button>` : nothing}
+    </div>
+    ${state === 'working' ? nothing : html`<div id="od-ph-acts">
+      ${lines.length > 0 ? html`<button type="button" class="button" @click=${() => copyText(lines.map(({ src, dst }) => [dst, src].filter(Boolean).join('\n')).join('\n\n'))}>复制全文</button>
+        <button type="button" class="button" @click=${() => save(picture, lines)}>保存图片</button>` : nothing}
+      <button type="button" class="button" @click=${() => translate(picture)}>重试识别</button>
+      <button type="button" class="button primary" @click=${startCamera}>换图/重拍</button>
+    </div>`}`;
+
+  const unpeek = () => element.classList.remove('peeks');
+
+  const lineView = (line: PhotoLine, index: number): TemplateResult => html`<article class="od-ph-line">
+    <button type="button" class="dst" title="复制译文" ?disabled=${!line.dst} @click=${() => copyText(line.dst)}>${line.dst || '翻译失败 · 原文已保留'}</button>
+    <textarea rows="1" aria-label="编辑第${index + 1}行原文" .value=${line.src}></textarea>
+    <div><button type="button" class="chip" @click=${() => copyText(line.src)}>复制原文</button>
+      <button type="button" class="chip" @click=${({ currentTarget }: Event) => retranslate(line, currentTarget as HTMLButtonElement)}>重新翻译</button></div>
+  </article>`;
+
+  function paint(): void {
+    if (signal.aborted) return;
+    render(
+      html`${header({ title: '拍照翻译', back: close, actions: pairPill(textPair.sl, textPair.tl, changeLanguages) })}
+        ${step.name === 'camera' ? finder(step.refused) : step.name === 'crop' ? step.editor.view() : result(step)}`,
+      element,
+    );
+    if (step.name === 'crop') step.editor.draw(element.querySelector('canvas')!);
+  }
+
+  signal.addEventListener('abort', () => camera.abort());
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden) camera.abort();
+    else if (step.name === 'camera') void startCamera();
+  }, { signal });
+  void startCamera();
+}
+
+function pill(state: 'working' | 'done' | 'failed'): TemplateResult {
+  if (state === 'working') return html`<p class="od-ph-pill" role="status"><span class="od-spin"></span>识别翻译中…</p>`;
+  return html`<p class="od-ph-pill" role="alert">${state === 'failed' ? '识别失败 · 图片已保留，可只重试识别' : '未识别到可读文字 · 未发起翻译或保存'}</p>`;
+}
+
+function openSettings(): void {
+  const shell = injected()?.openAppSettings ? injected() : plugin('KestroNative');
+  const failed = () => toast('请在系统设置中允许 Odalen 使用相机');
+  try {
+    if (!shell?.openAppSettings) return failed();
+    shell.openAppSettings()?.catch(failed);
+  } catch {
+    failed();
+  }
+}
