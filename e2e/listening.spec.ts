@@ -62,7 +62,6 @@ test('a long lecture with a cut every five minutes keeps every word once, and th
     }, { part: said.slice(at, at + 75), RATE, WORD_SEC, SENTENCE_SEC, SPEED });
     sizes.push(await memory());
   }
-  console.log(`memory in MB every five minutes: ${sizes.map((size) => size.toFixed(1)).join(' ')}`);
   await page.waitForTimeout(2000);
   await page.getByRole('button', { name: '结束' }).tap();
   await expect(page.getByText('已自动存档')).toBeVisible();

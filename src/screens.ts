@@ -11,11 +11,11 @@ const SCREENS: ViewDescription[] = [
 
   // Translation
   { name: 'talk', title: '翻译', sub: '文字、语音与图片', root: true, screen: () => import('./translation/home') },
-  { name: 'talk-text', screen: () => import('./translation/text') },
+  { name: 'talk-text', ownHead: true, screen: () => import('./translation/text') },
   // A talk ends when it is left; going back never begins another one.
-  { name: 'talk-live', isOver: () => activeView() !== 'talk-live', screen: () => import('./translation/conversation') },
-  { name: 'talk-listen', isOver: () => activeView() !== 'talk-listen', screen: () => import('./translation/listening') },
-  { name: 'talk-records', screen: () => import('./translation/records') },
+  { name: 'talk-live', ownHead: true, isOver: () => activeView() !== 'talk-live', screen: () => import('./translation/conversation') },
+  { name: 'talk-listen', ownHead: true, isOver: () => activeView() !== 'talk-listen', screen: () => import('./translation/listening') },
+  { name: 'talk-records', ownHead: true, screen: () => import('./translation/records') },
 
   // Assistant
   { name: 'agent', title: 'AI 助手', sub: '从记录中找到答案', root: true, restored: true, screen: () => import('./assistant/feed/screen') },

@@ -6,7 +6,6 @@ import { briefing, showSnapshot } from './briefing';
 export { avatar } from './avatar';
 export { briefing, type Briefing, type Initiative, type PersonStat, type TopicStat } from './briefing';
 export { openPerson, shownPerson } from './open-person';
-export { screenHead } from './screen-head';
 
 declare module '../core/app' {
   interface AppOperations {

@@ -61,20 +61,6 @@ export class LiveSocket {
     this.attempts = 0;
   }
 
-  /** Says a last word and leaves the service up to `ms` for its last messages; resolves once it has closed. */
-  async finish(lastWord: string, ms: number): Promise<void> {
-    const socket = this.socket;
-    if (this.send(lastWord)) {
-      // From now on a close is what was asked for.
-      this.ended = true;
-      await new Promise<void>((resolve) => {
-        socket!.addEventListener('close', () => resolve(), { once: true });
-        setTimeout(resolve, ms);
-      });
-    }
-    this.close();
-  }
-
   close(): void {
     this.ended = true;
     clearTimeout(this.retry);

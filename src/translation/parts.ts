@@ -5,24 +5,6 @@ import { AUTOMATIC, languageOf, talkLanguages } from './languages';
 import { changeTalkConfig, currentVoice, talkConfig, VOICES } from './settings';
 import './parts.css';
 
-export interface HeaderOptions {
-  title: string;
-  sub?: string | TemplateResult;
-  /** What the first button is called; a cross in place of the arrow for "关闭". */
-  back: () => void;
-  closes?: boolean;
-  actions?: unknown;
-}
-
-/** The screens of the tab have a header of their own, with their languages in it. */
-export function header({ title, sub, back, closes = false, actions }: HeaderOptions): TemplateResult {
-  return html`<header class="od-dh">
-    <button type="button" class="icon-button bk" aria-label=${closes ? '关闭' : '返回'} @click=${back}>${icon(closes ? 'close' : 'back')}</button>
-    <div class="tt"><h2 class="t1">${title}</h2>${sub ? html`<p class="t2">${sub}</p>` : nothing}</div>
-    ${actions ?? nothing}
-  </header>`;
-}
-
 export function pairPill(from: string, to: string, choose: () => void): TemplateResult {
   const [source, target] = [languageOf(from), languageOf(to)];
   return html`<button type="button" class="chip od-lp" aria-label="语言：${source.nm} 译成 ${target.nm}" @click=${choose}>
@@ -65,7 +47,7 @@ export function pickVoice(onDone: () => void = () => undefined): void {
           </button>`;
         })}
       </div>
-      <div class="od-srow"><span class="sl">播报语速</span>
+      <div class="od-choices-row"><span class="sl">播报语速</span>
         <span class="od-seg" role="radiogroup" aria-label="播报语速">
           ${SPEEDS.map((speed) => html`<button type="button" role="radio" aria-checked=${talkConfig.speed === speed} @click=${() => choose({ speed })}>${speed}x</button>`)}
         </span>
@@ -90,8 +72,8 @@ export async function outputSheet(findHeadset: () => Promise<string>): Promise<v
         ${icon('headset')}<span><b>${headset || '未连接耳机'}</b><small>${headset ? '已连接 · 音频跟随设备' : '连接后对方的话将从耳机播报'}</small></span>
         ${headset ? html`<button type="button" class="chip accent" @click=${test}>试音</button>` : nothing}
       </div>
-      <div class="od-srow"><span class="sl">音频跟随设备<small>连耳机=对方的话进耳机；未连=外放</small></span><span class="chip">自动</span></div>
-      <button type="button" class="od-srow" role="switch" aria-checked=${talkConfig.subOnly} @click=${() => {
+      <div class="od-choices-row"><span class="sl">音频跟随设备<small>连耳机=对方的话进耳机；未连=外放</small></span><span class="chip">自动</span></div>
+      <button type="button" class="od-choices-row" role="switch" aria-checked=${talkConfig.subOnly} @click=${() => {
         changeTalkConfig({ subOnly: !talkConfig.subOnly });
         paint();
       }}><span class="sl">仅字幕模式<small>全程不出声，双方看屏</small></span><span class="switch"></span></button>

@@ -1,13 +1,12 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { icon, navigateTo, on, type Visit } from '../../core';
+import { icon, navigateTo, on, screenHead, type Visit } from '../../core';
 import { isOpen, todos, type Todo } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { briefing } from '../briefing';
 import '../desk.css';
 import { isAwaiting, type RunSummary } from '../runs/agent-run';
-import { screenHead } from '../screen-head';
 import { openDraft } from './draft-page';
 import './hub.css';
 import { todoRow } from './row';

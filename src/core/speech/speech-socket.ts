@@ -1,4 +1,4 @@
-import { API, KestroAuth, LiveSocket, loadTokens, socketAddress, within, type LiveSocketOptions, type LostConnection, type SocketMessage } from '../../net';
+import { API, KestroAuth, LiveSocket, loadTokens, socketAddress, type LiveSocketOptions, type LostConnection, type SocketMessage } from '../../net';
 import type { Pcm } from '../media';
 import { KeptAudio } from './kept-audio';
 
@@ -25,6 +25,7 @@ export interface SpeechEvents extends Pick<LiveSocketOptions, 'onError' | 'onLos
 }
 
 const TRANSLATION_RATE = 16_000;
+const CLOSED_PROPERLY: LostConnection['code'][] = [1000, 1005];
 
 /**
  * Speech on its way to the service, from one speaker in one language. It connects at once and as often as it has to,
@@ -38,7 +39,8 @@ export class SpeechSocket {
   private readonly kept: KeptAudio;
   private readonly guess = { source: '', translation: '' };
   private ready = false;
-  private whenReady: () => void = () => undefined;
+  private ending: { wordsMs: number; connectMs: number; done: () => void } | undefined;
+  private endTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly task: SpeechTask, private readonly events: SpeechEvents, private readonly signal: AbortSignal) {
     this.kept = new KeptAudio('sampleRate' in task ? task.sampleRate : TRANSLATION_RATE);
@@ -71,11 +73,18 @@ export class SpeechSocket {
 
   /**
    * No more audio comes. Resolves when the last words are in: `wordsMs` after the service has heard everything, at the
-   * latest. If it isn't connected, it gets `connectMs` to come back for what is kept.
+   * latest. While it isn't connected, it gets `connectMs` to come back for what is kept.
    */
   async finish(wordsMs: number, connectMs = 0): Promise<void> {
-    if (!this.ready && connectMs > 0) await this.becomesReady(connectMs);
-    await this.socket.finish(JSON.stringify('from' in this.task ? { type: 'finish' } : { action: 'finish' }), wordsMs);
+    await new Promise<void>((done) => {
+      this.ending = { wordsMs, connectMs, done };
+      this.signal.addEventListener('abort', () => done(), { once: true });
+      if (this.signal.aborted) done();
+      else if (this.ready) this.askForLastWords();
+      else this.endIn(connectMs);
+    });
+    clearTimeout(this.endTimer);
+    this.socket.close();
     this.settle();
   }
 
@@ -87,19 +96,21 @@ export class SpeechSocket {
     return socketAddress(API.translateStream, { token, source_lang: from, target_lang: to, mode: (await aloud?.()) ? 's2s' : 's2t' });
   }
 
-  private becomesReady(ms: number): Promise<void> {
-    const ready = new Promise<void>((resolve) => {
-      this.whenReady = resolve;
-      this.signal.addEventListener('abort', () => resolve(), { once: true });
-    });
-    return within(ms, ready).catch(() => undefined);
+  private endIn(ms: number): void {
+    clearTimeout(this.endTimer);
+    this.endTimer = setTimeout(() => this.ending!.done(), ms);
+  }
+
+  private askForLastWords(): void {
+    this.socket.send(JSON.stringify('from' in this.task ? { type: 'finish' } : { action: 'finish' }));
+    this.endIn(this.ending!.wordsMs);
   }
 
   private listens(): void {
     this.ready = true;
     for (const frame of this.kept.frames) this.socket.send(frame);
+    if (this.ending) this.askForLastWords();
     this.events.onReady?.();
-    this.whenReady();
   }
 
   private receive(message: SocketMessage): void {
@@ -126,6 +137,11 @@ export class SpeechSocket {
   private lost(lost: LostConnection): void {
     const wasReady = this.ready;
     this.ready = false;
+    if (this.ending) {
+      // Having said everything, the service hangs up; a cut is something else.
+      if (CLOSED_PROPERLY.includes(lost.code)) return this.ending.done();
+      this.endIn(this.ending.connectMs);
+    }
     // The next connection hears the sentence again and replaces the guess at it, unless its beginning is gone.
     if (wasReady && !this.kept.whole) {
       this.kept.clear();

@@ -5,6 +5,7 @@ export { icon, type IconName } from './icons';
 export { languages, type LanguageEntry } from './languages';
 export { LAYER, openOverlay, type Overlay, type OverlayOptions } from './overlay';
 export { opener } from './opener';
+export { screenHead, type ScreenHead } from './screen-head';
 export { openSheet, type Sheet, type SheetHead, type SheetOptions } from './sheet';
 export { toast } from './toast';
 export { topButton } from './top-button';

@@ -1,9 +1,9 @@
 import { html, nothing, render } from 'lit-html';
-import { icon, navigateTo, toast, type Visit } from '../../core';
+import { icon, navigateTo, screenHead, toast, type Visit } from '../../core';
 import { saveItem } from '../../net';
 import { injected } from '../../shell';
 import { languageOf } from '../languages';
-import { header, outputSheet, pickLanguage } from '../parts';
+import { outputSheet, pickLanguage } from '../parts';
 import { keepTalk, ownTalk, saveQuietly } from '../sessions/save-talk';
 import { showEnd } from '../sessions/end-screen';
 import { changeTalkConfig, talkConfig } from '../settings';
@@ -135,7 +135,7 @@ export function enter({ view, signal }: Visit): void {
     kept = complete;
     render(
       html`<div id="od-talk-live-root" class="od-scr" ?inert=${ending}>
-        ${header({
+        ${screenHead({
           title: '对话翻译',
           sub: hasBegun ? (headset ? `🎧 ${headset}` : '双向互译') : '按住即开始',
           back: end,

@@ -1,9 +1,9 @@
 import { html, nothing, render } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { fmtDur, icon, navigateBack, navigateTo, toast, type Visit } from '../../core';
+import { fmtDur, icon, navigateBack, navigateTo, screenHead, toast, type Visit } from '../../core';
 import { languageOf } from '../languages';
-import { header, pairPill, pickLanguage } from '../parts';
+import { pairPill, pickLanguage } from '../parts';
 import { showEnd } from '../sessions/end-screen';
 import { keepTalk, ownTalk, saveQuietly } from '../sessions/save-talk';
 import { changeTalkConfig, talkConfig } from '../settings';
@@ -123,7 +123,7 @@ export function enter({ view, signal }: Visit): void {
     const isLive = state === 'live' || state === 'ending';
     render(
       html`<div id="od-talk-listen-root" class="od-scr" ?inert=${state === 'ending'}>
-        ${header({
+        ${screenHead({
           title: isLive ? `同传 · ${fmtDur(Math.floor(lecture.seconds))}` : '同声传译',
           sub: isLive ? (headset ? '🎧 译文输出至耳机' : '字幕模式（未连接耳机）') : undefined,
           back: end,

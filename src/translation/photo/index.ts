@@ -1,8 +1,8 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { base64Of, copyText, icon, latest, LAYER, openOverlay, saveFile, toast } from '../../core';
+import { base64Of, copyText, icon, latest, LAYER, openOverlay, saveFile, screenHead, toast } from '../../core';
 import { featureEnabled } from '../../net';
 import { injected, plugin } from '../../shell';
-import { header, pairPill } from '../parts';
+import { pairPill } from '../parts';
 import { pickTextPair, textPair } from '../text/pair';
 import { translateText } from '../translate-text';
 import { loadPicture, showCamera, takePicture } from './camera';
@@ -160,7 +160,7 @@ export function openPhoto(): void {
   function paint(): void {
     if (signal.aborted) return;
     render(
-      html`${header({ title: '拍照翻译', back: close, actions: pairPill(textPair.sl, textPair.tl, changeLanguages) })}
+      html`${screenHead({ title: '拍照翻译', back: close, actions: pairPill(textPair.sl, textPair.tl, changeLanguages) })}
         ${step.name === 'camera' ? finder(step.refused) : step.name === 'crop' ? step.editor.view() : result(step)}`,
       element,
     );

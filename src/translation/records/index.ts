@@ -1,6 +1,5 @@
 import { html, render } from 'lit-html';
-import { navigateBack, type Visit } from '../../core';
-import { header } from '../parts';
+import { navigateBack, screenHead, type Visit } from '../../core';
 import { listState, SessionList } from '../sessions/session-list';
 import { byDay } from './by-day';
 import './records.css';
@@ -14,7 +13,7 @@ export function enter({ view, signal }: Visit): void {
     const { items } = list;
     render(
       html`<div id="od-talk-records-root" class="od-scr">
-        ${header({ title: '翻译记录', sub: html`<span id="od-rc-count">${items ? `共 ${items.length} 条` : list.failed ? '' : '加载中…'}</span>`, back: () => navigateBack('talk') })}
+        ${screenHead({ title: '翻译记录', sub: html`<span id="od-rc-count">${items ? `共 ${items.length} 条` : list.failed ? '' : '加载中…'}</span>`, back: () => navigateBack('talk') })}
         ${list.filters(paint)}
         <div id="od-rc-list" class="od-scroll od-lib">
           ${listState(list, () => list.load(paint), '暂无记录')}

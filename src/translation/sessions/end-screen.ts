@@ -1,6 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { fmtWhen, icon, navigateTo, toast } from '../../core';
-import { header } from '../parts';
+import { fmtWhen, icon, navigateTo, screenHead, toast } from '../../core';
 import { archiveSession, leaveForMinutes } from './archive';
 import './end-screen.css';
 import { forgetTalk, saveTalk } from './save-talk';
@@ -40,7 +39,7 @@ export async function showEnd(view: HTMLElement, draft: SessionDraft, texts: End
     const archived = state === 'archived';
     render(
       html`<div class="od-scr od-end">
-        ${header({ title: texts.title, sub: fmtWhen(Date.now()), back: leave, closes: true })}
+        ${screenHead({ title: texts.title, sub: fmtWhen(Date.now()), back: leave, closes: true })}
         <div class="od-scroll">
           <div class="od-done" role="status">${state === 'working' ? html`<span class="od-spin"></span>` : icon('check')}
             <strong>${archived ? '已自动存档' : texts.done}</strong><span>${texts.about}${archived ? ' · 见 翻译记录' : ''}</span></div>

@@ -1,10 +1,10 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
-import { copyText, fmtWhen, icon, latest, navigateBack, shareText, telemetry, toast, type Visit } from '../../core';
+import { copyText, fmtWhen, icon, latest, navigateBack, screenHead, shareText, telemetry, toast, type Visit } from '../../core';
 import { readAloud, stopReading } from '../aloud/reading';
 import { unlockSound } from '../aloud/playback';
 import { languageOf } from '../languages';
-import { header, outputSheet, pairPill } from '../parts';
+import { outputSheet, pairPill } from '../parts';
 import { talkConfig } from '../settings';
 import { connectedHeadset } from '../speech/headset';
 import { translateText } from '../translate-text';
@@ -228,7 +228,7 @@ export function enter({ view, signal }: Visit): void {
     if (signal.aborted) return;
     render(
       html`<div id="od-talk-text-root" class="od-scr">
-        ${header({
+        ${screenHead({
           title: '文本翻译',
           back: () => navigateBack(window.__kxNavPrev === 'talk-records' ? 'talk-records' : 'talk'),
           actions: html`<button type="button" class="icon-button" aria-label="耳机与输出" @click=${() => outputSheet(connectedHeadset)}>${icon('headset')}</button>
