@@ -245,6 +245,44 @@ test('a mind map that could not be read is asked for again', async ({ page, pers
   await expect(page.getByText('导图生成中…')).toBeVisible();
 });
 
+test('a mind map is asked for until it is there, and only while somebody looks', async ({ page, person, site }) => {
+  const record = meeting(5);
+  const stored: { final: Recording } = { final: { ...record, id: 'a', title: '会', metadata: {} } };
+  site.service.store.account(person.phone).records.push(stored);
+  site.service.faults.add({ path: 'records/a/mindmap', status: 500 });
+  await person.open();
+  await open(page, '会');
+  await expect(page.getByText('导图加载失败')).toBeVisible();
+  site.service.faults.clear();
+  stored.final = { ...stored.final, metadata: record.metadata };
+  await expect(page.locator('.kx-mindmap-svg')).toContainText('周三之前完成离线上传');
+
+  stored.final = { ...stored.final, metadata: {}, summary: '别的纪要' };
+  await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+  await open(page, '会');
+  await expect(page.getByText('导图生成中…')).toBeVisible();
+  await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+  const asked = () => site.service.log.filter(({ path }) => path === 'records/a/mindmap').length;
+  const before = asked();
+  await page.waitForTimeout(5000);
+  expect(asked()).toBe(before);
+});
+
+test('arrow keys lead from tab to tab; a search in the words ends with their tab', async ({ page, person }) => {
+  person.has(meeting(20));
+  await person.open();
+  await open(page, '新版本进度与发布安排');
+  await page.getByRole('tab', { name: '纪要' }).focus();
+  await page.keyboard.press('ArrowRight');
+  await expect(page.getByRole('tab', { name: '转写', selected: true })).toBeFocused();
+  await page.getByPlaceholder('搜索转写').fill('预算');
+  await expect(page.locator('mark')).toHaveText(['预算', '预算', '预算']);
+  await tab(page, '纪要');
+  await tab(page, '转写');
+  await expect(page.getByPlaceholder('搜索转写')).toHaveValue('');
+  await expect(page.locator('.z-spk')).toHaveCount(20);
+});
+
 test('chapters that could not be read come with the next look at the recording', async ({ page, person, site }) => {
   const record = meeting(40);
   person.has({ ...record, id: 'a', title: '会', metadata: { ...record.metadata, speaker_names: { 说话人1: '小林' } } });

@@ -1,5 +1,6 @@
 import type { Page, Request } from '@playwright/test';
 import type { LocalService } from '../local/service';
+import { silence } from '../local/service/silence';
 import { control, record } from './recorder';
 import { expect, test } from './site';
 
@@ -91,6 +92,34 @@ test('a recording that is waited for shows its own draft and progress, then its 
   await expect(page.locator('.kx-zdt-gen')).toHaveCount(0);
   await expect(summary).toContainText('第二句话');
   await expect(summary).toBeVisible();
+});
+
+test('a recording that is waited for and a finished one never sound at once', async ({ page, person, site }) => {
+  const has = (id: string) => site.service.store.saveAudio(id, 'audio/wav', silence(60, 8000));
+  person.has({ id: 'old', title: '旧会', summary: '旧', transcript: '旧', metadata: { audio_path: 'a' } });
+  has('old');
+  site.service.stepMs = 1e9;
+  await page.addInitScript(() => {
+    const sounds = ((window as unknown as { sounds: HTMLMediaElement[] }).sounds = []) as HTMLMediaElement[];
+    const { play } = HTMLMediaElement.prototype;
+    HTMLMediaElement.prototype.play = function () {
+      if (!sounds.includes(this)) sounds.push(this);
+      return play.call(this);
+    };
+  });
+  const sounding = () => page.evaluate(() => (window as unknown as { sounds: HTMLMediaElement[] }).sounds.filter(({ paused }) => !paused).length);
+  await person.open();
+  const id = await upload(page, '新会');
+  has(id);
+  await page.evaluate((recId) => window.__kxPending.open(recId), id);
+  await page.getByRole('button', { name: '播放', exact: true }).tap();
+  await expect.poll(sounding).toBe(1);
+  await page.evaluate(() => window.__kx_app.setActive('old'));
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('旧会');
+  await page.getByRole('tab', { name: '转写' }).tap();
+  await page.getByRole('button', { name: '播放', exact: true }).tap();
+  await expect(page.getByRole('button', { name: '暂停', exact: true })).toBeVisible();
+  expect(await sounding()).toBe(1);
 });
 
 test('a recording without minutes is never called ready, and can be tried again', async ({ page, person, site }) => {

@@ -11,6 +11,9 @@ const PARTS: (() => Promise<unknown>)[] = [
   () => import('./library/import-failure-sheet'),
   () => import('./legal/reader'),
   () => import('./translation/photo'),
+  () => import('./detail/export/export-sheet'),
+  () => import('./detail/summary/template-sheet'),
+  () => import('./detail/report/report-sheet'),
 ];
 
 const whenIdle = () => new Promise<void>((resolve) => ('requestIdleCallback' in window ? requestIdleCallback(() => resolve()) : setTimeout(resolve, 200)));

@@ -2,6 +2,7 @@ import { App } from '../app';
 import { emit } from '../events';
 import { withListItem } from './list-item';
 import type { Recording } from './recording';
+import { wellFormed } from './well-formed';
 
 // The one copy of every recording that the page knows. The service owns them: an answer of it comes in through `put` or
 // `putList`, a change that it has accepted through `amend`. Lists hold ids, so all of them show the same.
@@ -64,7 +65,7 @@ export const recordings = {
 
 function hold(recording: Recording): void {
   if (held.get(recording.id) === recording) return;
-  held.set(recording.id, recording);
+  held.set(recording.id, wellFormed(recording));
   changes++;
 }
 

@@ -46,7 +46,7 @@ export function todosOf(record: Recording): TodoItem[] {
       id: idInRecord(record, todo, index),
       title: todo.title ?? todo.task ?? '',
       owner: String(todo.owner ?? '').trim(),
-      due: todo.due === 'today' ? '今天' : (todo.due ?? ''),
+      due: todo.due === 'today' ? '今天' : String(todo.due ?? ''),
     };
   });
 }

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { Recording } from '../../core';
-import { drawMindMap } from './mind-tree';
+import { drawMindMap, treeOfMinutes } from './mind-tree';
 import { noMinutes, sentencesOf, todosOf } from './minutes';
 import { newWords } from './new-words';
 import { afterSilence } from './silence';
@@ -83,6 +83,14 @@ test.each([
   ['no common words', '我们', '', []],
   ['at most three', '张三，李四，王五，赵六', '', ['张三', '李四', '王五']],
 ])('new words: %s', (_, after, before, words) => expect(newWords(before, after)).toEqual(words));
+
+test('the tree of the minutes takes names out of objects, and nothing out of the rest', () => {
+  const record = { id: 'r', topics: [{ name: '版本' }, ' '], people: '小林', todos: ['写周报'] } as unknown as Recording;
+  expect(treeOfMinutes(record)?.children).toEqual([
+    { label: '核心议题', children: [{ label: '版本' }] },
+    { label: '待办', children: [{ label: '写周报' }] },
+  ]);
+});
 
 test('a mind map is placed to the unit', () => {
   const leaf = (...labels: string[]) => labels.map((label) => ({ label }));
