@@ -1,6 +1,6 @@
 import { emit, on, type Recording } from '../core';
 import { isOpen, todos, type Todo } from '../core/todos';
-import { API, dataOwner, loadJson, read, saveJson, whenUserLeaves, saveItem } from '../net';
+import { API, dataOwner, listOf, loadJson, read, saveJson, whenUserLeaves, saveItem } from '../net';
 import type { RunSummary } from './runs/agent-run';
 
 // What the service knows of the user's affairs: who they meet, what about, what is promised and what waits for them.
@@ -85,12 +85,11 @@ let reading: Promise<void> | undefined;
 /** Grows when the user changes: answers to earlier questions belong to somebody else. */
 let user = 0;
 
-const list = <T>(value: T[] | undefined): T[] => (Array.isArray(value) ? value.filter(Boolean) : []);
 const ask = <Data extends object>(address: string) => read<Data>(address, { timeoutMs: LIMIT_MS });
 
 async function readRuns(): Promise<Partial<Briefing>> {
   const data = await ask<{ runs?: RunSummary[]; pending_total?: number }>(API.wsRuns);
-  return { runs: list(data.runs), pending: Number(data.pending_total) || 0 };
+  return { runs: listOf(data.runs), pending: Number(data.pending_total) || 0 };
 }
 
 /** What has to be done now is shown together; the rest may come later. */
@@ -98,18 +97,18 @@ const URGENT = [
   readRuns,
   async () => {
     const data = await ask<{ initiatives?: Initiative[]; items?: Initiative[] }>(API.initiativesList);
-    return { inits: list(data.initiatives ?? data.items) };
+    return { inits: listOf(data.initiatives ?? data.items) };
   },
   async () => todos.load().then(() => ({})),
 ];
 
 const REST = [
-  async () => ({ people: list((await ask<{ people?: PersonStat[] }>(API.aggPeople)).people).filter(({ name }) => name) }),
-  async () => ({ topics: list((await ask<{ topics?: TopicStat[] }>(API.aggTopics)).topics).filter(({ name }) => name) }),
+  async () => ({ people: listOf((await ask<{ people?: PersonStat[] }>(API.aggPeople)).people).filter(({ name }) => name) }),
+  async () => ({ topics: listOf((await ask<{ topics?: TopicStat[] }>(API.aggTopics)).topics).filter(({ name }) => name) }),
   async () => ({ stats: await ask<Briefing['stats']>(API.stats) }),
   async () => {
     const data = await ask<{ items?: Recording[]; records?: Recording[] }>(API.recordsRecent);
-    return { recents: list(data.items ?? data.records) };
+    return { recents: listOf(data.items ?? data.records) };
   },
 ];
 
@@ -181,7 +180,7 @@ export function showSnapshot(): void {
   const kept = loadJson<Snapshot>(SNAPSHOT);
   if (!kept?.data || known || kept.uid !== (dataOwner() ?? '')) return;
   const { todos: keptTodos, ...data } = kept.data;
-  todos.showCached(list(keptTodos));
+  todos.showCached(listOf(keptTodos));
   known = { ...NOTHING, ...data };
   emit('briefing-changed');
 }

@@ -1,5 +1,5 @@
 import { emit, latest, toast, type Recording } from '../../core';
-import { API, read, send, ServiceError, streamEvents, StreamRefused, whenUserLeaves } from '../../net';
+import { API, listOf, read, send, ServiceError, streamEvents, StreamRefused, whenUserLeaves } from '../../net';
 import { briefing } from '../briefing';
 import type { AgentRun, Approval } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
@@ -65,7 +65,7 @@ export function groups(): ApprovalGroup[] {
 
 const runsOf = async (recordId: string, signal?: AbortSignal) => {
   const { runs = [] } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { retries: signal ? 0 : 2, signal });
-  return runs.filter(Boolean);
+  return listOf(runs).map((run) => ({ ...run, pending_approvals: listOf(run.pending_approvals).filter(({ id }) => id) }));
 };
 
 /** Reads what waits for a recording. `keepOld`: what is on screen is good enough when that fails. */

@@ -17,7 +17,8 @@ export interface ApprovalGroup extends Waiting {
 const plain = (value: unknown) =>
   String(value ?? '').normalize('NFKC').toLowerCase().replace(/[\s\p{P}\p{S}]+/gu, '').replace(/^关于/, '').replaceAll('的', '');
 
-function keyOf({ id, tool_name, preview: { details = {} } = {} }: Approval): string {
+function keyOf({ id, tool_name, preview }: Approval): string {
+  const details = preview?.details ?? {};
   switch (tool_name) {
     case 'draft_external_email': return `email|${plain(details.to)}|${plain(details.subject)}`;
     case 'schedule_external_meeting': return `meeting|${plain(details.subject)}`;

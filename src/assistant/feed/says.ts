@@ -14,15 +14,18 @@ interface Item {
   record_title?: string;
 }
 
-const wordsOf = ({ title, content, record_title = '' }: Item) => `${title || content || ''} ${record_title}`;
+/** Texts are taken as they come: one that is a number must not cost the user the screen. */
+const textOf = ({ title, content }: Pick<Item, 'title' | 'content'>, fallback = '') => String(title || content || fallback);
+
+const wordsOf = (item: Item) => `${textOf(item)} ${item.record_title ?? ''}`;
 
 const namedIn = <Named extends { name: string }>(all: Named[], text: string) => all.find(({ name }) => name && text.includes(name))?.name;
 
 /** Who an item is about; without a person the first character of what it says. */
 export function personOf({ people }: People, item: Item): string {
-  const owner = item.owner?.trim();
+  const owner = String(item.owner ?? '').trim();
   if (owner && owner !== '我' && owner !== 'me') return owner;
-  const matter = (item.title || item.content || '办').replace(/^(承诺|待办|回复)[:：]?\s*/, '').trim();
+  const matter = textOf(item, '办').replace(/^(承诺|待办|回复)[:：]?\s*/, '').trim();
   return namedIn(people, wordsOf(item)) ?? (Array.from(matter)[0] || '办');
 }
 
@@ -36,7 +39,7 @@ export function runTitle({ people }: People, { record_title = '' }: RunSummary):
   return `回复 ${person}：${theme || 'AI 草稿'}`;
 }
 
-export const initiativeText = ({ content, title }: Initiative) => (content || title || '').trim();
+export const initiativeText = ({ content, title }: Initiative) => String(content || title || '').trim();
 
 export function initiativeDue({ due, due_at }: Initiative): { text: string; tone: 'danger' | 'accent' } {
   const day = fmtDate(due || due_at);

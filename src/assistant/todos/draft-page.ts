@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html';
 import { askAssistant, copyText, icon, openRecord, toast } from '../../core';
 import { todos } from '../../core/todos';
 import { openPage } from '../../core/ui/page';
-import { API, read, send } from '../../net';
+import { API, listOf, read, send } from '../../net';
 import { avatar } from '../avatar';
 import { briefing } from '../briefing';
 import type { AgentRun, Approval } from '../runs/agent-run';
@@ -21,7 +21,7 @@ const KINDS: { [tool: string]: string } = {
 /** Shows the draft that waits for a recording: to copy, to go on with in the chat, or to drop. It sends nothing. */
 export async function openDraft(recordId: string): Promise<void> {
   const { runs = [] } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { timeoutMs: 15_000 }).catch(() => ({ runs: [] }));
-  const run = runs.find(({ pending_approvals }) => pending_approvals?.length);
+  const run = listOf(runs).find(({ pending_approvals }) => pending_approvals?.length);
   const approval = run?.pending_approvals?.[0];
   if (!run || !approval) {
     toast('该草稿已处理或已过期');

@@ -104,7 +104,7 @@ function draftRow({ record_id = '', record_title }: RunSummary): TemplateResult 
   return html`<li>
     <button type="button" class="desk-row od-r" data-apr=${record_id} @click=${() => void openDraft(record_id)}>
       <span class="od-ric">${icon('warning')}</span>
-      <span class="body"><span class="t">发送：${record_title || 'AI 起草'}</span><span class="d">AI 已起草 · 来自 ${record_title ?? ''}</span></span>
+      <span class="body"><span class="t">发送：${record_title || 'AI 起草'}</span><span class="d">AI 已起草${record_title ? ` · 来自 ${record_title}` : ''}</span></span>
       <span class="chip warn">需确认</span>
     </button>
   </li>`;

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { API } from '../../net';
+import { API, listOf } from '../../net';
 import { listScreen } from './list-screen';
 
 interface CalendarEvent {
@@ -16,7 +16,7 @@ export const enter = listScreen<{ events?: CalendarEvent[] }>({
   loading: '正在加载日历',
   address: () => API.wsCalendar,
   empty: { icon: 'clock', title: '日历是空的', lines: ['AI 助手自动加的日程会落到这里。', '跑一次 AI 助手后回来看。'] },
-  content: ({ events = [] }) => (events.length ? html`${week()}<ul class="desk-rows">${events.map(row)}</ul>` : undefined),
+  content: ({ events }) => (events?.length ? html`${week()}<ul class="desk-rows">${listOf(events).map(row)}</ul>` : undefined),
 });
 
 /** The current week, Monday first. */

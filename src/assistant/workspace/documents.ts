@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 import { fmtWhen, icon, type IconName } from '../../core';
-import { API } from '../../net';
+import { API, listOf } from '../../net';
 import { openDocument } from './document-sheet';
 import { listScreen } from './list-screen';
 
@@ -42,7 +42,7 @@ export const enter = listScreen<{ artifacts?: DocumentEntry[] }>({
       })}
     </div>`;
   },
-  content: ({ artifacts = [] }) => (artifacts.length ? html`<ul class="desk-rows">${artifacts.map(row)}</ul>` : undefined),
+  content: ({ artifacts }) => (artifacts?.length ? html`<ul class="desk-rows">${listOf(artifacts).map(row)}</ul>` : undefined),
 });
 
 let reload: () => void;

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { fmtWhen } from '../../core';
-import { API } from '../../net';
+import { API, listOf } from '../../net';
 import { listScreen, numeric } from './list-screen';
 
 interface Project {
@@ -21,9 +21,9 @@ export const enter = listScreen<{ projects?: Project[]; conflicts?: { text?: str
   loading: '正在加载项目',
   address: () => API.wsProjects,
   empty: { icon: 'flag', title: '还没有项目', lines: ['AI 助手建项目需你确认后才会落到这里。', '试试在「AI 助手」里跑一次。'] },
-  content: ({ projects = [], conflicts = [] }) =>
-    projects.length
-      ? html`${conflicts.length ? html`<p class="clash"><span>${conflicts[0]?.text || '两个项目里程碑排在同一天'}</span><b>去协调 ›</b></p>` : nothing}${projects.map(card)}`
+  content: ({ projects, conflicts = [] }) =>
+    projects?.length
+      ? html`${conflicts.length ? html`<p class="clash"><span>${conflicts[0]?.text || '两个项目里程碑排在同一天'}</span><b>去协调 ›</b></p>` : nothing}${listOf(projects).map(card)}`
       : undefined,
 });
 

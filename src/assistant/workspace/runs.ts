@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { fmtWhen } from '../../core';
-import { API } from '../../net';
+import { API, listOf } from '../../net';
 import { pendingOf, roleName, type RunSummary } from '../runs/agent-run';
 import { listScreen } from './list-screen';
 
@@ -17,7 +17,7 @@ export const enter = listScreen<{ runs?: RunSummary[] }>({
   loading: '正在加载 AI 任务记录',
   address: () => API.wsRuns,
   empty: { icon: 'spark', title: '还没有 AI 任务记录', lines: ['到「AI 助手」选一个角色 → 让 AI 跑起来。'] },
-  content: ({ runs = [] }) => (runs.length ? html`<ul class="desk-rows">${runs.map(row)}</ul>` : undefined),
+  content: ({ runs }) => (runs?.length ? html`<ul class="desk-rows">${listOf(runs).map(row)}</ul>` : undefined),
 });
 
 function row(run: RunSummary): TemplateResult {

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { fmtTime, icon, openRecord, parseTime } from '../../core';
-import { API } from '../../net';
+import { API, listOf } from '../../net';
 import { listScreen } from './list-screen';
 
 interface TimelineRecord {
@@ -25,14 +25,14 @@ export const enter = listScreen<{ days?: TimelineDay[] }>({
   loading: '正在加载时间轴',
   address: () => API.wsTimeline,
   empty: { icon: 'list', title: '时间轴还是空的', lines: ['录一条会议，立刻就会出现在这。'] },
-  content: ({ days = [] }) => (days.length ? html`${days.map(dayGroup)}` : undefined),
+  content: ({ days }) => (days?.length ? html`${listOf(days).map(dayGroup)}` : undefined),
 });
 
 function dayGroup({ day, count, records = [] }: TimelineDay): TemplateResult {
   const weekday = '日一二三四五六'[new Date(`${day}T00:00`).getDay()];
   return html`<section>
     <h3 class="day">${day} · 周${weekday} · ${count ?? records.length} 条</h3>
-    <ul class="desk-rows">${records.map(row)}</ul>
+    <ul class="desk-rows">${listOf(records).map(row)}</ul>
   </section>`;
 }
 

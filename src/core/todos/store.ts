@@ -1,4 +1,4 @@
-import { API, read, send, whenUserLeaves } from '../../net';
+import { API, listOf, read, send, whenUserLeaves } from '../../net';
 import { emit } from '../events';
 import { recordings, type Recording, type RecordTodo } from '../records';
 import type { Todo, TodoChange, TodoCounts } from './todo';
@@ -60,7 +60,7 @@ export const todos = {
       if (unknown.length) changes.set(id, unknown);
       else changes.delete(id);
     }
-    show((data.todos ?? []).filter((todo) => todo?.id), data.counts);
+    show(listOf(data.todos).filter(({ id }) => id), data.counts);
   },
 
   /** Shows todos kept from an earlier day until the service has answered. */

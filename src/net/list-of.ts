@@ -1,0 +1,6 @@
+/** A list as the service sent it, without gaps: neither entries nor fields that are null. */
+export function listOf<Entry extends object>(value: Entry[] | null | undefined): Entry[] {
+  if (!Array.isArray(value)) return [];
+  const filled = (entry: Entry) => Object.fromEntries(Object.entries(entry).filter(([, field]) => field !== null)) as Entry;
+  return value.filter((entry) => entry && typeof entry === 'object').map(filled);
+}
