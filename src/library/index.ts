@@ -1,7 +1,7 @@
 import { $, App, define, isListFresh, latest, navigateTo, on, publish, timeOf } from '../core';
 import { API, read, whenUserLeaves } from '../net';
 import { pending } from '../pipeline';
-import { browse, currentSearch, forgetList, paint, readTasks, showTotal, update } from './list-screen';
+import { browse, catchUp, currentSearch, forgetList, paint, readTasks, showTotal, update, watchHead } from './list-screen';
 import { refreshRecord, showRecord } from './refresh-record';
 import { addRows, setNotes, type Notes } from './guests';
 import { bindGestures, closeRow, endsMove } from './row-gestures';
@@ -108,6 +108,7 @@ export function installLibrary(): void {
   publish({ __kxReclib: library });
   paint();
   const host = $('.phone-rec-list')!;
+  watchHead(host);
   const root = $('.kx-rl-ov', host)!;
   root.addEventListener('click', onClick);
   bindGestures(root, host, library.refresh);
@@ -118,6 +119,12 @@ export function installLibrary(): void {
     forgetList();
   });
   on('records-changed', ({ id }) => (id ? paint() : App._renderRecList()));
+  // What was found may have been changed or deleted on the way.
+  on('view-entered', ({ view, previous }) => {
+    if (view !== 'rec') return;
+    catchUp();
+    if (previous !== 'rec') void currentSearch()?.refresh();
+  });
   on('pending-changed', ({ state, data }) => {
     if (data && (state === 'done' || state === 'tr_failed')) showRecord(data);
     void readTasks(false);

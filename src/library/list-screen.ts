@@ -1,7 +1,7 @@
 import { html, noChange, nothing, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, icon, type Recording } from '../core';
+import { $, activeView, icon, type Recording } from '../core';
 import { imports } from '../imports';
 import { currentNotes } from './guests';
 import { PagedList } from './paged-list';
@@ -38,7 +38,8 @@ export let browse = new PagedList(paint);
 /** Starts as on the first day, for the next user. */
 export function forgetList(): void {
   browse = new PagedList(paint);
-  update(initial());
+  Object.assign(state, initial());
+  draw();
 }
 
 export const currentList = () => (state.search ? state.search.list : browse);
@@ -78,7 +79,20 @@ export async function readTasks(device: boolean): Promise<void> {
 const importAudio = () => imports.pick('reclib');
 const openSearch = () => void import('./search').then((search) => search.openSearch());
 
+/** Another screen is shown; the list is drawn when the user comes back to it. */
+let isBehind = false;
+
+export function catchUp(): void {
+  if (isBehind) draw();
+}
+
 export function paint(): void {
+  isBehind = activeView() !== 'rec';
+  if (!isBehind) draw();
+}
+
+function draw(): void {
+  isBehind = false;
   const host = $('.phone-rec-list')!;
   const { search } = state;
   render(
@@ -90,17 +104,20 @@ export function paint(): void {
     </div>`,
     host,
   );
+  // A search has the whole screen.
+  document.documentElement.classList.toggle('kx-rl-searching', !!search);
   watchEnd(host);
 }
 
 function browseView(): TemplateResult {
+  const total = state.total || (browse.records.length || browse.failed ? '' : '加载中…');
   return html`<header class="kx-rl-hd">
       <div class="tt">
         <h2 class="t1">录音库</h2>
-        <p class="t2">${state.total || (browse.records.length || browse.failed ? '' : '加载中…')}</p>
+        ${total ? html`<p class="t2">${total}</p>` : nothing}
       </div>
       <button type="button" class="icon-button" data-kx-import="1" aria-label="导入音频" title="导入音频" @click=${importAudio}>${icon('upload')}</button>
-      <button type="button" class="icon-button sr" aria-label="搜索" title="搜索" @click=${openSearch}>${icon('search')}</button>
+      <button type="button" class="kx-rl-find sr" @click=${openSearch}>${icon('search')}搜索</button>
     </header>
     <div class="kx-rl-body">${body()}</div>
     ${footer(browse)}`;
@@ -144,7 +161,7 @@ const empty = () => html`<div class="state kx-rl-empty">
   <strong>还没有录音</strong>
   <span>开始一段新录音，或导入已有录音文件。</span>
   <div class="kx-rl-empty-actions">
-    <button type="button" class="button primary" data-empty-act="record" @click=${() => $('.phone-recbtn')!.click()}>开始录音</button>
+    <button type="button" class="button" data-empty-act="record" @click=${() => $('.phone-recbtn')!.click()}>开始录音</button>
     <button type="button" class="button" data-empty-act="import" @click=${importAudio}>导入录音</button>
   </div>
 </div>`;
@@ -171,6 +188,12 @@ export function footer(list: PagedList, atEnd = '· 没有更多了 ·'): Templa
 }
 
 let observer: IntersectionObserver | undefined;
+
+/** Once the list's own head has been scrolled away, the record card above it gives way. */
+export function watchHead(host: HTMLElement): void {
+  const watch = new IntersectionObserver((seen) => host.parentElement!.classList.toggle('kx-rl-away', !seen.at(-1)!.isIntersecting), { root: host });
+  watch.observe($('.kx-rl-hd', host)!);
+}
 
 /** Asks for the next page when the end of the list comes near. An end that stays in view is reported again each time. */
 function watchEnd(host: HTMLElement): void {

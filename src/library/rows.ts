@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, type IconName, type Recording } from '../core';
 import { currentNotes, isNote } from './guests';
 import { conditionOf, metaLine, sourceOf, type Condition, type Source } from './record-facts';
-import type { TaskRow } from './task-rows';
+import type { TaskAction, TaskButton, TaskRow } from './task-rows';
 
 const SOURCES: { [source in Source]: { icon: IconName; badge?: string } } = {
   phone: { icon: 'document' },
@@ -38,7 +38,7 @@ export function recordRow(record: Recording, { busy, title, snippet }: RowExtras
   const needs = condition === 'failed' || condition === 'silent';
   const note = isNote(record);
   const name = (note && (record.transcript_preview || record.summary)) || record.title || '未命名';
-  return html`<div class="kx-rl-row" data-id=${record.id}>
+  return html`<div class="kx-rl-row ${needs ? 'fail' : ''}" data-id=${record.id}>
     <div class="kx-rl-acts"><button type="button" class="del" data-act="del">${icon('trash')}删除</button></div>
     <div class="kx-rl-face">
       <span class="kx-rl-ic ${needs ? 'fail' : ''}">${icon(needs ? 'warning' : source.icon)}</span>
@@ -56,6 +56,12 @@ export function recordRow(record: Recording, { busy, title, snippet }: RowExtras
   </div>`;
 }
 
+/** What takes something away for good is never the one that catches the eye. */
+const QUIET: { [action in TaskAction]?: string } = { delete: 'danger', remove: 'danger', 'export-local': 'quiet' };
+
+const taskButton = ({ action, label }: TaskButton, run: () => void) =>
+  html`<button type="button" class="kx-rl-task-act ${QUIET[action] ?? ''}" data-local-act=${action} @click=${run}>${label}</button>`;
+
 /** Local work; `act` runs the action of one of its buttons. */
 export function taskRow(row: TaskRow, act: (row: TaskRow, action: string) => void): TemplateResult {
   const { key, needs, title, sub, primary, secondary } = row;
@@ -69,20 +75,6 @@ export function taskRow(row: TaskRow, act: (row: TaskRow, action: string) => voi
     ${row.kind === 'guest' && row.open
       ? html`<button type="button" class="kx-rl-task-copy" data-pen-live="1" @click=${row.open}>${copy}</button>${icon('forward')}`
       : html`<div class="kx-rl-task-copy">${copy}</div>`}
-    ${primary
-      ? html`<button type="button" class="kx-rl-task-act" data-local-act=${primary.action} @click=${() => act(row, primary.action)}>${primary.label}</button>`
-      : nothing}
-    ${secondary
-      ? html`<button
-          type="button"
-          class="kx-rl-task-act danger"
-          data-local-act=${secondary.action}
-          title=${secondary.label}
-          aria-label=${secondary.label}
-          @click=${() => act(row, secondary.action)}
-        >
-          ${icon(secondary.action === 'export-local' ? 'share' : 'trash')}
-        </button>`
-      : nothing}
+    ${primary || secondary ? html`<div class="kx-rl-task-actions">${[primary, secondary].map((button) => button && taskButton(button, () => act(row, button.action)))}</div>` : nothing}
   </div>`;
 }

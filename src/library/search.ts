@@ -34,7 +34,17 @@ class Search implements SearchScreen {
     paint();
   }
 
-  refresh = () => this.run();
+  /** Asks again for as much as is shown; that stays where it is until the answer has come. */
+  refresh = async (): Promise<void> => {
+    const shown = this.list;
+    if (!shown || this.local) return this.run();
+    const list = new PagedList(() => this.list === list && paint(), shown.words);
+    do await list.loadMore();
+    while (list.records.length < shown.records.length && !list.ended && !list.failed);
+    if (this.list !== shown || list.failed) return;
+    this.list = list;
+    paint();
+  };
 
   async online(): Promise<void> {
     if (!this.list || !(this.local || this.list.failed)) return;
@@ -70,7 +80,7 @@ class Search implements SearchScreen {
   };
 
   view(): TemplateResult {
-    return html`<div class="kx-rl-found">
+    return html`<div class="kx-rl-found" data-kx-overlay="reclib-search" .__kxClose=${this.close}>
       <form class="kx-rl-search" role="search" @submit=${this.submit}>
         <label class="kx-rl-sbox ${this.typed ? 'has' : ''}">
           ${icon('search')}

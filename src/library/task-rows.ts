@@ -6,7 +6,7 @@ import type { RecoverableSession } from '../shell';
 
 export type TaskAction = 'recover' | 'export-local' | 'retry' | 'delete' | 'cancel' | 'reselect' | 'remove' | 'pending-open' | 'pen-sync';
 
-interface TaskButton {
+export interface TaskButton {
   action: TaskAction;
   label: string;
 }

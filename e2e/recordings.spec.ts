@@ -1,0 +1,92 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from './site';
+import { drag } from './touch';
+
+// A recording is the same one wherever it is shown.
+
+const meetings = (count: number) =>
+  Array.from({ length: count }, (_, index) => ({ title: `会议 ${index + 1}`, summary: '讨论了排期。', transcript: '我们讨论了排期和预算。', created_at: new Date(Date.now() - index * 3_600_000).toISOString() }));
+
+const row = (page: Page, title: string) => page.locator('.kx-rl-row').filter({ visible: true, has: page.getByText(title, { exact: true }) });
+const heading = (page: Page) => page.locator('.kx-zdt-dh h1');
+const back = (page: Page) => page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+
+async function scrollTo(page: Page, title: string): Promise<void> {
+  await expect(async () => {
+    await page.locator('.phone-rec-list').evaluate((list) => list.scrollTo(0, list.scrollHeight));
+    await expect(row(page, title)).toHaveCount(1, { timeout: 300 });
+  }).toPass();
+  await row(page, title).scrollIntoViewIfNeeded();
+}
+
+async function choose(page: Page, action: string): Promise<void> {
+  await page.getByRole('button', { name: '更多' }).tap();
+  await page.getByRole('button', { name: action }).tap();
+}
+
+test('one far down the list, deleted in its detail, gives way to the next and leaves no row', async ({ page, person }) => {
+  person.has(...meetings(130));
+  await person.open();
+  await scrollTo(page, '会议 126');
+  await row(page, '会议 126').tap();
+  await expect(heading(page)).toHaveText('会议 126');
+  await choose(page, '删除录音');
+  await page.locator('.kx-cfm-ok').tap();
+  await expect(heading(page)).toHaveText('会议 127');
+  await back(page);
+  await expect(page.getByText('共 129 段')).toBeVisible();
+  await scrollTo(page, '会议 130');
+  await expect(row(page, '会议 126')).toHaveCount(0);
+  await expect(page.locator('.kx-rl-row')).toHaveCount(129);
+});
+
+test('an old failed one whose minutes were made again offers no retry', async ({ page, person }) => {
+  const held = meetings(130);
+  Object.assign(held[119]!, { summary: '', metadata: { summary_failed: true } });
+  person.has(...held);
+  await person.open();
+  await scrollTo(page, '会议 120');
+  await expect(row(page, '会议 120').getByRole('button', { name: '重试' })).toBeVisible();
+  await row(page, '会议 120').getByText('会议 120').tap();
+  await page.getByRole('button', { name: '重试生成' }).tap();
+  await expect(page.getByText('纪要已重新生成')).toBeVisible();
+  await back(page);
+  await expect(row(page, '会议 120')).toBeVisible();
+  await expect(row(page, '会议 120').getByRole('button', { name: '重试' })).toHaveCount(0);
+});
+
+test('one deleted in the list is the open one no longer', async ({ page, person }) => {
+  person.has(...meetings(3));
+  await person.open();
+  await row(page, '会议 2').tap();
+  await expect(heading(page)).toHaveText('会议 2');
+  await back(page);
+  const { x, y, width, height } = (await row(page, '会议 2').boundingBox())!;
+  await drag(page, [x + width / 2, y + height / 2], [x + width / 2 - 120, y + height / 2]);
+  await row(page, '会议 2').getByRole('button', { name: '删除' }).tap();
+  await page.locator('.kx-cfm-ok').tap();
+  await expect.poll(() => page.evaluate(() => [window.__kx_app.activeId, window.__kx_app.activeRecord?.title])).toEqual(['r3', '会议 3']);
+});
+
+test('one found by a search and deleted in its detail is found no more', async ({ page, person }) => {
+  person.has(...meetings(12));
+  await person.open();
+  await page.getByRole('button', { name: '搜索', exact: true }).tap();
+  await page.getByLabel('搜索录音').fill('会议 1');
+  await row(page, '会议 11').tap();
+  await choose(page, '删除录音');
+  await page.locator('.kx-cfm-ok').tap();
+  await expect(heading(page)).toHaveText('会议 12');
+  await back(page);
+  await expect(page.locator('.kx-rl-found .kx-rl-row')).toHaveCount(3);
+  await expect(row(page, '会议 11')).toHaveCount(0);
+});
+
+test('a retry that changes nothing can be tried again', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '没成的', metadata: { asr_failed: true } });
+  await person.open();
+  site.service.faults.add({ path: 'records/a/reprocess', method: 'POST', status: 200, delayMs: 500, body: '{"ok":true,"data":{"id":"a","metadata":{"asr_failed":true}}}' });
+  await row(page, '没成的').getByRole('button', { name: '重试' }).tap();
+  await expect(row(page, '没成的').getByRole('button', { name: '重试中' })).toBeDisabled();
+  await expect(row(page, '没成的').getByRole('button', { name: '重试', exact: true })).toBeEnabled();
+});
