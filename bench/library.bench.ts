@@ -54,5 +54,5 @@ test('a long list scrolls smoothly on a slow phone', async ({ page, person }) =>
       before = after;
     }
   }
-  report(`most work for one of ${least.length} frames among ${RECORDINGS} recordings`, Math.max(...least), 50, ' ms');
+  report(`most work for one of ${least.length} frames among ${RECORDINGS} recordings`, Math.max(...least), 16, ' ms');
 });

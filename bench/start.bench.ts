@@ -37,7 +37,7 @@ test('cached rows are there before any answer, nearly as early as in a static pa
     copy.push(await rowsPainted(page, '/odalen/static-copy'));
   }
   // Each start is compared with the copy opened right after it: other work on the machine slows both.
-  report('start against a static page', median(app.map((ms, run) => ms / copy[run]!)), 1.5);
+  report('start against a static page', median(app.map((ms, run) => ms / copy[run]!)), 1.15);
   console.log(`\nrows painted after ${median(app).toFixed(0)} ms, in a static copy after ${median(copy).toFixed(0)} ms`);
   report('rows painted, with a service that answers after 1000 ms', median(app), 999, ' ms');
 });

@@ -57,6 +57,8 @@ test('coming back from the minutes shows the list where it was', async ({ page, 
   person.has(...meetings(30));
   await person.open();
   await row(page, '会议 25').scrollIntoViewIfNeeded();
+  // The record card has made room.
+  await expect(page.locator('.kx-rl-away')).toHaveCount(1);
   const before = await scrollTop(page);
   await row(page, '会议 25').tap();
   await expect(minutes(page)).toBeVisible();

@@ -191,7 +191,14 @@ let observer: IntersectionObserver | undefined;
 
 /** Once the list's own head has been scrolled away, the record card above it gives way. */
 export function watchHead(host: HTMLElement): void {
-  const watch = new IntersectionObserver((seen) => host.parentElement!.classList.toggle('kx-rl-away', !seen.at(-1)!.isIntersecting), { root: host });
+  const watch = new IntersectionObserver(
+    (seen) => {
+      const { isIntersecting, boundingClientRect } = seen.at(-1)!;
+      // Behind another screen or a search it has no height: the card stays as it was.
+      if (boundingClientRect.height > 0) host.parentElement!.classList.toggle('kx-rl-away', !isIntersecting);
+    },
+    { root: host },
+  );
   watch.observe($('.kx-rl-hd', host)!);
 }
 
