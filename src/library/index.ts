@@ -1,4 +1,4 @@
-import { $, App, define, isListFresh, latest, navigateTo, on, publish, timeOf } from '../core';
+import { $, activeView, App, define, isListFresh, latest, navigateTo, on, publish, timeOf } from '../core';
 import { API, read, whenUserLeaves } from '../net';
 import { pending } from '../pipeline';
 import { browse, catchUp, currentSearch, forgetList, paint, readTasks, showTotal, update, watchHead } from './list-screen';
@@ -86,6 +86,16 @@ async function readTotal(): Promise<void> {
   showCounts(total, data.week_records ?? data.recent_7d_records);
 }
 
+/** Where the list was when a row was opened. */
+let place: number | undefined;
+
+/** The frame around the list changes on the way back: it is as high as before only once everybody has heard of it. */
+function returnToPlace(): void {
+  const top = place;
+  place = undefined;
+  if (top !== undefined) queueMicrotask(() => ($('.phone-rec-list')!.scrollTop = top));
+}
+
 function onClick(event: MouseEvent): void {
   const target = event.target as Element;
   const row = target.closest<HTMLElement>('.kx-rl-row');
@@ -99,8 +109,12 @@ function onClick(event: MouseEvent): void {
   // On a touch screen, web views also send mouse clicks that no finger has made.
   if ((event as PointerEvent).pointerType === 'mouse' && navigator.maxTouchPoints > 0) return;
   row.classList.add('opening');
+  place = $('.phone-rec-list')!.scrollTop;
   // While its minutes are awaited, it opens on how far they have come.
-  void pending.open(row.dataset.id!).finally(() => row.classList.remove('opening'));
+  void pending.open(row.dataset.id!).finally(() => {
+    row.classList.remove('opening');
+    if (activeView() === 'rec') place = undefined;
+  });
 }
 
 export function installLibrary(): void {
@@ -123,6 +137,7 @@ export function installLibrary(): void {
   on('view-entered', ({ view, previous }) => {
     if (view !== 'rec') return;
     catchUp();
+    returnToPlace();
     if (previous !== 'rec') void currentSearch()?.refresh();
   });
   on('pending-changed', ({ state, data }) => {
