@@ -10,6 +10,7 @@ import './library/record-actions';
 import './library/search';
 import './library/task-actions';
 import { watchUnread } from './messages/unread';
+import { installMe } from './me';
 import { prefetchScreens } from './prefetch';
 import { installTranslation } from './translation';
 
@@ -20,6 +21,7 @@ const FEATURES: (() => unknown)[] = [
   installCard,
   installTranslation,
   watchUnread,
+  installMe,
   // Last: it completes what the others have defined.
   installLaterCore,
   prefetchScreens,

@@ -1,8 +1,8 @@
 import { toast } from './ui/toast';
 
 /** Copies a text and says whether that worked. */
-export async function copyText(text: string, done = '已复制'): Promise<void> {
-  toast((await copied(text)) ? done : '复制失败');
+export async function copyText(text: string, done = '已复制', failed = '复制失败'): Promise<void> {
+  toast((await copied(text)) ? done : failed);
 }
 
 /** Through the system's share sheet, or by copying where there is none. */

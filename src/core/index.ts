@@ -25,7 +25,7 @@ export { firstAnswers } from './boot';
 export { onShortcut } from './shortcuts';
 export { buildStamp, telemetry, type TelemetryLevel } from './telemetry';
 export * from './ui';
-export { allViews, defineView, type Screen, type ViewDescription, type Visit } from './views';
+export { allViews, defineView, viewOf, type Screen, type ViewDescription, type Visit } from './views';
 
 import { installBackStack } from './back-stack';
 import { installBoot } from './boot';

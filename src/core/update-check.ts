@@ -1,8 +1,6 @@
 import { loadItem, saveItem } from '../net';
-import { injected, type InjectedBridge } from '../shell';
+import { injected, type UpdateInfo } from '../shell';
 import { publish } from './app';
-
-export type UpdateInfo = NonNullable<Awaited<ReturnType<NonNullable<InjectedBridge['checkUpdate']>>>>;
 
 declare global {
   interface Window {

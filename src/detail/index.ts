@@ -7,6 +7,9 @@ import { installMindMap } from './summary/mind-map';
 import { followMoments } from './transcript/moments';
 
 export { enter };
+export { openReport } from './actions/more-sheet';
+export { templateName } from './says/templates';
+export { openTemplateSheet } from './summary/template';
 
 /** The screen of one recording: its minutes, its words with their sound, and questions about it. */
 export function installDetail(): void {

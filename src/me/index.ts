@@ -1,3 +1,18 @@
+import { publish } from '../core';
+import type { Format } from './export/files';
+import { installUpdates } from './updates';
+
+declare global {
+  interface Window {
+    kxOpenEditProfile(): void;
+    kxContactSupport(): void;
+    kxReportContent(recordId?: string): void;
+    __kxOpenDataExport(): void;
+    __odExportAllJson(): Promise<unknown>;
+    __odExportAllMarkdown(): Promise<unknown>;
+  }
+}
+
 /** Renders into its own place on the Me page, and keeps that up to date until the signal ends. */
 export type MeGroup = (host: HTMLElement, signal: AbortSignal) => void;
 
@@ -9,3 +24,17 @@ export function addToMePage(group: MeGroup): void {
 }
 
 export const meGroups: readonly MeGroup[] = groups;
+
+const exportAll = async (format: Format) => (await import('./export/files')).exportData({ format });
+
+export function installMe(): void {
+  publish({
+    kxOpenEditProfile: () => void import('./edit-profile').then(({ openEditProfile }) => openEditProfile()),
+    kxContactSupport: () => void import('./support').then(({ contactSupport }) => contactSupport()),
+    kxReportContent: (recordId) => void import('./support').then(({ reportContent }) => reportContent(recordId)),
+    __kxOpenDataExport: () => void import('./export/export-sheet').then(({ openDataExport }) => openDataExport()),
+    __odExportAllJson: () => exportAll('json'),
+    __odExportAllMarkdown: () => exportAll('md'),
+  });
+  installUpdates();
+}

@@ -5,13 +5,16 @@ import { avatar } from './avatar';
 import { identity } from './identity';
 import { meGroups } from './index';
 import './me-page.css';
+import { openEditProfile } from './edit-profile';
 import { row } from './rows';
+import { openAbout } from './settings/about';
+import { openDataSettings } from './settings/data';
+import { openRecordingSettings } from './settings/recording';
 
 const SETTINGS: [id: string, picture: IconName, title: string, note: string, open: () => void][] = [
-  ['recset', 'microphone', '录音设置', '录音诊断 · 纪要模板 · 快捷开录', () => undefined],
-  ['transset', 'interpret', '翻译设置', '对话存档 · 译文音色 · 常用语言对', () => undefined],
-  ['dataset', 'upload', '数据管理', '导出 JSON/MD · 我的偏好', () => undefined],
-  ['about', 'alert', '关于Halvane', '检查更新 · 协议隐私 · 权限 · 个人信息清单 · 注销 · 算法备案', () => undefined],
+  ['recset', 'microphone', '录音设置', '录音诊断 · 纪要模板 · 快捷开录', openRecordingSettings],
+  ['dataset', 'upload', '数据管理', '导出 JSON/MD · 我的偏好', openDataSettings],
+  ['about', 'info', '关于Halvane', '检查更新 · 协议隐私 · 权限 · 个人信息清单 · 注销 · 算法备案', openAbout],
 ];
 
 export function enter({ view, signal }: Visit): void {
@@ -20,7 +23,7 @@ export function enter({ view, signal }: Visit): void {
     const { name, line } = identity(user);
     render(
       html`<div class="od-me-x">
-        <button type="button" class="me-profile card" data-odme="edit" aria-label="${name}，账号与安全" @click=${() => undefined}>
+        <button type="button" class="me-profile card" data-odme="edit" aria-label="${name}，账号与安全" @click=${openEditProfile}>
           ${avatar(user, name)}
           <span class="row-text"><strong>${name}</strong><small>${line}</small></span>
           ${icon('forward')}

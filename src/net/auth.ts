@@ -2,6 +2,7 @@ import { withApiBase } from './api-base';
 import { boundedOriginalFetch } from './bounded-fetch';
 import { buildDeviceBody, detectPlatform } from './device';
 import { getOneKeyToken, hasOneKeyBridge, oneKeyAvailable } from './one-key';
+import { ServiceError } from './service';
 import { ensureFreshToken } from './session';
 import { API_PREFIX } from './settings';
 import { saveItem } from './storage';
@@ -97,7 +98,10 @@ export const KestroAuth = {
   async deleteAccount(): Promise<AccountReply> {
     const response = await send('auth/me/delete', {}, await currentBearer());
     const reply = (await response.json()) as AccountReply;
-    if (!response.ok || reply.ok === false) throw new Error(reply.message ?? reply.error?.message ?? `HTTP ${response.status}`);
+    if (!response.ok || reply.ok === false) {
+      const own = reply.message ?? reply.error?.message;
+      throw new ServiceError(own ?? `HTTP ${response.status}`, response.status, own && 'REFUSED');
+    }
     signOut();
     return reply;
   },

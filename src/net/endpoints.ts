@@ -108,6 +108,7 @@ export const API = {
   reflectionAbandon: (id: string) => path('reflections', id, 'abandon'),
   reflectionList: (status?: string) => path('reflections') + query({ status }),
 
+  accountExport: path('auth', 'me', 'export'),
   phoneRebind: path('auth', 'phone', 'rebind'),
   notifications: path('notifications'),
   notificationsUnread: path('notifications', 'unread-count'),
@@ -119,6 +120,7 @@ export const API = {
   translateSessionsOf: (limit: number, kind?: string) => path('translate-sessions') + query({ limit, kind }),
   translateSession: (id: string) => path('translate-sessions', id),
   vocab: path('vocab'),
+  vocabPacks: path('vocab', 'packs'),
   reports: path('reports'),
   telemetry: path('_telemetry'),
   features: (deviceId: string) => path('_features') + query({ device_id: deviceId }),

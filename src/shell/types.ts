@@ -37,7 +37,7 @@ export interface InjectedBridge {
   addToCalendar?(entry: { title: string; date: string }): Promise<{ ok?: boolean } | undefined>;
   openAppSettings?(): Promise<unknown>;
   vibrate?(ms: number): Promise<unknown>;
-  checkUpdate?(): Promise<{ needsUpdate?: boolean; latest?: string; current?: string } | undefined>;
+  checkUpdate?(): Promise<UpdateInfo | undefined>;
 
   // The recording card. A shell that has the first four has a card at all.
   penStatus?(): Answer<PenStatus>;
@@ -129,6 +129,37 @@ export interface PenLedgerItem {
   duration_ms?: number;
 }
 
+/** The shell's answer to whether there is a newer package of the app. */
+export interface UpdateInfo {
+  needsUpdate?: boolean;
+  /** The installed version, and its number. */
+  current?: string;
+  currentCode?: number;
+  /** The offered version. */
+  latest?: string;
+  versionName?: string;
+  notes?: string;
+  /** A text that is ready to be shown, or bytes. */
+  size?: string | number;
+  date?: string;
+  published_at?: string;
+  releasedAt?: string;
+  /** Either makes the update one that can't be put off. */
+  force?: boolean;
+  mandatory?: boolean;
+}
+
+/** How far the shell has got with the download of a package. */
+export interface DownloadStatus {
+  failed?: boolean;
+  done?: boolean;
+  apkReady?: boolean;
+  /** Missing or negative while the size isn't known. */
+  percent?: number;
+  /** Bytes. */
+  soFar?: number;
+}
+
 /** The shell's report of a finished native recording; a missing number counts as 0. */
 export interface NativeRecordingInfo {
   id?: string;
@@ -201,6 +232,13 @@ export interface NativePlugins {
     setRawCapture?(flag: { value: string }): Promise<unknown>;
     /** Writes into the phone's downloads. */
     saveFile?(file: { base64: string; filename: string; mime: string }): Promise<{ path?: string }>;
+    checkUpdate?(): Promise<UpdateInfo | undefined>;
+    /** Opens the app's page in the phone's app market. */
+    openMarket?(app: { pkg: string }): Promise<unknown>;
+    triggerSelfUpdate?(call: { cbId: string }): Promise<unknown>;
+    getOtaStatus?(): Promise<DownloadStatus | undefined>;
+    cancelUpdate?(): Promise<unknown>;
+    installUpdate?(): Promise<unknown>;
   };
   OneKey: {
     isAvailable?(): Promise<{ available?: boolean }>;

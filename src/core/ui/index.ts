@@ -3,7 +3,7 @@ export { kxConfirmDialog, type ConfirmDialogOptions } from './confirm-dialog';
 export { followNewest } from './follow-newest';
 export { icon, type IconName } from './icons';
 export { languages, type LanguageEntry } from './languages';
-export { LAYER, openOverlay, type Overlay, type OverlayOptions } from './overlay';
+export { hasOverlay, LAYER, openOverlay, type Overlay, type OverlayOptions } from './overlay';
 export { opener } from './opener';
 export { screenHead, type ScreenHead } from './screen-head';
 export { openSheet, type Sheet, type SheetHead, type SheetOptions } from './sheet';

@@ -7,9 +7,11 @@ export const LAYER = {
   /** Pages over the whole screen. */
   page: 9500,
   reader: 10_010,
-  support: 10_020,
+  /** Sheets that a page or the reader opens. */
+  abovePages: 10_020,
   notice: 10_050,
   languages: 99_990,
+  update: 99_998,
   gate: 99_999,
   account: 100_000,
   readerOverGate: 100_010,
@@ -19,6 +21,7 @@ export const LAYER = {
 export interface OverlayOptions {
   /** Value of `data-kx-overlay`; also a class for the overlay's style. */
   name: string;
+  /** At least; what is opened from another overlay lies above that one. */
   layer: number;
   label: string;
   /** Runs once, after the overlay is gone, however it was closed. */
@@ -44,12 +47,16 @@ interface OpenOverlay {
 /** The overlays on screen, the lowest first. */
 let stack: OpenOverlay[] = [];
 
+export const hasOverlay = () => stack.length > 0;
+
 const FADE_MS = 180;
 /** A second tap of a double tap lands on the overlay that the first one opened. */
 const DOUBLE_TAP_MS = 300;
 
 /** Mounts an empty overlay on the body; render into its element. A tap on the element itself is a tap beside the content. */
 export function openOverlay({ name, layer, label, onClose, dismissible = true }: OverlayOptions): Overlay {
+  const opener = stack.find(({ element }) => element.contains(document.activeElement));
+  layer = Math.max(layer, opener?.layer ?? 0);
   const scope = new AbortController();
   const { signal } = scope;
   const element = document.createElement('div') as HTMLElement & { __kxClose?: () => void };

@@ -1,0 +1,97 @@
+import { readFileSync } from 'node:fs';
+import type { Page } from '@playwright/test';
+import { expect, test } from './site';
+
+const toast = (page: Page) => page.locator('#kx-toast');
+
+async function openMe(page: Page, row: string): Promise<void> {
+  await page.locator('.phone-bottombar [data-proto-go="me"]').tap();
+  await page.locator(`.od-me-x [data-odme="${row}"], .od-me-x [data-r="${row}"]`).tap();
+}
+
+async function exportedText(page: Page): Promise<string> {
+  const [download] = await Promise.all([page.waitForEvent('download', { timeout: 60_000 }), page.getByRole('button', { name: '开始导出' }).tap()]);
+  return readFileSync(await download.path(), 'utf8');
+}
+
+test('a changed profile shows on the Me page; a refused change keeps what was typed', async ({ page, person, site }) => {
+  await person.open();
+  await openMe(page, 'edit');
+  const name = page.getByLabel('昵称');
+  await name.fill('林知远');
+  await page.getByRole('radio', { name: '保密' }).tap();
+  site.service.faults.add({ method: 'PATCH', path: 'auth/me', status: 400, body: '{"message":"昵称包含敏感词"}', times: 1 });
+  const save = page.getByRole('button', { name: '保存' });
+  await save.tap();
+  await expect(toast(page)).toHaveText('昵称包含敏感词');
+  await expect(name).toHaveValue('林知远');
+  await save.tap();
+  await expect(page.locator('.me-profile strong')).toHaveText('林知远');
+  expect(site.service.store.account(person.phone).user).toMatchObject({ display_name: '林知远', gender: '保密' });
+});
+
+test('an account that the service does not delete says so and stays whole', async ({ page, person, site, context }) => {
+  person.has({ title: '还在的录音' });
+  await person.open();
+  await openMe(page, 'edit');
+  const ask = async () => {
+    await page.getByRole('button', { name: '注销账号' }).tap();
+    await page.locator('.kx-cfm-ok').tap();
+  };
+  site.service.faults.add({ path: 'auth/me/delete', status: 409, body: '{"ok":false,"message":"还有未完成的订单"}', times: 1 });
+  await ask();
+  await expect(toast(page)).toHaveText('还有未完成的订单');
+  await context.setOffline(true);
+  await ask();
+  await expect(toast(page)).toHaveText('注销失败，请检查网络后重试');
+  await context.setOffline(false);
+  await page.reload();
+  await page.locator('.phone-bottombar [data-proto-go="rec"]').tap();
+  await expect(page.getByText('还在的录音')).toBeVisible();
+  await openMe(page, 'edit');
+  await ask();
+  await expect(page.locator('#kx-entry-gate')).toBeVisible();
+});
+
+test('an export waits out the service\'s limit, and says what it could not read', async ({ page, person, site }) => {
+  person.has(...Array.from({ length: 12 }, (_, index) => ({ id: `r${index}`, title: `会议${index}。`, summary: '', transcript: '' })));
+  await person.open();
+  await openMe(page, 'dataset');
+  await page.locator('[data-r="export"]').tap();
+  await expect(page.getByRole('button', { name: '开始导出' })).toBeVisible();
+  site.service.faults.add({ path: 'records/r3/export', status: 500 });
+  site.service.faults.add({ path: 'records/r7/export', status: 429, headers: { 'Retry-After': '1' }, times: 2 });
+  const text = await exportedText(page);
+  expect(text.match(/会议\d+/g)).toHaveLength(11);
+  expect(text).toContain('会议7。');
+  await expect(page.locator('.export-status')).toHaveText('已导出，另有 1 条纪要暂时无法读取。');
+});
+
+test('a word or pack that could not be stored is taken back, and others\' words stay', async ({ page, person, site }) => {
+  await person.open();
+  await openMe(page, 'recset');
+  await page.locator('[data-r="vocab"]').tap();
+  const field = page.getByLabel('新术语');
+  const add = async (word: string) => {
+    await field.fill(word);
+    await field.press('Enter');
+  };
+  await add('灰度发布');
+  await expect(page.locator('.vocab-terms')).toContainText('灰度发布');
+  const stored = () => site.service.store.account(person.phone).shelves.vocab as { terms: string[]; packs: string[] };
+  await expect.poll(() => stored().terms).toEqual(['灰度发布']);
+  // Meanwhile another device has added one.
+  stored().terms.push('埋点');
+  await field.fill('没写完');
+  await page.getByRole('switch', { name: /互联网/ }).tap();
+  await expect(page.locator('.vocab-terms')).toContainText('埋点');
+  await expect(field).toHaveValue('没写完');
+  site.service.faults.add({ method: 'PUT', path: 'vocab', status: 500 });
+  await add('丢失');
+  await expect(toast(page)).toHaveText('保存失败，请重试');
+  await expect(page.locator('.vocab-terms')).not.toContainText('丢失');
+  expect(stored()).toMatchObject({ terms: ['灰度发布', '埋点'], packs: ['it'] });
+  // Back on the Me page, the settings are open as they were left.
+  await page.getByRole('button', { name: '返回' }).tap();
+  await expect(page.getByRole('dialog', { name: '录音设置' })).toBeVisible();
+});

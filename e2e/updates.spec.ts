@@ -1,0 +1,128 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { extname, join } from 'node:path';
+import type { Page } from '@playwright/test';
+import { build } from 'vite';
+import { expect, test as base } from './site';
+
+// A site of its own, whose files change under the open app as a deployment changes them.
+
+interface Host {
+  origin: string;
+  /** Puts the other build in place of the one that is served. */
+  deploy(): void;
+  /** While true, nothing answers: neither the files nor the service. */
+  down: boolean;
+}
+
+const TYPES: { [extension: string]: string } = { '.html': 'text/html; charset=utf-8', '.js': 'text/javascript', '.css': 'text/css', '.svg': 'image/svg+xml' };
+
+const test = base.extend<{ host: Host }, { nextBuild: string }>({
+  nextBuild: [
+    async ({}, use) => {
+      const folder = mkdtempSync(join(tmpdir(), 'next-build-'));
+      // Another setting is enough to give the files other names.
+      process.env.VITE_ANDROID_APP_ID = 'next';
+      await build({ logLevel: 'error', build: { outDir: folder, emptyOutDir: true } });
+      delete process.env.VITE_ANDROID_APP_ID;
+      await use(folder);
+      rmSync(folder, { recursive: true });
+    },
+    { scope: 'worker', timeout: 60_000 },
+  ],
+  host: async ({ site: { service }, nextBuild }, use) => {
+    let folder = 'dist';
+    const host: Host = { origin: '', down: false, deploy: () => void (folder = nextBuild) };
+    const server = createServer(async (request, response) => {
+      if (host.down) return request.socket.destroy();
+      if (await service.handle(request, response)) return;
+      const path = request.url!.split('?')[0]!.replace(/\/$/, '/index.html');
+      try {
+        const content = readFileSync(join(folder, path));
+        response.writeHead(200, { 'Content-Type': TYPES[extname(path)] ?? 'application/octet-stream' }).end(content);
+      } catch {
+        response.writeHead(404).end();
+      }
+    });
+    server.on('upgrade', (request, socket, head) => host.down || service.upgrade(request, socket, head));
+    await new Promise((resolve) => server.listen(0, '127.0.0.1', () => resolve(undefined)));
+    host.origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    await use(host);
+    server.closeAllConnections();
+    server.close();
+  },
+  baseURL: async ({ host }, use) => use(host.origin),
+});
+
+test.use({ serviceWorkers: 'allow' });
+// Whole builds are fetched, more than once.
+test.describe.configure({ timeout: 180_000 });
+
+const buildOf = (page: Page) => page.evaluate(() => document.querySelector<HTMLScriptElement>('script[src]')!.src);
+const installed = (page: Page) => page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
+/** What the app does by itself every hour. */
+const look = (page: Page) => page.evaluate(async () => void (await navigator.serviceWorker.getRegistration('/odalen/'))!.update().catch(() => undefined));
+
+test('an open app moves to a new build by itself, with the network lost in between', async ({ page, person, host, context }) => {
+  await person.open();
+  await installed(page);
+  const old = await buildOf(page);
+  host.deploy();
+  host.down = true;
+  await context.setOffline(true);
+  await look(page);
+  await page.reload();
+  expect(await buildOf(page)).toBe(old);
+  host.down = false;
+  await context.setOffline(false);
+  await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  // Nothing of the old build is left that the new one could mix with.
+  await page.locator('[data-proto-go="me"]').tap();
+  await expect(page.getByText('录音设置')).toBeVisible();
+});
+
+test('a recording is finished and sent before the new build comes; another tab need not wait', async ({ page, person, host, site, context }) => {
+  await person.open();
+  await installed(page);
+  const old = await buildOf(page);
+  const other = await context.newPage();
+  await other.goto('/odalen/app/');
+  await installed(other);
+  await page.bringToFront();
+  await page.locator('.phone-recbtn').tap();
+  await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
+  host.deploy();
+  await look(page);
+  await expect.poll(() => buildOf(other).catch(() => old), { timeout: 60_000 }).not.toBe(old);
+  // The new worker has let itself in; this tab still runs on the old files, those that it fetches late included.
+  expect(await buildOf(page)).toBe(old);
+  await page.locator('[data-proto-state="transcript"] [data-kx-rec-act="done"]').tap();
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ duration_sec }) => duration_sec! >= 2)).toEqual([true]);
+  await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
+});
+
+test('started in flight mode, the app shows its list, records, and sends once the network is back', async ({ page, person, host, site, context }) => {
+  person.has({ title: '上周的会' });
+  await person.open();
+  await installed(page);
+  await expect(page.getByText('上周的会')).toBeVisible();
+  await page.close();
+  host.down = true;
+  await context.setOffline(true);
+  const again = await context.newPage();
+  await again.goto('/odalen/app/');
+  await expect(again.getByText('上周的会')).toBeVisible();
+  await again.locator('.phone-recbtn').tap();
+  await expect(again.locator('.phone-rectimer')).toHaveText('00:00:03');
+  await again.locator('[data-proto-state="transcript"] [data-kx-rec-act="done"]').tap();
+  await expect.poll(() => again.evaluate(async () => (await window.__kxOfflineSummary()).items.length)).toBe(1);
+  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+  host.down = false;
+  await context.setOffline(false);
+  // By itself the app tries again after a minute.
+  await again.evaluate(async () => window.__kxRetryOffline((await window.__kxOfflineSummary()).items[0]!.id));
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(2);
+});

@@ -1,0 +1,27 @@
+import { createHash } from 'node:crypto';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Plugin } from 'vite';
+
+const digest = (content: Buffer | string) => createHash('sha256').update(content).digest('base64');
+
+/** Writes the service worker beside the built app, with the list of the files that it holds. */
+export function offlineWorker(): Plugin {
+  return {
+    name: 'offline-worker',
+    apply: 'build',
+    writeBundle: {
+      // The files are as they will be served.
+      order: 'post',
+      handler({ dir }, bundle) {
+        const files = Object.keys(bundle)
+          .filter((name) => name === 'odalen/app/index.html' || name.startsWith('odalen/assets/'))
+          .sort()
+          .map((name) => [`/${name.replace(/index\.html$/, '')}`, `sha256-${digest(readFileSync(join(dir!, name)))}`]);
+        const list = JSON.stringify(Object.fromEntries(files));
+        const worker = readFileSync(join(import.meta.dirname, 'worker.js'), 'utf8');
+        writeFileSync(join(dir!, 'odalen/sw.js'), `const BUILD = '${digest(list).slice(0, 12)}';\nconst FILES = ${list};\n\n${worker}`);
+      },
+    },
+  };
+}

@@ -1,0 +1,36 @@
+import { kxConfirmDialog, toast } from '../core';
+import { KestroAuth, ServiceError, whenReloadIsSafe } from '../net';
+
+const READ_MS = 700;
+
+/** The sign-in screen follows with a new start, once no sound exists only in this page. */
+function startAnew(message: string): void {
+  toast(message);
+  setTimeout(() => whenReloadIsSafe(() => location.reload()), READ_MS);
+}
+
+export async function logOut(): Promise<void> {
+  await KestroAuth.logout().catch(() => undefined);
+  startAnew('已退出登录');
+}
+
+/** Asks first. Resolves once the account is deleted, or stays as it was. */
+export function deleteAccount(): Promise<void> {
+  return new Promise((resolve) =>
+    kxConfirmDialog({
+      title: '确定注销账号？',
+      body: '· 全部录音、纪要与翻译记录将删除\n· 进入 30 天注销保护期，期间不可登录恢复',
+      okLabel: '注销账号',
+      danger: true,
+      onCancel: resolve,
+      onOk: () => {
+        KestroAuth.deleteAccount()
+          .then(
+            () => startAnew('账号已注销'),
+            (error) => toast(error instanceof ServiceError && error.isRefusal ? error.message : '注销失败，请检查网络后重试'),
+          )
+          .finally(resolve);
+      },
+    }),
+  );
+}

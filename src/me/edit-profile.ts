@@ -1,0 +1,105 @@
+import { html, nothing } from 'lit-html';
+import { openForgotPassword, openRebindPhone } from '../account';
+import { $, emit, kxMaskPhone, on, toast } from '../core';
+import { openPage, type Page } from '../core/ui/page';
+import { KestroAuth, type UserProfile } from '../net';
+import { deleteAccount, logOut } from './account-end';
+import { avatar, AVATARS } from './avatar';
+import './edit-profile.css';
+import { extrasOf, keepExtras } from './extras';
+import { row } from './rows';
+import { segments } from './segments';
+
+const GENDERS = ['男', '女', '保密'].map((gender) => [gender, gender] as const);
+
+let open: Page | undefined;
+
+/** The user's own account: what others see of them, how they sign in, and how they leave. */
+export function openEditProfile(): void {
+  const user = KestroAuth.getUser();
+  if (!user?.phone || user.is_anonymous !== false) return;
+  open?.close();
+
+  let picture = user.avatar;
+  let { gender } = extrasOf(user);
+  let picking = false;
+  let busy = false;
+  const page = openPage({ title: '编辑资料', onClose: () => (open = undefined) }, html``);
+  open = page;
+  page.element.id = 'kx-zedit';
+
+  const value = (id: string) => $<HTMLInputElement>(`#${id}`, page.element)!.value.trim();
+  const save = async () => {
+    const patch = { display_name: value('kx-zedit-name'), occupation: value('kx-zedit-occ'), bio: value('kx-zedit-bio') };
+    const refusal = await whileBusy(() => store({ ...patch, ...(gender && { gender }), ...(picture && { avatar: picture }) }));
+    if (refusal) return toast(refusal);
+    keepExtras({ gender, bio: patch.bio });
+    emit('profile-changed');
+    toast('已保存');
+    page.close();
+  };
+  const whileBusy = async <Result>(work: () => Promise<Result>): Promise<Result> => {
+    busy = true;
+    paint();
+    return work().finally(() => {
+      busy = false;
+      if (!page.signal.aborted) paint();
+    });
+  };
+  const changePassword = () =>
+    openForgotPassword({ phone: user.phone!.replace(/^\+?86(?=\d{11}$)/, ''), title: '修改密码', subtitle: '验证手机号后设置新密码' });
+
+  // Another number may have been bound from here.
+  const phone = () => kxMaskPhone(KestroAuth.getUser()?.phone);
+  const paint = () =>
+    page.update(
+      html`<div class="profile">
+        ${avatar({ avatar: picture }, user.display_name ?? '')}
+        <button type="button" class="button quiet" id="kx-zedit-chav" aria-expanded=${picking} @click=${() => {
+          picking = !picking;
+          paint();
+        }}>更换头像</button>
+        ${picking
+          ? html`<div class="profile-pictures" role="radiogroup" aria-label="头像">
+              ${AVATARS.map(({ id, name }) => html`<button type="button" role="radio" data-av=${id} aria-label=${name} aria-checked=${id === picture} @click=${() => {
+                picture = id;
+                paint();
+              }}>${avatar({ avatar: id }, '')}</button>`)}
+            </div>`
+          : nothing}
+      </div>
+      <h3 class="rows-title">基本信息</h3>
+      <div class="rows">
+        <label class="row">昵称<input id="kx-zedit-name" maxlength="20" placeholder="你的名字" autocomplete="nickname" value=${user.display_name ?? ''} /></label>
+        <div class="row">性别${segments('性别', GENDERS, gender ?? '', (next) => {
+          gender = next;
+          paint();
+        })}</div>
+        <label class="row">行业<input id="kx-zedit-occ" maxlength="20" placeholder="如：硬件 · 智能制造" autocomplete="organization-title" value=${user.occupation ?? ''} /></label>
+      </div>
+      <h3 class="rows-title">个人简介</h3>
+      <textarea id="kx-zedit-bio" class="field" rows="3" maxlength="120" placeholder="介绍一下自己…" aria-label="个人简介" .defaultValue=${extrasOf(user).bio ?? ''}></textarea>
+      <h3 class="rows-title">账号与安全</h3>
+      <div class="rows">
+        ${row({ id: 'phone', title: '手机', value: `${phone()} 已绑定` }, openRebindPhone)}
+        ${row({ id: 'pw', title: '登录密码', value: user.has_password ? '修改' : '设置' }, changePassword)}
+      </div>
+      <div class="profile-end">
+        <button type="button" class="button wide" data-zed="logout" ?disabled=${busy} @click=${() => whileBusy(logOut)}>退出登录</button>
+        <button type="button" class="button quiet wide" data-zed="del" ?disabled=${busy} @click=${() => whileBusy(deleteAccount)}>注销账号</button>
+      </div>`,
+      { actions: html`<button type="button" class="button quiet" id="kx-zedit-save" ?disabled=${busy} @click=${save}>保存</button>` },
+    );
+  paint();
+  on('profile-changed', paint, page.signal);
+}
+
+/** Why the service hasn't taken the changes, or nothing when it has. */
+export async function store(patch: Partial<UserProfile>): Promise<string | undefined> {
+  try {
+    const { user, message, error } = await KestroAuth.updateProfile(patch);
+    return user ? undefined : (message ?? error?.message ?? '保存失败');
+  } catch {
+    return '保存失败，请检查网络';
+  }
+}

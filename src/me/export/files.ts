@@ -1,0 +1,59 @@
+import type { Recording } from '../../core';
+import { saveFile } from '../../core/save-file';
+import { API, holdReload } from '../../net';
+import { allMinutes, allRecordings, readPatiently } from './read-all';
+
+export type Format = 'md' | 'json';
+
+/** Which recordings go into the file; without a choice, everything that the account holds. */
+export interface Choice {
+  format: Format;
+  records?: Recording[];
+}
+
+const SEPARATOR = '\n\n---\n\n';
+
+/** Makes the file and hands it to the user. Gives the number of recordings that couldn't be read. */
+export async function exportData({ format, records }: Choice, progress: (text: string) => void = () => undefined): Promise<number> {
+  const release = holdReload('export');
+  try {
+    if (format === 'md') return await exportMarkdown(records, progress);
+    await (records ? exportRecords(records) : exportAccount());
+    return 0;
+  } finally {
+    release();
+  }
+}
+
+async function exportAccount(): Promise<void> {
+  const response = await readPatiently(API.accountExport);
+  if (!response.ok) throw new Error(`HTTP ${response.status}`);
+  const content = await response.blob();
+  if (content.size === 0) throw new Error('empty export');
+  await save('data', 'json', content);
+}
+
+async function exportRecords(records: Recording[]): Promise<void> {
+  await save('录音数据', 'json', JSON.stringify({ exported_at: new Date().toISOString(), records }, null, 2));
+}
+
+async function exportMarkdown(chosen: Recording[] | undefined, progress: (text: string) => void): Promise<number> {
+  const ids = (chosen ?? (await allRecordings())).map(({ id }) => id);
+  if (ids.length === 0) throw new Error('暂无可导出的纪要');
+  const texts = await allMinutes(ids, (done) => progress(`已读取 ${done} / ${ids.length} 条`));
+  const unread = texts.filter((text) => text === undefined).length;
+  // Whoever has picked a few wants exactly those.
+  if (chosen && unread > 0) throw new Error('有纪要暂时无法读取');
+  const content = texts.filter(Boolean).join(SEPARATOR);
+  if (!content) throw new Error(unread > 0 ? '纪要暂时无法读取，请稍后重试' : '导出内容为空');
+  await save(chosen ? '纪要' : 'summaries', 'md', content);
+  return unread;
+}
+
+/** odalen-data-20260501.json, with the day on this device. */
+function save(word: string, format: Format, content: string | Blob) {
+  const now = new Date();
+  const day = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((part) => String(part).padStart(2, '0')).join('');
+  const type = format === 'md' ? 'text/markdown;charset=utf-8' : 'application/json;charset=utf-8';
+  return saveFile(new Blob([content], { type }), `odalen-${word}-${day}.${format}`);
+}

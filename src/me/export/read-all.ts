@@ -1,0 +1,73 @@
+import type { Recording } from '../../core';
+import { API, fetchJson, read } from '../../net';
+
+// An export reads everything from the service, however long that takes: a backup that silently lacks recordings is none.
+
+const PAGE = 1000;
+/** More at once would only meet the service's limit sooner. */
+const AT_ONCE = 4;
+const PATIENCE_MS = 300_000;
+const SHORT_PAUSE_S = 2;
+const ANSWER_MS = 180_000;
+
+/** Older recordings carry their name and time under other words. */
+export interface ListedRecording extends Recording {
+  name?: string;
+  filename?: string;
+  recorded_at?: string;
+}
+
+type Page = ListedRecording[] | { records?: ListedRecording[]; items?: ListedRecording[]; total_records?: number };
+
+export async function allRecordings(): Promise<ListedRecording[]> {
+  const all = new Map<string, ListedRecording>();
+  for (;;) {
+    const page = await read<Page>(API.recordsPage(all.size, PAGE), { retries: 2 });
+    const { records, items, total_records = Infinity } = Array.isArray(page) ? { records: page } : page;
+    const before = all.size;
+    for (const record of records ?? items ?? []) if (record.id) all.set(record.id, record);
+    // A service that doesn't page answers with the same ones again.
+    if (all.size === before || all.size >= total_records) return [...all.values()];
+  }
+}
+
+/** When the service takes requests again, for all reads of an export together. */
+let resumeAt = 0;
+
+const until = (time: number) => new Promise((resolve) => setTimeout(resolve, time - Date.now()));
+
+/** Reads an address; the service's limit of requests only makes it wait. */
+export async function readPatiently(address: string): Promise<Response> {
+  for (const deadline = Date.now() + PATIENCE_MS; ; ) {
+    if (Date.now() < resumeAt) await until(resumeAt);
+    const response = await fetchJson(address, 1, { __kestroTimeoutMs: ANSWER_MS } as RequestInit);
+    if (response.status !== 429 || Date.now() > deadline) return response;
+    const seconds = Number(response.headers.get('Retry-After')) || SHORT_PAUSE_S;
+    resumeAt = Math.max(resumeAt, Date.now() + seconds * 1000);
+  }
+}
+
+/** The minutes of each recording as Markdown, in the given order; undefined where they can't be read. */
+export async function allMinutes(ids: string[], progress: (done: number) => void): Promise<(string | undefined)[]> {
+  const texts: (string | undefined)[] = [];
+  let next = 0;
+  let done = 0;
+  const work = async () => {
+    while (next < ids.length) {
+      const index = next++;
+      texts[index] = await minutesOf(ids[index]!);
+      progress(++done);
+    }
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, work));
+  return texts;
+}
+
+async function minutesOf(id: string): Promise<string | undefined> {
+  try {
+    const response = await readPatiently(API.recordExport(id));
+    return response.ok ? await response.text() : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,14 @@
+import { html, type TemplateResult } from 'lit-html';
+import './segments.css';
+
+/** A few choices side by side, one of them current. */
+export function segments<Value extends string>(
+  label: string,
+  options: readonly (readonly [Value, string])[],
+  current: Value,
+  pick: (value: Value) => void,
+): TemplateResult {
+  return html`<div class="segments" role="radiogroup" aria-label=${label}>
+    ${options.map(([value, text]) => html`<button type="button" role="radio" data-v=${value} aria-checked=${value === current} @click=${() => pick(value)}>${text}</button>`)}
+  </div>`;
+}

@@ -1,0 +1,46 @@
+import { html } from 'lit-html';
+import { navigateTo, toast } from '../../core';
+import { openPage } from '../../core/ui/page';
+import { openDataExport } from '../export/export-sheet';
+import { factRow, row } from '../rows';
+import { reopenOnReturn } from './reopen';
+
+const MB = 1_048_576;
+
+export function openDataSettings(): void {
+  let size = '计算中…';
+  const page = openPage({ title: '数据管理' }, html``);
+
+  const showPreferences = () => {
+    page.close();
+    reopenOnReturn(openDataSettings);
+    navigateTo('preferences');
+  };
+  const clear = async () => {
+    try {
+      // Recordings and settings are kept elsewhere and stay.
+      await Promise.all((await caches.keys()).map((name) => caches.delete(name)));
+      size = '本机缓存 · 已清理';
+      toast('已清理本机缓存 · 下次打开将重新加载');
+      paint();
+    } catch {
+      toast('caches' in window ? '清理失败' : '当前环境无可清理缓存');
+    }
+  };
+  const paint = () =>
+    page.update(html`
+      <div class="rows">${row({ id: 'export', icon: 'upload', title: '数据导出', note: '选择 JSON / Markdown 与导出范围' }, openDataExport)}</div>
+      <h3 class="rows-title">偏好与缓存</h3>
+      <div class="rows">
+        ${row({ id: 'prefs', title: '我的偏好', note: '系统学习的使用偏好 · 可停用或删除' }, showPreferences)}
+        ${factRow({ id: 'cache', title: '离线缓存', note: size }, html`<button type="button" class="chip" data-r="clear" @click=${clear}>清理</button>`)}
+      </div>
+      <p class="rows-note">导出不会删除或修改现有数据 · 注销账号见「编辑资料」</p>
+    `);
+  paint();
+  navigator.storage?.estimate?.().then(({ usage }) => {
+    if (usage === undefined) return;
+    size = `本机缓存 · ${Math.max(1, Math.round(usage / MB))} MB`;
+    paint();
+  }, () => undefined);
+}

@@ -1,0 +1,64 @@
+import { html } from 'lit-html';
+import { navigateTo, openChoiceSheet, toast } from '../../core';
+import { openPage } from '../../core/ui/page';
+import { TEMPLATES, templateName } from '../../detail';
+import { KestroAuth, loadItem, saveItem } from '../../net';
+import { row } from '../rows';
+import { reopenOnReturn } from './reopen';
+
+const DEFAULT_TEMPLATE = 'od_tpl_default';
+const HEARD = [
+  { v: 'auto', nm: '自动', sub: '自动检测语种（默认）' },
+  { v: 'zh', nm: '中文' },
+  { v: 'en', nm: '英文' },
+] as const;
+
+const heardLanguage = () => HEARD.find(({ v }) => v === KestroAuth.getUser()?.transcribe_lang) ?? HEARD[0];
+const template = () => loadItem(DEFAULT_TEMPLATE) || TEMPLATES[0].id;
+
+export function openRecordingSettings(): void {
+  const page = openPage({ title: '录音设置' }, html``);
+
+  const chooseLanguage = () =>
+    openChoiceSheet({
+      title: '转写语言',
+      sub: '录音上传与导入音频的转写语种',
+      note: '全局偏好，保存在账号，跨设备生效。',
+      items: HEARD.map((choice) => ({ ...choice, on: choice === heardLanguage() })),
+      onPick: (transcribe_lang) =>
+        void KestroAuth.updateProfile({ transcribe_lang }).then(
+          ({ user, message }) => {
+            toast(user ? `转写语言已设为「${heardLanguage().nm}」` : (message ?? '设置失败，请稍后重试'));
+            paint();
+          },
+          () => toast('设置失败，请稍后重试'),
+        ),
+    });
+  const chooseTemplate = () =>
+    openChoiceSheet({
+      icon: 'document',
+      title: '纪要默认模板',
+      sub: '新录音默认使用的纪要分段结构',
+      items: TEMPLATES.map(({ id, name, sections }) => ({ v: id, nm: name, sub: sections, on: id === template() })),
+      onPick: (id) => {
+        saveItem(DEFAULT_TEMPLATE, id);
+        toast('已设为默认模板');
+        paint();
+      },
+    });
+  const showVocabulary = () => {
+    page.close();
+    reopenOnReturn(openRecordingSettings);
+    navigateTo('vocab');
+  };
+
+  const paint = () =>
+    page.update(html`
+      <div class="rows">
+        ${row({ id: 'asr', title: '转写语言', note: '默认自动识别 · 可手动指定', value: heardLanguage().nm }, chooseLanguage)}
+        ${row({ id: 'vocab', title: '专属词库', note: '通用词库默认启用 · 行业词包可选', value: '通用已启用' }, showVocabulary)}
+        ${row({ id: 'tpl', title: '纪要默认模板', note: '新录音默认使用', value: templateName(template()) }, chooseTemplate)}
+      </div>
+    `);
+  paint();
+}

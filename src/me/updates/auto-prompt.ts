@@ -1,0 +1,100 @@
+import { $, activeView, hasOverlay } from '../../core';
+import { loadItem, mayReload, saveItem } from '../../net';
+import { plugin, type UpdateInfo } from '../../shell';
+import { channel, noteShellVersion } from './channel';
+import { isUpdateOpen, showUpdate, type UpdateKind } from './dialog';
+import { noteUpdate } from './known';
+import { when } from './quiet';
+import { isMandatory, offeredVersion } from './release';
+import { findRegistration, hasLeftOver } from './worker';
+
+// Shortly after the start, and when the user comes back after a while, the app looks for updates by itself. It offers
+// one at most once until the page starts anew, and only where it interrupts nothing.
+
+const PROMPTED = 'kx_ota_prompted';
+const SNOOZED_UNTIL = 'kx_ota_snooze_until';
+const LAST_LOOK = 'kx_ota_last_auto_check';
+/** Written by the check at the app's start. */
+const LAST_START_CHECK = 'kx_last_update_check';
+
+const START_MS = 2500;
+const RETRY_MS = 15_000;
+const RETURN_MS = 800;
+const START_CHECK_FRESH_MS = 60_000;
+const LOOK_AGAIN_MS = 30 * 60_000;
+const SNOOZE_MS = 24 * 3_600_000;
+
+let shown = false;
+let parked: { kind: UpdateKind; info: UpdateInfo } | undefined;
+let mayRetry = true;
+
+const ageOf = (key: string) => Date.now() - Number(loadItem(key));
+
+/** Whoever has put a version off isn't asked for it again that day. */
+function mayOffer(info: UpdateInfo): boolean {
+  if (shown || isUpdateOpen()) return false;
+  if (isMandatory(info)) return true;
+  const version = offeredVersion(info);
+  return (version !== '' && version !== loadItem(PROMPTED)) || Number(loadItem(SNOOZED_UNTIL)) <= Date.now();
+}
+
+const isAtHome = () => activeView() === 'rec' && mayReload() && !hasOverlay() && !$('#kx-entry-gate');
+
+/** Offers the update now, or as soon as the user is back at the list with nothing going on. */
+function offer(kind: UpdateKind, info: UpdateInfo): void {
+  if (!mayOffer(info)) return;
+  const isWaiting = parked !== undefined;
+  parked = { kind, info };
+  if (!isWaiting) when(() => isUpdateOpen() || isAtHome(), showParked);
+}
+
+function showParked(): void {
+  const { kind, info } = parked!;
+  parked = undefined;
+  if (!mayOffer(info)) return;
+  shown = true;
+  const version = offeredVersion(info);
+  if (version) saveItem(PROMPTED, version);
+  showUpdate(kind, info, () => saveItem(SNOOZED_UNTIL, String(Date.now() + SNOOZE_MS)));
+}
+
+/** What the shell has said when the app started. */
+function takeShellUpdate(info: UpdateInfo | null | undefined): void {
+  if (!info?.needsUpdate || isUpdateOpen() || channel() !== 'android-ota') return;
+  noteShellVersion(info.current);
+  noteUpdate(true);
+  offer('android', info);
+}
+
+async function look(): Promise<void> {
+  saveItem(LAST_LOOK, String(Date.now()));
+  const by = channel();
+  if (by === 'web') return lookAtSite();
+  if (by !== 'android-ota' || ageOf(LAST_START_CHECK) < START_CHECK_FRESH_MS) return;
+  try {
+    const info = await plugin('KestroNative')!.checkUpdate!();
+    noteShellVersion(info?.current);
+    takeShellUpdate(info);
+  } catch {
+    if (mayRetry && !shown) setTimeout(() => void look(), RETRY_MS);
+    mayRetry = false;
+  }
+}
+
+/** A new build that is found now lets itself in; one that was put off earlier needs the user's word. */
+async function lookAtSite(): Promise<void> {
+  if (!navigator.serviceWorker?.controller) return;
+  if (hasLeftOver()) offer('web', {});
+  else await (await findRegistration())?.update();
+}
+
+export function installAutoPrompt(): void {
+  window.__kxOtaAutoPrompt = takeShellUpdate;
+  takeShellUpdate(window.__kxOtaPendingAuto);
+  window.__kxOtaPendingAuto = null;
+  const lookQuietly = () => void look().catch(() => undefined);
+  setTimeout(lookQuietly, START_MS);
+  document.addEventListener('visibilitychange', () => {
+    if (!document.hidden && ageOf(LAST_LOOK) >= LOOK_AGAIN_MS) setTimeout(lookQuietly, RETURN_MS);
+  });
+}

@@ -1,0 +1,69 @@
+import { within } from '../../net';
+import { plugin } from '../../shell';
+
+// The shell downloads the package, also in the background; the page only asks how far it has got.
+
+export type DownloadStep =
+  | { is: 'running'; percent?: number }
+  | { is: 'done' }
+  | { is: 'failed'; why: string };
+
+declare global {
+  interface Window {
+    /** After how long without progress a download counts as broken off, in ms. */
+    __KX_OTA_STALL_MS?: number;
+  }
+}
+
+const POLL_MS = 600;
+const ANSWER_MS = 5000;
+const INSTALL_AFTER_MS = 700;
+
+/** Downloads the new package and hands it to the system's installer. `changed` hears each step, until the signal ends. */
+export function downloadPackage(changed: (step: DownloadStep) => void, signal: AbortSignal): void {
+  void run((step) => signal.aborted || changed(step), signal);
+}
+
+async function run(changed: (step: DownloadStep) => void, signal: AbortSignal): Promise<void> {
+  const shell = plugin('KestroNative')!;
+  const patience = Math.max(1000, Number(window.__KX_OTA_STALL_MS) || 60_000);
+  let best = { soFar: -1, percent: -1, at: Date.now() };
+  changed({ is: 'running', percent: 0 });
+  // Its answer may come only with the last byte; a refusal says that nothing was begun.
+  let begun = true;
+  Promise.resolve(shell.triggerSelfUpdate!({ cbId: 'z' })).catch(() => (begun = false));
+  while (!signal.aborted) {
+    await new Promise((resolve) => setTimeout(resolve, POLL_MS));
+    // One answer that doesn't come is no failure; the time without progress decides.
+    const status = await within(ANSWER_MS, shell.getOtaStatus!()).catch(() => undefined);
+    if (signal.aborted) return;
+    if (!begun) return changed({ is: 'failed', why: '下载启动失败，请检查网络后重试' });
+    const { soFar = -1, percent = -1 } = status ?? {};
+    if (status?.failed) return changed({ is: 'failed', why: '下载已中断，请检查网络后重试' });
+    if ((status?.done && status.apkReady) || percent >= 100) {
+      changed({ is: 'done' });
+      setTimeout(() => signal.aborted || installPackage(), INSTALL_AFTER_MS);
+      return;
+    }
+    if (soFar > best.soFar || percent > best.percent) best = { soFar, percent, at: Date.now() };
+    if (Date.now() - best.at >= patience) return changed({ is: 'failed', why: '下载长时间无进展，请检查网络后重试' });
+    if (status) changed({ is: 'running', percent: percent >= 0 ? percent : undefined });
+  }
+}
+
+export function installPackage(): void {
+  void quietly(() => plugin('KestroNative')?.installUpdate?.());
+}
+
+/** Settles when the shell has let go of a download, or won't say. */
+export function cancelDownload(): Promise<unknown> {
+  return quietly(() => plugin('KestroNative')?.cancelUpdate?.());
+}
+
+async function quietly(call: () => Promise<unknown> | undefined): Promise<void> {
+  try {
+    await call();
+  } catch {
+    // nothing depends on it
+  }
+}

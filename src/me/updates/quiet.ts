@@ -1,0 +1,29 @@
+import { $, activeView, hasOverlay, viewOf } from '../../core';
+import { mayReload } from '../../net';
+
+/** Fields that the user has typed into on this page. */
+const typedInto = new Set<HTMLInputElement | HTMLTextAreaElement>();
+
+export function watchTyping(): void {
+  document.addEventListener('input', ({ target }) => {
+    if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) typedInto.add(target);
+  }, { capture: true });
+}
+
+function hasUnsentText(): boolean {
+  for (const field of typedInto) if (!field.isConnected || !field.value.trim()) typedInto.delete(field);
+  return typedInto.size > 0;
+}
+
+/** True when the user stands at the beginning of a tab and has begun nothing there. */
+export function isQuiet(): boolean {
+  return Boolean(viewOf(activeView())?.root) && !hasOverlay() && !$('#kx-entry-gate') && mayReload() && !hasUnsentText();
+}
+
+const LOOK_MS = 1000;
+
+/** Runs `step` as soon as `isFree` says so, at the earliest in the next turn. */
+export function when(isFree: () => boolean, step: () => void): void {
+  const look = () => (isFree() ? step() : setTimeout(look, LOOK_MS));
+  setTimeout(look);
+}

@@ -1,0 +1,107 @@
+import { toast } from '../../core';
+import { whenReloadIsSafe, within } from '../../net';
+import { isQuiet, watchTyping, when } from './quiet';
+
+// The built site has a service worker that holds the app's files. A new build is a new worker: it is installed beside
+// the old one, takes over when the user is between two things, and then the page starts anew with its files.
+
+const SCOPE = '/odalen/';
+const HOUR_MS = 3_600_000;
+const TAKE_OVER_MS = 1500;
+const INSTALL_MS = 30_000;
+const NOTICE_MS = 700;
+
+const container = (): ServiceWorkerContainer | undefined => navigator.serviceWorker;
+
+/** The user has put the new version off; it comes with the next start. */
+let postponed = false;
+
+/** One that waits since an earlier visit was put off then: the user is asked again. */
+let leftOver: ServiceWorker | null | undefined;
+
+export const hasLeftOver = () => leftOver?.state === 'installed';
+
+export function postponeRenewal(): void {
+  postponed = true;
+}
+
+export async function findRegistration(): Promise<ServiceWorkerRegistration | undefined> {
+  return (await container()?.getRegistration(SCOPE)) ?? (await container()?.getRegistration());
+}
+
+const activate = (worker: ServiceWorker) => worker.postMessage({ type: 'SKIP_WAITING' });
+
+export async function installWorker(): Promise<void> {
+  const workers = container();
+  // In development the files change under the page.
+  if (!workers || import.meta.env.DEV) return;
+  watchTyping();
+  // A page without a worker gets its first one; nothing changes for it.
+  let hadWorker = workers.controller !== null;
+  workers.addEventListener('controllerchange', () => {
+    if (hadWorker && !postponed) renewPage();
+    hadWorker = true;
+  });
+  // The first screen's requests go first.
+  if (document.readyState !== 'complete') await new Promise((resolve) => addEventListener('load', resolve, { once: true }));
+  try {
+    leftOver = (await findRegistration())?.waiting;
+    const registration = await workers.register(scriptAddress(), { scope: SCOPE, updateViaCache: 'none' });
+    registration.addEventListener('updatefound', () => void takeOverQuietly(registration.installing));
+    // Found by the browser itself while the page was loading.
+    const found = registration.installing ?? registration.waiting;
+    if (found !== leftOver) void takeOverQuietly(found);
+    const look = () => void registration.update().catch(() => undefined);
+    look();
+    setInterval(look, HOUR_MS);
+    addEventListener('online', look);
+  } catch (error) {
+    console.warn('[kestro-sw] register failed', error);
+  }
+}
+
+/** The page takes no plain text as the address of a script. */
+function scriptAddress(): string {
+  const address = `${SCOPE}sw.js`;
+  const { trustedTypes } = globalThis as { trustedTypes?: { createPolicy(name: string, rules: object): { createScriptURL(of: string): string } } };
+  return trustedTypes?.createPolicy('kx-worker', { createScriptURL: (of: string) => of }).createScriptURL(address) ?? address;
+}
+
+async function takeOverQuietly(worker: ServiceWorker | null): Promise<void> {
+  if (!worker || !container()?.controller) return;
+  if (await isInstalled(worker)) when(isQuiet, () => postponed || activate(worker));
+}
+
+function isInstalled(worker: ServiceWorker): Promise<boolean> {
+  return new Promise((resolve) => {
+    const look = () => {
+      if (worker.state !== 'installing') resolve(worker.state !== 'redundant');
+    };
+    worker.addEventListener('statechange', look);
+    look();
+  });
+}
+
+/** Another tab may have let the new worker in while something goes on here: the old files stay until this tab is done. */
+function renewPage(): void {
+  when(isQuiet, () => {
+    toast('✦ 检测到新版本，正在更新…', 10_000);
+    setTimeout(() => when(isQuiet, () => location.reload()), NOTICE_MS);
+  });
+}
+
+/** The user has asked for the new version. Only sound that would be lost makes it wait. */
+export async function renewNow(): Promise<void> {
+  try {
+    const registration = await findRegistration();
+    const worker = registration?.waiting ?? registration?.installing;
+    if (worker && (await within(INSTALL_MS, isInstalled(worker)))) {
+      const changed = new Promise((resolve) => container()!.addEventListener('controllerchange', resolve, { once: true }));
+      activate(worker);
+      await within(TAKE_OVER_MS, changed);
+    }
+  } catch {
+    // Starting anew is all that is left to do.
+  }
+  whenReloadIsSafe(() => location.reload());
+}

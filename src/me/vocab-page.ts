@@ -1,0 +1,81 @@
+import { html, nothing, render } from 'lit-html';
+import { $, icon, kxConfirmDialog, toast, type Visit } from '../core';
+import { factRow, switchRow } from './rows';
+import './vocab-page.css';
+import { MAX_TERM, VocabularyCopy, type Change, type Pack, type Vocabulary } from './vocabulary';
+
+const SAMPLES = 5;
+
+/** Kept between visits, so that the next one shows it at once. */
+const copy = new VocabularyCopy();
+
+export async function enter({ view, signal }: Visit): Promise<void> {
+  let failed = false;
+  const paint = () => signal.aborted || render(copy.shown ? content(copy.shown) : failed ? failure : waiting, view);
+
+  const load = async () => {
+    failed = false;
+    paint();
+    await copy.load().catch(() => (failed = true));
+    paint();
+  };
+  const change = async (change: Change) => {
+    const stored = copy.change(change).catch(() => toast('保存失败，请重试'));
+    paint();
+    await stored;
+    paint();
+  };
+
+  const add = (event: Event) => {
+    event.preventDefault();
+    const field = $<HTMLInputElement>('#kx-vt-input', view)!;
+    const term = field.value.trim().slice(0, MAX_TERM);
+    field.value = '';
+    if (term && !copy.shown!.terms.includes(term)) void change({ list: 'terms', value: term, on: true });
+  };
+  const remove = (term: string) =>
+    kxConfirmDialog({
+      title: '删除术语？',
+      body: `「${term}」将从你的专属词库移除，整理纪要时不再据此纠正。`,
+      okLabel: '删除',
+      danger: true,
+      onOk: () => void change({ list: 'terms', value: term, on: false }),
+    });
+
+  const packRow = ({ id, name, emoji = '📦', total, count, sample = [] }: Pack, on: boolean) =>
+    switchRow(
+      { id, title: `${emoji} ${name} · ${total ?? count ?? 0} 词`, note: `${sample.slice(0, SAMPLES).join(' · ')}…` },
+      on,
+      () => void change({ list: 'packs', value: id, on: !on }),
+    );
+
+  const content = ({ packs, terms }: Vocabulary) => html`<div id="kx-vocab-body">
+    <p class="rows-note">通用专名词库对所有用户默认生效；你还可以启用行业词包或添加自己的术语，用于纠正常见同音错字。</p>
+    <h2 class="rows-title">默认词库</h2>
+    <div class="rows">
+      ${factRow({ id: 'base', title: `🌐 通用专名 · ${copy.baseCount} 词`, note: 'AI、互联网、科技与职场高频易听错专名' }, html`<span class="chip accent">默认启用</span>`)}
+    </div>
+    ${copy.packs.length
+      ? html`<h2 class="rows-title">行业词库包</h2>
+          <div class="rows">${copy.packs.map((pack) => packRow(pack, packs.includes(pack.id)))}</div>`
+      : nothing}
+    <h2 class="rows-title">我的术语（人名 / 公司 / 专有名词）</h2>
+    <form class="vocab-add" @submit=${add}>
+      <input id="kx-vt-input" class="field" maxlength=${MAX_TERM} placeholder="输入一个术语，回车添加" aria-label="新术语" autocomplete="off" enterkeyhint="done" />
+      <button class="button primary">添加</button>
+    </form>
+    ${terms.length
+      ? html`<ul class="vocab-terms">
+          ${terms.map((term) => html`<li>${term}<button type="button" class="icon-button" aria-label="删除 ${term}" @click=${() => remove(term)}>${icon('close')}</button></li>`)}
+        </ul>`
+      : html`<p class="rows-note">还没有自建术语。把常被听错的人名/公司名/行话加进来。</p>`}
+    <p class="rows-note">通用专名 ${copy.baseCount} 词默认生效 · 已启用 ${packs.length} 个行业包 · ${terms.length} 个自建术语</p>
+  </div>`;
+  const waiting = html`<p class="state" role="status">加载中…</p>`;
+  const failure = html`<div class="state">
+    ${icon('warning')}<strong>词库没有加载出来</strong><span>请检查网络后再试。</span>
+    <button type="button" class="button" @click=${load}>重试</button>
+  </div>`;
+
+  await load();
+}
