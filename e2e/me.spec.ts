@@ -35,8 +35,9 @@ test('an account that the service does not delete says so and stays whole', asyn
   await person.open();
   await openMe(page, 'edit');
   const ask = async () => {
-    await page.getByRole('button', { name: '注销账号' }).tap();
+    await page.locator('[data-zed="del"]').tap();
     await page.locator('.kx-cfm-ok').tap();
+    await expect(page.locator('.kx-cfm-ok')).toHaveCount(0);
   };
   site.service.faults.add({ path: 'auth/me/delete', status: 409, body: '{"ok":false,"message":"还有未完成的订单"}', times: 1 });
   await ask();

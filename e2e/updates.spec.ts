@@ -58,12 +58,12 @@ const test = base.extend<{ host: Host }, { nextBuild: string }>({
 
 test.use({ serviceWorkers: 'allow' });
 // Whole builds are fetched, more than once.
-test.describe.configure({ timeout: 180_000 });
+test.describe.configure({ timeout: 120_000 });
 
 const buildOf = (page: Page) => page.evaluate(() => document.querySelector<HTMLScriptElement>('script[src]')!.src);
 const installed = (page: Page) => page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
 /** What the app does by itself every hour. */
-const look = (page: Page) => page.evaluate(async () => void (await navigator.serviceWorker.getRegistration('/odalen/'))!.update().catch(() => undefined));
+const look = (page: Page) => page.evaluate(async () => (await navigator.serviceWorker.getRegistration('/odalen/'))!.update().then(() => true, () => false));
 
 test('an open app moves to a new build by itself, with the network lost in between', async ({ page, person, host, context }) => {
   await person.open();
@@ -88,14 +88,16 @@ test('a recording is finished and sent before the new build comes; another tab n
   await person.open();
   await installed(page);
   const old = await buildOf(page);
+  await look(page);
   const other = await context.newPage();
   await other.goto('/odalen/app/');
   await installed(other);
+  await look(other);
   await page.bringToFront();
   await page.locator('.phone-recbtn').tap();
   await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
   host.deploy();
-  await look(page);
+  await look(other);
   await expect.poll(() => buildOf(other).catch(() => old), { timeout: 60_000 }).not.toBe(old);
   // The new worker has let itself in; this tab still runs on the old files, those that it fetches late included.
   expect(await buildOf(page)).toBe(old);

@@ -10,9 +10,11 @@ import { row } from './rows';
 import { openAbout } from './settings/about';
 import { openDataSettings } from './settings/data';
 import { openRecordingSettings } from './settings/recording';
+import { openTranslationSettings } from './settings/translation';
 
 const SETTINGS: [id: string, picture: IconName, title: string, note: string, open: () => void][] = [
   ['recset', 'microphone', '录音设置', '录音诊断 · 纪要模板 · 快捷开录', openRecordingSettings],
+  ['transset', 'interpret', '翻译设置', '对话存档 · 译文音色 · 常用语言对', openTranslationSettings],
   ['dataset', 'upload', '数据管理', '导出 JSON/MD · 我的偏好', openDataSettings],
   ['about', 'info', '关于Halvane', '检查更新 · 协议隐私 · 权限 · 个人信息清单 · 注销 · 算法备案', openAbout],
 ];

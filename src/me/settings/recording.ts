@@ -3,10 +3,13 @@ import { navigateTo, openChoiceSheet, toast } from '../../core';
 import { openPage } from '../../core/ui/page';
 import { TEMPLATES, templateName } from '../../detail';
 import { KestroAuth, loadItem, saveItem } from '../../net';
+import { languageOf, talkLanguages } from '../../translation';
 import { row } from '../rows';
 import { reopenOnReturn } from './reopen';
 
 const DEFAULT_TEMPLATE = 'od_tpl_default';
+/** From one language to the other, one of them Chinese. */
+const LIVE_DIRECTION = 'od_rt_dir';
 const HEARD = [
   { v: 'auto', nm: '自动', sub: '自动检测语种（默认）' },
   { v: 'zh', nm: '中文' },
@@ -14,6 +17,8 @@ const HEARD = [
 ] as const;
 
 const heardLanguage = () => HEARD.find(({ v }) => v === KestroAuth.getUser()?.transcribe_lang) ?? HEARD[0];
+const direction = () => loadItem(LIVE_DIRECTION) || 'zh:en';
+const directionName = (of: string) => of.split(':').map((code) => languageOf(code).short).join(' → ');
 const template = () => loadItem(DEFAULT_TEMPLATE) || TEMPLATES[0].id;
 
 export function openRecordingSettings(): void {
@@ -46,6 +51,20 @@ export function openRecordingSettings(): void {
         paint();
       },
     });
+  const chooseDirection = () =>
+    openChoiceSheet({
+      icon: 'interpret',
+      title: '录音中同传默认语向',
+      sub: '仅作预选，每次录音仍需手动开启同传',
+      items: talkLanguages
+        .filter(({ v }) => v !== 'zh')
+        .flatMap(({ v, nm }) => [{ v: `zh:${v}`, nm: `中 → ${nm}` }, { v: `${v}:zh`, nm: `${nm} → 中` }])
+        .map((choice) => ({ ...choice, cell: true, on: choice.v === direction() })),
+      onPick: (next) => {
+        saveItem(LIVE_DIRECTION, next);
+        paint();
+      },
+    });
   const showVocabulary = () => {
     page.close();
     reopenOnReturn(openRecordingSettings);
@@ -58,6 +77,10 @@ export function openRecordingSettings(): void {
         ${row({ id: 'asr', title: '转写语言', note: '默认自动识别 · 可手动指定', value: heardLanguage().nm }, chooseLanguage)}
         ${row({ id: 'vocab', title: '专属词库', note: '通用词库默认启用 · 行业词包可选', value: '通用已启用' }, showVocabulary)}
         ${row({ id: 'tpl', title: '纪要默认模板', note: '新录音默认使用', value: templateName(template()) }, chooseTemplate)}
+      </div>
+      <h3 class="rows-title">高级</h3>
+      <div class="rows">
+        ${row({ id: 'rtdir', title: '录音中同传默认语向', note: '仅作预选，每次仍需手动开', value: directionName(direction()) }, chooseDirection)}
       </div>
     `);
   paint();

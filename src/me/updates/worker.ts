@@ -52,7 +52,8 @@ export async function installWorker(): Promise<void> {
     const found = registration.installing ?? registration.waiting;
     if (found !== leftOver) void takeOverQuietly(found);
     const look = () => void registration.update().catch(() => undefined);
-    look();
+    // The very first one is being installed from what the site has now.
+    if (workers.controller) look();
     setInterval(look, HOUR_MS);
     addEventListener('online', look);
   } catch (error) {
