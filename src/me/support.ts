@@ -1,12 +1,13 @@
 import { html } from 'lit-html';
-import { LAYER, openSheet, toast } from '../core';
+import { LAYER, openSheet } from '../core';
 import { copyText } from '../core/copy-text';
-import { SUPPORT_EMAIL } from './deployment';
+import { openReport } from '../detail';
+import { SUPPORT_EMAIL } from '../net';
 import './support.css';
 
 /** Opens the user's own mail program; the page stays. */
-export function writeToSupport(subject: string, body = ''): void {
-  location.href = `mailto:${SUPPORT_EMAIL}?subject=${encodeURIComponent(subject)}${body && `&body=${encodeURIComponent(body)}`}`;
+export function writeToSupport(subject: string): void {
+  location.href = `mailto:${SUPPORT_EMAIL}?subject=${encodeURIComponent(subject)}`;
 }
 
 export function contactSupport(): void {
@@ -31,12 +32,7 @@ export function contactSupport(): void {
   );
 }
 
-/** Reports a recording, or anything when no id is given: in the app where that is possible, else by mail. */
+/** Reports a recording, or anything when no id is given. */
 export function reportContent(recordId = ''): void {
-  if (window.__kxReportSheet) return void window.__kxReportSheet({ ref_id: recordId, scene: recordId ? 'record' : 'user_report' });
-  writeToSupport(
-    '内容举报 / 反馈 · Odalen',
-    [`举报内容ID：${recordId || '（未指定）'}`, '举报类型（违法/不实/侵权/其他）：', '问题描述：', '', '我们会尽快核查处理。'].join('\n'),
-  );
-  toast(`已打开举报邮件，或直接联系 ${SUPPORT_EMAIL}`);
+  void openReport({ ref_id: recordId, scene: recordId ? 'record' : 'user_report' });
 }

@@ -19,7 +19,7 @@ export interface ChoiceItem<Value> {
 }
 
 export interface ChoiceSheetOptions<Value> {
-  icon?: 'globe' | 'interpret' | 'play' | 'document';
+  icon?: 'globe' | 'interpret' | 'play';
   title: string;
   sub?: string;
   note?: string;

@@ -1,7 +1,7 @@
 import { html } from 'lit-html';
 import { navigateTo, openChoiceSheet, toast } from '../../core';
 import { openPage } from '../../core/ui/page';
-import { TEMPLATES, templateName } from '../../detail';
+import { openTemplateSheet, templateName } from '../../detail';
 import { KestroAuth, loadItem, saveItem } from '../../net';
 import { languageOf, talkLanguages } from '../../translation';
 import { row } from '../rows';
@@ -19,7 +19,7 @@ const HEARD = [
 const heardLanguage = () => HEARD.find(({ v }) => v === KestroAuth.getUser()?.transcribe_lang) ?? HEARD[0];
 const direction = () => loadItem(LIVE_DIRECTION) || 'zh:en';
 const directionName = (of: string) => of.split(':').map((code) => languageOf(code).short).join(' → ');
-const template = () => loadItem(DEFAULT_TEMPLATE) || TEMPLATES[0].id;
+const template = () => loadItem(DEFAULT_TEMPLATE) || 'meeting';
 
 export function openRecordingSettings(): void {
   const page = openPage({ title: '录音设置' }, html``);
@@ -40,12 +40,12 @@ export function openRecordingSettings(): void {
         ),
     });
   const chooseTemplate = () =>
-    openChoiceSheet({
-      icon: 'document',
-      title: '纪要默认模板',
+    void openTemplateSheet({
+      cur: template(),
+      defaultOn: true,
       sub: '新录音默认使用的纪要分段结构',
-      items: TEMPLATES.map(({ id, name, sections }) => ({ v: id, nm: name, sub: sections, on: id === template() })),
-      onPick: (id) => {
+      // Here the choice is for the default, whatever the sheet's switch says.
+      onApply: (id) => {
         saveItem(DEFAULT_TEMPLATE, id);
         toast('已设为默认模板');
         paint();
