@@ -71,6 +71,31 @@ test('a page of a gateway leaves the file for another try', async ({ page, perso
   await expect.poll(() => states(page)).toEqual(['一.wav done']);
 });
 
+test('a page killed right after an upload knows that the service has the file', async ({ page, person, site }) => {
+  await page.addInitScript(() => {
+    const remove = IDBObjectStore.prototype.delete;
+    IDBObjectStore.prototype.delete = function (key) {
+      if (this.name === 'files' && !sessionStorage.getItem('killed')) {
+        this.transaction.addEventListener('complete', () => {
+          const kept = [[sessionStorage, 'kx_import_tasks_v1'], [localStorage, 'kx_pending_v1']] as const;
+          const then = kept.map(([storage, name]) => storage.getItem(name) ?? '[]');
+          addEventListener('pagehide', () => kept.forEach(([storage, name], index) => storage.setItem(name, then[index]!)));
+          sessionStorage.setItem('killed', '1');
+          location.reload();
+        });
+      }
+      return remove.call(this, key);
+    };
+  });
+  await person.open();
+  await choose(page, file('一.wav'));
+  const restarted = page.waitForEvent('load');
+  await send(page);
+  await restarted;
+  await expect.poll(() => states(page)).toEqual(['一.wav done']);
+  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+});
+
 test('a file that is too long is refused however quickly it is confirmed', async ({ page, person }) => {
   await page.addInitScript(() => {
     Object.defineProperty(HTMLMediaElement.prototype, 'duration', { get: () => 6 * 3600 });
@@ -193,6 +218,7 @@ test.describe('inside the shell', () => {
       window.KestroNative!.cancelImportTask = async () => Promise.reject(new Error('文件正在使用'));
       return window.__kxImport.act(window.__kxImport.tasks()[0]!.tid, 'remove');
     });
-    await expect(page.getByText('文件正在使用')).toBeVisible();
+    // The row's own text lasts only until the next look at the shell's list.
+    await expect(page.locator('#kx-toast')).toHaveText('文件正在使用');
   });
 });

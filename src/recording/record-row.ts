@@ -25,10 +25,12 @@ export function installRecordRow(): void {
   });
   on('recording-changed', ({ session }) => {
     if (!session) label.textContent = '开始录音';
+    else $('.phone-recbtn')!.ariaLabel = session.paused ? '录音已暂停' : '录音中';
     const marks = `标记 ${session?.marks.length ?? 0}`;
     for (const control of $$('.kx-recrow [data-kx-rec-act="mark"] .lbl')) control.textContent = marks;
     for (const control of $$<HTMLButtonElement>('.kx-recrow [data-kx-rec-act="pause"]')) {
       control.disabled = session?.interrupted ?? false;
+      control.ariaBusy = String(session?.willChange ?? false);
       $('.lbl', control)!.textContent = session?.paused ? '继续' : '暂停';
     }
   });

@@ -22,7 +22,7 @@ const template = ({ session }: Pick<RecordingChange, 'session'>) => html`
       <span class="ico">${icon('flag')}</span><span class="lbl">标记 ${session?.marks.length ?? 0}</span>
     </button>
     <button type="button" class="kx-rec-act done" data-kx-rec-act="done"><span class="ico"></span><span class="lbl">完成</span></button>
-    <button type="button" class="kx-rec-act ${session?.paused ? 'is-paused' : ''}" data-kx-rec-act="pause" ?disabled=${session?.interrupted}>
+    <button type="button" class="kx-rec-act ${session?.paused ? 'is-paused' : ''}" data-kx-rec-act="pause" ?disabled=${session?.interrupted} aria-busy=${session?.willChange ?? false}>
       <span class="ico">${icon(session?.paused ? 'play' : 'pause')}</span><span class="lbl">${session?.paused ? '继续' : '暂停'}</span>
     </button>
   </div>

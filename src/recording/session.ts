@@ -47,6 +47,11 @@ export class RecordingSession {
     return this.capture.microphone ? 'web' : 'native';
   }
 
+  /** The last wish waits until the recorder has answered the one before. */
+  get willChange(): boolean {
+    return this.changing && this.wantsPause !== this.paused;
+  }
+
   seconds(): number {
     return Math.max(0, ((this.stoppedAt ?? performance.now()) - this.startedAt) / 1000);
   }
