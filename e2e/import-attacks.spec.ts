@@ -73,18 +73,17 @@ test('a page of a gateway leaves the file for another try', async ({ page, perso
 
 test('a page killed right after an upload knows that the service has the file', async ({ page, person, site }) => {
   await page.addInitScript(() => {
+    const kept = [[sessionStorage, 'kx_import_tasks_v1'], [localStorage, 'kx_pending_v1']] as const;
+    const killed = JSON.parse(sessionStorage.getItem('killed') ?? 'null') as string[] | null;
+    if (killed) return kept.forEach(([storage, name], index) => storage.setItem(name, killed[index]!));
     const remove = IDBObjectStore.prototype.delete;
     IDBObjectStore.prototype.delete = function (key) {
-      if (this.name === 'files' && !sessionStorage.getItem('killed')) {
-        this.transaction.addEventListener('complete', () => {
-          const kept = [[sessionStorage, 'kx_import_tasks_v1'], [localStorage, 'kx_pending_v1']] as const;
-          const then = kept.map(([storage, name]) => storage.getItem(name) ?? '[]');
-          addEventListener('pagehide', () => kept.forEach(([storage, name], index) => storage.setItem(name, then[index]!)));
-          sessionStorage.setItem('killed', '1');
-          location.reload();
-        });
-      }
-      return remove.call(this, key);
+      const request = remove.call(this, key);
+      request.addEventListener('success', () => {
+        sessionStorage.setItem('killed', JSON.stringify(kept.map(([storage, name]) => storage.getItem(name) ?? '[]')));
+        this.transaction.addEventListener('complete', () => location.reload());
+      });
+      return request;
     };
   });
   await person.open();

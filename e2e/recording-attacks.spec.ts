@@ -135,6 +135,26 @@ test('a killed recording is taken up by a page with a full disk, and by one that
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
+test('a recording waits for its owner when another tab signs somebody else in', async ({ page, person, site, context }) => {
+  const signIn = (phone: string) => other.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), phone);
+  await person.open();
+  const other = await context.newPage();
+  await other.goto('/odalen/app/');
+  await page.bringToFront();
+  await record(page, 3);
+  const next = `139${person.phone.slice(3)}`;
+  await other.evaluate(() => window.KestroAuth.logout());
+  await signIn(next);
+  await page.waitForTimeout(5000);
+  expect(site.service.shownRecords(next)).toHaveLength(0);
+  expect(await items(other)).toEqual([]);
+  await other.evaluate(() => window.KestroAuth.logout());
+  await signIn(person.phone);
+  expect(await items(other)).toHaveLength(1);
+  expect(await scanLater(other)).toMatchObject({ succeeded: 1 });
+  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+});
+
 test.describe('the shell', () => {
   test('answers a pause late: the last tap holds', async ({ page, person }) => {
     await person.openInShell();
