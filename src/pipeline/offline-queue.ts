@@ -1,7 +1,7 @@
 import { App, emit, on, publish, telemetry } from '../core';
 import { loadTokens, within } from '../net';
 import { injected } from '../shell';
-import { addUpload, allUploads, editUpload, heldIds, removeUpload, storeHeld, type OfflineUpload } from './offline-store';
+import { addUpload, allUploads, editUpload, findUpload, heldIds, removeUpload, storeHeld, type OfflineUpload } from './offline-store';
 import { isOwn, recordingOwner } from './owner';
 import { afterFailure, cutMessage, firstRetryAt, isDue, isStoppedForGood, isThrottled, MAX_TRIES, messageOf, refuseRetry, revived, type RetryRefusal } from './retry-policy';
 import { longestUploadMs, sendUpload } from './send';
@@ -133,6 +133,8 @@ async function sendUnsaved(): Promise<void> {
   for (const id of heldIds()) await retry(id);
 }
 
+const holds = async (clientRef: string) => (await allUploads()).some(({ payload }) => payload.client_ref === clientRef);
+
 /** The shell has delivered a recording after all. */
 async function removeNative(nativeId: string): Promise<void> {
   for (const { id, payload } of await allUploads()) if ('id' in payload && payload.id === nativeId) await remove(id);
@@ -195,8 +197,8 @@ async function sendDue(stats: ScanStats): Promise<void> {
 function inTurn<Result>({ id }: OfflineUpload, send: () => Promise<Result>): Promise<Result | 'skipped'> {
   return navigator.locks.request(`kx-upload-${id}`, { ifAvailable: true }, async (lock) => {
     // Since the scan began, another page may have sent it, or another person signed in.
-    const item = lock && (await list()).find((one) => one.id === id);
-    return item && isDue(item, Date.now()) ? send() : 'skipped';
+    const item = lock && (await findUpload(id));
+    return item && isOwn(item.userId) && isDue(item, Date.now()) ? send() : 'skipped';
   });
 }
 
@@ -236,6 +238,7 @@ export const offlineQueue = {
   summary,
   nativeIds,
   removeNative,
+  holds,
   sendUnsaved,
   /** Sends a stopped or waiting recording now; answers why not when that is refused. */
   retry,

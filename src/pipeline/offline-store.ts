@@ -117,6 +117,11 @@ export async function allUploads(): Promise<OfflineUpload[]> {
   return [...stored, ...unsaved];
 }
 
+/** As it stands now; nothing when it is gone or can't be read. */
+export async function findUpload(id: number): Promise<OfflineUpload | undefined> {
+  return held.get(id)?.item ?? open().then((db) => within(OPEN_MS, db.get('uploads', id))).catch(() => undefined);
+}
+
 export async function removeUpload(id: number): Promise<void> {
   letGo(id);
   const { store: uploads, done } = await change();

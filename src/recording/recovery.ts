@@ -28,12 +28,23 @@ declare global {
 const isCapturing = () => App.recording || ['talk-listen', 'talk-live'].includes(activeView() ?? '');
 
 /** What ended pages had recorded goes to the offline queue like any upload that failed. */
-function recoverFromPages(): void {
-  if (isCapturing()) return;
-  const take = ({ notes, sound, seconds }: LeftBehind, done: () => void) => {
+async function recoverFromPages(): Promise<void> {
+  const take = async ({ notes, sound, seconds }: LeftBehind, done: () => void) => {
+    // Its page was ended between storing it there and deleting it here.
+    if (await offlineQueue.holds(notes.clientRef)) {
+      done();
+      return false;
+    }
     void offlineQueue.enqueue('web', webPayload(sound, seconds, notes), { error: 'aborted: the page has ended', owner: notes.owner, whenSafe: done });
+    return true;
   };
-  takeLeftBehind(SMALLEST_BYTES, take).then(showRecovered, (error) => telemetry('page_recovery_fail', 'warn', messageOf(error)));
+  try {
+    if (!isCapturing()) showRecovered(await takeLeftBehind(SMALLEST_BYTES, take));
+    setTimeout(recoverFromPages, WAIT_MS);
+  } catch (error) {
+    // A store that can't be read is left to the next start.
+    telemetry('page_recovery_fail', 'warn', messageOf(error));
+  }
 }
 
 /** One that the shell still records for an ended page is the user's to decide on; the others wait until then. */
@@ -129,7 +140,6 @@ export function installRecovery(): void {
   publish({ __kxShowNativeRecovery: recoverByHand, __kxAutoFinalizeRecoverable: recoverNative, __kxNativeRecoveryCheck: recoverNative });
   setTimeout(() => {
     void whenQuiet();
-    recoverFromPages();
-    setInterval(recoverFromPages, WAIT_MS);
+    void recoverFromPages();
   }, FIRST_RUN_MS);
 }

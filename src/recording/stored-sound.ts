@@ -168,9 +168,9 @@ export interface LeftBehind {
 /**
  * Gives every recording whose page is gone to `take`, which calls `done` once it is safe elsewhere: then it is deleted
  * here. One that still runs in another open page, or that was given away before, is left alone. Resolves to how many
- * were given.
+ * were taken.
  */
-export async function takeLeftBehind(smallest: number, take: (found: LeftBehind, done: () => void) => void): Promise<number> {
+export async function takeLeftBehind(smallest: number, take: (found: LeftBehind, done: () => void) => Promise<boolean>): Promise<number> {
   const recover = async (id: string, given: () => void) => {
     const notes = await (await open()).get('recordings', id);
     if (!notes) return;
@@ -178,8 +178,7 @@ export async function takeLeftBehind(smallest: number, take: (found: LeftBehind,
     const sound = new Blob(slices.map((slice) => slice.sound), { type: notes.mimeType });
     if (sound.size >= smallest) {
       await new Promise<void>((done) => {
-        take({ notes, sound, seconds: slices.at(-1)?.seconds ?? 0 }, done);
-        given();
+        void take({ notes, sound, seconds: slices.at(-1)?.seconds ?? 0 }, done).then((isTaken) => isTaken && given());
       });
     }
     await remove(id);
