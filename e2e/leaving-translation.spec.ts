@@ -28,7 +28,7 @@ const SCREENS: { [name: string]: (page: Page) => Promise<void> } = {
   },
   async camera(page) {
     await page.getByRole('button', { name: '拍照翻译' }).tap();
-    await page.waitForFunction(() => document.querySelector('video')!.videoWidth > 0);
+    await page.waitForFunction(() => (document.querySelector('video')?.videoWidth ?? 0) > 0);
   },
 };
 

@@ -19,7 +19,7 @@ async function watchCameras(page: Page) {
 const openCamera = async (page: Page) => {
   await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
   await page.getByRole('button', { name: '拍照翻译' }).tap();
-  await page.waitForFunction(() => document.querySelector('video')!.videoWidth > 0);
+  await page.waitForFunction(() => (document.querySelector('video')?.videoWidth ?? 0) > 0);
 };
 
 test('a photograph is translated line by line; one that fails is tried again, and the picture is saved', async ({ page, person, site }) => {

@@ -3,6 +3,7 @@ import type { Duplex } from 'node:stream';
 import { WebSocketServer, type WebSocket } from 'ws';
 import { listen } from './recogniser';
 import { listenForTones, sentenceOf } from './tones';
+import { voiceOf } from './voice';
 
 const server = new WebSocketServer({ noServer: true });
 const sockets = new Set<WebSocket>();
@@ -62,6 +63,7 @@ function accept(client: WebSocket, path: string, query: URLSearchParams): void {
     if (captions) return void send({ type: 'result', text, final });
     send({ type: 'subtitle.source', text, isFinal: final });
     send({ type: 'subtitle.translation', text: translation, isFinal: final });
+    if (final && query.get('mode') === 's2s') void voiceOf(translation, to).then((sound) => send({ type: 'audio.tts', audio: sound.toString('base64') }));
   };
   const rate = Number(query.get('sample_rate') ?? 16_000);
   const from = query.get('source_lang') ?? 'en';

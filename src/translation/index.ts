@@ -1,5 +1,5 @@
 import { publish } from '../core';
-import { saveItem, whenUserLeaves } from '../net';
+import { loadItem, saveItem, whenUserLeaves } from '../net';
 import { unlockSound } from './aloud/playback';
 import { readAloud } from './aloud/reading';
 import { installInterpretation } from './interpretation';
@@ -44,4 +44,6 @@ export function installTranslation(): void {
   // Here and not beside the history: who signs out may never have opened it.
   whenUserLeaves(() => saveItem('od_text_history', null));
   installInterpretation();
+  // The page was closed in the middle of a talk.
+  if (loadItem('od_talk_unsaved')) void import('./sessions/save-talk').then(({ saveLostTalk }) => saveLostTalk());
 }

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { LocalService } from '..';
 import { notFound, type Family } from '../http';
-import { silence } from '../silence';
 import { shelf, type Account } from '../store';
+import { voiceOf } from '../voice';
 
 interface TranslateSession {
   id: string;
@@ -19,7 +19,10 @@ export function translation({ store }: LocalService): Family {
   return {
     'POST translate/text': ({ body }) => ({ translated: `[${String(body.target_lang)}] ${String(body.text)}` }),
     'POST translate/photo': () => ({ items: [{ src: '本地服务的示例文字' }] }),
-    'POST translate/tts': () => new Response(new Uint8Array(silence(1)), { headers: { 'Content-Type': 'audio/wav' } }),
+    'POST translate/tts': async ({ body }) => {
+      const speech = await voiceOf(String(body.text), String(body.language));
+      return new Response(new Uint8Array(speech), { headers: { 'Content-Type': 'audio/wav' } });
+    },
     'GET translate-sessions': ({ account, query }) => {
       const [kind, words] = [query.get('kind'), query.get('q') ?? ''];
       const items = sessions(account).filter((session) => (!kind || session.kind === kind) && JSON.stringify(session).includes(words));

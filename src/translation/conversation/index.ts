@@ -142,7 +142,7 @@ export function enter({ view, signal }: Visit): void {
           actions: html`<button type="button" class="icon-button" aria-label="耳机与输出" @click=${() => outputSheet(connectedHeadset)}>${icon('headset')}</button>
             ${hasBegun ? html`<button type="button" id="od-cv-endbtn" class="chip danger" @click=${end}>${ending ? html`<span class="od-spin"></span>` : '结束'}</button>` : nothing}`,
         })}
-        <div id="od-cv-flow" class="od-scroll">${shown > 0
+        <div id="od-cv-flow" class="od-scroll" role="log">${shown > 0
           ? bubbles(conversation, { replay: (turn, control) => void conversation.replay(turn, control), edit: (turn) => correctTurn(turn, paint) })
           : guide()}</div>
         <div class="od-hdock">

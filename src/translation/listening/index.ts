@@ -107,7 +107,7 @@ export function enter({ view, signal }: Visit): void {
       notify({ kind: 'nothing' });
       if (again) void start();
     };
-    return html`<div id="od-ls-flow" class="od-scroll">${subtitles()}</div>
+    return html`<div id="od-ls-flow" class="od-scroll" role="log">${subtitles()}</div>
       <div class="od-tstate">${newest.button('od-ls-newpill', lecture.cards.length)}
         ${banner(notice, dismiss, html`<span class="od-ears">${icon('microphone')}</span><span class="copy"><b>正在收听 · ${pair}</b><small>手机朝向声源即可</small></span>`)}
         <button type="button" class="button danger" @click=${end}>${state === 'ending' ? html`<span class="od-spin"></span>` : '结束'}</button>

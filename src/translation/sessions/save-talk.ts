@@ -1,4 +1,4 @@
-import { API, dataOwner, loadJson, saveItem, saveJson, send } from '../../net';
+import { API, dataOwner, loadJson, read, saveItem, saveJson, send } from '../../net';
 import { archiveSession } from './archive';
 import type { SessionDraft, TranslateSession } from './session';
 
@@ -12,6 +12,8 @@ interface KeptTalk {
   /** It waits for this user to come back. */
   owner?: string;
   draft: SessionDraft;
+  /** It was sent once, and the service may have it although no answer came. */
+  sent?: boolean;
 }
 
 /** Talks of this page that are running or being saved. */
@@ -19,7 +21,11 @@ let own = 0;
 
 /** Call it as the talk grows; a newer state takes the place of the older one. */
 export function keepTalk(draft: SessionDraft): void {
-  if (draft.segments?.length) saveJson(UNSAVED, { owner: dataOwner(), draft } satisfies KeptTalk);
+  if (draft.segments?.length) keep({ draft });
+}
+
+function keep(talk: KeptTalk): void {
+  saveJson(UNSAVED, { ...talk, owner: dataOwner() } satisfies KeptTalk);
 }
 
 export function forgetTalk(): void {
@@ -35,15 +41,23 @@ export function ownTalk(signal: AbortSignal): void {
 }
 
 export async function saveTalk(draft: SessionDraft): Promise<TranslateSession> {
-  keepTalk(draft);
+  const kept = loadJson<KeptTalk>(UNSAVED);
   own++;
   try {
-    const session = await send<TranslateSession>('POST', API.translateSessions, draft);
+    const earlier = kept?.sent ? await findSaved(draft) : undefined;
+    keep({ draft, sent: true });
+    const session = earlier ?? (await send<TranslateSession>('POST', API.translateSessions, draft));
     forgetTalk();
     return session;
   } finally {
     own--;
   }
+}
+
+/** What the service has of an attempt whose answer was lost. */
+async function findSaved({ kind, title, duration_sec, turns }: SessionDraft): Promise<TranslateSession | undefined> {
+  const { items = [] } = await read<{ items?: TranslateSession[] }>(API.translateSessionsOf(10, kind));
+  return items.find((saved) => saved.title === title && saved.duration_sec === duration_sec && saved.turns === turns);
 }
 
 /** For a talk that nobody looks at any more. If it fails, the copy on the device has its turn later. */
@@ -59,6 +73,7 @@ export async function saveQuietly(draft: SessionDraft): Promise<boolean> {
 
 /** Saves what an earlier visit couldn't; true when there was something. */
 export async function saveLostTalk(): Promise<boolean> {
+  if (!loadJson(UNSAVED)) return false;
   const rescue = async (free: unknown = true) => {
     const kept = free && own === 0 ? loadJson<KeptTalk>(UNSAVED) : null;
     return kept !== null && kept.owner === dataOwner() && saveQuietly(kept.draft);

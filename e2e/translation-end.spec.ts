@@ -1,0 +1,56 @@
+import { speech } from '../local/service/sockets';
+import { expect, test } from './site';
+import { giveVoice, speak } from './voice';
+
+test.beforeEach(async ({ page, person }) => {
+  speech.tones = true;
+  await giveVoice(page);
+  await person.open();
+  await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
+  await page.getByRole('button', { name: '同声传译' }).tap();
+  await expect(page.locator('.od-ears')).toBeVisible();
+  await speak(page, [1, 2, 3, 4]);
+  await expect(page.locator('.od-ltseg')).toContainText('one two three four');
+});
+test.afterEach(() => speech.calm());
+
+test('whatever fails while a lecture is saved, another try makes one recording of it', async ({ page, person, site }) => {
+  const records = () => site.service.shownRecords(person.phone).length;
+  const save = page.getByRole('button', { name: '保存存档' });
+  site.service.faults.add({ path: 'translate-sessions', method: 'POST', status: 502, times: 1 });
+  await page.getByRole('button', { name: '结束' }).tap();
+  await expect(page.getByText('听译完成')).toBeVisible();
+  await expect(page.getByText('已自动存档')).toHaveCount(0);
+
+  // The service has it, and the page doesn't know.
+  let lost = false;
+  await page.route('**/translate-sessions', async (route) => {
+    if (lost || route.request().method() !== 'POST') return route.fallback();
+    lost = true;
+    await route.fetch();
+    await route.abort();
+  });
+  await save.tap();
+  await expect(save).toBeVisible();
+  site.service.faults.add({ path: 'translate-sessions/*', method: 'PATCH', status: 500, times: 1 });
+  await save.tap();
+  await expect.poll(records).toBe(1);
+  await expect(save).toBeVisible();
+  await save.dblclick();
+  await expect(page.getByText('已自动存档')).toBeVisible();
+  expect(records()).toBe(1);
+
+  await page.getByRole('button', { name: '查看纪要' }).tap();
+  await expect(page.locator('[data-proto-state=summary]')).toBeVisible();
+  await page.goBack();
+  await expect(page.locator('#od-talk-root')).toBeVisible();
+  await expect(page.locator('.od-r')).toHaveCount(1);
+  await expect(page.getByText('已存纪要')).toBeVisible();
+});
+
+test('a page that is killed in the middle of a lecture has it saved when it comes back', async ({ page, person, site }) => {
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain('one two three four');
+  await page.reload();
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['one two three four']);
+  expect(await page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toBeNull();
+});
