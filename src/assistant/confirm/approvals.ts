@@ -1,4 +1,4 @@
-import { emit, latest, toast, type Recording } from '../../core';
+import { App, emit, latest, toast, type Recording } from '../../core';
 import { API, listOf, read, send, ServiceError, streamEvents, StreamRefused, whenUserLeaves } from '../../net';
 import { briefing } from '../briefing';
 import type { AgentRun, Approval } from '../runs/agent-run';
@@ -167,6 +167,8 @@ function done(recordId: string, approvalIds: string[], said: string): void {
   toast(said);
   emit('approvals-changed');
   void briefing.refreshRuns();
+  // The recording's own screen asks anew what still waits.
+  if (App.activeId === recordId) void App.setActive(recordId, { silent: true });
   if (shown.recordId === recordId) void load(recordId, true);
 }
 
