@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { dropSockets, openSockets } from '../local/service/sockets';
 import { control, record } from './recorder';
 import { expect, test } from './site';
 
@@ -130,7 +131,6 @@ test('words of the card outlive a cut and give way to the phone, whose recording
   const words = page.locator('.kx-pen-live-text');
   await expect.poll(() => page.evaluate(() => (window.__kxPen.state() as { liveFinal: string }).liveFinal.length)).toBeGreaterThan(5);
   const said = (await state(page)).liveFinal as string;
-  const { dropSockets } = await import('../local/service/sockets');
   dropSockets();
   await expect.poll(async () => ((await state(page)).liveFinal as string).length).toBeGreaterThan(said.length);
   await expect(words).toContainText(said.slice(0, 10));
@@ -139,6 +139,8 @@ test('words of the card outlive a cut and give way to the phone, whose recording
   await record(page, 2);
   await expect(page.locator('.kx-pen-live')).toHaveCount(0);
   await expect(control(page, 'done')).toBeVisible();
+  // The phone's own words alone; the card's go on only in its file.
+  await expect.poll(openSockets).toBe(1);
   await control(page, 'done').tap();
   await page.evaluate(() => window.localCard.release());
   // One from each, and both whole.
@@ -171,4 +173,38 @@ test('what is spoken with the voice key becomes a note, and the note a todo', as
   await page.getByRole('button', { name: '更多动作' }).tap();
   await page.getByRole('button', { name: '问 AI' }).tap();
   await expect(page.locator('#kx-chat-input')).toHaveValue(note!.transcript!.replace(/\n/g, ''));
+});
+
+test('whatever happens to the card and its link, each of its recordings arrives whole and once', async ({ page, person, site }) => {
+  let seed = 7919;
+  const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below;
+  await page.clock.install();
+  await person.openInShell();
+  await pair(page);
+  for (let step = 0; step < 30; step++) {
+    await page.evaluate((event) => {
+      const { world, press, release, holds } = window.localCard;
+      const events = [
+        () => (world.near = !world.near),
+        () => (world.battery = world.battery ? 0 : 60),
+        () => (world.bluetooth = !world.bluetooth),
+        () => press(),
+        release,
+        () => holds(40),
+        () => (world.breaks += 2),
+        () => (world.stalls += 1),
+      ];
+      return void events[event]!();
+    }, random(8));
+    await page.clock.runFor(1000 + random(12_000));
+    if (step % 10 === 9) await page.reload();
+  }
+  await page.evaluate(() => void Object.assign(window.localCard.world, { near: true, battery: 60, bluetooth: true, breaks: 0, stalls: 0 }));
+  await page.evaluate(() => window.localCard.release());
+  const onCard = await page.evaluate(() => window.localCard.recordings());
+  const arrived = () => site.service.shownRecords(person.phone).map(({ id }) => site.service.store.loadAudio(id)!.bytes.length - 44);
+  await expect(async () => {
+    await page.clock.runFor(10_000);
+    expect(arrived().sort()).toEqual(onCard.map(({ bytes }) => bytes).sort());
+  }).toPass({ timeout: 60_000, intervals: [50] });
 });

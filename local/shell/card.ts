@@ -235,6 +235,7 @@ const newRecording = (kind: Recording['kind'], bytes = 0): Recording => ({ name:
 
 const hand = {
   world,
+  recordings: () => kept.recordings,
   /** Presses the record key; "note" is the voice key. */
   press(kind: Recording['kind'] = null): void {
     streaming = { recording: newRecording(kind), cut: link !== 'ready' };

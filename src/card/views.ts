@@ -112,7 +112,7 @@ const viewConnectFailed: View = (card) => {
 };
 
 const viewBluetoothOff: View = () => html`
-  ${status('蓝牙未开启')}${box('signal', '请开启蓝牙后重试', '仅连接已配对的录音卡片')}${button('去开蓝牙', 'bt', openBluetoothSettings)}
+  ${status('蓝牙未开启')}${box('bluetooth', '请开启蓝牙后重试', '仅连接已配对的录音卡片')}${button('去开蓝牙', 'bt', openBluetoothSettings)}
 `;
 
 const viewFirstGuide: View = ({ paired }) => html`
