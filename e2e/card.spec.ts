@@ -33,6 +33,9 @@ test('from no card at all to the minutes of what it has recorded', async ({ page
   await expect(page.getByText('已全部同步')).toBeVisible();
   await page.locator('.kx-navback').tap();
   await expect(page.locator('#kx-pen-topsub')).toHaveText('Halvane-07');
+  await page.locator('.phone-bottombar').getByText('我的').tap();
+  await expect(page.locator('[data-r="card"]')).toHaveText(/录音卡片\s*已连接 · 无待同步/);
+  await page.locator('.phone-bottombar').getByText('录音').tap();
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ enrichment_status, duration_sec }) => [enrichment_status, duration_sec])).toEqual([['done', 12]]);
   await page.locator('.kx-rl-row', { hasText: '卡片' }).locator('.kx-rl-bd').tap();
   await expect(page.locator('[data-proto-state="summary"]')).toContainText('这是本地服务的示例');

@@ -1,19 +1,14 @@
 import { emit, publish } from '../core';
 import { whenAvailable } from '../shell';
 import { cardBridge } from './bridge';
-import { entryOf, openDevicePage, type CardEntry } from './entry';
+import { openDevicePage } from './entry';
 import { card, liveText } from './state';
-
-export type { CardEntry } from './entry';
 
 // Nearly everything is fetched only where a shell can work with a recording card.
 
 const BRIDGE_MS = 12_000;
 
 let supported = false;
-
-/** The card's line on the Me page; null where the shell knows no card. The event 'card-changed' tells that it is another. */
-export const cardEntry = (): CardEntry | null => (supported ? entryOf() : null);
 
 export interface PublishedCard {
   supported: boolean;

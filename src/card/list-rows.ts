@@ -25,7 +25,7 @@ export function cardRows(card: CardState): TaskRow[] {
   }
   if (interruptedName) {
     const title = `待同步录音 · ${length(streamedMs(interruptedBytes))}`;
-    rows.push({ kind: 'guest', key: `pen-cut:${interruptedName}`, needs: false, icon: 'card', title, sub: '连接后自动续传' });
+    rows.push({ kind: 'guest', key: `pen-cut:${interruptedName}`, needs: false, icon: 'recorder', title, sub: '连接后自动续传' });
   }
   for (const { name, durationMs } of unsynced(card)) {
     const row = { kind: 'guest', key: `pen:${name}`, needs: false } as const;
@@ -33,7 +33,7 @@ export function cardRows(card: CardState): TaskRow[] {
     rows.push(
       syncing && syncingName === name
         ? { ...row, icon: 'clock', title: `同步中 · ${percent}%`, sub: length(durationMs) }
-        : { ...row, icon: 'card', title: `待同步录音 · ${length(durationMs)}`, sub: '', primary: { action: 'pen-sync', label: '同步' }, run: () => fetchFile(name) },
+        : { ...row, icon: 'recorder', title: `待同步录音 · ${length(durationMs)}`, sub: '', primary: { action: 'pen-sync', label: '同步' }, run: () => fetchFile(name) },
     );
   }
   return rows;

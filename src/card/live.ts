@@ -2,7 +2,7 @@ import { App } from '../core';
 import { listenToShell, type Pcm } from '../core/media';
 import { SpeechSocket } from '../core/speech';
 import { growingDelay, loadTokens, whenUserLeaves } from '../net';
-import { languageOf } from './spoken-language';
+import { detectLanguage, to16k } from '../translation';
 import { settings } from './settings';
 import { card, changeCard, NO_LIVE_TEXT } from './state';
 
@@ -30,14 +30,8 @@ function hear(frame: Pcm, sampleRate = RATE): void {
   words.socket.send(frame);
   if (settings.subtitles() && !transErr) {
     subtitles ??= openSubtitles();
-    subtitles.socket.send(atTranslationRate(frame, sampleRate || RATE));
+    subtitles.socket.send(to16k(frame, sampleRate || RATE));
   }
-}
-
-/** The translation takes nothing but 16 kHz. */
-export function atTranslationRate(samples: Pcm, sampleRate: number): Pcm {
-  const step = sampleRate / RATE;
-  return step <= 1 ? samples : Int16Array.from({ length: Math.floor(samples.length / step) }, (_, index) => samples[Math.floor(index * step)]!);
 }
 
 /** Last words may still come while the next recording has begun; they aren't part of it. */
@@ -65,7 +59,7 @@ function openWords(sampleRate: number): Channel {
 
 /** What is spoken, as far as the words tell; the user only chooses what to read. */
 export function sourceFor(target: string, said = card().liveFinal): string {
-  const spoken = languageOf(said);
+  const spoken = said && detectLanguage(said);
   if (spoken && spoken !== target) return spoken;
   return target === 'zh' ? 'en' : 'zh';
 }

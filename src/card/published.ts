@@ -1,8 +1,9 @@
 import { $ } from '../core';
 import { askToForget, disconnect, refresh, rename, setReconnects } from './actions';
+import { to16k } from '../translation';
 import { openDevicePage } from './entry';
 import { fetchFile, fetchFiles, readFiles } from './files';
-import { atTranslationRate, live, sourceFor } from './live';
+import { live, sourceFor } from './live';
 import { openLive } from './live-view';
 import { connect } from './pairing';
 import { closePane, openPane } from './panes';
@@ -42,7 +43,7 @@ const actions = {
   _setLiveAsr: live.setWords,
   _transLang: settings.subtitles,
   _setTransLang: (language?: string) => live.setSubtitles(!language || language === 'off' ? '' : language),
-  _down16k: atTranslationRate,
+  _down16k: to16k,
   _transSrcFor: (target: string) => sourceFor(target),
 };
 

@@ -1,10 +1,12 @@
 import { on } from '../core';
 import { addTaskRows } from '../library';
+import { addToMePage } from '../me';
 import { recallFiles, readNotes } from './files';
 import { watchLink } from './link';
 import { cardRows } from './list-rows';
 import { live } from './live';
 import { installLiveView } from './live-view';
+import { cardGroup } from './me-group';
 import { showSpokenNotes } from './notes';
 import { publishActions } from './published';
 import { card } from './state';
@@ -16,6 +18,7 @@ export function startCard(): void {
   live.install();
   installLiveView();
   installTopEntry();
+  addToMePage(cardGroup);
   on('card-changed', addTaskRows(() => cardRows(card())));
   on('card-changed', showSpokenNotes);
   void recallFiles();

@@ -1,7 +1,6 @@
 import { html, nothing, render } from 'lit-html';
-import { $, activeView, on } from '../core';
+import { $, activeView, icon, on } from '../core';
 import { UNNAMED } from './actions';
-import { cardIcon } from './drawings';
 import { openDevicePage } from './entry';
 import { card } from './state';
 import './top-entry.css';
@@ -34,7 +33,7 @@ const thumbnail = () => html`<button
   data-paired=${card().paired ? 1 : 0}
   data-on=${card().paired && card().state === 'ready' ? 1 : 0}
   @click=${() => openDevicePage()}
->${cardIcon()}</button>`;
+>${icon('recorder')}</button>`;
 
 function underTitle() {
   const { paired, realtimeName, state } = card();

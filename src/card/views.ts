@@ -3,7 +3,7 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { icon, type IconName } from '../core';
 import type { PenDevice } from '../shell';
 import { askToForget, disconnect, giveUpReconnect, openBluetoothSettings, reconnect, refresh, setReconnects, UNNAMED } from './actions';
-import { cardArt } from './drawings';
+import { cardArt } from './card-art';
 import { fetchFiles } from './files';
 import { live } from './live';
 import { chooseSubtitles } from './subtitle-sheet';

@@ -2,6 +2,8 @@ import { publish } from '../core';
 import type { Format } from './export/files';
 import { installUpdates } from './updates';
 
+export { row } from './rows';
+
 declare global {
   interface Window {
     kxOpenEditProfile(): void;

@@ -13,6 +13,7 @@ export { detectLanguage, fastLanguage } from './interpretation/detect-language';
 export { languageOf, talkLanguages } from './languages';
 export { pickLanguage, pickVoice } from './parts';
 export { changeTalkConfig, talkConfig, voiceName } from './settings';
+export { to16k } from './speech/resample';
 export { Dictation } from './text/dictation';
 
 const talkUi = {

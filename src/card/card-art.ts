@@ -1,10 +1,5 @@
 import { html } from 'lit-html';
 
-/** The card itself, wherever it is meant as a thing and not as an action. */
-export const cardIcon = () => html`<svg class="icon" viewBox="0 0 24 24" aria-hidden="true">
-  <rect x="6" y="3" width="12" height="18" rx="3" /><circle cx="12" cy="7.500" r="1.300" /><path d="M10 17.500h4" />
-</svg>`;
-
 /** Both keys are where the texts say that they are. */
 export const cardArt = () => html`<svg class="kx-pen-art" viewBox="0 0 72 104" aria-hidden="true">
   <rect x="1" y="1" width="70" height="102" rx="11" fill="#e9eef0" stroke="#d3dcdf" />
