@@ -3,23 +3,39 @@ import { localService } from './local/vite-plugin';
 import { legalPages } from './odalen/legal/vite-plugin';
 import { offlineWorker } from './odalen/offline/vite-plugin';
 
-/** The first paint waits for the script, which fills the screen from its caches: no empty frame shows before. */
-const paintFilled: Plugin = {
-  name: 'paint-filled',
-  transformIndexHtml: { order: 'post', handler: (page) => page.replaceAll('<script type="module"', '<script type="module" blocking="render"') },
+/**
+ * The first paint waits for the script, which fills the screen from its caches, so that no empty frame flashes up; the
+ * page itself ends that wait when the script is long in coming. The first screen's styles come with the page: a disabled
+ * link is never fetched, and tells the bundle that they are there.
+ */
+const paintSoon: Plugin = {
+  name: 'paint-soon',
+  transformIndexHtml: {
+    order: 'post',
+    handler: (page, { bundle }) =>
+      page
+        .replaceAll('<script type="module"', '<script type="module" blocking="render"')
+        .replace(/<link rel="stylesheet"( [^>]*href="\/([^"]+)")>/g, (link, rest: string, file: string) => {
+          const styles = bundle?.[file];
+          return styles?.type === 'asset' ? `<style>${String(styles.source).trim()}</style>\n    <link rel="stylesheet" disabled${rest}>` : link;
+        }),
+  },
 };
 
 export default defineConfig({
   appType: 'mpa',
-  plugins: [localService(), legalPages(), paintFilled, offlineWorker()],
+  plugins: [localService(), legalPages(), paintSoon, offlineWorker()],
   // What only the operator can say also stands in the app.
   envPrefix: ['VITE_', 'OPERATOR_'],
   // "localhost" stands for a page inside the shell, which talks to the production service.
   server: { host: '127.0.0.1', port: 5180, open: false },
   build: {
     target: 'es2022',
+    modulePreload: { polyfill: false },
     assetsDir: 'odalen/assets',
     rolldownOptions: {
+      // What of these folders only later parts use comes with those, though one index names it all.
+      treeshake: { moduleSideEffects: [{ test: /\/src\/(core|net)\/.*\.ts$/, sideEffects: false }] },
       input: { root: 'index.html', app: 'odalen/app/index.html' },
     },
   },

@@ -44,7 +44,8 @@ test('cached rows are there before any answer, nearly as early as in a static pa
 
 test('the first screen is small', () => {
   const page = readFileSync('dist/odalen/app/index.html', 'utf8');
-  const first = readdirSync('dist/odalen/assets').filter((file) => page.includes(file));
-  const bytes = first.reduce((sum, file) => sum + gzipSync(readFileSync(`dist/odalen/assets/${file}`)).length, 0);
-  report('script and styles before anything lazy, gzipped', bytes / 1024, 90, ' KB');
+  // The styles come with the page itself.
+  const scripts = readdirSync('dist/odalen/assets').filter((file) => file.endsWith('.js') && page.includes(file));
+  const bytes = scripts.reduce((sum, file) => sum + gzipSync(readFileSync(`dist/odalen/assets/${file}`)).length, gzipSync(page).length);
+  report('page, script and styles before anything lazy, gzipped', bytes / 1024, 70, ' KB');
 });

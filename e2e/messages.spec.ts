@@ -60,7 +60,7 @@ test('a new user is welcomed once, however the welcome is closed', async ({ page
 });
 
 test('a screen that could not be fetched ahead bothers nobody, and opens all the same', async ({ page, person }) => {
-  await page.route(/assets\/messages/, (route) => route.abort());
+  await page.route(/assets\/sheet/, (route) => route.abort());
   const fetchedNext = page.waitForResponse(/assets\/help/);
   await person.open();
   await fetchedNext;

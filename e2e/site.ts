@@ -2,6 +2,7 @@ import { test as base, expect, type Page } from '@playwright/test';
 import type { AddressInfo } from 'node:net';
 import { build, preview } from 'vite';
 import type { Recording } from '../src/core/records/recording';
+import { compressed } from '../local/compressed';
 import { LocalService } from '../local/service';
 import { localService } from '../local/vite-plugin';
 
@@ -21,6 +22,8 @@ interface Person {
   phone: string;
   /** Opens the app as somebody who has agreed, signed in and seen the welcome. */
   open(path?: string): Promise<void>;
+  /** Signs in on another page; to be called before that page is opened. */
+  signInOn(page: Page): Promise<void>;
   /** The same inside the local shell. */
   openInShell(): Promise<void>;
   /** Gives this person finished recordings. */
@@ -36,7 +39,7 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void }, { si
         configFile: false,
         appType: 'mpa',
         logLevel: 'error',
-        plugins: [localService(service)],
+        plugins: [localService(service), compressed()],
         preview: { host: '127.0.0.1', port: 0 },
       });
       const { port } = server.httpServer.address() as AddressInfo;
@@ -66,6 +69,7 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void }, { si
     site.service.stepMs = 300;
     await use({
       phone,
+      signInOn: (other) => signIn(other, site.service, phone),
       async open(path = '/odalen/app/') {
         await signIn(page, site.service, phone);
         await page.goto(path);

@@ -12,11 +12,13 @@ import './library/task-actions';
 import { watchUnread } from './messages/unread';
 import { installMe } from './me';
 import { prefetchScreens } from './prefetch';
+import { installRecovery } from './recording/recovery';
 import { installTranslation } from './translation';
 
 const FEATURES: (() => unknown)[] = [
   installDetail,
   startImports,
+  installRecovery,
   installAssistant,
   installCard,
   installTranslation,

@@ -2,6 +2,7 @@ import { allViews, fetchAhead } from './core';
 
 /** Parts that open over a screen. */
 const PARTS: (() => Promise<unknown>)[] = [
+  () => import('./recording/captions/session'),
   () => import('./search/panel'),
   () => import('./results'),
   () => import('./messages/sheet'),

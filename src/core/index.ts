@@ -32,7 +32,6 @@ import { installBoot } from './boot';
 import { installFeedback } from './feedback';
 import { installLastView } from './last-view';
 import { installDurationRepair } from './media';
-import { installMarkdown } from './markdown';
 import { installMissingParts } from './missing-parts';
 import { installNavigation } from './navigation';
 import { installRecordsStore } from './records';
@@ -43,7 +42,6 @@ import { installUi, toast } from './ui';
 export function installCore(): void {
   installTelemetry();
   installUi();
-  installMarkdown();
   installMissingParts();
   installFeedback();
   installNavigation();

@@ -1,17 +1,19 @@
 // What the frame offers beyond the first painted screen.
-import { loadFeatures, loadTokens, loadItem } from '../net';
+import { loadFeatures, readWithIdleTimeout, loadTokens, loadItem } from '../net';
 import { App, publish, whenDefined } from './app';
 import { installAskControls } from './ask-controls';
 import { installBadges } from './badges';
 import { firstAnswers } from './boot';
 import { fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone } from './format';
 import { restoreLastView } from './last-view';
+import { installMarkdown } from './markdown';
 import { activeView } from './navigation';
 import { timeOperations } from './operation-times';
 import { installShortcuts } from './shortcuts';
 import { installTabSwipe } from './tab-swipe';
 import { reportStart } from './telemetry';
 import { installAiMark } from './ui/ai-mark';
+import { installChoiceSheet } from './ui/choice-sheet';
 import { checkForUpdate } from './update-check';
 
 declare module './app' {
@@ -23,6 +25,7 @@ declare module './app' {
 
 declare global {
   interface Window {
+    __kestroReadWithTimeout: typeof readWithIdleTimeout;
     fmtDayLabel: typeof fmtDayLabel;
     fmtDur: typeof fmtDur;
     fmtWhen: typeof fmtWhen;
@@ -35,7 +38,9 @@ const WELCOME_MS = 600;
 
 /** Runs last: by then every feature has added its views and operations. */
 export function installLaterCore(): void {
-  publish({ fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone });
+  installMarkdown();
+  installChoiceSheet();
+  publish({ fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone, __kestroReadWithTimeout: readWithIdleTimeout });
   installAiMark();
   installShortcuts();
   installAskControls();

@@ -5,10 +5,11 @@ import { kxConfirmDialog, toast } from './ui';
 let ahead = 0;
 
 /** Fetches a part before it is needed. One that can't be had now is fetched when it is opened; nobody is bothered. */
-export async function fetchAhead(part: () => Promise<unknown>): Promise<void> {
+export async function fetchAhead<Part>(part: () => Promise<Part>): Promise<Part | undefined> {
   ahead++;
-  await part().catch(() => undefined);
+  const fetched = await part().catch(() => undefined);
   ahead--;
+  return fetched;
 }
 
 /**

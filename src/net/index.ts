@@ -1,6 +1,5 @@
 import { KestroAuth } from './auth';
 import { chooseApiBase } from './api-base';
-import { readWithIdleTimeout } from './event-stream';
 import { installFeatures } from './features';
 import { fetchJson, fetchTimed } from './fetch-json';
 import { installMediaTokens } from './media-token';
@@ -16,7 +15,7 @@ export { absoluteApi, apiBase, socketAddress } from './api-base';
 export { KestroAuth, type AccountReply } from './auth';
 export { API } from './endpoints';
 export { readEnvelope, type ApiEnvelope } from './envelope';
-export { streamEvents, StreamRefused, type AgentRunSnapshot, type StreamEvent, type StreamEvents, type StreamOptions } from './event-stream';
+export { readWithIdleTimeout, streamEvents, StreamRefused, type AgentRunSnapshot, type StreamEvent, type StreamEvents, type StreamOptions } from './event-stream';
 export { featureEnabled, loadFeatures } from './features';
 export { fetchJson, fetchTimed } from './fetch-json';
 export { listOf } from './list-of';
@@ -37,7 +36,6 @@ declare global {
     KestroAuth: typeof KestroAuth;
     __kxFetchTimed: typeof fetchTimed;
     __kxFetchJson: typeof fetchJson;
-    __kestroReadWithTimeout: typeof readWithIdleTimeout;
     __KESTRIX_BOOTSTRAP_LOADED?: boolean;
   }
 }
@@ -53,7 +51,7 @@ export function installNetwork(): void {
   window.fetch = patchedFetch as typeof fetch;
   patchRequestObject();
   installMediaTokens();
-  Object.assign(window, { KestroAuth, __kxFetchTimed: fetchTimed, __kxFetchJson: fetchJson, __kestroReadWithTimeout: readWithIdleTimeout });
+  Object.assign(window, { KestroAuth, __kxFetchTimed: fetchTimed, __kxFetchJson: fetchJson });
   installFeatures();
   if (hasConsent()) ensureFreshToken().catch((error: unknown) => console.warn('token check failed', error));
 }

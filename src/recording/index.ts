@@ -12,7 +12,6 @@ import { uploadAudio } from './page-upload';
 import { installRecordButton, installRecordRow } from './record-row';
 import { finishRecording, startNative, startRecording } from './recording';
 import { installRecordingView } from './recording-view';
-import { installRecovery } from './recovery';
 import { installStaleCheck } from './stale-recording';
 import { installStickyBar } from './sticky-bar';
 import { installNativeWarnings } from './warnings';
@@ -68,5 +67,4 @@ export function installRecording(): void {
   installCaptions();
   installActions();
   installStaleCheck();
-  installRecovery();
 }

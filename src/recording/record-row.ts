@@ -45,6 +45,9 @@ export function installRecordButton(): void {
     button.ariaBusy = 'true';
     void App.toggleRecord().finally(() => (button.ariaBusy = 'false'));
   };
+  // A tap may have come before the script.
+  button.onclick = null;
+  if (button.ariaBusy === 'true') start();
   button.addEventListener('pointerdown', (event) => {
     startedByPress = event.button === 0 && !App.recording;
     if (startedByPress) start();

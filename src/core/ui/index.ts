@@ -11,7 +11,6 @@ export { toast } from './toast';
 export { topButton } from './top-button';
 
 import { define } from '../app';
-import { installChoiceSheet } from './choice-sheet';
 import { installConfirmDialog } from './confirm-dialog';
 import { opener } from './opener';
 import { installSheet } from './sheet';
@@ -22,7 +21,6 @@ export function installUi(): void {
   installToast();
   installConfirmDialog();
   installSheet();
-  installChoiceSheet();
   define({
     showHelp: opener(() => import('./help').then(({ showHelp }) => showHelp)),
     showOnboarding: opener(() => import('./welcome').then(({ showWelcome }) => showWelcome)),

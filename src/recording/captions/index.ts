@@ -1,6 +1,6 @@
-import { emit, publish } from '../../core';
+import { emit, fetchAhead, publish } from '../../core';
 import type { Pcm } from '../../core/media';
-import { CaptionSession } from './session';
+import type { CaptionSession } from './session';
 import type { CaptionOptions } from './source';
 import { emptyCaptions } from './state';
 
@@ -14,14 +14,20 @@ declare module '../../core/events' {
 
 const state = emptyCaptions();
 let session: CaptionSession | null = null;
+/** Counts the starts and stops: a start whose code comes after its recording has ended does nothing. */
+let turn = 0;
 
 /** The live captions of the running recording. Nothing here ever fails or delays a recording. */
 export const captions = {
   /** Starts them for a new recording. Whatever an earlier one still waits for ends now. */
   async start(options: CaptionOptions = {}): Promise<void> {
+    const own = ++turn;
     session?.close();
+    session = null;
     Object.assign(state, emptyCaptions());
-    session = new CaptionSession(state);
+    const part = await fetchAhead(() => import('./session'));
+    if (!part || own !== turn) return;
+    session = new part.CaptionSession(state);
     const opening = session.open(options);
     emit('captions-started');
     await opening;
@@ -37,6 +43,7 @@ export const captions = {
 
   /** The microphone is free at once. Resolves with the recording's text when the last words are in, after 2.5 s at most. */
   async stop(): Promise<string> {
+    turn++;
     emit('captions-stopping');
     return session?.finish() ?? '';
   },
