@@ -14,12 +14,14 @@ test('a start without a network shows the list and the record of last time', asy
   await row(page).tap();
   await expect(page.getByText('讨论了发布安排')).toBeVisible();
   await page.evaluate(() => window.__kxNavigateTo('rec'));
-  const online = await page.locator('.phone-rec-list').innerText();
+  const list = page.locator('.phone-rec-list');
+  await expect(list.locator('.kx-rl-row')).toHaveCount(2);
+  const online = await list.innerText();
 
   site.service.faults.add({ path: '*', drop: 'request' });
   await page.goto('/odalen/app/');
   await expect(page.getByText('离线模式 · 显示已缓存记录')).toBeVisible();
-  expect(await page.locator('.phone-rec-list').innerText()).toBe(online);
+  await expect.poll(() => list.innerText()).toBe(online);
   await row(page).tap();
   await expect(page.getByText('讨论了发布安排')).toBeVisible();
 });
@@ -198,6 +200,8 @@ for (const seed of [1, 20, 300]) {
       walked.push(await page.evaluate(activeView));
       expect(walked.at(-1), `after ${walked.join(', ')}`).toBeTruthy();
     }
+    // A recording that is still being started shows itself.
+    await expect(page.locator('.phone-recbtn')).not.toHaveAttribute('aria-busy', 'true');
     for (let press = 0; press < 60 && (await page.evaluate(activeView)) !== 'rec'; press++) {
       await page.keyboard.press(BACK_KEY);
       await page.waitForTimeout(60);
