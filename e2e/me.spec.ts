@@ -96,3 +96,31 @@ test('a word or pack that could not be stored is taken back, and others\' words 
   await page.getByRole('button', { name: '返回' }).tap();
   await expect(page.getByRole('dialog', { name: '录音设置' })).toBeVisible();
 });
+
+test('a new package is offered at the list, downloaded and installed; a broken download can be started again', async ({ page, person }) => {
+  await page.clock.install();
+  await page.addInitScript(() => localStorage.setItem('kx_last_update_check', String(Date.now() - 120_000)));
+  await person.openInShell();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  await page.evaluate(() => {
+    window.localUpdate.info = { needsUpdate: true, current: '2.0.9', latest: '2.1.0', notes: 'v2.1.0：离线也能打开；更快', size: 18_600_000, date: '2026-05-01' };
+    window.localUpdate.breaksAt = 40;
+  });
+  await page.locator('.phone-bottombar [data-proto-go="me"]').tap();
+  await page.clock.runFor(3000);
+  const offer = page.getByRole('dialog', { name: '发现新版本' });
+  await expect(offer).toHaveCount(0);
+  await page.locator('.phone-bottombar [data-proto-go="rec"]').tap();
+  await page.clock.resume();
+  await expect(offer).toContainText('版本 v2.1.0 · 当前 v2.0.9 · 17.7 MB · 2026-05-01');
+  await offer.getByRole('button', { name: '立即更新' }).tap();
+  await expect(offer).toContainText('下载已中断，请检查网络后重试');
+  await page.evaluate(() => delete window.localUpdate.breaksAt);
+  await offer.getByRole('button', { name: '重新下载' }).tap();
+  await expect(offer.getByRole('button', { name: '立即安装并重启' })).toBeVisible();
+  await expect.poll(() => page.evaluate(() => window.localUpdate.asked)).toEqual(['cancel', 'install']);
+  await offer.getByRole('button', { name: '关闭' }).tap();
+  await expect(offer).toHaveCount(0);
+  await page.evaluate(() => window.__kxOtaRunCheck());
+  await expect(offer).toBeVisible();
+});

@@ -1,4 +1,5 @@
 import type { InjectedBridge, NativePlugins } from '../../src/shell/types';
+import { updater } from './updater';
 
 /** Notifications, network, settings. What a phone would show is written to the console. */
 export const system: InjectedBridge = {
@@ -17,6 +18,7 @@ const backup = () => caches.open(BACKUP);
 export const systemPlugins: Partial<NativePlugins> = {
   // Kept apart from the page's local storage, as the real one is, so that wiping that can be tried out.
   KestroNative: {
+    ...updater,
     async setBackupItem({ key, value }) {
       await (await backup()).put(`/${key}`, new Response(value));
     },

@@ -76,7 +76,7 @@ export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => vo
         </header>
         <h2>${kind === 'web' ? '发现网页新版本' : `v${info.latest ?? ''} 已就绪`}</h2>
         <p class="update-meta">${meta(kind, info)}</p>
-        ${kind === 'android'
+        ${kind === 'android' && !step
           ? html`<ul class="update-notes">
               ${isOldApp(info)
                 ? html`<li class="warn">${icon('warning')}<strong>本次升级为全新应用「Odalen」：安装后桌面会新增 Odalen 图标，请改用新应用（数据云端同步不丢失），本旧版应用可手动卸载。</strong></li>`
@@ -114,7 +114,7 @@ function progress(step: DownloadStep): TemplateResult {
   const percent = step.is === 'done' ? 100 : step.is === 'running' ? step.percent : 0;
   return html`<div class="update-progress" role="status">
     <p><span>${text}</span>${step.is === 'failed' ? nothing : html`<span>${percent === undefined ? '…' : `${Math.round(percent)}%`}</span>`}</p>
-    ${step.is === 'failed' ? nothing : html`<progress max="100" .value=${percent ?? nothing} ?data-unknown=${percent === undefined}></progress>`}
+    ${step.is === 'failed' ? nothing : html`<progress max="100" value=${percent ?? nothing}></progress>`}
   </div>`;
 }
 
