@@ -6,7 +6,7 @@ import { expect, test } from './site';
 
 const open = async (page: Page, title: string) => {
   await page.locator('.phone-rec-list').getByText(title, { exact: true }).tap();
-  await expect(page.getByRole('heading', { level: 1, name: title })).toBeVisible();
+  await expect(page.getByRole('heading', { level: 1, name: title, exact: true })).toBeVisible();
 };
 /** The last message, which stays readable here after it has left the screen. */
 const said = (page: Page) => page.locator('#kx-toast');

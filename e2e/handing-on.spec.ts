@@ -7,7 +7,7 @@ import { expect, test } from './site';
 
 const open = async (page: Page, title: string) => {
   await page.locator('.phone-rec-list').getByText(title, { exact: true }).tap();
-  await expect(page.getByRole('heading', { level: 1, name: title })).toBeVisible();
+  await expect(page.getByRole('heading', { level: 1, name: title, exact: true })).toBeVisible();
 };
 const tab = (page: Page, name: string) => page.getByRole('tab', { name }).tap();
 const dialog = (page: Page) => page.locator('[data-kx-overlay="exportsheet"]');
@@ -100,6 +100,22 @@ test('a long document is finished behind the user, and fetched from the messages
   await page.locator('.kx-msg-item', { hasText: '取件' }).last().tap();
   await expect(page.locator('#kx-toast')).toHaveText('下载失败，请稍后重试');
   expect(asked.filter((url) => url.includes('elsewhere'))).toEqual([]);
+});
+
+test('a document that failed is made again with one tap; when that is refused, its recording opens', async ({ page, person, site }) => {
+  person.has({ ...meeting(5), id: 'long', title: '长会', duration_sec: 7200 });
+  const { shelves } = site.service.store.account(person.phone);
+  const failed = (id: string, job_id: string) => ({ id, category: 'export_failed', title: id, created_at: new Date().toISOString(), read_at: null, payload: { job_id, record_id: 'long' } });
+  shelves.exports = [{ id: 'job', record_id: 'long', sections: 'summary', state: 'failed', since: 0 }];
+  shelves.notifications = [failed('one', 'job'), failed('two', 'unknown')];
+  await person.open();
+  await page.getByRole('button', { name: '消息' }).first().tap();
+  await page.locator('[data-id="one"]').tap();
+  await expect(page.locator('[data-id="one"]')).toContainText('生成中');
+  await page.locator('[data-id="one"]').tap();
+  await page.locator('[data-id="two"]').tap();
+  await expect(page.getByRole('heading', { level: 1, name: '长会', includeHidden: true })).toBeAttached();
+  expect(site.service.log.filter(({ path }) => path === 'exports/job/retry')).toHaveLength(1);
 });
 
 test('a recording is read in English and back, with nothing of it lost', async ({ page, person, site }) => {

@@ -1,23 +1,32 @@
-import { defineView, publish } from '../core';
+import { defineView, publish, type Visit } from '../core';
 import { installRecordActions } from './actions/record-actions';
 import { installPickup } from './export/pickup';
 import { viewLanguage } from './language/language-chip';
-import { enter } from './layer';
+import { enterRecord } from './layer';
 import { installMindMap } from './summary/mind-map';
 import { followMoments } from './transcript/moments';
 
-export { enter };
 export { openReport } from './actions/more-sheet';
 export { templateName } from './says/templates';
 export { openTemplateSheet } from './summary/template';
 
+let isInstalled = false;
+
+/** A hasty tap opens a recording before the features of later have been fetched; what it can do must be there. */
+export function enter(visit: Visit): void {
+  installDetail();
+  enterRecord(visit);
+}
+
 /** The screen of one recording: its minutes, its words with their sound, and questions about it. */
 export function installDetail(): void {
+  if (isInstalled) return;
+  isInstalled = true;
   installRecordActions();
   installMindMap();
   installPickup();
   publish({ __kxViewLang: viewLanguage });
   followMoments();
   // Fetched by now: it is entered without a moment's delay.
-  defineView({ name: 'summary', screen: { enter } });
+  defineView({ name: 'summary', screen: { enter: enterRecord } });
 }

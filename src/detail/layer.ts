@@ -162,7 +162,7 @@ function goBack(): void {
 const NEWS = ['record-changed', 'record-awaited', 'detail-changed', 'playback-changed', 'todos-changed'] as const;
 
 /** Nothing is drawn or asked for a record that nobody looks at. */
-export function enter({ view, signal }: Visit): void {
+export function enterRecord({ view, signal }: Visit): void {
   for (const name of NEWS) on(name, () => paint(view), signal);
   signal.addEventListener('abort', () => {
     markShown(view, false);
