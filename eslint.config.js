@@ -1,7 +1,7 @@
 import tseslint from 'typescript-eslint';
 
 /** From the ground up: a feature may use those before it, and none after it. */
-const features = ['legal', 'account', 'search', 'messages', 'pipeline', 'imports', 'recording', 'library', 'detail', 'translation', 'assistant', 'memory', 'me', 'card'];
+const features = ['legal', 'account', 'search', 'messages', 'pipeline', 'imports', 'recording', 'library', 'detail', 'translation', 'assistant', 'me', 'memory', 'card'];
 
 /** What a folder must not import: all of `forbidden`, and of `inner` anything but the index. */
 function layer(folder, forbidden, inner = []) {

@@ -9,6 +9,7 @@ import { startImports } from './imports/start';
 import './library/record-actions';
 import './library/search';
 import './library/task-actions';
+import { installMemory } from './memory';
 import { watchUnread } from './messages/unread';
 import { installMe } from './me';
 import { prefetchScreens } from './prefetch';
@@ -24,6 +25,7 @@ const FEATURES: (() => unknown)[] = [
   installTranslation,
   watchUnread,
   installMe,
+  installMemory,
   // Last: it completes what the others have defined.
   installLaterCore,
   prefetchScreens,

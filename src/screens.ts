@@ -32,8 +32,8 @@ const SCREENS: ViewDescription[] = [
   { name: 'health', title: '记忆状态', sub: '已整理/AI 任务/待确认', restored: true, screen: () => import('./assistant/workspace/health') },
 
   // Memory
-  { name: 'memory', title: '记忆', sub: '图谱 · 人物与关系', parent: 'agent', restored: true, screen: coming },
-  { name: 'person', parent: 'memory', screen: coming },
+  { name: 'memory', parent: 'agent', ownHead: true, restored: true, screen: () => import('./memory/screen') },
+  { name: 'person', parent: 'memory', ownHead: true, screen: () => import('./memory/person-page') },
   { name: 'insight', title: '智能洞察', sub: '沉淀成周报', parent: 'agent', restored: true, screen: coming },
   { name: 'initiatives', title: '承诺跟进', sub: '近 30 天 · 待跟进', restored: true, screen: coming },
 

@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
+import './desk.css';
 
 /** A person, or what an item is about, by its first character; neighbours differ in colour. */
 export function avatar(name: string, index: number): TemplateResult {

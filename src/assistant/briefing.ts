@@ -10,6 +10,8 @@ import type { RunSummary } from './runs/agent-run';
 declare module '../core/events' {
   interface AppEvents {
     'briefing-changed': void;
+    /** Several names turned out to be one person's; the service knows it by now. */
+    'people-merged': { name: string; aliases: string[] };
   }
 }
 
@@ -81,9 +83,9 @@ const LIMIT_MS = 15_000;
 let known: Briefing | undefined;
 /** When the reads began that everything in `known` is from; 0 when some of it is older. */
 let readAt = 0;
-let reading: Promise<void> | undefined;
-/** Grows when the user changes: answers to earlier questions belong to somebody else. */
-let user = 0;
+let reading: Promise<boolean> | undefined;
+/** Grows when answers to earlier questions are of no use any more: they are somebody else's, or from before a change. */
+let era = 0;
 
 const ask = <Data extends object>(address: string) => read<Data>(address, { timeoutMs: LIMIT_MS });
 
@@ -114,22 +116,29 @@ const REST = [
 
 /** A read that fails leaves what was known. False when one did. */
 async function take(reads: (() => Promise<Partial<Briefing>>)[]): Promise<boolean> {
-  const asking = user;
+  const asking = era;
   const answers = await Promise.allSettled(reads.map((readPart) => readPart()));
-  if (asking !== user) return false;
+  if (asking !== era) return false;
   const parts = answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : []));
   known = Object.assign({}, known ?? NOTHING, ...parts) as Briefing;
   emit('briefing-changed');
   return parts.length === reads.length;
 }
 
-async function readAll(): Promise<void> {
+async function readAll(): Promise<boolean> {
   const began = Date.now();
-  const asking = user;
+  const asking = era;
   const isWhole = (await Promise.all([take(URGENT), take(REST)])).every(Boolean);
-  if (asking !== user) return;
+  if (asking !== era) return false;
   if (isWhole) readAt = began;
   keep();
+  return isWhole;
+}
+
+function startAnew(): void {
+  era++;
+  reading = undefined;
+  readAt = 0;
 }
 
 export const briefing = {
@@ -138,10 +147,15 @@ export const briefing = {
     return known;
   },
 
-  /** Asks the service unless everything is from the last minute. Never rejects: what fails stays as it was. */
-  refresh(): Promise<void> {
-    if (Date.now() - readAt < FRESH_MS) return Promise.resolve();
-    return (reading ??= readAll().finally(() => (reading = undefined)));
+  /**
+   * Asks the service unless everything is from the last minute. Never rejects: what fails stays as it was, and the
+   * answer is false.
+   */
+  refresh(): Promise<boolean> {
+    if (Date.now() - readAt < FRESH_MS) return Promise.resolve(true);
+    if (reading) return reading;
+    const own = readAll().finally(() => reading === own && (reading = undefined));
+    return (reading = own);
   },
 
   /** Asks again what waits for the user's approval, after one of them was decided. */
@@ -185,6 +199,17 @@ export function showSnapshot(): void {
   emit('briefing-changed');
 }
 
+// It shows at once; then everything is asked again.
+on('people-merged', ({ name, aliases }) => {
+  startAnew();
+  if (known) {
+    const renamed = known.people.map((person) => (aliases.includes(person.name) ? { ...person, name } : person));
+    known = { ...known, people: renamed.filter((person, place) => renamed.findIndex((other) => other.name === person.name) === place) };
+    emit('briefing-changed');
+  }
+  void briefing.refresh();
+});
+
 let keeping = 0;
 // A todo that was ticked a moment ago isn't open again on the next start.
 on('todos-changed', () => {
@@ -193,9 +218,8 @@ on('todos-changed', () => {
 });
 
 whenUserLeaves(() => {
-  user++;
-  known = reading = undefined;
-  readAt = 0;
+  startAnew();
+  known = undefined;
   saveItem(SNAPSHOT, null);
   emit('briefing-changed');
 });

@@ -1,4 +1,4 @@
-import { navigateTo } from '../core';
+import { navigateTo, on } from '../core';
 
 /** Whose page the view "person" shows. */
 export let shownPerson = '';
@@ -7,3 +7,7 @@ export function openPerson(name: string): void {
   shownPerson = name;
   navigateTo('person');
 }
+
+on('people-merged', ({ name, aliases }) => {
+  if (aliases.includes(shownPerson)) shownPerson = name;
+});

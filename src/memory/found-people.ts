@@ -1,5 +1,4 @@
-import { openPerson } from '../assistant';
-import { contains, markedText } from '../core';
+import { App, contains, markedText } from '../core';
 import { API, read } from '../net';
 import type { ResultKind } from '../search';
 
@@ -20,7 +19,7 @@ export const foundPeople: ResultKind = {
       .filter(({ name }) => name && contains(name, query))
       .slice(0, 5)
       .map(({ name, meetings = 0, mentions = 0 }) => ({
-        open: () => openPerson(name!),
+        open: () => App._openPersonDrill(name!),
         title: markedText(name, query),
         sub: `${meetings} 次会议 · ${mentions} 次提及`,
       }));

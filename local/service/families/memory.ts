@@ -1,47 +1,88 @@
+import { randomUUID } from 'node:crypto';
 import type { LocalService } from '..';
-import { notFound, type Family } from '../http';
+import { notFound, type Call, type Family } from '../http';
+import { insightOf, learnedOf, lookForFollowUps, mergePeople, peopleOf, personOf, promisesOf, rateOf, topicsOf } from '../recollection';
 
-const report = {
-  metrics: { meetings: 0, top_topics: [], top_collaborators: [] },
-  period: { label: '最近 7 天' },
-  patterns: [],
-  coach_advice: [],
-  blind_spots: [],
-  next_actions: [],
-};
+const QUESTIONS = ['最近一次出现这种情况是什么时候？', '当时你在顾虑什么？', '下一次你想换一种什么做法？'];
 
-/** The long-term memory: valid and empty until its screens are built. */
-export function memory(_: LocalService): Family {
+/** The long-term memory: what the recordings say together, and what was learned from the user's own decisions. */
+export function memory({ store }: LocalService): Family {
+  const changing = (handler: (call: Call) => unknown) => (call: Call) => {
+    const reply = handler(call) ?? {};
+    store.changed();
+    return reply;
+  };
+  const settle = (status: 'sent' | 'dismissed') =>
+    changing(({ account, params }) => {
+      const initiative = learnedOf(account).initiatives.find(({ id }) => id === params.id);
+      if (!initiative) return notFound();
+      initiative.status = status;
+      return {};
+    });
+  const mark = (status: 'fulfilled' | 'reaffirmed') => changing(({ account, params }) => void (learnedOf(account).promises[params.id!] = status));
+  const preferenceOf = ({ account, params }: Call) => learnedOf(account).preferences.find(({ id }) => id === params.id);
+  const reflectionOf = ({ account, params }: Call) => learnedOf(account).reflections.find(({ id }) => id === params.id);
   return {
-    'GET aggregates/people': () => ({ people: [] }),
-    'GET aggregates/topics': () => ({ topics: [] }),
+    'GET aggregates/people': ({ account }) => ({ people: peopleOf(account) }),
+    'GET aggregates/topics': ({ account }) => ({ topics: topicsOf(account) }),
     'GET aggregates/threads': () => ({ threads: [] }),
     'GET aggregates/weekly-digest': () => ({ digest_html: '', patterns: [], coach_advice: [], fallback_used: false, count: 0 }),
-    'GET aggregates/decision-portrait': () => ({ fulfillment_rate: 0, l2_pass_rate: 0, avg_todos_per_meeting: 0, total_meetings: 0, total_decisions: 0, pending_commitments: 0, overdue_commitments: 0, abandoned_commitments: 0, fulfilled_commitments: 0, total_commitments: 0, reversed_count: 0 }),
-    'GET aggregates/person/:name': notFound,
+    'GET aggregates/decision-portrait': ({ account }) => ({ fulfillment_rate: rateOf(account), total_meetings: account.records.length, total_commitments: promisesOf(account).length }),
+    'GET aggregates/person/:name': ({ account, params }) => personOf(account, params.name!) ?? notFound(),
     'GET aggregates/topic/:name': notFound,
-    'GET aggregates/personal-insight': () => report,
-    'GET aggregates/monthly-report': () => ({ ...report, period: { label: '最近 30 天' } }),
+    'GET aggregates/personal-insight': ({ account }) => insightOf(account, 7),
+    'GET aggregates/monthly-report': ({ account }) => insightOf(account, 30),
     'GET aggregates/time-travel': () => ({ meetings_count: 0, timeline: [], commitments_evolution: [], decisions_evolution: [] }),
-    'POST aggregates/merge': () => ({ changed: 0 }),
-    'GET initiatives': () => ({ initiatives: [] }),
-    'POST initiatives/scan': () => ({}),
-    'POST initiatives/:id/sent': () => ({}),
-    'POST initiatives/:id/dismiss': () => ({}),
-    'GET commitments': () => ({ commitments: [] }),
-    'POST commitments/:id/fulfill': () => ({}),
-    'POST commitments/:id/reaffirm': () => ({}),
+    'POST aggregates/merge': changing(({ account, body }) => ({ changed: mergePeople(account, String(body.canonical), body.aliases as string[]) })),
+    'GET initiatives': ({ account }) => ({ initiatives: learnedOf(account).initiatives.filter(({ status }) => status === 'pending') }),
+    'POST initiatives/scan': changing(({ account }) => lookForFollowUps(account)),
+    'POST initiatives/:id/sent': settle('sent'),
+    'POST initiatives/:id/dismiss': settle('dismissed'),
+    'GET commitments': ({ account }) => ({ commitments: promisesOf(account) }),
+    'POST commitments/:id/fulfill': mark('fulfilled'),
+    'POST commitments/:id/reaffirm': mark('reaffirmed'),
     'GET conflicts': () => ({ conflicts: [] }),
     'POST conflicts/:id/resolve': () => ({}),
     'POST conflicts/:id/dismiss': () => ({}),
-    'GET preferences': () => ({ preferences: [] }),
-    'POST preferences': () => ({}),
-    'PATCH preferences/:id': () => ({}),
-    'DELETE preferences/:id': () => ({}),
-    'POST reflections/start': () => ({ id: 'reflection', turns: [], next_question: '最近一次改变主意是什么时候？' }),
-    'POST reflections/:id/answer': () => ({ id: 'reflection', status: 'completed', finished: true }),
-    'POST reflections/:id/abandon': () => ({}),
-    'GET reflections': () => ({ reflections: [] }),
+    'GET preferences': ({ account, query }) => ({
+      preferences: learnedOf(account).preferences.filter(({ kind, muted }) => (!query.get('kind') || kind === query.get('kind')) && (!muted || query.get('include_muted'))),
+    }),
+    'POST preferences': changing(({ account, body }) => {
+      learnedOf(account).preferences.unshift({ id: randomUUID(), source: 'manual', confidence: 1, muted: false, ...(body as { kind: string; statement: string }) });
+    }),
+    'PATCH preferences/:id': changing((call) => {
+      const preference = preferenceOf(call);
+      return preference ? Object.assign(preference, call.body) : notFound();
+    }),
+    'DELETE preferences/:id': changing((call) => {
+      const learned = learnedOf(call.account);
+      learned.preferences = learned.preferences.filter(({ id }) => id !== call.params.id);
+    }),
+    'POST reflections/start': changing(({ account, body }) => {
+      const reflection = { id: randomUUID(), seed_pattern: body.seed_pattern as { kind: string; text: string }, turns: [{ role: 'agent' as const, text: QUESTIONS[0]! }] };
+      learnedOf(account).reflections.unshift(reflection);
+      return reflection;
+    }),
+    'POST reflections/:id/answer': changing((call) => {
+      const reflection = reflectionOf(call);
+      if (!reflection) return notFound();
+      const answer = String(call.body.user_answer);
+      reflection.turns.push({ role: 'user', text: answer });
+      const next = QUESTIONS[reflection.turns.length / 2];
+      if (next) {
+        reflection.turns.push({ role: 'agent', text: next });
+        return reflection;
+      }
+      reflection.completed_at = Date.now();
+      const preference = { id: randomUUID(), kind: 'reflection_belief', source: 'reflection_answer', confidence: 0.6, muted: false, statement: answer };
+      learnedOf(call.account).preferences.unshift(preference);
+      return { ...reflection, status: 'completed', finished: true, derived_beliefs: [answer], preferences_created: [preference] };
+    }),
+    'POST reflections/:id/abandon': changing((call) => {
+      const learned = learnedOf(call.account);
+      learned.reflections = learned.reflections.filter(({ id }) => id !== call.params.id);
+    }),
+    'GET reflections': ({ account }) => ({ reflections: learnedOf(account).reflections.filter(({ completed_at }) => completed_at) }),
     'GET graph': () => ({ nodes: [], edges: [], total_people: 0, total_records: 0 }),
     'GET graph/snapshot': () => ({ nodes: [], edges: [], timeline: [] }),
     'POST graph/recall': () => ({ nodes: [], edges: [], timeline: [], recall: { node_ids: [], narrative: '' } }),

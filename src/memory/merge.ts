@@ -1,0 +1,45 @@
+import { html } from 'lit-html';
+import { App, emit, openSheet, toast, type Sheet } from '../core';
+import { API, send } from '../net';
+import { typed } from './typed';
+
+const namesIn = (text: string) => text.split(/[,，]/).map((name) => name.trim()).filter(Boolean);
+
+/** Asks under which other names a person appears. `done` runs once they are one. */
+export function askAliases(name: string, done?: () => void): void {
+  const key = `aliases ${name}`;
+  let failed = false;
+  const merge = async (event: Event) => {
+    event.preventDefault();
+    const aliases = namesIn(typed.text(key)).filter((alias) => alias !== name);
+    if (aliases.length === 0) return sheet.close();
+    sheet.update(form(true));
+    try {
+      const { changed = 0 } = await send<{ changed?: number }>('POST', API.aggMerge, { canonical: name, aliases, field: 'people' });
+      typed.forget(key);
+      sheet.close();
+      done?.();
+      showMerged(name, aliases);
+      toast(`改了 ${changed} 条记录`);
+    } catch {
+      failed = true;
+      sheet.update(form(false));
+    }
+  };
+  const form = (busy: boolean) => html`<form class="sheet-form" ?inert=${busy} aria-busy=${busy} @submit=${merge}>
+    <label>要合并到「${name}」的别名
+      <input class="field" .value=${typed.text(key)} placeholder="逗号分隔，例如：小林，林工" enterkeyhint="done" @input=${typed.keep(key)} />
+    </label>
+    ${failed && !busy ? html`<p class="failure" role="alert">合并失败，请重试</p>` : ''}
+    <button class="button primary wide">${busy ? '合并中…' : '合并'}</button>
+  </form>`;
+  const sheet: Sheet = openSheet({ title: '合并别名', name: 'kx-merge' }, form(false));
+  sheet.element.querySelector('input')?.focus();
+}
+
+/** Every screen that names people is told. The recordings name them too. */
+function showMerged(name: string, aliases: string[]): void {
+  emit('people-merged', { name, aliases });
+  void App.loadList({ silent: true }).catch(() => undefined);
+  if (App.activeId) void App.setActive(App.activeId, { silent: true });
+}

@@ -1,0 +1,82 @@
+import { html, render, type TemplateResult } from 'lit-html';
+import { avatar, shownPerson } from '../assistant';
+import { fmtWhen, icon, navigateTo, on, openRecord, screenHead, type IconName, type Visit } from '../core';
+import { ServiceError, whenUserLeaves } from '../net';
+import './memory.css';
+import { filled, readPerson, type Person } from './person';
+
+const MOST_RECORDS = 5;
+const MOST_OPEN = 2;
+const MOST_TOPICS = 4;
+
+/** What was shown last: whoever comes back from a recording finds the page as they left it. */
+let kept: Person | undefined;
+whenUserLeaves(() => (kept = undefined));
+
+/** Everything about one person, with the recordings that it comes from. */
+export function enter({ view, signal }: Visit): void {
+  // After a reload nobody is chosen.
+  if (!shownPerson) return navigateTo('memory');
+  const paint = (content: TemplateResult, sub: string) => !signal.aborted && render(page(shownPerson, sub, content), view);
+  const show = (person: Person) => paint(body(person), figures(person));
+  const load = async () => {
+    const name = shownPerson;
+    if (kept?.name === name) show(kept);
+    else paint(html`<p class="desk-none" role="status">加载中…</p>`, '聚合中…');
+    try {
+      const person = await readPerson(name, signal);
+      if (signal.aborted) return;
+      kept = { ...person, name };
+      show(kept);
+    } catch (error) {
+      if (error instanceof ServiceError && error.status === 404 && error.isRefusal) show(filled(name));
+      else if (kept?.name !== name) paint(html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button" @click=${load}>重试</button></div>`, '');
+    }
+  };
+  on('people-merged', load, signal);
+  void load();
+}
+
+const figures = ({ meetings, assigned_todos, unfulfilled_commitments }: Person) =>
+  `${meetings} 段相关记录 · 待办 ${assigned_todos.length} · 承诺 ${unfulfilled_commitments.length}`;
+
+function page(name: string, sub: string, content: TemplateResult): TemplateResult {
+  return html`<div class="od-person-root" id="od-person-root">
+    ${screenHead({ title: name, sub: '人物档案 · 记忆自动沉淀', back: 'memory' })}
+    <section class="card who">
+      ${avatar(name, 0)}
+      <span class="body"><b>${name}</b><small id="od-ps-sub">${sub}</small></span>
+      <span class="chip warn">补录声纹</span>
+    </section>
+    ${content}
+  </div>`;
+}
+
+function body({ name, timeline, unfulfilled_commitments, assigned_todos, topics }: Person): TemplateResult {
+  const open = [
+    ...unfulfilled_commitments.slice(0, MOST_OPEN).map(({ content, due, status, record_id }) => row('clock', `承诺：${content ?? ''}`, due ? `截止 ${due}` : (status ?? ''), record_id, 'late')),
+    ...assigned_todos.slice(0, MOST_OPEN).map(({ title, at, record_id }) => row('check', title ?? '', fmtWhen(at), record_id)),
+  ];
+  const records = timeline.slice(0, MOST_RECORDS).map(({ id, title, created_at, decisions_count, todos_count }) => {
+    const facts = [fmtWhen(created_at), decisions_count && `决策${decisions_count}`, todos_count && `待办${todos_count}`];
+    return row('document', title || '录音', facts.filter(Boolean).join(' · '), id);
+  });
+  const question = (topic: string) => `和${name}聊过的「${topic}」有什么结论？`;
+  return html`
+    <div class="desk-head"><h2>相关记录</h2></div>
+    <div class="desk-rows" id="od-ps-recs">${records.length ? records : html`<p class="desk-none">该人物暂无关联记录</p>`}</div>
+    <div class="desk-head"><h2>进行中</h2></div>
+    <div class="desk-rows" id="od-ps-open">${open.length ? open : html`<p class="desk-none">暂无进行中的待办或承诺</p>`}</div>
+    <div class="desk-head"><h2>高频话题</h2></div>
+    <div class="topics" id="od-ps-topics">
+      ${topics.length ? topics.slice(0, MOST_TOPICS).map((topic) => html`<button type="button" class="chip accent" data-kx-ask=${question(topic)}>${topic}</button>`) : html`<span class="chip">沉淀中</span>`}
+    </div>`;
+}
+
+function row(picture: IconName, title: string, facts: string, recordId?: string, tone = ''): TemplateResult {
+  const content = html`<span class="od-ric ${tone}">${icon(picture)}</span>
+    <span class="body"><span class="t">${title}</span><span class="d">${facts}</span></span>`;
+  // Without a recording behind it there is nothing to open.
+  if (!recordId) return html`<div class="desk-row">${content}</div>`;
+  return html`<button type="button" class="desk-row" data-rec=${recordId} @click=${() => void openRecord(recordId)}>${content}${icon('forward')}</button>`;
+}

@@ -1,0 +1,57 @@
+import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { avatar, briefing, openPerson, type Briefing, type PersonStat } from '../assistant';
+import { App, fmtWhen, icon, on, screenHead, whenDefined, type Visit } from '../core';
+import { graph, nodesOf } from './graph';
+import './memory.css';
+
+const MOST_PEOPLE = 12;
+
+/** Who and what the user's recordings are about. */
+export function enter({ view, signal }: Visit): void {
+  let state: State = 'loading';
+  const paint = () => !signal.aborted && render(screen(briefing.now, state, load), view);
+  const load = async () => {
+    state = 'loading';
+    paint();
+    await whenDefined('loadMemory');
+    state = (await App.loadMemory()) ? 'loaded' : 'failed';
+    paint();
+  };
+  on('briefing-changed', paint, signal);
+  void load();
+}
+
+type State = 'loading' | 'loaded' | 'failed';
+
+function screen(about: Briefing | undefined, state: State, retry: () => void): TemplateResult {
+  const { people = [], topics = [], stats } = about ?? {};
+  const count = stats?.records ?? stats?.count ?? stats?.total_records;
+  const isBlank = people.length + topics.length === 0;
+  return html`<div class="od-mem-root" id="od-mem-root">
+    ${screenHead({
+      title: '记忆',
+      sub: html`<span id="od-mem-sub">${count === undefined ? '图谱 · 人物与关系' : `${count} 段录音 · ${people.length} 位人物`}</span>`,
+      back: 'agent',
+      actions: html`<button type="button" class="icon-button" data-kx-ask="" data-kx-return="memory" aria-label="问问你的记忆">${icon('search')}</button>`,
+    })}
+    ${isBlank && state === 'failed'
+      ? html`<div class="state">${icon('warning')}<strong>加载失败</strong><span>请检查网络后再试</span><button type="button" class="button" @click=${retry}>重试</button></div>`
+      : html`
+          <section class="card mem-graph" id="od-mem-graph">${isBlank && state === 'loading' ? html`<p class="desk-none" role="status">图谱构建中…</p>` : graph(nodesOf(people, topics))}</section>
+          <div class="desk-head"><h2>人物与关系</h2></div>
+          <ul class="desk-rows" id="od-mem-people">${isBlank && state === 'loading' ? html`<li class="desk-none">加载中…</li>` : peopleRows(people)}</ul>`}
+  </div>`;
+}
+
+function peopleRows(people: PersonStat[]): TemplateResult | TemplateResult[] {
+  if (people.length === 0) return html`<li class="desk-none">录音中出现的人物会自动归档到这里</li>`;
+  return people.slice(0, MOST_PEOPLE).map(
+    ({ name, meetings = 0, last_at }, index) => html`<li>
+      <button type="button" class="desk-row" data-person=${name} @click=${() => openPerson(name)}>
+        ${avatar(name, index)}
+        <span class="body"><b class="t">${name}</b><span class="d">${meetings} 段录音${last_at ? ` · 最近 ${fmtWhen(last_at)}` : nothing}</span></span>
+        ${icon('forward')}
+      </button>
+    </li>`,
+  );
+}
