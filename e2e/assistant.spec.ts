@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import { workOf } from '../local/service/agent';
+import { carryOut, workOf } from '../local/service/agent';
 import { interruption } from '../local/service/families/assistant';
 import { speech } from '../local/service/sockets';
 import { sentenceOf } from '../local/service/tones';
@@ -88,4 +88,36 @@ test('what is said while the key is held stands in the field, to be sent by hand
   await expect(field).toHaveValue(`问${sentenceOf([1, 2, 3], 'en')}`);
   await expect(page.locator('.kx-chat-user')).toHaveCount(0);
   speech.calm();
+});
+
+test('a draft leads on to the chat and back, and can be dropped; an edited document outlives a tap beside it', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会', people: ['王总'], summary: '谈了报价' });
+  const account = site.service.store.account(person.phone);
+  carryOut(account, { prompt: '起草邮件' });
+  workOf(account).documents.push({ path: 'drafts/报价 1.txt', kind: 'draft_email', content: '你好', mtime: Date.now() });
+  await person.open();
+  await go(page, 'agent');
+  await page.getByText('需确认').tap();
+  const draft = page.getByRole('button', { name: '发送：客户会' });
+  await draft.tap();
+  await expect(page.getByText('谈了报价')).toBeVisible();
+  await page.getByRole('button', { name: '继续编辑' }).tap();
+  await expect(page.locator('.kx-chat-user')).toHaveText('继续编辑刚才起草的「客户会」，我想调整一下内容。');
+  await page.getByRole('button', { name: '返回' }).tap();
+  // The chat has drafted it anew.
+  await expect(draft).toHaveCount(2);
+  await draft.first().tap();
+  await page.getByRole('button', { name: '不再需要' }).tap();
+  await expect(draft).toHaveCount(1);
+  expect(workOf(account).sent).toEqual([]);
+
+  await go(page, 'artifacts');
+  const document = page.getByRole('button', { name: '报价 1.txt' });
+  await document.tap();
+  await page.getByRole('textbox').fill('改过');
+  await page.getByRole('button', { name: '关闭' }).tap();
+  await document.tap();
+  await page.getByRole('button', { name: '保存' }).tap();
+  await expect(page.getByText('保存成功 · 2 字符')).toBeVisible();
+  expect(workOf(account).documents.at(-1)!.content).toBe('改过');
 });

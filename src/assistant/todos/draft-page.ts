@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import { askAssistant, copyText, icon, openRecord, toast } from '../../core';
+import { activeView, askAssistant, copyText, icon, latest, openRecord, toast } from '../../core';
 import { todos } from '../../core/todos';
 import { openPage } from '../../core/ui/page';
 import { API, listOf, read, send } from '../../net';
@@ -18,9 +18,14 @@ const KINDS: { [tool: string]: string } = {
   schedule_external_meeting: '会议邀请',
 };
 
+const opening = latest();
+
 /** Shows the draft that waits for a recording: to copy, to go on with in the chat, or to drop. It sends nothing. */
 export async function openDraft(recordId: string): Promise<void> {
+  const isNewest = opening.begin();
   const { runs = [] } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { timeoutMs: 15_000 }).catch(() => ({ runs: [] }));
+  // A second tap has asked again, or the user has gone on.
+  if (!isNewest() || activeView() !== 'todohub') return;
   const run = listOf(runs).find(({ pending_approvals }) => pending_approvals?.length);
   const approval = run?.pending_approvals?.[0];
   if (!run || !approval) {
@@ -49,7 +54,7 @@ export async function openDraft(recordId: string): Promise<void> {
       <button type="button" class="chip" @click=${leaveFor(() => openRecord(recordId))}>依据：${run.record_title || '来源录音'} ›</button>
       <button type="button" class="button primary wide" @click=${() => void copyText(`${draft.subject}\n\n${draft.body}`, '已复制 · 可粘贴到邮件/IM 发送')}>复制文本</button>
       <div class="two">
-        <button type="button" class="button" @click=${leaveFor(() => askAssistant({ question: `继续编辑刚才起草的「${draft.subject}」，我想调整一下内容。` }))}>继续编辑</button>
+        <button type="button" class="button" @click=${leaveFor(() => askAssistant({ question: `继续编辑刚才起草的「${draft.subject}」，我想调整一下内容。`, returnView: 'todohub' }))}>继续编辑</button>
         <button type="button" class="button quiet" @click=${drop}>不再需要</button>
       </div>
     </div>`,

@@ -48,7 +48,11 @@ export function enter({ view, signal }: Visit): void {
     if (signal.aborted) return;
     render(hub(choose), view);
     clearTimeout(drawing);
-    if (drawn < listed(todos.list ?? []).length) drawing = window.setTimeout(() => ((drawn += PIECE), paint()), 30);
+    if (drawn < listed(todos.list ?? []).length) drawing = window.setTimeout(drawMore, 30);
+  };
+  const drawMore = () => {
+    drawn += PIECE;
+    paint();
   };
   const choose = (chosen: Filter) => {
     filter = chosen;

@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import { markdown, openSheet, toast, type Sheet } from '../../core';
+import { latest, markdown, openSheet, toast, type Sheet } from '../../core';
 import { API, read, send, ServiceError, whenUserLeaves } from '../../net';
 import './document-sheet.css';
 
@@ -18,8 +18,11 @@ export async function readDocument(path: string): Promise<string> {
   return content;
 }
 
+const opening = latest();
+
 /** Shows a document that the assistant wrote. A draft can be edited; `saved` runs once the service has the new text. */
 export async function openDocument(path: string, kind = '', saved?: () => unknown): Promise<void> {
+  const isNewest = opening.begin();
   let content: string;
   try {
     content = await readDocument(path);
@@ -27,6 +30,8 @@ export async function openDocument(path: string, kind = '', saved?: () => unknow
     toast(error instanceof ServiceError && error.isRefusal ? '打开失败' : '加载失败');
     return;
   }
+  // A second tap has asked again.
+  if (!isNewest()) return;
   const isDraft = kind.startsWith('draft');
   const sheet: Sheet = openSheet(
     { title: nameOf(path), sub: `${path} · ${content.length} 字符`, icon: isDraft ? 'edit' : 'document', name: 'document-sheet' },

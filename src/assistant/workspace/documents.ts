@@ -30,27 +30,22 @@ export const enter = listScreen<{ artifacts?: DocumentEntry[] }>({
   loading: '正在加载 AI 生成的内容',
   address: () => API.wsArtifacts(category),
   empty: { icon: 'document', title: '本类没有文件', lines: ['agent 工具的产出全在 var/kestrix/* 下，跑过 agent 就会有。'] },
-  above: (load) => {
-    reload = load;
-    return html`<div class="filters">
-      ${Object.entries(CATEGORIES).map(([value, name]) => {
-        const choose = () => {
-          category = value;
-          load();
-        };
-        return html`<button type="button" class="chip kx-ws-fbtn ${value === category ? 'accent active' : ''}" data-ws-cat=${value} aria-pressed=${value === category} @click=${choose}>${name}</button>`;
-      })}
-    </div>`;
-  },
-  content: ({ artifacts }) => (artifacts?.length ? html`<ul class="desk-rows">${listOf(artifacts).map(row)}</ul>` : undefined),
+  above: (load) => html`<div class="filters">
+    ${Object.entries(CATEGORIES).map(([value, name]) => {
+      const choose = () => {
+        category = value;
+        load();
+      };
+      return html`<button type="button" class="chip kx-ws-fbtn ${value === category ? 'accent active' : ''}" data-ws-cat=${value} aria-pressed=${value === category} @click=${choose}>${name}</button>`;
+    })}
+  </div>`,
+  content: ({ artifacts }, load) => (artifacts?.length ? html`<ul class="desk-rows">${listOf(artifacts).map((entry) => row(entry, load))}</ul>` : undefined),
 });
 
-let reload: () => void;
-
-function row({ path, filename = path, kind = '', size = 0, mtime }: DocumentEntry): TemplateResult {
+function row({ path, filename = path, kind = '', size = 0, mtime }: DocumentEntry, saved: () => void): TemplateResult {
   const { label, icon: name } = KINDS[kind] ?? { label: kind, icon: 'document' };
   return html`<li>
-    <button type="button" class="desk-row" @click=${() => void openDocument(path, kind, reload)}>
+    <button type="button" class="desk-row" @click=${() => void openDocument(path, kind, saved)}>
       <span class="od-ric">${icon(name)}</span>
       <span class="body"><span class="t">${filename}</span><span class="d">${label} · ${(size / 1024).toFixed(1)}KB · ${fmtWhen(mtime)}</span></span>
       <span class="go">${kind.startsWith('draft') ? '编辑' : '查看'} →</span>

@@ -10,10 +10,10 @@ export interface ListScreen<Data extends object> {
   /** What the loader bar says meanwhile. */
   loading: string;
   address(): string;
-  /** Undefined when there is nothing to show. Throws for an answer that makes no sense. */
-  content(data: Data): TemplateResult | undefined;
+  /** Undefined when there is nothing to show. Throws for an answer that makes no sense. `load` reads it again. */
+  content(data: Data, load: () => void): TemplateResult | undefined;
   empty?: { icon: IconName; title: string; lines: string[] };
-  /** What stands above the list. `load` reads the list again. */
+  /** What stands above the list. */
   above?(load: () => void): TemplateResult;
 }
 
@@ -25,7 +25,7 @@ export function listScreen<Data extends object>({ id, loading, address, content,
       const isNewest = newest.begin();
       show(html`<p class="state" role="status">加载中…</p>`);
       void withLoaderBar(loading, read<Data>(address(), { retries: 2 }))
-        .then((data) => content(data) ?? emptyState(empty))
+        .then((data) => content(data, load) ?? emptyState(empty))
         .catch(() => html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button" @click=${load}>重试</button></div>`)
         .then((body) => isNewest() && show(body));
     };
