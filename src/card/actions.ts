@@ -1,4 +1,4 @@
-import { kxConfirmDialog } from '../core';
+import { kxConfirmDialog, toast } from '../core';
 import { canDo, order, tell } from './bridge';
 import { readFiles } from './files';
 import { connect, leavePairing } from './pairing';
@@ -63,7 +63,7 @@ async function forget(): Promise<void> {
   try {
     await order('解除绑定', 'penForget');
   } catch {
-    return;
+    return toast('没有解除绑定，请稍后再试');
   }
   tell('penStopScan');
   stopReconnect();

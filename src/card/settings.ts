@@ -28,17 +28,12 @@ export const settings = {
   },
 
   guideSeen(address: string): boolean {
-    const stored = loadItem(GUIDES);
-    // Whoever can't be remembered would be taught again each time.
-    return stored === null ? !canRemember() : (loadJson<ByAddress<number>>(GUIDES) ?? { [address]: 1 })[address] === 1;
+    try {
+      return (JSON.parse(localStorage.getItem(GUIDES) ?? '{}') as ByAddress<number>)[address] === 1;
+    } catch {
+      // Whoever can't be remembered would be taught again each time.
+      return true;
+    }
   },
   markGuideSeen: (address: string) => saveJson(GUIDES, { ...loadJson<ByAddress<number>>(GUIDES), [address]: 1 }),
 };
-
-function canRemember(): boolean {
-  try {
-    return localStorage !== null;
-  } catch {
-    return false;
-  }
-}

@@ -5,7 +5,7 @@ import { openDevicePage } from './entry';
 import { card } from './state';
 import './top-entry.css';
 
-/** The card's place in the top bar of the recordings: its picture where the tab's mark is, its name under the title. */
+/** The card's place in the top bar of the recordings: its picture where the tab's mark is, its name beside the title. */
 export function installTopEntry(): void {
   const bar = $('.phone-topbar')!;
   const picture = document.createElement('span');
@@ -18,7 +18,7 @@ export function installTopEntry(): void {
     const shown = activeView() === 'rec';
     bar.classList.toggle('kx-pen-topon', shown);
     render(shown ? thumbnail() : nothing, picture);
-    render(shown ? underTitle() : nothing, line);
+    render(shown ? besideTitle() : nothing, line);
   };
   on('view-entered', paint);
   on('card-changed', paint);
@@ -35,7 +35,7 @@ const thumbnail = () => html`<button
   @click=${() => openDevicePage()}
 >${icon('recorder')}</button>`;
 
-function underTitle() {
+function besideTitle() {
   const { paired, realtimeName, state } = card();
   if (!paired) {
     return html`<button type="button" id="kx-pen-add" class="kx-pen-add" aria-label="添加录音卡片" @click=${() => openDevicePage({ autoScan: true })}>＋ 设备</button>`;
