@@ -65,7 +65,8 @@ const installed = (page: Page) => page.waitForFunction(() => navigator.serviceWo
 /** What the app does by itself every hour. */
 const look = (page: Page) => page.evaluate(async () => (await navigator.serviceWorker.getRegistration('/odalen/'))!.update().then(() => true, () => false));
 
-test('an open app moves to a new build by itself, with the network lost in between', async ({ page, person, host, context }) => {
+test('an open app moves to a new build by itself, with the network lost in between, and not while the user types', async ({ page, person, host, context }) => {
+  person.has({ title: '周会' });
   await person.open();
   await installed(page);
   const old = await buildOf(page);
@@ -74,11 +75,16 @@ test('an open app moves to a new build by itself, with the network lost in betwe
   await context.setOffline(true);
   await look(page);
   await page.reload();
-  expect(await buildOf(page)).toBe(old);
+  await page.getByRole('button', { name: '搜索', exact: true }).tap();
+  const words = page.getByLabel('搜索录音');
+  await words.fill('周会');
   host.down = false;
   await context.setOffline(false);
+  await page.waitForFunction(async () => (await navigator.serviceWorker.getRegistration('/odalen/'))!.waiting);
+  await page.waitForTimeout(2500);
+  expect(await buildOf(page)).toBe(old);
+  await words.fill('');
   await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
-  await expect(page.getByText('还没有录音')).toBeVisible();
   // Nothing of the old build is left that the new one could mix with.
   await page.locator('[data-proto-go="me"]').tap();
   await expect(page.getByText('录音设置')).toBeVisible();
