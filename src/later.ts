@@ -2,6 +2,7 @@
 // meanwhile they read from `App`.
 import { installAssistant } from './assistant';
 import { installLaterCore } from './core/later';
+import { addOlder } from './core/older';
 import { installCard } from './card';
 import { installDetail } from './detail';
 import { startImports } from './imports/start';
@@ -29,6 +30,7 @@ const FEATURES: (() => unknown)[] = [
   // Last: it completes what the others have defined.
   installLaterCore,
   prefetchScreens,
+  () => addOlder({ id: 'older', place: '.phone-screen-content', part: () => import('./older') }),
 ];
 
 for (const install of FEATURES) {

@@ -21,7 +21,7 @@ const whenIdle = () => new Promise<void>((resolve) => ('requestIdleCallback' in 
 
 /** Fetches what is opened later while nothing else happens, so that it opens at once, without a network too. */
 export async function prefetchScreens(): Promise<void> {
-  const screens = allViews().map(({ screen }) => screen);
+  const screens = allViews().filter(({ older }) => !older).map(({ screen }) => screen);
   for (const fetchPart of [...screens.filter((screen) => typeof screen === 'function'), ...PARTS]) {
     await whenIdle();
     await fetchAhead(fetchPart);

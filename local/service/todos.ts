@@ -23,6 +23,7 @@ export function gatherTodos(account: Account, today = new Date()): Todo[] {
         ...(said !== undefined && { at: said * 1000 }),
         record_id: final.id,
         record_title: final.title,
+        created_at: String(final.created_at ?? ''),
       };
     }),
   );

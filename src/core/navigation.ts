@@ -124,7 +124,7 @@ async function beginVisit(name: string, screen: Screen | (() => Promise<Screen>)
 
 /** Fetches a screen; an empty view says meanwhile that something comes, or that it couldn't be had. */
 async function fetched(view: HTMLElement, fetchScreen: () => Promise<Screen>): Promise<Screen | undefined> {
-  const isEmpty = view.childElementCount === 0;
+  const isEmpty = $$(':scope > :not(.older)', view).length === 0;
   const waiting = window.setTimeout(() => isEmpty && render(html`<p class="state" role="status">加载中…</p>`, view), 200);
   try {
     return await fetchScreen();

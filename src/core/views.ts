@@ -28,6 +28,8 @@ export interface ViewDescription {
   parent?: string;
   /** A reload returns to it. */
   restored?: boolean;
+  /** Kept for those who enter it by name; fetched only then. */
+  older?: boolean;
   /** True once there is nothing left to return to; a step back passes over the view. */
   isOver?: () => boolean;
   /** The screen itself, or how it is fetched: ahead of time when the page is idle, at the latest when it is entered. */

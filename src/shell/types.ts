@@ -139,6 +139,8 @@ export interface UpdateInfo {
   latest?: string;
   versionName?: string;
   notes?: string;
+  /** Where the package can be downloaded. */
+  url?: string;
   /** A text that is ready to be shown, or bytes. */
   size?: string | number;
   date?: string;

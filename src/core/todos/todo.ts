@@ -16,12 +16,14 @@ export interface Todo {
   at?: number;
   record_id?: string;
   record_title?: string;
+  created_at?: string;
   /** Absent: none. */
   reminder?: 'none' | 'due_09' | 'prev_18';
   risk_level?: 'L0' | 'L1' | 'L2';
 }
 
 export interface TodoCounts {
+  all?: number;
   today?: number;
   overdue?: number;
   week?: number;

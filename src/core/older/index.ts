@@ -1,0 +1,54 @@
+import type { Screen, Visit } from '../views';
+
+// Older surfaces are kept for those who still show them with styles of their own. The page's styles hide them all, and
+// nobody pays for what they don't see: an older surface is fetched, drawn and asks the service only while it is displayed.
+
+export interface OlderSurface {
+  /** The id of its container. */
+  id: string;
+  /** Selects the element that the container is added to, or stands beside. */
+  place: string;
+  /** Where to put it; without it, at the end of that element. */
+  where?: InsertPosition;
+  /** The same as a screen: entered each time the container is displayed, and left when it no longer is. */
+  part: () => Promise<Screen>;
+}
+
+interface Container {
+  part: () => Promise<Screen>;
+  visit?: AbortController;
+}
+
+const containers = new Map<Element, Container>();
+
+/** Speaks up only for what is laid out, so hidden containers cost nothing. */
+let sizes: ResizeObserver | undefined;
+
+export function addOlder({ id, place, where = 'beforeend', part }: OlderSurface): void {
+  const view = document.createElement('section');
+  view.className = 'older';
+  view.id = id;
+  document.querySelector(place)?.insertAdjacentElement(where, view);
+  containers.set(view, { part });
+  sizes ??= new ResizeObserver((changes) => changes.forEach(({ target }) => follow(target as HTMLElement)));
+  sizes.observe(view);
+}
+
+function follow(view: HTMLElement): void {
+  const container = containers.get(view)!;
+  const isDisplayed = view.getClientRects().length > 0;
+  if (isDisplayed === Boolean(container.visit)) return;
+  container.visit?.abort();
+  container.visit = isDisplayed ? new AbortController() : undefined;
+  if (container.visit) void enter(container.part, { view, signal: container.visit.signal }).catch(reportError);
+}
+
+async function enter(part: () => Promise<Screen>, visit: Visit): Promise<void> {
+  const { enter } = await part();
+  if (!visit.signal.aborted) await enter(visit);
+}
+
+/** An operation whose code is fetched when it is called. */
+export function fetched<Args extends unknown[], Result>(load: () => Promise<(...args: Args) => Result | Promise<Result>>): (...args: Args) => Promise<Result> {
+  return async (...args) => (await load())(...args);
+}
