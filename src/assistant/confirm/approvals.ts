@@ -1,9 +1,8 @@
 import { App, emit, latest, toast, type Recording } from '../../core';
-import { API, listOf, read, send, ServiceError, streamEvents, StreamRefused, whenUserLeaves } from '../../net';
+import { API, listOf, read, send, ServiceError, StreamRefused, whenUserLeaves } from '../../net';
 import { briefing } from '../briefing';
 import type { AgentRun, Approval } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
-import { fold, nothingYet } from '../runs/progress';
 import { groupApprovals, type ApprovalGroup, type Waiting } from './groups';
 
 // The user's word on what the assistant wants to send. Each action is decided once and goes out with the text that was
@@ -43,8 +42,6 @@ export const decisions = new Map<string, Decision>();
 const edits = new Map<string, string>();
 /** Decided here: an older answer that still lists them brings none back. */
 const settled = new Set<string>();
-/** How many steps the drafting of a recording's actions has made. */
-export const drafting = new Map<string, number>();
 const loading = latest();
 
 function set(change: Partial<Shown>): void {
@@ -80,7 +77,7 @@ export async function load(recordId: string, keepOld = false): Promise<void> {
     set({ state: 'ready', runs });
     if (groups().length === 0) await readRefused(recordId, isNewest);
   } catch (error) {
-    if (isNewest() && !keepOld) set({ state: 'failed', problem: reasonOf(error, '请稍后再试') });
+    if (isNewest() && !(keepOld && shown.state === 'ready')) set({ state: 'failed', problem: reasonOf(error, '请稍后再试') });
   }
 }
 
@@ -91,7 +88,7 @@ async function readRefused(recordId: string, isNewest: () => boolean): Promise<v
 }
 
 /** The browser words a lost connection in English; the service's own words are fit for the user. */
-function reasonOf(error: unknown, lostConnection = '网络异常'): string {
+export function reasonOf(error: unknown, lostConnection = '网络异常'): string {
   if (error instanceof StreamRefused) return `run fail ${error.status}`;
   return error instanceof ServiceError && error.isRefusal ? error.message || '失败' : lostConnection;
 }
@@ -191,38 +188,8 @@ export async function refuseAll(): Promise<void> {
   }
 }
 
-const DRAFT_ALL =
-  '请仔细阅读本次会议的纪要与待办，找出所有需要对外发送 / 不可逆的高风险动作'
-  + '（给外部客户或供应商发邮件、预约外部会议、给同事发 IM 消息等），'
-  + '逐一用对应工具起草成草稿提交给我确认（draft_external_email / schedule_external_meeting / draft_im_message）。'
-  + '注意：只起草、提交待批，不要直接发送。若确无对外动作，请说明原因。';
-
-/** Has the assistant draft a recording's outward actions. `anew`: those too that the user has refused before. */
-export async function draftActions(recordId: string, anew = false): Promise<void> {
-  if (drafting.has(recordId)) return;
-  const show = (steps: number) => {
-    drafting.set(recordId, steps);
-    emit('approvals-changed');
-  };
-  show(0);
-  try {
-    if (anew) await send('POST', API.recordClearRejected(recordId)).catch(() => undefined);
-    let run = nothingYet;
-    for await (const event of streamEvents(API.agentRunStream, { record_id: recordId, role: 'founder', prompt: DRAFT_ALL, outcome: '起草对外高风险动作' })) {
-      run = fold(run, event);
-      show(run.steps.length + run.steps.filter(({ output }) => output !== undefined).length);
-    }
-  } catch (error) {
-    toast(`起草失败：${reasonOf(error)}`);
-  }
-  drafting.delete(recordId);
-  emit('approvals-changed');
-  void briefing.refreshRuns();
-  if (shown.recordId === recordId) await load(recordId);
-}
-
 whenUserLeaves(() => {
   loading.begin();
-  for (const kept of [decisions, edits, settled, drafting]) kept.clear();
+  for (const kept of [decisions, edits, settled]) kept.clear();
   set(nothing);
 });

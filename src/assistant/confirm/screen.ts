@@ -4,8 +4,9 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { App, icon, kxConfirmDialog, on, type Recording, type Visit } from '../../core';
 import { roleName, type Approval } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
-import { decide, decisions, draftActions, drafting, editText, groups, load, refuseAll, shown, textOf } from './approvals';
+import { decide, decisions, editText, groups, load, refuseAll, shown, textOf } from './approvals';
 import './confirm.css';
+import { draftActions, drafting } from './draft-actions';
 import { furtherDetails, type ApprovalGroup } from './groups';
 
 /** What the assistant has prepared for the open recording and only the user can let go. */
