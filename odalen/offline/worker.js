@@ -23,12 +23,14 @@ async function takeOver() {
   await clients.claim();
 }
 
+/** Holds the files again after the user has cleared the caches. Tried once for as long as this worker runs. */
+let again;
+
 /** The page comes from this build alone. Its files have names of their own in every build, so any copy is the right one. */
 async function answer(address, request) {
   const held = await caches.match(address, { ignoreVary: true, ...(address === PAGE && { cacheName: OWN }) });
   if (held) return held;
-  // The user has cleared the caches.
-  if (!(await caches.has(OWN))) hold().catch(() => undefined);
+  if (address in FILES) again ??= hold().catch(() => undefined);
   return fetch(request);
 }
 
@@ -42,5 +44,8 @@ addEventListener('fetch', (event) => {
   const { request } = event;
   const { origin, pathname } = new URL(request.url);
   if (request.method !== 'GET' || origin !== location.origin) return;
-  if (request.mode === 'navigate' ? pathname === PAGE : pathname.startsWith('/odalen/assets/')) event.respondWith(answer(pathname, request));
+  if (request.mode === 'navigate' ? pathname !== PAGE : !pathname.startsWith('/odalen/assets/')) return;
+  const answered = answer(pathname, request);
+  event.respondWith(answered);
+  event.waitUntil(answered.then(() => again, () => undefined));
 });

@@ -1,11 +1,10 @@
-import { kxConfirmDialog, toast } from '../core';
+import { beginningOf, kxConfirmDialog, toast } from '../core';
 import { canDo, order, tell } from './bridge';
 import { readFiles } from './files';
 import { connect, leavePairing } from './pairing';
 import { startReconnect, stopReconnect } from './reconnect';
 import { settings } from './settings';
 import { card, changeCard } from './state';
-import { beginningOf } from './texts';
 import { after } from './timers';
 import { track } from './track';
 

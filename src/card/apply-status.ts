@@ -67,7 +67,9 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
   if (state.realtimeName && otherStream) Object.assign(state, NO_LIVE_TEXT, { liveSuppressed: false });
 
   const waiting = unsynced(before);
-  if (ready && !before.syncing && !before.syncSuppressed && waiting.length > 0 && mayFetch(before.brake, waiting, now)) {
+  // The shell may still be busy with what this page asked for before it was started anew.
+  const isFetching = before.syncing || state.syncingName !== '';
+  if (ready && !isFetching && !before.syncSuppressed && waiting.length > 0 && mayFetch(before.brake, waiting, now)) {
     state.brake = noteFetch(before.brake, waiting, now);
     effects.push('sync');
   }

@@ -8,8 +8,11 @@ import { track } from './track';
 /** Reads which recordings are on the card; never rejects. */
 export async function readFiles(): Promise<void> {
   if (!cardBridge()) return;
+  const { paired } = card();
   try {
     const { items: entries = [], skippedRecording } = (await ask('读取录音列表', 'penList')) ?? {};
+    // The user has let go of the card meanwhile.
+    if (card().manualDisconnect || (paired && !card().paired)) return;
     changeCard({ entries, skippedRecording: Number(skippedRecording) || 0, state: 'ready', connecting: '' });
     track('list', { total: entries.length, pending: unsynced(card()).length, skipped: card().skippedRecording });
   } catch (error) {

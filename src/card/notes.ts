@@ -1,10 +1,9 @@
 import { html } from 'lit-html';
-import { $, icon, kxConfirmDialog, navigateTo, openSheet, recordings, reprocess, type IconName, type Recording } from '../core';
+import { $, beginningOf, icon, kxConfirmDialog, navigateTo, openSheet, recordings, reprocess, type IconName, type Recording } from '../core';
 import { showNotes } from '../library';
 import { API, read, send } from '../net';
 import { injected, whenAvailable } from '../shell';
 import { card } from './state';
-import { beginningOf } from './texts';
 import './notes.css';
 
 // What is spoken with the card's voice key is a note: a thought to be kept or turned into something, not a meeting.

@@ -27,6 +27,3 @@ export function signalWord(rssi: number | undefined): string {
 export function languageName(code: string): string {
   return languages.find((language) => language.enabled && language.code === code)?.nativeName ?? code;
 }
-
-/** Never ends in the middle of a character. */
-export const beginningOf = (text: string, units: number) => text.slice(0, units).replace(/[\ud800-\udbff]$/, '');

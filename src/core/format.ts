@@ -92,3 +92,6 @@ export function fmtPosition(seconds: number): string {
   const whole = Math.max(0, Math.floor(seconds) || 0);
   return `${two(Math.floor(whole / 60))}:${two(whole % 60)}`;
 }
+
+/** Never ends in the middle of a character. */
+export const beginningOf = (text: string, units: number) => text.slice(0, units).replace(/[\ud800-\udbff]$/, '');

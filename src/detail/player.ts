@@ -1,5 +1,5 @@
 import { App, emit, latest, on, type Recording } from '../core';
-import { API, KestroAuth, loadItem, saveItem } from '../net';
+import { API, holdReload, KestroAuth, loadItem, saveItem } from '../net';
 import { hasAudio } from './says/minutes';
 import { afterSilence } from './says/silence';
 
@@ -23,8 +23,8 @@ class Player {
   private record: Recording | null = null;
   /** Kept apart from the element, which forgets it whenever its address changes. */
   private position = 0;
-  /** True while the user wants to hear it, also while the address is being renewed. */
-  private wanted = false;
+  /** Set while the user wants to hear it, also while the address is being renewed: a new version waits that long. */
+  private allowReload?: () => void;
   private starting = false;
   /** Pausing, another recording or a newer start end a start that is under way. */
   private readonly starts = latest();
@@ -45,6 +45,16 @@ class Player {
       emit('playback-changed');
     });
     audio.addEventListener('error', () => void this.recover());
+  }
+
+  private get wanted(): boolean {
+    return this.allowReload !== undefined;
+  }
+
+  private set wanted(wanted: boolean) {
+    const release = this.allowReload;
+    this.allowReload = wanted ? (release ?? holdReload('playback')) : undefined;
+    if (!wanted) release?.();
   }
 
   isPlaying({ id }: Recording): boolean {

@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html';
-import { $, icon, kxConfirmDialog, toast, type Visit } from '../core';
+import { $, beginningOf, icon, kxConfirmDialog, toast, type Visit } from '../core';
+import { whenUserLeaves } from '../net';
 import { factRow, switchRow } from './rows';
 import './vocab-page.css';
 import { MAX_TERM, VocabularyCopy, type Change, type Pack, type Vocabulary } from './vocabulary';
@@ -7,7 +8,8 @@ import { MAX_TERM, VocabularyCopy, type Change, type Pack, type Vocabulary } fro
 const SAMPLES = 5;
 
 /** Kept between visits, so that the next one shows it at once. */
-const copy = new VocabularyCopy();
+let copy = new VocabularyCopy();
+whenUserLeaves(() => (copy = new VocabularyCopy()));
 
 export async function enter({ view, signal }: Visit): Promise<void> {
   let failed = false;
@@ -29,7 +31,7 @@ export async function enter({ view, signal }: Visit): Promise<void> {
   const add = (event: Event) => {
     event.preventDefault();
     const field = $<HTMLInputElement>('#kx-vt-input', view)!;
-    const term = field.value.trim().slice(0, MAX_TERM);
+    const term = beginningOf(field.value.trim(), MAX_TERM).trim();
     field.value = '';
     if (term && !copy.shown!.terms.includes(term)) void change({ list: 'terms', value: term, on: true });
   };
@@ -42,9 +44,9 @@ export async function enter({ view, signal }: Visit): Promise<void> {
       onOk: () => void change({ list: 'terms', value: term, on: false }),
     });
 
-  const packRow = ({ id, name, emoji = '📦', total, count, sample = [] }: Pack, on: boolean) =>
+  const packRow = ({ id, name, emoji, total, count, sample }: Pack, on: boolean) =>
     switchRow(
-      { id, title: `${emoji} ${name} · ${total ?? count ?? 0} 词`, note: `${sample.slice(0, SAMPLES).join(' · ')}…` },
+      { id, title: `${emoji || '📦'} ${name} · ${total ?? count ?? 0} 词`, note: `${(sample ?? []).slice(0, SAMPLES).join(' · ')}…` },
       on,
       () => void change({ list: 'packs', value: id, on: !on }),
     );

@@ -1,5 +1,5 @@
 import { toast } from '../../core';
-import { whenReloadIsSafe, within } from '../../net';
+import { mayReload, within } from '../../net';
 import { isQuiet, watchTyping, when } from './quiet';
 
 // The built site has a service worker that holds the app's files. A new build is a new worker: it is installed beside
@@ -91,7 +91,7 @@ function renewPage(): void {
   });
 }
 
-/** The user has asked for the new version. Only sound that would be lost makes it wait. */
+/** The user has asked for the new version. Only sound that would be lost makes it wait; then it comes when the user is between two things. */
 export async function renewNow(): Promise<void> {
   try {
     const registration = await findRegistration();
@@ -104,5 +104,6 @@ export async function renewNow(): Promise<void> {
   } catch {
     // Starting anew is all that is left to do.
   }
-  whenReloadIsSafe(() => location.reload());
+  if (mayReload()) location.reload();
+  else when(isQuiet, () => location.reload());
 }
