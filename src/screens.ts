@@ -1,8 +1,6 @@
 // Every screen of the app, one line each. A screen that is fetched exports `enter`.
 import { activeView, App, defineView, type ViewDescription } from './core';
 
-const coming = () => import('./coming');
-
 const SCREENS: ViewDescription[] = [
   // Recordings. A failed load shows in the list itself.
   { name: 'rec', title: '录音', root: true, screen: { enter: () => App.loadList().catch(() => undefined) } },
@@ -34,8 +32,8 @@ const SCREENS: ViewDescription[] = [
   // Memory
   { name: 'memory', parent: 'agent', ownHead: true, restored: true, screen: () => import('./memory/screen') },
   { name: 'person', parent: 'memory', ownHead: true, screen: () => import('./memory/person-page') },
-  { name: 'insight', title: '智能洞察', sub: '沉淀成周报', parent: 'agent', restored: true, screen: coming },
-  { name: 'initiatives', title: '承诺跟进', sub: '近 30 天 · 待跟进', restored: true, screen: coming },
+  { name: 'insight', title: '智能洞察', sub: '沉淀成周报', parent: 'agent', restored: true, screen: () => import('./memory/insight') },
+  { name: 'initiatives', title: '承诺跟进', sub: '近 30 天 · 待跟进', restored: true, screen: () => import('./memory/initiatives') },
 
   // Recording card
   { name: 'pendev', title: '设备管理', screen: () => import('./card/device-page') },
@@ -43,7 +41,7 @@ const SCREENS: ViewDescription[] = [
   // Me
   { name: 'me', title: '我的', sub: '账户与设置', root: true, restored: true, screen: () => import('./me/me-page') },
   { name: 'vocab', title: '专属词库', sub: '通用词库默认启用 · 行业词包可选', restored: true, screen: () => import('./me/vocab-page') },
-  { name: 'preferences', title: '我的偏好', sub: '个性化你的转写与摘要', restored: true, screen: coming },
+  { name: 'preferences', title: '我的偏好', sub: '个性化你的转写与摘要', restored: true, screen: () => import('./memory/preferences') },
 ];
 
 export function defineScreens(): void {

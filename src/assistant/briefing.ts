@@ -94,13 +94,15 @@ async function readRuns(): Promise<Partial<Briefing>> {
   return { runs: listOf(data.runs), pending: Number(data.pending_total) || 0 };
 }
 
+async function readInitiatives(): Promise<Partial<Briefing>> {
+  const data = await ask<{ initiatives?: Initiative[]; items?: Initiative[] }>(API.initiativesList);
+  return { inits: listOf(data.initiatives ?? data.items) };
+}
+
 /** What has to be done now is shown together; the rest may come later. */
 const URGENT = [
   readRuns,
-  async () => {
-    const data = await ask<{ initiatives?: Initiative[]; items?: Initiative[] }>(API.initiativesList);
-    return { inits: listOf(data.initiatives ?? data.items) };
-  },
+  readInitiatives,
   async () => todos.load().then(() => ({})),
 ];
 
@@ -162,6 +164,9 @@ export const briefing = {
   async refreshRuns(): Promise<void> {
     await take([readRuns]);
   },
+
+  /** Asks again what there is to follow up. False when that failed. */
+  refreshInitiatives: (): Promise<boolean> => take([readInitiatives]),
 };
 
 // The copy on the device, so that the tab is there at once on the next start. It is short: storage is small.

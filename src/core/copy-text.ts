@@ -12,7 +12,8 @@ export async function shareText(text: string): Promise<void> {
   await navigator.share({ text }).catch(() => undefined);
 }
 
-async function copied(text: string): Promise<boolean> {
+/** Copies a text without a word. False when that failed. */
+export async function copied(text: string): Promise<boolean> {
   try {
     if (!navigator.clipboard) return copiedBySelection(text);
     await navigator.clipboard.writeText(text);

@@ -1,7 +1,7 @@
 export { App, define, publish, whenDefined, type AppOperations, type AppState } from './app';
 export { askAssistant, type Question } from './ask-controls';
 export { navigateBack } from './back-stack';
-export { copyText, shareText } from './copy-text';
+export { copied, copyText, shareText } from './copy-text';
 export { $, $$, viewElement } from './dom';
 export { emit, on, type AppEvents } from './events';
 export * from './format';

@@ -2,7 +2,8 @@ import { publish } from '../core';
 import type { Format } from './export/files';
 import { installUpdates } from './updates';
 
-export { row } from './rows';
+export { chooseHeardLanguage, heardLanguage, refreshHeardLanguage } from './heard-language';
+export { row, switchRow } from './rows';
 
 declare global {
   interface Window {

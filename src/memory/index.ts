@@ -1,5 +1,6 @@
 import { define } from '../core';
 import { loadMemory } from './load';
+import type { Pattern } from './pattern';
 
 declare module '../core/app' {
   interface AppOperations {
@@ -7,6 +8,10 @@ declare module '../core/app' {
     _openPersonDrill(name: string): void;
     /** Asks under which other names a person appears. */
     _promptMerge(name: string): void;
+    /** The recordings behind something that the service has noticed. */
+    _openPatternDrill(pattern: Pattern): void;
+    /** A short written talk about it. */
+    _openReflectionDrawer(seed: Pick<Pattern, 'kind' | 'text'>): void;
   }
 }
 
@@ -15,5 +20,7 @@ export function installMemory(): void {
     loadMemory,
     _openPersonDrill: (name) => void import('./person-sheet').then(({ openPersonSheet }) => openPersonSheet(name)),
     _promptMerge: (name) => void import('./merge').then(({ askAliases }) => askAliases(name)),
+    _openPatternDrill: (pattern) => void import('./evidence').then(({ openEvidence }) => openEvidence(pattern)),
+    _openReflectionDrawer: (seed) => void import('./reflection').then(({ openReflection }) => openReflection(seed)),
   });
 }

@@ -14,6 +14,8 @@ export const typed = {
   /** What was written there, else `initial`. */
   text: (key: string, initial = ''): string => texts[key] ?? initial,
 
+  has: (key: string): boolean => key in texts,
+
   /** For a field's input event. */
   keep: (key: string) => (event: Event): void => {
     texts[key] = (event.target as HTMLInputElement | HTMLTextAreaElement).value;

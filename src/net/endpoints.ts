@@ -62,6 +62,11 @@ export const API = {
   aggMerge: path('aggregates', 'merge'),
   aggInsightWeekly: `${path('aggregates', 'personal-insight')}?window_days=7`,
   aggInsightMonthly: path('aggregates', 'monthly-report'),
+  /** `anew`: computed afresh, which can take minutes. */
+  aggInsight(days: 7 | 30, anew = false): string {
+    const address = days === 7 ? API.aggInsightWeekly : API.aggInsightMonthly;
+    return anew ? `${address}${address.includes('?') ? '&' : '?'}force=1` : address;
+  },
   timeTravel: (person?: string, topic?: string, days = 365) =>
     `${path('aggregates', 'time-travel')}?person=${encodeURIComponent(person ?? '')}${topic ? `&topic=${encodeURIComponent(topic)}` : ''}&window_days=${days}`,
 
@@ -96,6 +101,8 @@ export const API = {
   initiativeSent: (id: string) => path('initiatives', id, 'sent'),
   initiativeDismiss: (id: string) => path('initiatives', id, 'dismiss'),
   commitmentsList: `${path('commitments')}?limit=200`,
+  commitmentFulfill: (id: string) => path('commitments', id, 'fulfill'),
+  commitmentReaffirm: (id: string) => path('commitments', id, 'reaffirm'),
   conflictsList: `${path('conflicts')}?status=pending`,
   conflictResolve: (id: string) => path('conflicts', id, 'resolve'),
   conflictDismiss: (id: string) => path('conflicts', id, 'dismiss'),
@@ -109,6 +116,7 @@ export const API = {
   reflectionList: (status?: string) => path('reflections') + query({ status }),
 
   accountExport: path('auth', 'me', 'export'),
+  me: path('auth', 'me'),
   phoneRebind: path('auth', 'phone', 'rebind'),
   notifications: path('notifications'),
   notificationsUnread: path('notifications', 'unread-count'),

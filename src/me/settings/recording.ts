@@ -2,21 +2,16 @@ import { html } from 'lit-html';
 import { navigateTo, openChoiceSheet, toast } from '../../core';
 import { openPage } from '../../core/ui/page';
 import { openTemplateSheet, templateName } from '../../detail';
-import { KestroAuth, loadItem, saveItem } from '../../net';
+import { loadItem, saveItem } from '../../net';
 import { languageOf, talkLanguages } from '../../translation';
+import { chooseHeardLanguage, heardLanguage } from '../heard-language';
 import { row } from '../rows';
 import { reopenOnReturn } from './reopen';
 
 const DEFAULT_TEMPLATE = 'od_tpl_default';
 /** From one language to the other, one of them Chinese. */
 const LIVE_DIRECTION = 'od_rt_dir';
-const HEARD = [
-  { v: 'auto', nm: '自动', sub: '自动检测语种（默认）' },
-  { v: 'zh', nm: '中文' },
-  { v: 'en', nm: '英文' },
-] as const;
 
-const heardLanguage = () => HEARD.find(({ v }) => v === KestroAuth.getUser()?.transcribe_lang) ?? HEARD[0];
 const direction = () => loadItem(LIVE_DIRECTION) || 'zh:en';
 const directionName = (of: string) => of.split(':').map((code) => languageOf(code).short).join(' → ');
 const template = () => loadItem(DEFAULT_TEMPLATE) || 'meeting';
@@ -24,21 +19,6 @@ const template = () => loadItem(DEFAULT_TEMPLATE) || 'meeting';
 export function openRecordingSettings(): void {
   const page = openPage({ title: '录音设置' }, html``);
 
-  const chooseLanguage = () =>
-    openChoiceSheet({
-      title: '转写语言',
-      sub: '录音上传与导入音频的转写语种',
-      note: '全局偏好，保存在账号，跨设备生效。',
-      items: HEARD.map((choice) => ({ ...choice, on: choice === heardLanguage() })),
-      onPick: (transcribe_lang) =>
-        void KestroAuth.updateProfile({ transcribe_lang }).then(
-          ({ user, message }) => {
-            toast(user ? `转写语言已设为「${heardLanguage().nm}」` : (message ?? '设置失败，请稍后重试'));
-            paint();
-          },
-          () => toast('设置失败，请稍后重试'),
-        ),
-    });
   const chooseTemplate = () =>
     void openTemplateSheet({
       cur: template(),
@@ -74,7 +54,7 @@ export function openRecordingSettings(): void {
   const paint = () =>
     page.update(html`
       <div class="rows">
-        ${row({ id: 'asr', title: '转写语言', note: '默认自动识别 · 可手动指定', value: heardLanguage().nm }, chooseLanguage)}
+        ${row({ id: 'asr', title: '转写语言', note: '默认自动识别 · 可手动指定', value: heardLanguage() }, () => chooseHeardLanguage(paint))}
         ${row({ id: 'vocab', title: '专属词库', note: '通用词库默认启用 · 行业词包可选', value: '通用已启用' }, showVocabulary)}
         ${row({ id: 'tpl', title: '纪要默认模板', note: '新录音默认使用', value: templateName(template()) }, chooseTemplate)}
       </div>

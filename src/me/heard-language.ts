@@ -1,0 +1,49 @@
+import { latest, openChoiceSheet, toast } from '../core';
+import { API, KestroAuth, type UserProfile } from '../net';
+
+// The language in which recordings are heard. It belongs to the account and holds on all its devices.
+
+const HEARD = [
+  { v: 'auto', nm: '自动', sub: '自动检测语种（默认）' },
+  { v: 'zh', nm: '中文' },
+  { v: 'en', nm: '英文' },
+] as const;
+
+const current = () => HEARD.find(({ v }) => v === KestroAuth.getUser()?.transcribe_lang) ?? HEARD[0];
+
+export const heardLanguage = (): string => current().nm;
+
+/** Tells a profile that was asked for before a choice, and must not undo it. */
+const newest = latest();
+
+/** Brings the choice made on another device. Nobody waits for it. */
+export async function refreshHeardLanguage(): Promise<void> {
+  const isNewest = newest.begin();
+  try {
+    const response = await fetch(API.me);
+    const { user } = (await response.json()) as { user?: UserProfile };
+    if (response.ok && user && isNewest() && user.id === KestroAuth.getUser()?.id) KestroAuth._setUser(user);
+  } catch {
+    // What is known stays.
+  }
+}
+
+/** `done` runs once the service has taken the choice. */
+export function chooseHeardLanguage(done: () => void): void {
+  openChoiceSheet({
+    title: '转写语言',
+    sub: '录音上传与导入音频的转写语种',
+    note: '全局偏好，保存在账号，跨设备生效。',
+    items: HEARD.map((choice) => ({ ...choice, on: choice === current() })),
+    onPick: (transcribe_lang) => {
+      newest.begin();
+      void KestroAuth.updateProfile({ transcribe_lang }).then(
+        ({ user, message }) => {
+          toast(user ? `转写语言已设为「${heardLanguage()}」` : (message ?? '设置失败，请稍后重试'));
+          done();
+        },
+        () => toast('设置失败，请稍后重试'),
+      );
+    },
+  });
+}

@@ -1,0 +1,70 @@
+import { html, nothing } from 'lit-html';
+import type { Initiative } from '../assistant';
+import { openSheet, toast } from '../core';
+import { API, send, ServiceError } from '../net';
+import type { Group, Promised } from './commitments';
+import { dueIn } from './due';
+import { openEvidence } from './evidence';
+import { adopt, channelName, dismiss, draftKey, draftOf, failureOf, scan } from './follow-up';
+import { typed } from './typed';
+
+/** What can be done about one promise. The sheet stays until something has really been done. */
+export function openPromise(promise: Promised, group: Group, followUp: Initiative | undefined, changed: () => void): void {
+  const { id, person_name, content = '', due: dueText, status, made_at_record, evidence } = promise;
+  const due = dueIn(dueText);
+  const dueWords = due && `${due.isPast ? '已逾期' : '还有'} ${Math.abs(due.days)} 天`;
+  const records = [...new Set([made_at_record, ...(Array.isArray(evidence) ? evidence : []).map((one) => one?.record_id)])].filter((record) => record !== undefined && record !== '');
+  const isKept = group === 'fulfilled' || status === 'fulfilled';
+  /** The button at work, with what it says meanwhile. */
+  let busy: [label: string, text: string] | undefined;
+
+  const button = (label: string, look: string, meanwhile: string, work: () => Promise<string | undefined>, done: string) => {
+    const act = async () => {
+      busy = [label, meanwhile];
+      paint();
+      const failure = await work();
+      busy = undefined;
+      paint();
+      toast(failure ?? done);
+      if (failure) return;
+      sheet.close();
+      changed();
+    };
+    return html`<button type="button" class="button wide ${look}" ?disabled=${busy !== undefined} @click=${act}>${busy?.[0] === label ? busy[1] : label}</button>`;
+  };
+
+  const settle = async () => {
+    if (!id) return '无法定位该承诺';
+    let refusal = '';
+    const sent = send('POST', isKept ? API.commitmentReaffirm(id) : API.commitmentFulfill(id)).catch((error: ServiceError) => {
+      if (error.isRefusal) refusal = error.message;
+      throw error;
+    });
+    const failure = await failureOf(sent);
+    return failure && (refusal || failure);
+  };
+
+  const showEvidence = () => {
+    sheet.close();
+    openEvidence({ text: content, evidence_record_ids: records as string[] }, `${person_name ?? ''} · 承诺`);
+  };
+
+  const paint = () =>
+    sheet.update(html`<div class="promise-sheet">
+      <p class="said">${content}</p>
+      ${followUp
+        ? html`<label class="drafted">AI 已起草跟进${followUp.suggested_channel ? `（建议 ${channelName(followUp.suggested_channel)}）` : ''}
+            <textarea class="field" id="kx-cm-fu-ta" rows="5" .value=${draftOf(followUp)} ?disabled=${busy !== undefined} @input=${typed.keep(draftKey(followUp))}></textarea>
+          </label>`
+        : nothing}
+      <button type="button" class="button wide" @click=${showEvidence}>查看证据 · ${records.length} 段录音</button>
+      ${isKept ? button('顺延 · 重新跟进', 'primary', '处理中…', settle, '已顺延，重新跟进') : button('标记完成', 'primary', '处理中…', settle, '已标记完成')}
+      ${followUp
+        ? html`${button('采用跟进 · 复制并标已发', 'primary', '处理中…', () => adopt(followUp), '跟进已复制，标记已发')}
+            ${button('忽略此跟进', 'quiet', '处理中…', () => dismiss(followUp), '已忽略该跟进')}`
+        : button('催办 · 生成跟进草稿', 'quiet', '生成中…', scan, '已生成跟进草稿，见下方「智能跟进」')}
+    </div>`);
+
+  const sheet = openSheet({ title: '承诺跟进', icon: 'clock', sub: [person_name || '—', dueWords].filter(Boolean).join(' · ') }, nothing);
+  paint();
+}

@@ -1,0 +1,117 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import type { Initiative } from '../assistant';
+import { icon, latest } from '../core';
+import { API, listOf, read } from '../net';
+import './commitments.css';
+import { openPromise } from './commitment-sheet';
+import { dueIn } from './due';
+
+// What people have promised in recordings, and whether it was kept.
+
+export interface Promised {
+  id: string;
+  person_name?: string;
+  content?: string;
+  due?: string;
+  status?: string;
+  made_at_record?: string;
+  evidence?: { record_id?: string }[];
+}
+
+export type Group = 'overdue' | 'pending' | 'fulfilled';
+
+const GROUPS: [Group, string, tone: string][] = [
+  ['overdue', '逾期', 'danger'],
+  ['pending', '进行中', 'warn'],
+  ['fulfilled', '已兑现', 'accent'],
+];
+
+/** Undefined for what was given up. */
+export function groupOf({ status, due }: Promised): Group | undefined {
+  if (status === 'abandoned') return undefined;
+  if (status === 'fulfilled' || status === 'overdue') return status;
+  const isOpen = status === 'pending' || status === 'reaffirmed';
+  return isOpen && dueIn(due)?.isPast ? 'overdue' : 'pending';
+}
+
+interface Place {
+  paint: () => void;
+  /** Reads everything on the screen again. */
+  reload: () => void;
+  /** The message that was drafted for a promise. */
+  followUpOf: (id: string) => Initiative | undefined;
+  signal: AbortSignal;
+}
+
+/** Stays as it was chosen while the page lives. */
+let chosen: Group | undefined;
+
+const newest = latest();
+
+/** The share of promises that were kept, over the promises themselves. */
+export function promises({ paint, reload, followUpOf, signal }: Place) {
+  let portrait: { fulfillment_rate?: number; total_commitments?: number } | undefined;
+  /** Undefined when they couldn't be read. */
+  let all: Promised[] | undefined;
+
+  const load = async () => {
+    const isNewest = newest.begin();
+    const ask = <Data extends object>(address: string) => read<Data>(address, { retries: 2, signal }).catch(() => undefined);
+    const [figures, list] = await Promise.all([ask<NonNullable<typeof portrait>>(API.aggPortrait), ask<{ commitments?: Promised[] }>(API.commitmentsList)]);
+    if (!isNewest()) return;
+    portrait = figures;
+    all = list && listOf(list.commitments);
+    paint();
+  };
+
+  const view = (): TemplateResult | typeof nothing => {
+    if (!portrait && !all?.length) return nothing;
+    const of = (group: Group) => (all ?? []).filter((promise) => groupOf(promise) === group);
+    const count = (group: Group) => of(group).length;
+    chosen ??= all && (['overdue', 'pending'] as const).find(count);
+    const group = chosen ?? 'fulfilled';
+    const choose = (next: Group) => {
+      chosen = next;
+      paint();
+    };
+    const rate = Math.min(100, Math.max(0, Math.round(Number(portrait?.fulfillment_rate) || 0)));
+    const total = portrait?.total_commitments || GROUPS.reduce((sum, [each]) => sum + count(each), 0);
+    return html`<section class="card promises" id="kx-init-ring">
+      <div class="rate">
+        <svg viewBox="0 0 64 64" role="img" aria-label="承诺兑现率 ${rate}%">
+          <circle cx="32" cy="32" r="27" /><circle cx="32" cy="32" r="27" pathLength="100" stroke-dasharray="${rate} 100" class="done" />
+          <text x="32" y="37">${rate}%</text>
+        </svg>
+        <div><h2>承诺兑现率</h2><p>近 30 天 · 已兑现 ${count('fulfilled')} / 共 ${total}</p></div>
+      </div>
+      <div class="groups" role="group" aria-label="承诺">
+        ${GROUPS.map(([each, name]) => html`<button type="button" class="chip ${each === group ? 'accent' : ''}" aria-pressed=${each === group} @click=${() => choose(each)}>${name} ${count(each)}</button>`)}
+      </div>
+      <div id="kx-cring-rows">${rows(of(group), group)}</div>
+    </section>`;
+  };
+
+  const rows = (shown: Promised[], group: Group) => {
+    if (!all) return html`<button type="button" class="desk-none again" @click=${load}>承诺没有加载出来 · 点此重试</button>`;
+    if (shown.length === 0) return html`<p class="desk-none">这一档暂时没有</p>`;
+    return html`<ul>${shown.map((promise) => row(promise, group, () => openPromise(promise, group, followUpOf(promise.id), reload)))}</ul>`;
+  };
+
+  return { load, view };
+}
+
+function row({ person_name, content, due }: Promised, group: Group, open: () => void): TemplateResult {
+  const [, name, tone] = GROUPS.find(([each]) => each === group)!;
+  return html`<li><button type="button" class="promise ${group}" @click=${open}>
+    <span class="body"><span class="t"><b>${person_name || '—'}</b>：${content}</span>${dueLine(due, group)}</span>
+    <span class="chip ${tone}">${name}</span>${icon('forward')}
+  </button></li>`;
+}
+
+function dueLine(text: string | undefined, group: Group): TemplateResult | typeof nothing {
+  const due = dueIn(text);
+  if (!due) return nothing;
+  const days = `${Math.abs(due.days)} 天`;
+  if (group === 'overdue') return html`<small>已逾期 ${days}</small>`;
+  return html`<small>${due.days >= 0 ? '还有' : '逾期'} ${days}</small>`;
+}

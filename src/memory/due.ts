@@ -1,0 +1,18 @@
+const DAY_MS = 86_400_000;
+
+export interface Due {
+  /** Whole days from now; below 0 once they have passed. */
+  days: number;
+  isPast: boolean;
+}
+
+/** Undefined for what isn't a date. A date without a time is due until that day has ended. */
+export function dueIn(due: string | undefined, now = Date.now()): Due | undefined {
+  if (!due) return undefined;
+  if (/^\d{4}-\d\d-\d\d$/.test(due)) {
+    const days = Math.round((new Date(`${due}T00:00`).getTime() - new Date(now).setHours(0, 0, 0, 0)) / DAY_MS);
+    return Number.isNaN(days) ? undefined : { days, isPast: days < 0 };
+  }
+  const ms = new Date(due).getTime() - now;
+  return Number.isNaN(ms) ? undefined : { days: Math.round(ms / DAY_MS), isPast: ms < 0 };
+}

@@ -1,0 +1,146 @@
+import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { briefing, type Initiative } from '../assistant';
+import { App, icon, latest, on, toast, type IconName, type Visit } from '../core';
+import { whenUserLeaves } from '../net';
+import { promises } from './commitments';
+import { adopt, channelName, copyDraft, dismiss, draftKey, draftOf, originalOf, scan } from './follow-up';
+import './initiatives.css';
+import { typed } from './typed';
+
+// Messages that the service has drafted because something should be followed up.
+
+const OVERDUE = 'follow_up_overdue_commitment';
+
+const KINDS: { [kind: string]: [name: string, picture: IconName] } = {
+  [OVERDUE]: ['催逾期承诺', 'clock'],
+  follow_up: ['主动跟进', 'send'],
+  avoidance_escalation: ['回避升级', 'person'],
+  reaffirm_stale_decision: ['决策重申', 'retry'],
+  broken_commitment: ['承诺违约', 'unlinked'],
+  recurring_avoidance: ['反复回避', 'person'],
+  person_attitude: ['人物态度', 'person'],
+  communication_style: ['沟通风格', 'chat'],
+};
+
+/** The service is asked by itself to look for something once: there may truly be nothing. */
+let hasScanned = false;
+whenUserLeaves(() => (hasScanned = false));
+
+const LEAVE_MS = 400;
+const READ_MS = 600;
+
+const newest = latest();
+
+type State = 'loading' | 'scanning' | 'loaded' | 'failed';
+
+export function enter({ view, signal }: Visit): void {
+  let state: State = 'loading';
+  let isScanning = false;
+  let all: Initiative[] = [];
+  /** What a card says on the button that was tapped last. */
+  const said = new Map<string, { button: string; text: string; busy?: boolean }>();
+  const leaving = new Set<string>();
+
+  const paint = () => {
+    if (signal.aborted) return;
+    const shown = all.filter(({ kind }) => kind !== OVERDUE);
+    render(
+      html`<div class="init-root">
+        ${ring.view()}
+        <div class="desk-head">
+          <h2>待跟进的事 <small id="kx-init-count">${shown.length ? `待处理 ${shown.length}` : nothing}</small></h2>
+          <button type="button" id="kx-init-scan" ?disabled=${isScanning} @click=${scanByHand}>${isScanning ? '扫描中…' : '手动扫一次'}</button>
+        </div>
+        <div id="kx-init-list">${list(shown)}</div>
+      </div>`,
+      view,
+    );
+  };
+
+  const load = async () => {
+    const isNewest = newest.begin();
+    void ring.load();
+    if (all.length === 0) state = 'loading';
+    paint();
+    const isRead = await briefing.refreshInitiatives();
+    if (!isNewest() || signal.aborted) return;
+    if (isRead) all = briefing.now?.inits ?? [];
+    state = isRead ? 'loaded' : 'failed';
+    if (isRead) App._updateBadge('kx-bb-init-badge', all.filter(({ kind }) => kind !== OVERDUE).length);
+    if (isRead && all.length === 0 && !hasScanned) {
+      hasScanned = true;
+      state = 'scanning';
+      paint();
+      // Nobody asked for it, so nobody is told that it failed.
+      await scan();
+      if (isNewest() && !signal.aborted) await load();
+      return;
+    }
+    paint();
+  };
+  const ring = promises({ paint, reload: load, followUpOf: (id) => all.find(({ kind, target }) => kind === OVERDUE && String(target?.commitment_id) === id), signal });
+
+  const scanByHand = async () => {
+    isScanning = true;
+    paint();
+    const failure = await scan();
+    isScanning = false;
+    if (failure && !signal.aborted) toast(failure);
+    await load();
+  };
+
+  /** Takes the card away, and asks what is left. */
+  const leave = ({ id }: Initiative) => {
+    leaving.add(id);
+    paint();
+    setTimeout(() => !signal.aborted && void load(), LEAVE_MS);
+  };
+  const act = async (initiative: Initiative, button: string, work: Promise<string | undefined>, done: string) => {
+    const say = (text: string, busy: boolean) => (said.set(initiative.id, { button, text, busy }), paint());
+    say('处理中…', true);
+    const failure = await work;
+    say(failure ?? done, !failure && button !== 'edit');
+    if (!failure && button === 'adopt') setTimeout(() => leave(initiative), READ_MS);
+    if (!failure && button === 'dismiss') leave(initiative);
+  };
+
+  const list = (shown: Initiative[]): TemplateResult => {
+    if (state === 'loading') return html`<p class="state" role="status">加载中…</p>`;
+    if (state === 'scanning') return html`<p class="state" role="status">正在扫描图谱 · 找需要主动跟进的事…</p>`;
+    if (state === 'failed' && all.length === 0) return html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button" @click=${load}>重试</button></div>`;
+    if (shown.length) return html`${repeat(shown, ({ id }) => id, card)}`;
+    if (all.some(({ target }) => target?.commitment_id)) return html`<p class="desk-none">逾期承诺的跟进草稿已并入上方「逾期」列表，点对应承诺行即可展开并采用。</p>`;
+    return html`<div class="state">${icon('mail')}<strong>图谱里没有需要主动跟进的事</strong><span>承诺都按节奏推进，干得漂亮。</span></div>`;
+  };
+
+  const card = (initiative: Initiative): TemplateResult => {
+    const { id, kind = '', title = '', rationale = '', target, suggested_channel: channel } = initiative;
+    const [name, picture] = Object.hasOwn(KINDS, kind) ? KINDS[kind]! : [kind, 'send' as const];
+    const about = target?.person_name || target?.topic_name;
+    const now = said.get(id);
+    const button = (which: string, label: string, look: string, tap: () => void) =>
+      html`<button type="button" class="button ${look}" data-init-act=${which} ?disabled=${now?.busy ?? false} @click=${tap}>${now?.button === which ? now.text : label}</button>`;
+    return html`<article class="card init ${leaving.has(id) ? 'kx-init-gone' : ''}" data-init=${id}>
+      <div class="lead">
+        <span class="od-ric">${icon(picture)}</span>
+        <div>
+          <h3>${title}${about ? html` <span>→ ${about}</span>` : nothing}</h3>
+          <p>${name}${channel ? ` · 建议 ${channelName(channel)}` : ''} · ${rationale}</p>
+        </div>
+      </div>
+      <details>
+        <summary>展开草稿（${originalOf(initiative).length} 字）</summary>
+        <textarea class="field" rows="6" aria-label="草稿" .value=${draftOf(initiative)} @input=${typed.keep(draftKey(initiative))}></textarea>
+      </details>
+      <div class="acts">
+        ${button('adopt', '采用 · 复制并标已发', 'primary', () => void act(initiative, 'adopt', adopt(initiative), '✓ 已复制并标已发'))}
+        ${button('edit', '编辑后复制', '', () => void act(initiative, 'edit', copyDraft(initiative), '✓ 已复制'))}
+        ${button('dismiss', '忽略', 'quiet', () => void act(initiative, 'dismiss', dismiss(initiative), '已忽略'))}
+      </div>
+    </article>`;
+  };
+
+  on('people-merged', load, signal);
+  void load();
+}

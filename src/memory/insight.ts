@@ -1,0 +1,189 @@
+import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { icon, latest, navigateTo, toast, type Visit } from '../core';
+import { API, listOf, loadItem, read, saveItem, send, ServiceError } from '../net';
+import { openEvidence } from './evidence';
+import './insight.css';
+import { patternName, type Pattern } from './pattern';
+import { openReflection } from './reflection';
+
+interface NextAction {
+  title?: string;
+  rationale?: string;
+  target_kind?: string;
+  target_ref?: string;
+  target?: { name?: string; id_or_text?: string };
+}
+
+interface Report {
+  metrics?: {
+    meetings?: number | null;
+    fulfillment_rate?: number | null;
+    decision_reversals?: number | null;
+    commitments_made?: number | null;
+    top_topics?: { name: string; mentions?: number }[];
+    top_collaborators?: { name: string; meetings?: number }[];
+  };
+  period?: { label?: string };
+  patterns?: Pattern[];
+  coach_advice?: string[];
+  blind_spots?: string[];
+  next_actions?: NextAction[];
+  fallback_used?: boolean;
+}
+
+const SPANS = [[7, '最近 7 天'], [30, '最近 30 天']] as const;
+
+/** Stays as it was chosen while the page lives. */
+let days: 7 | 30 = 7;
+const newest = latest();
+
+/** What the service makes of the user's last week or month: figures, patterns and what to do next. */
+export function enter({ view, signal }: Visit): void {
+  let making = false;
+  let content = (): TemplateResult => html``;
+  const paint = () => {
+    if (signal.aborted) return;
+    render(
+      html`<div class="insight-head">
+          <div class="kx-insight-toggle" role="group" aria-label="时间范围">
+            ${SPANS.map(([span, name]) => html`<button type="button" class="chip ${span === days ? 'accent' : ''}" data-insight-win=${span} aria-pressed=${span === days} @click=${() => choose(span)}>${name}</button>`)}
+          </div>
+          <button type="button" class="kx-insight-regen" ?disabled=${making} @click=${() => load(true)}>${making ? '生成中…' : '↻ 重新生成'}</button>
+        </div>
+        <div id="kx-insight-body">${content()}</div>`,
+      view,
+    );
+  };
+  const choose = (span: 7 | 30) => {
+    days = span;
+    void load();
+  };
+  const failed = () => failure(() => load(true));
+  const followUps = new FollowUps(paint, signal);
+  const load = async (anew = false) => {
+    const isNewest = newest.begin();
+    making = anew;
+    content = () => html`<p class="state" role="status">${anew ? '正在重新生成图谱报告…' : '正在生成你的图谱报告…'}</p>`;
+    paint();
+    const next = await read<Report>(API.aggInsight(days, anew), { retries: 2, signal }).then(
+      (report) => (Object.keys(report).length ? () => reportView(report, followUps) : failed),
+      // A refusal that isn't an error: there is too little to report on yet.
+      ({ status }: ServiceError) => (status >= 200 && status < 300 ? () => gathering : failed),
+    );
+    if (!isNewest()) return;
+    [making, content] = [false, next];
+    paint();
+  };
+  void load();
+}
+
+const failure = (again: () => void) => html`<button type="button" class="state wide" @click=${again}>
+  ${icon('retry')}<strong>周报还没生成</strong><span>已有内容不受影响 · 点此重试</span>
+</button>`;
+
+const gathering = html`<div class="state">${icon('chart')}<strong>图谱还在沉淀，跑几次 agent 就有了。</strong><span>如果后端尚未发布该 endpoint，将在上线后自动渲染。</span></div>`;
+
+const textsOf = (value: unknown): string[] => (Array.isArray(value) ? value.filter((text) => typeof text === 'string' && text) : []);
+
+function reportView(report: Report, followUps: FollowUps): TemplateResult {
+  const { metrics, period, fallback_used } = report;
+  const label = period?.label ?? '';
+  const { meetings, fulfillment_rate: rate, decision_reversals, commitments_made } = metrics ?? {};
+  const figures = [
+    ['会议', meetings],
+    ['兑现率', typeof rate === 'number' ? `${Math.round(rate)}%` : undefined],
+    ['决策反转', decision_reversals, 'warn'],
+    ['许下承诺', commitments_made],
+  ] as const;
+  const topics = listOf(metrics?.top_topics).slice(0, 6);
+  const people = listOf(metrics?.top_collaborators).slice(0, 6);
+  const patterns = bySeverity(listOf(report.patterns));
+  const actions = listOf(report.next_actions);
+  return html`
+    <section class="card hero">
+      <h2>${label || SPANS.find(([span]) => span === days)![1]}${fallback_used ? html`<span class="chip">基于规则兜底</span>` : nothing}</h2>
+      <dl>${figures.map(([name, value, tone = '']) => html`<div class=${tone}><dd>${value ?? '—'}</dd><dt>${name}</dt></div>`)}</dl>
+    </section>
+    ${topics.length + people.length
+      ? html`<section class="card often">
+          ${counted('谈得最多', topics.map(({ name, mentions }) => [name, mentions]))}
+          ${counted('合作最多', people.map(({ name, meetings }) => [name, meetings]))}
+        </section>`
+      : nothing}
+    ${section(`你的模式 · ${patterns.length} 条`, patterns.map(patternCard))}
+    ${section('教练给你', textsOf(report.coach_advice).map((text) => html`<p class="advice"><span aria-hidden="true">✦</span>${text}</p>`))}
+    ${section('你可能没意识到的盲区', textsOf(report.blind_spots).map((text) => html`<p class="card">${text}</p>`))}
+    ${section(`下一步行动 · ${actions.length} 项`, actions.map((action) => actionCard(action, label, followUps)))}`;
+}
+
+const section = (title: string, entries: TemplateResult[]) => (entries.length ? html`<section><h2>${title}</h2>${entries}</section>` : nothing);
+
+const counted = (title: string, entries: [name: string, count?: number][]) =>
+  entries.length ? html`<h3>${title}</h3><p>${entries.map(([name, count = 0]) => html`<span class="chip">${name} <b>${count}</b></span>`)}</p>` : nothing;
+
+const SEVERITIES = ['high', 'medium', 'low'];
+
+/** The worst first; what has no severity comes last. */
+export function bySeverity<Rated extends { severity?: string }>(patterns: Rated[]): Rated[] {
+  const rank = ({ severity = '' }: Rated) => (SEVERITIES.indexOf(severity) + SEVERITIES.length + 1) % (SEVERITIES.length + 1);
+  return [...patterns].sort((one, other) => rank(one) - rank(other));
+}
+
+function patternCard(pattern: Pattern): TemplateResult {
+  const { kind, severity = 'low', text = '', evidence_record_ids: evidence } = pattern;
+  return html`<article class="card pattern ${severity}">
+    <h3>${patternName(kind)}<small>${severity}</small></h3>
+    <p>${text}</p>
+    <div class="acts">
+      ${evidence?.length ? html`<button type="button" class="button" @click=${() => openEvidence(pattern)}>查看 ${evidence.length} 段证据 →</button>` : nothing}
+      <button type="button" class="button quiet" title="让 AI 教练问你 3-4 个问题，把这个模式想透" @click=${() => openReflection(pattern)}>让我反思</button>
+    </div>
+  </article>`;
+}
+
+function actionCard(action: NextAction, period: string, followUps: FollowUps): TemplateResult {
+  const { title = '', rationale = '', target_kind, target_ref, target } = action;
+  const about = target_ref || target?.name || target?.id_or_text;
+  const control = () => {
+    if (target_kind === 'follow_up') return followUps.button(action, about ? `给「${about}」起草跟进` : '起草跟进消息');
+    if (target_kind === 'calendar') return html`<a class="button" href=${mailTo([title || '会议', about].filter(Boolean).join(' · '), rationale)} title="生成一封提醒邮件，你确认后自行发送/加入日历">生成提醒邮件</a>`;
+    const key = `kx_refl_${period}|${title}`;
+    const mark = ({ target }: Event) => saveItem(key, (target as HTMLInputElement).checked ? '1' : null);
+    return html`<label class="reflected"><input type="checkbox" .checked=${loadItem(key) === '1'} @change=${mark} />标记已反思</label>`;
+  };
+  return html`<article class="card">
+    <h3>${title}</h3>
+    <p>${rationale}</p>
+    ${about ? html`<span class="chip">对象：${about}</span>` : nothing}
+    <div class="acts">${control()}</div>
+  </article>`;
+}
+
+const mailTo = (subject: string, body: string) => `mailto:?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(body)}`;
+
+/** The buttons that have messages drafted, and lead to them once they are there. */
+class FollowUps {
+  private readonly says = new Map<NextAction, string>();
+
+  constructor(private readonly paint: () => void, private readonly signal: AbortSignal) {}
+
+  button(action: NextAction, label: string): TemplateResult {
+    const now = this.says.get(action);
+    return html`<button type="button" class="button" ?disabled=${now !== undefined} @click=${() => this.draft(action)}>${now ?? label}</button>`;
+  }
+
+  private async draft(action: NextAction): Promise<void> {
+    const say = (text: string) => (this.says.set(action, text), this.paint());
+    say('正在扫描…');
+    try {
+      await send('POST', API.initiativesScan);
+    } catch {
+      this.says.delete(action);
+      this.paint();
+      if (!this.signal.aborted) toast('操作失败');
+      return;
+    }
+    say('已生成 →');
+    setTimeout(() => this.signal.aborted || navigateTo('initiatives'), 500);
+  }
+}

@@ -1,0 +1,72 @@
+import { html, nothing } from 'lit-html';
+import { openSheet, toast } from '../core';
+import { API, send, ServiceError } from '../net';
+import './memory.css';
+import { typed } from './typed';
+
+export const PREFERENCE_KINDS: [kind: string, name: string][] = [
+  ['critic_rule', '评审规则'],
+  ['priority_topic', '重点话题'],
+  ['communication_style', '沟通风格'],
+  ['risk_tolerance', '风险容忍'],
+  ['person_attitude', '人物态度'],
+  ['reflection_belief', '反思信念'],
+];
+
+const KIND = 'new preference kind';
+const STATEMENT = 'new preference';
+const RATIONALE = 'new preference why';
+
+/** The reason why a rule can't be sent as it is. */
+export function objection({ length }: string): string | undefined {
+  if (length < 4) return '偏好内容至少 4 个字,请写得具体一些';
+  return length > 240 ? '偏好内容太长了(上限 240 字)' : undefined;
+}
+
+/** Lets the user write a rule of their own. Only "cancel" throws away what they wrote. */
+export function openPreferenceEditor(added: () => void): void {
+  let failure: string | undefined;
+  const save = async (event: Event) => {
+    event.preventDefault();
+    const statement = typed.text(STATEMENT).trim();
+    const rationale = typed.text(RATIONALE).trim();
+    failure = objection(statement);
+    if (failure) return paint();
+    paint(true);
+    try {
+      await send('POST', API.prefCreate, { kind: typed.text(KIND, PREFERENCE_KINDS[0]![0]), statement, ...(rationale && { rationale }) });
+    } catch (error) {
+      const { status, isRefusal, message } = error as ServiceError;
+      failure = `保存失败：${status === 0 ? '网络异常，请重试' : isRefusal && message ? message : `保存失败(${status})`}`;
+      return paint();
+    }
+    forget();
+    toast('已添加偏好');
+    added();
+  };
+  const forget = () => {
+    typed.forget(KIND, STATEMENT, RATIONALE);
+    sheet.close();
+  };
+  const paint = (busy = false) =>
+    sheet.update(html`<form class="sheet-form" ?inert=${busy} aria-busy=${busy} @submit=${save}>
+      <label>类型
+        <select class="field" @change=${typed.keep(KIND)}>
+          ${PREFERENCE_KINDS.map(([kind, name]) => html`<option value=${kind} ?selected=${kind === typed.text(KIND)}>${name}</option>`)}
+        </select>
+      </label>
+      <label>偏好内容
+        <textarea class="field" rows="3" placeholder='例如：评审"AI 营销"项目时优先看转化漏斗，而不是 brand 调性' .value=${typed.text(STATEMENT)} @input=${typed.keep(STATEMENT)}></textarea>
+      </label>
+      <label>为什么（可选）
+        <textarea class="field" rows="2" placeholder="背景或原因，帮 agent 理解" .value=${typed.text(RATIONALE)} @input=${typed.keep(RATIONALE)}></textarea>
+      </label>
+      ${failure && !busy ? html`<p class="failure" role="alert">${failure}</p>` : nothing}
+      <div class="acts">
+        <button type="button" class="button quiet" @click=${forget}>取消</button>
+        <button class="button primary">${busy ? '保存中…' : '保存'}</button>
+      </div>
+    </form>`);
+  const sheet = openSheet({ title: '手动添加偏好', name: 'kx-pref-modal' }, nothing);
+  paint();
+}

@@ -1,0 +1,164 @@
+import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { icon, kxConfirmDialog, latest, toast, type Visit } from '../core';
+import { refreshHeardLanguage } from '../me';
+import { API, listOf, read, send } from '../net';
+import { generalSettings } from './general-settings';
+import { openPreferenceEditor, PREFERENCE_KINDS } from './preference-editor';
+import './preferences.css';
+import { typed } from './typed';
+
+/** A rule about the user, learned from what they decided or written by them. */
+interface Preference {
+  id: string | number;
+  kind?: string;
+  source?: string;
+  confidence?: number;
+  target?: { id_or_text?: string };
+  muted?: boolean;
+  statement?: string;
+  rationale?: string;
+}
+
+const SOURCES: { [source: string]: string } = {
+  conflict_resolution: '同名合并确认学到',
+  initiative_dismissed: '智能跟进被忽略学到',
+  critic_edit: '评审编辑学到',
+  reflection_answer: '反思对话学到',
+  manual: '手动添加',
+};
+
+/** How often the user has confirmed a rule. */
+export function weightOf(confidence: unknown): number {
+  const known = typeof confidence === 'number' && Number.isFinite(confidence) ? confidence : 1;
+  return Math.round(known * 10) || 1;
+}
+
+/** Both stay as they were chosen while the page lives. */
+let kind = 'all';
+let withMuted = false;
+
+const newest = latest();
+const draftKey = ({ id }: Preference) => `preference ${id}`;
+
+type State = 'loading' | 'loaded' | 'failed';
+
+export function enter({ view, signal }: Visit): void {
+  let state: State = 'loading';
+  let all: Preference[] = [];
+  /** The rule that is being written anew; what was begun before the page was reloaded goes on. */
+  const editing = new Set<string>();
+  const working = new Set<string>();
+
+  const paint = () => {
+    if (signal.aborted) return;
+    render(
+      html`<div class="pref-head">
+          <span id="kx-pref-count">${all.length ? `共 ${all.length} 条` : nothing}</span>
+          <button type="button" id="kx-pref-add" @click=${() => openPreferenceEditor(load)}>+ 手动添加</button>
+        </div>
+        <div class="pref-kinds" role="group" aria-label="类型">
+          ${[['all', '全部'], ...PREFERENCE_KINDS].map(([value, name]) => html`<button type="button" class="chip ${value === kind ? 'accent' : ''}" data-pref-kind=${value} aria-pressed=${value === kind} @click=${() => ((kind = value!), change())}>${name}</button>`)}
+        </div>
+        <label class="pref-muted"><input type="checkbox" id="kx-pref-show-muted" .checked=${withMuted} @change=${() => ((withMuted = !withMuted), change())} />显示已静音</label>
+        <div id="kx-pref-list">${list()}</div>
+        ${generalSettings(paint)}`,
+      view,
+    );
+  };
+
+  /** Another choice: what is on screen doesn't answer it. */
+  const change = () => {
+    all = [];
+    void load();
+  };
+
+  const load = async () => {
+    const isNewest = newest.begin();
+    state = 'loading';
+    paint();
+    const reply = await read<{ preferences?: Preference[] }>(API.prefList(kind, withMuted), { signal }).catch(() => undefined);
+    if (!isNewest()) return;
+    state = reply ? 'loaded' : 'failed';
+    if (reply) all = listOf(reply.preferences);
+    paint();
+  };
+
+  const list = (): TemplateResult => {
+    if (all.length) return html`${repeat(all, ({ id }) => id, card)}`;
+    if (state === 'loading') return html`<p class="state" role="status">加载中…</p>`;
+    if (state === 'failed') return html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button" @click=${load}>重试</button></div>`;
+    return html`<div class="state">${icon('spark')}<strong>还没学到偏好</strong><span>当你在同名合并确认 / 承诺跟进里做选择，这里会自动增长。<br />也可以点右上"手动添加"自己写一条。</span></div>`;
+  };
+
+  /** Carries out a change of one rule, and shows what the service holds then. True when it was accepted. */
+  const carryOut = async ({ id }: Preference, work: Promise<unknown>): Promise<boolean> => {
+    working.add(String(id));
+    paint();
+    const done = await work.then(() => true, () => false);
+    working.delete(String(id));
+    if (!done && !signal.aborted) toast('操作失败，请重试');
+    return done;
+  };
+
+  const save = async (preference: Preference) => {
+    const statement = typed.text(draftKey(preference), preference.statement).trim();
+    if (!statement) return stop(preference);
+    // What was written stays in its field until the service has it.
+    if (!(await carryOut(preference, send('PATCH', API.prefUpdate(String(preference.id)), { statement })))) return paint();
+    preference.statement = statement;
+    stop(preference);
+    await load();
+  };
+  const stop = (preference: Preference) => {
+    typed.forget(draftKey(preference));
+    editing.delete(String(preference.id));
+    paint();
+  };
+  const edit = ({ id }: Preference, card: Element) => {
+    editing.add(String(id));
+    paint();
+    const field = card.querySelector('textarea');
+    field?.focus();
+    field?.setSelectionRange(field.value.length, field.value.length);
+  };
+  const mute = async (preference: Preference) => {
+    await carryOut(preference, send('PATCH', API.prefUpdate(String(preference.id)), { muted: !preference.muted }));
+    await load();
+  };
+  const remove = (preference: Preference) =>
+    kxConfirmDialog({
+      title: '删除这条偏好？',
+      body: '删除后图谱不再据此推理。',
+      okLabel: '删除',
+      danger: true,
+      onOk: () => void carryOut(preference, send('DELETE', API.prefDelete(String(preference.id)))).then(load),
+    });
+
+  const card = (preference: Preference): TemplateResult => {
+    const { id, kind: own = '', source = '', confidence, target, muted, statement, rationale } = preference;
+    const isEdited = editing.has(String(id)) || typed.has(draftKey(preference));
+    const startEdit = (event: Event) => edit(preference, (event.currentTarget as Element).closest('article')!);
+    return html`<article class="card pref ${muted ? 'muted' : ''}" data-pref=${id} ?inert=${working.has(String(id))}>
+      <header>
+        <span class="chip accent">${new Map(PREFERENCE_KINDS).get(own) ?? (own || '偏好')}</span>
+        <span class="weight" title="重申次数 / 信心">×${weightOf(confidence)}</span>
+        <small>${SOURCES[source] ?? source}${target?.id_or_text ? ` → ${target.id_or_text}` : ''}</small>
+      </header>
+      ${isEdited
+        ? html`<textarea class="field" rows="2" aria-label="偏好内容" .value=${typed.text(draftKey(preference), statement)} @input=${typed.keep(draftKey(preference))}></textarea>`
+        : html`<p class="said" @click=${startEdit}>${statement}</p>`}
+      ${rationale ? html`<p class="why">${rationale}</p>` : nothing}
+      <footer>
+        ${isEdited
+          ? html`<button type="button" class="button primary" @click=${() => save(preference)}>保存</button><button type="button" class="button quiet" @click=${() => stop(preference)}>取消</button>`
+          : html`<button type="button" class="button" @click=${startEdit}>编辑</button>
+              <button type="button" class="button ${muted ? 'primary' : ''}" @click=${() => mute(preference)}>${muted ? '取消静音' : '静音'}</button>
+              <button type="button" class="button quiet delete" @click=${() => remove(preference)}>删除</button>`}
+      </footer>
+    </article>`;
+  };
+
+  void load();
+  void refreshHeardLanguage().then(paint);
+}
