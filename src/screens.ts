@@ -28,6 +28,7 @@ const SCREENS: ViewDescription[] = [
   { name: 'runs', title: 'AI 任务记录', sub: '所有 AI 任务留痕', restored: true, screen: () => import('./assistant/workspace/runs') },
   { name: 'timeline', title: '时间轴', sub: '所有录音按日聚合', restored: true, screen: () => import('./assistant/workspace/timeline') },
   { name: 'health', title: '记忆状态', sub: '已整理/AI 任务/待确认', restored: true, screen: () => import('./assistant/workspace/health') },
+  { name: 'outputhub', title: '产出管理', sub: '内容 · 项目 · 日历', parent: 'agent', older: true, screen: () => import('./assistant/older/output-hub') },
 
   // Memory
   { name: 'memory', parent: 'agent', ownHead: true, restored: true, screen: () => import('./memory/screen') },

@@ -2,10 +2,17 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { API, listOf } from '../../net';
 import { listScreen } from './list-screen';
 
-interface CalendarEvent {
+export interface CalendarEvent {
   title?: string;
   /** In the words of the user: "周四下午 3:30". */
   when?: string;
+  /** YYYY-MM-DD; older events have only words. */
+  date?: string;
+  /** HH:MM */
+  time?: string;
+  /** It is the last day for something. */
+  due?: boolean;
+  overdue?: boolean;
   with_who?: string[];
   duration_min?: number;
   note?: string;
@@ -16,16 +23,16 @@ export const enter = listScreen<{ events?: CalendarEvent[] }>({
   loading: '正在加载日历',
   address: () => API.wsCalendar,
   empty: { icon: 'clock', title: '日历是空的', lines: ['AI 助手自动加的日程会落到这里。', '跑一次 AI 助手后回来看。'] },
-  content: ({ events }) => (events?.length ? html`${week()}<ul class="desk-rows">${listOf(events).map(row)}</ul>` : undefined),
+  content: ({ events }) => (events?.length ? html`${week()}<ul class="desk-rows">${listOf(events).map(eventRow)}</ul>` : undefined),
 });
 
-/** The current week, Monday first. */
-function week(today = new Date()): TemplateResult {
+/** The week of a day, by default today, Monday first. `of` names the class of each of its days. */
+export function week(today = new Date(), of = (day: Date): string => (day.getDate() === today.getDate() ? 'today' : '')): TemplateResult {
   const monday = today.getDate() - ((today.getDay() + 6) % 7);
   return html`<div class="week" aria-hidden="true">
     ${Array.from('一二三四五六日', (name, index) => {
       const day = new Date(today.getFullYear(), today.getMonth(), monday + index);
-      return html`<span class=${day.getDate() === today.getDate() ? 'today' : ''}>${name}<b>${String(day.getDate()).padStart(2, '0')}</b></span>`;
+      return html`<span class=${of(day)}>${name}<b>${String(day.getDate()).padStart(2, '0')}</b></span>`;
     })}
   </div>`;
 }
@@ -36,7 +43,7 @@ export function timeIn(when = ''): string {
   return hour ? `${hour.padStart(2, '0')}:${minute}` : when.slice(0, 4) || '待定';
 }
 
-function row({ title, when, with_who = [], duration_min, note }: CalendarEvent): TemplateResult {
+export function eventRow({ title, when, with_who = [], duration_min, note }: CalendarEvent): TemplateResult {
   const isDue = /截止|逾期|deadline|due/i.test([when, note, title].join(' '));
   const facts = [with_who.join(' / '), `${duration_min || 30} 分钟`].filter(Boolean).join(' · ');
   return html`<li class="desk-row event ${isDue ? 'due' : ''}">

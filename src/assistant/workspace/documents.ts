@@ -4,7 +4,7 @@ import { API, listOf } from '../../net';
 import { openDocument } from './document-sheet';
 import { listScreen } from './list-screen';
 
-interface DocumentEntry {
+export interface DocumentEntry {
   path: string;
   filename?: string;
   kind?: string;
@@ -39,10 +39,10 @@ export const enter = listScreen<{ artifacts?: DocumentEntry[] }>({
       return html`<button type="button" class="chip kx-ws-fbtn ${value === category ? 'accent active' : ''}" data-ws-cat=${value} aria-pressed=${value === category} @click=${choose}>${name}</button>`;
     })}
   </div>`,
-  content: ({ artifacts }, load) => (artifacts?.length ? html`<ul class="desk-rows">${listOf(artifacts).map((entry) => row(entry, load))}</ul>` : undefined),
+  content: ({ artifacts }, load) => (artifacts?.length ? html`<ul class="desk-rows">${listOf(artifacts).map((entry) => documentRow(entry, load))}</ul>` : undefined),
 });
 
-function row({ path, filename = path, kind = '', size = 0, mtime }: DocumentEntry, saved: () => void): TemplateResult {
+export function documentRow({ path, filename = path, kind = '', size = 0, mtime }: DocumentEntry, saved?: () => void): TemplateResult {
   const { label, icon: name } = KINDS[kind] ?? { label: kind, icon: 'document' };
   return html`<li>
     <button type="button" class="desk-row" @click=${() => void openDocument(path, kind, saved)}>

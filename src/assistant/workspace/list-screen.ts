@@ -33,7 +33,7 @@ export function listScreen<Data extends object>({ id, loading, address, content,
   };
 }
 
-function emptyState({ icon: name, title, lines }: NonNullable<ListScreen<object>['empty']> = { icon: 'list', title: '', lines: [] }): TemplateResult {
+export function emptyState({ icon: name, title, lines }: NonNullable<ListScreen<object>['empty']> = { icon: 'list', title: '', lines: [] }): TemplateResult {
   return html`<div class="state">${icon(name)}<strong>${title}</strong>${lines.map((line) => html`<span>${line}</span>`)}</div>`;
 }
 

@@ -4,6 +4,10 @@ import { API, listOf } from '../../net';
 import { listScreen, numeric } from './list-screen';
 
 interface Project {
+  todos?: unknown;
+  decisions?: unknown;
+  commitments?: unknown;
+  members?: unknown;
   name?: string;
   owner?: string;
   goal?: string;
@@ -16,26 +20,36 @@ interface Project {
   confirmed_at?: string | number;
 }
 
-export const enter = listScreen<{ projects?: Project[]; conflicts?: { text?: string }[] }>({
+export interface Projects {
+  projects?: Project[];
+  conflicts?: { text?: string }[];
+  milestone_conflict?: string;
+}
+
+export const enter = listScreen<Projects>({
   id: 'kx-projects-list',
   loading: '正在加载项目',
   address: () => API.wsProjects,
   empty: { icon: 'flag', title: '还没有项目', lines: ['AI 助手建项目需你确认后才会落到这里。', '试试在「AI 助手」里跑一次。'] },
-  content: ({ projects, conflicts = [] }) =>
-    projects?.length
-      ? html`${conflicts.length ? html`<p class="clash"><span>${conflicts[0]?.text || '两个项目里程碑排在同一天'}</span><b>去协调 ›</b></p>` : nothing}${listOf(projects).map(card)}`
-      : undefined,
+  content: projectCards,
 });
 
-function card({ name, owner, goal, progress, initial_todos, decision_count, commitment_count, member_count, next_milestone, confirmed_at }: Project): TemplateResult {
+export function projectCards({ projects, conflicts = [], milestone_conflict }: Projects): TemplateResult | undefined {
+  if (!projects?.length) return undefined;
+  const clash = milestone_conflict || (conflicts.length ? conflicts[0]?.text || '两个项目里程碑排在同一天' : '');
+  return html`${clash ? html`<p class="clash"><span>${clash}</span><b>去协调 ›</b></p>` : nothing}${listOf(projects).map(card)}`;
+}
+
+function card({ name, owner, goal, progress, next_milestone, confirmed_at, ...counted }: Project): TemplateResult {
+  const { initial_todos, decision_count, commitment_count, member_count } = counted;
   const next = next_milestone ? `下个里程碑 · ${next_milestone}` : confirmed_at ? `确认于 ${fmtWhen(confirmed_at)}` : '待批准';
   const share = numeric(progress);
   const percent = share === undefined ? undefined : Math.min(100, Math.max(0, share));
   const counts = [
-    ['待办', Array.isArray(initial_todos) ? initial_todos.length || undefined : undefined, ''],
-    ['决策', numeric(decision_count), ''],
-    ['承诺', numeric(commitment_count), ''],
-    ['参与', numeric(member_count), ' 人'],
+    ['待办', numeric(counted.todos) ?? (Array.isArray(initial_todos) ? initial_todos.length || undefined : undefined), ''],
+    ['决策', numeric(counted.decisions ?? decision_count), ''],
+    ['承诺', numeric(counted.commitments ?? commitment_count), ''],
+    ['参与', numeric(counted.members ?? member_count), ' 人'],
   ] as const;
   return html`<article class="card">
     <h3>${name || '未命名'}${percent === undefined ? nothing : html`<span class="chip ${percent < 50 ? 'warn' : 'accent'}">${percent}%</span>`}</h3>

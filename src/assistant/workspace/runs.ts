@@ -17,10 +17,10 @@ export const enter = listScreen<{ runs?: RunSummary[] }>({
   loading: '正在加载 AI 任务记录',
   address: () => API.wsRuns,
   empty: { icon: 'spark', title: '还没有 AI 任务记录', lines: ['到「AI 助手」选一个角色 → 让 AI 跑起来。'] },
-  content: ({ runs }) => (runs?.length ? html`<ul class="desk-rows">${listOf(runs).map(row)}</ul>` : undefined),
+  content: ({ runs }) => (runs?.length ? html`<ul class="desk-rows">${listOf(runs).map(runRow)}</ul>` : undefined),
 });
 
-function row(run: RunSummary): TemplateResult {
+export function runRow(run: RunSummary): TemplateResult {
   const { record_title = '', role = '', status = '', tool_calls = 0, artifacts = 0, created_at, final_message } = run;
   const { label, tone } = STATES[status] ?? { label: status, tone: '' };
   const pending = pendingOf(run);

@@ -1,2 +1,2 @@
 export { idInRecord, todos } from './store';
-export { dayOf, isOpen, type DayWord, type Todo, type TodoChange, type TodoCounts } from './todo';
+export { dayOf, isOpen, isoDay, type DayWord, type Todo, type TodoChange, type TodoCounts } from './todo';

@@ -48,7 +48,11 @@ export type DayWord = keyof typeof DAYS_AHEAD;
 
 /** The local day that a word means, as YYYY-MM-DD. */
 export function dayOf(word: DayWord, today = new Date()): string {
-  const day = new Date(today.getFullYear(), today.getMonth(), today.getDate() + DAYS_AHEAD[word](today));
+  return isoDay(new Date(today.getFullYear(), today.getMonth(), today.getDate() + DAYS_AHEAD[word](today)));
+}
+
+/** The local day as YYYY-MM-DD. */
+export function isoDay(day: Date): string {
   const two = (value: number) => String(value).padStart(2, '0');
   return `${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}`;
 }

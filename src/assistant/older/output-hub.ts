@@ -1,0 +1,81 @@
+import { html, type TemplateResult } from 'lit-html';
+import { icon, type IconName } from '../../core';
+import { API, listOf } from '../../net';
+import type { CalendarEvent } from '../workspace/calendar';
+import { documentRow, type DocumentEntry } from '../workspace/documents';
+import { emptyState, listScreen } from '../workspace/list-screen';
+import { projectCards, type Projects } from '../workspace/projects';
+import { agenda } from './agenda';
+import './output-hub.css';
+
+// Everything that the assistant has made, in one archive with three tabs.
+
+interface Output extends Projects {
+  artifacts?: DocumentEntry[];
+  events?: CalendarEvent[];
+}
+
+interface Tab {
+  label: string;
+  icon: IconName;
+  address: string;
+  /** Which list of the answer is shown. */
+  list: 'artifacts' | 'projects' | 'events';
+  content(output: Output): TemplateResult | undefined;
+  empty: [title: string, line: string];
+}
+
+const TABS: { [name: string]: Tab } = {
+  content: {
+    label: '内容',
+    icon: 'edit',
+    address: API.wsArtifacts('all'),
+    list: 'artifacts',
+    content: ({ artifacts }) => html`<ul class="desk-rows">${listOf(artifacts).map((entry) => documentRow(entry))}</ul>`,
+    empty: ['还没有 AI 生成的内容', '让 AI 助手起草笔记 / 邮件 / 消息后，会归档到这里'],
+  },
+  projects: {
+    label: '项目',
+    icon: 'flag',
+    address: API.wsProjects,
+    list: 'projects',
+    content: projectCards,
+    empty: ['还没有项目', '你在 AI 助手里确认建立的项目会出现在这里'],
+  },
+  calendar: {
+    label: '日历',
+    icon: 'clock',
+    address: API.wsCalendar,
+    list: 'events',
+    content: ({ events }) => agenda(listOf(events)),
+    empty: ['日历还没有事项', 'AI 从录音里识别出的会议 / 约定会自动加到这里'],
+  },
+};
+
+/** Stays as it was chosen while the page lives. */
+let shown = 'content';
+const counts: { [list: string]: number } = {};
+
+export const enter = listScreen<Output>({
+  id: 'kx-oh-list',
+  loading: '正在加载产出',
+  address: () => TABS[shown]!.address,
+  above: (load) => html`<div id="kx-oh-tabs" role="tablist">
+    ${Object.entries(TABS).map(([name, { label, icon: sign, list }]) => {
+      const choose = () => {
+        shown = name;
+        load();
+      };
+      return html`<button type="button" role="tab" class="chip ${name === shown ? 'accent active' : ''}" data-oh-tab=${name} aria-selected=${name === shown} @click=${choose}>
+        ${icon(sign)}${label}${counts[list] ? ` · ${counts[list]}` : ''}
+      </button>`;
+    })}
+  </div>`,
+  content(output) {
+    const { list, content, icon: sign, empty: [title, line] } = TABS[shown]!;
+    // The answer for a tab that was left meanwhile isn't shown.
+    const count = listOf<object>(output[list]).length;
+    if (list in output) counts[list] = count;
+    return count ? html`${content(output)}<p class="total">共 ${count} 条</p>` : emptyState({ icon: sign, title, lines: [line] });
+  },
+});
