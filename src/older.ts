@@ -4,6 +4,9 @@ import { addOlder, type OlderSurface } from './core/older';
 const SURFACES: OlderSurface[] = [
   // Recordings
   { id: 'kx-home', place: '.phone-rec-list', where: 'beforebegin', part: () => import('./library/older/home') },
+
+  // Assistant
+  { id: 'kx-agx', place: '.phone-view[data-proto-state="agent"]', part: () => import('./assistant/older/home') },
 ];
 
 /** The list itself is fetched only once the page's styles no longer hide older surfaces. */

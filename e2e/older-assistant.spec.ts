@@ -1,0 +1,50 @@
+import { carryOut, workOf } from '../local/service/agent';
+import { showOlder } from './older';
+import { expect, test } from './site';
+
+test('the earlier home sums up what waits and leads there; a failed read can be repeated', async ({ page, person, site }) => {
+  person.has({ title: '报价会', summary: '好', todos: [{ title: '发报价', risk_level: 'L2' }, '订会议室'] });
+  const account = site.service.store.account(person.phone);
+  carryOut(account, { prompt: '整理并起草邮件', record: account.records[0]!.final });
+  site.service.faults.add({ path: 'aggregates/decision-portrait', status: 500 });
+  await person.open();
+  await page.locator('.phone-bottombar [data-proto-go="agent"]').tap();
+  await showOlder(page, 'kx-agx');
+  const home = page.locator('#kx-agx');
+  await expect(home).toContainText('加载失败');
+  site.service.faults.clear();
+  await home.getByRole('button', { name: '重试' }).tap();
+  await expect(home.locator('#kx-agx-brief')).toHaveText('已沉淀 1 场录音，AI 整理出 1 条待确认、2 个待办。');
+  await expect(home.locator('#kx-agx-focus-slot')).toContainText('重要待办 · 发报价');
+  if (process.env.SHOTS) await page.screenshot({ path: '.cache/home.png', fullPage: true });
+  await home.getByRole('button', { name: '1 待确认' }).tap();
+  await expect(page.locator('.phone-view.active[data-proto-state="confirm"]')).toContainText('发报价');
+  await page.evaluate(() => window.__kxNavigateTo('agent'));
+  await home.getByRole('button', { name: '生成周报' }).tap();
+  await expect(page.locator('.kx-chat-user')).toHaveText('生成周报');
+  await expect(page.locator('.kx-chat-asst')).toContainText('进展、决策、待办、风险');
+});
+
+test('the archive shows what was made by tab, with spoken dates on their days', async ({ page, person, site }) => {
+  const account = site.service.store.account(person.phone);
+  carryOut(account, { prompt: '整理' });
+  const work = workOf(account);
+  work.events.push({ title: '交稿', when: '以后再说', with_who: [], duration_min: 30 }, { title: '复盘', when: '明早 9:30', with_who: ['小林'], duration_min: 30 });
+  work.projects.push({ name: '官网改版', confirmed_at: Date.now() });
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('outputhub'));
+  const hub = page.locator('.phone-view.active[data-proto-state="outputhub"]');
+  await hub.getByRole('button', { name: '纪要' }).tap();
+  await expect(page.getByRole('dialog')).toContainText('近期总结');
+  await page.keyboard.press('Escape');
+  site.service.faults.add({ path: 'workspace/projects', status: 500 });
+  await hub.getByRole('tab', { name: '项目' }).tap();
+  await expect(hub).toContainText('加载失败');
+  site.service.faults.clear();
+  await hub.getByRole('button', { name: '重试' }).tap();
+  await expect(hub).toContainText('官网改版');
+  await hub.getByRole('tab', { name: '日历' }).tap();
+  await expect(hub.locator('section')).toHaveText([/周.\s+09:30\s+复盘\s+小林/, /待定\s+以后再说\s+交稿/]);
+  if (process.env.SHOTS) await page.screenshot({ path: '.cache/hub.png' });
+  await expect(hub.getByRole('tab', { name: '日历' })).toHaveText('日历 · 2');
+});
