@@ -1,12 +1,14 @@
 import { publish } from '../core';
 import { loadItem, saveItem, whenUserLeaves } from '../net';
+import { measureLoudness } from './aloud/loudness';
 import { unlockSound } from './aloud/playback';
 import { readAloud } from './aloud/reading';
 import { installInterpretation } from './interpretation';
+import { odJoinSeg } from './joining';
 import { talkLanguages } from './languages';
 import { pickLanguage, pickVoice } from './parts';
 import { changeTalkConfig, talkConfig, voiceName } from './settings';
-import { openText } from './text/open';
+import { openTyping } from './text/open';
 
 export { readAloud, stopReading } from './aloud/reading';
 export { detectLanguage, fastLanguage } from './interpretation/detect-language';
@@ -30,6 +32,8 @@ declare global {
     __odTalkCfg: { get(): typeof talkConfig; set: typeof changeTalkConfig };
     __odTts(text: string, voice?: string, control?: HTMLElement, language?: string, options?: { queue?: boolean }): void;
     __odAudioUnlock: typeof unlockSound;
+    __odJoinSeg: typeof odJoinSeg;
+    __odTtsLoudnessGainForTest: typeof measureLoudness;
     __odOpenTextTranslation(options?: { prefill?: string }): void;
   }
 }
@@ -40,7 +44,9 @@ export function installTranslation(): void {
     __odTalkCfg: { get: () => talkConfig, set: changeTalkConfig },
     __odTts: (text, voice, control, language, options) => void readAloud(text, { voice, control, language, ...options }),
     __odAudioUnlock: unlockSound,
-    __odOpenTextTranslation: ({ prefill } = {}) => openText(prefill),
+    __odJoinSeg: odJoinSeg,
+    __odTtsLoudnessGainForTest: measureLoudness,
+    __odOpenTextTranslation: ({ prefill } = {}) => openTyping(prefill),
   });
   // Here and not beside the history: who signs out may never have opened it.
   whenUserLeaves(() => saveItem('od_text_history', null));

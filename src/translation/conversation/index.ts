@@ -1,5 +1,5 @@
 import { html, nothing, render } from 'lit-html';
-import { icon, navigateTo, screenHead, toast, type Visit } from '../../core';
+import { icon, navigateTo, publish, screenHead, toast, type Visit } from '../../core';
 import { saveItem } from '../../net';
 import { injected } from '../../shell';
 import { languageOf } from '../languages';
@@ -16,6 +16,17 @@ import { Conversation } from './conversation';
 import './conversation.css';
 import { correctTurn } from './edit-sheet';
 import { hint, keys, type KeyState } from './keys';
+import type { Side } from './turn';
+
+declare global {
+  interface Window {
+    /** The conversation on screen, and its keys for whoever drives it from outside. */
+    __odConv?: Conversation;
+    __odConvHold?(side: Side): void;
+    __odConvRelease?(): void;
+    __odConvCancelArm?(on?: boolean): void;
+  }
+}
 
 const HINT_MS = 1600;
 
@@ -60,7 +71,7 @@ export function enter({ view, signal }: Visit): void {
   }
 
   const actions = {
-    press(side: 'me' | 'them'): void {
+    press(side: Side): void {
       if (ending) return;
       if (conversation.isOffline) return say('网络不可用，恢复后自动继续');
       flash = '';
@@ -160,6 +171,12 @@ export function enter({ view, signal }: Visit): void {
   }
 
   ownTalk(scope.signal);
+  publish({
+    __odConv: conversation,
+    __odConvHold: actions.press,
+    __odConvRelease: () => actions.release(keyState.cancelling),
+    __odConvCancelArm: (on = true) => actions.slide(on),
+  });
   paint();
 }
 

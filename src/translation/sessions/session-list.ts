@@ -78,7 +78,7 @@ function row(session: TranslateSession, changed: () => void): TemplateResult {
   const [source, target] = languagesOf(session).map(chineseShort);
   const isText = kind === 'text';
   return html`<li><button type="button" class="od-r" @click=${() => openSession(session, changed)}>
-    <span class="od-ric">${icon(picture)}</span>
+    <span class="od-kind">${icon(picture)}</span>
     <span class="od-rbody">
       <span class="t">${title ? (isText ? `“${title}”` : title) : name}</span>
       <span class="d">${fmtWhen(created_at)}${duration_sec ? ` · ${fmtDur(duration_sec)}` : ''} · ${isText ? '文本 · ' : ''}${source}${kind === 'conversation' ? '↔' : '→'}${target}</span>

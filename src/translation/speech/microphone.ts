@@ -1,12 +1,15 @@
 import { telemetry } from '../../core';
 import { capturePcm, microphoneConstraints, NEAR_SPEECH, rememberRawCapture, SpeechLevel, wantsRawCapture, type Pcm } from '../../core/media';
+import { within } from '../../net';
 import { to16k } from './resample';
+
+const FIRST_FRAME_MS = 2000;
 
 let holder: AbortController | null = null;
 
 /**
  * Opens the microphone for a translation until the signal aborts: frames of about 100 ms at 16 kHz. Some phones refuse
- * a second capture, so whoever asks last has the only one. Fails when it can't be opened.
+ * a second capture, so whoever asks last has the only one. Resolves when sound flows; fails when it can't be opened.
  */
 export async function listenToMicrophone(onFrame: (frame: Pcm) => void, signal: AbortSignal, onEnded: () => void): Promise<void> {
   holder?.abort();
@@ -28,8 +31,14 @@ export async function listenToMicrophone(onFrame: (frame: Pcm) => void, signal: 
   // Another app took it, or the headset that it belongs to is gone.
   microphone.getAudioTracks()[0]?.addEventListener('ended', () => own.signal.aborted || onEnded(), { signal: own.signal });
 
+  let flows: () => void;
+  const flowing = new Promise<void>((resolve) => (flows = resolve));
   await capturePcm(microphone, (frame, sampleRate) => {
+    flows();
     level.adjust(frame);
     onFrame(to16k(frame, sampleRate));
   }, own.signal);
+  // Whoever is told to speak before the sound flows loses the first word. An engine that waits for a touch says nothing.
+  await within(FIRST_FRAME_MS, flowing).catch(() => undefined);
+  own.signal.throwIfAborted();
 }

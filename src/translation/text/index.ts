@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
-import { copyText, fmtWhen, icon, latest, navigateBack, screenHead, shareText, telemetry, toast, type Visit } from '../../core';
+import { copyText, fmtWhen, icon, latest, navigateBack, publish, screenHead, shareText, telemetry, toast, type Visit } from '../../core';
 import { readAloud, stopReading } from '../aloud/reading';
 import { unlockSound } from '../aloud/playback';
 import { languageOf } from '../languages';
@@ -15,6 +15,13 @@ import { draft } from './open';
 import { pickTextPair, textPair } from './pair';
 import './text.css';
 import { explainWord } from './word-card';
+
+declare global {
+  interface Window {
+    /** The microphone key of the text screen, for whoever drives it from outside. */
+    __odTextVoice?: { hold(): void; release(wanted?: boolean): void; state(): { holding: boolean; text: string } };
+  }
+}
 
 const TYPING_PAUSE_MS = 450;
 
@@ -253,6 +260,13 @@ export function enter({ view, signal }: Visit): void {
     );
   }
 
+  publish({
+    __odTextVoice: {
+      hold: () => void hold(),
+      release: (wanted = true) => void release(wanted),
+      state: () => ({ holding: dictation !== null, text: draft.text }),
+    },
+  });
   paint();
   void loadTextHistory(paint);
   if (draft.holding) {

@@ -1,4 +1,6 @@
-import { navigateTo } from '../../core';
+import { $, navigateTo } from '../../core';
+
+const FOCUS_MS = 60;
 
 /** What the text screen shows when it is entered: it is all there again after a look at another screen. */
 export const draft = {
@@ -13,6 +15,13 @@ export const draft = {
 export function openText(text = '', translation = ''): void {
   Object.assign(draft, { text, translation, isNew: !translation, holding: false });
   navigateTo('talk-text');
+}
+
+/** For somebody who will go on typing; nothing is translated before that. */
+export function openTyping(text = ''): void {
+  Object.assign(draft, { text, translation: '', isNew: false, holding: false });
+  navigateTo('talk-text');
+  setTimeout(() => $('#od-tt-in')?.focus(), FOCUS_MS);
 }
 
 /** For a held microphone key elsewhere; the release is heard on the whole page. */
