@@ -63,11 +63,11 @@ test('a page that is ended at every step still brings each recording to its minu
   }
   holdAt(site, person.phone, 3);
   await page.reload();
-  await expect(page.getByText('✓ 纪要已生成 · 查看')).toBeVisible();
+  await expect(page.getByText('纪要已生成 · 查看')).toBeVisible();
   expect(await states(page)).toEqual([]);
   await page.reload();
   await expect(page.locator('.kx-rl-row')).toHaveCount(1);
-  await expect(page.getByText('✓ 纪要已生成 · 查看')).toHaveCount(0);
+  await expect(page.getByText('纪要已生成 · 查看')).toHaveCount(0);
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
@@ -148,7 +148,7 @@ test('missing minutes are asked for, also when the page ends before the answer',
   await page.evaluate(() => window.__kxPending.enqueue({ id: 'bare' }));
   await asked;
   await page.reload();
-  await expect(page.getByText('✓ 纪要已生成 · 查看')).toBeVisible();
+  await expect(page.getByText('纪要已生成 · 查看')).toBeVisible();
   expect(site.service.shownRecords(person.phone)[0]!.decisions).toHaveLength(1);
 });
 
@@ -176,7 +176,7 @@ test('what was finished overnight is ready in the morning, also when the network
   expect(await states(page)).toEqual(['transcribing']);
   await page.unroute('**/records/night');
   await page.evaluate(() => window.__kxPending.kick());
-  await expect(page.getByText('✓ 纪要已生成 · 查看')).toBeVisible();
+  await expect(page.getByText('纪要已生成 · 查看')).toBeVisible();
   expect(await states(page)).toEqual([]);
 });
 

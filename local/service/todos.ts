@@ -6,13 +6,14 @@ import type { Account } from './store';
 
 type KeptTodo = RecordTodo & Pick<Todo, 'reminder'>;
 
-const kept = (todo: RecordTodo | string): KeptTodo => (typeof todo === 'string' ? { title: todo } : todo);
+/** Old recordings have gaps in their lists. */
+const kept = (todo: RecordTodo | string | null): KeptTodo => (typeof todo === 'string' ? { title: todo } : (todo ?? {}));
 
 export function gatherTodos(account: Account, today = new Date()): Todo[] {
   return account.records.flatMap(({ final }) =>
-    (final.todos ?? []).map((entry, index): Todo => {
+    (Array.isArray(final.todos) ? final.todos : []).map((entry, index): Todo => {
       const { tid, title, task, ...todo } = kept(entry);
-      const said = final.segments?.find(({ text }) => text === title)?.start_sec;
+      const said = (Array.isArray(final.segments) ? final.segments : []).find((segment) => segment?.text === title)?.start_sec;
       return {
         owner: '',
         ...todo,

@@ -51,7 +51,7 @@ if (new URLSearchParams(location.search).get('embed') === '1') {
 </head>
 <body>
 <header class="bar">
-<button type="button" aria-label="返回" onclick="history.length > 1 ? history.back() : location.assign('/')">‹</button>
+<button type="button" aria-label="返回" onclick="history.length > 1 ? history.back() : location.assign('/')"><svg viewBox="0 0 24 24" aria-hidden="true"><path d="M15 5l-7 7 7 7"/></svg></button>
 <img src="/odalen/icon.svg" alt="" width="30" height="30">
 <div><strong>${about.title}</strong><small>Odalen Halvane</small></div>
 </header>

@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { $, App, followNewest, icon, navigateBack, navigateTo, on, viewElement } from '../core';
+import { $, App, followNewest, icon, iconInText, navigateBack, navigateTo, on, viewElement } from '../core';
 import { paragraphsOf } from '../recording';
 import { UNNAMED } from './actions';
 import { settings } from './settings';
@@ -68,7 +68,7 @@ function paint(): void {
       <div class="kx-pen-live-wave" aria-hidden="true"></div>
       ${words
         ? html`<div id="kx-pen-live-chip" class="kx-pen-live-chips">
-            <button type="button" class="chip kx-langsel" @click=${chooseSubtitles}>字幕 ${subtitles ? languageName(subtitles) : '关'}<b>▾</b></button>
+            <button type="button" class="chip kx-langsel" @click=${chooseSubtitles}>字幕 ${subtitles ? languageName(subtitles) : '关'}${iconInText('expand')}</button>
           </div>`
         : nothing}
       <div class="phone-transcript"><div class="kx-pen-live-text">${words ? text(streams) : wait('实时转写已关闭')}</div></div>

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { icon, type IconName } from '../core';
+import { icon, iconInText, type IconName } from '../core';
 import type { PenDevice } from '../shell';
 import { askToForget, disconnect, giveUpReconnect, openBluetoothSettings, reconnect, refresh, setReconnects, UNNAMED } from './actions';
 import { cardArt } from './card-art';
@@ -164,7 +164,7 @@ const knownCard = (card: CardState, { note, ...condition }: Condition) => html`
   ${deviceCard(card, condition)}${note ? html`<p class="kx-pen-tip">${note}</p>` : nothing}${settingRows(card)}${foot(mainAction(card))}
 `;
 
-const FACES = { '': () => icon('retry'), doing: () => '…', done: () => '✓' };
+const FACES = { '': () => icon('retry'), doing: () => '…', done: () => icon('check') };
 
 function deviceCard(card: CardState, { on, label, sub }: Condition): TemplateResult {
   const { paired, refreshState } = card;
@@ -176,7 +176,7 @@ function deviceCard(card: CardState, { on, label, sub }: Condition): TemplateRes
       ${model && model !== name ? html`<small class="kx-pen-model">${model}</small>` : nothing}
       <p class="line">
         <span class="pill ${on ? 'on' : ''}">${label}</span>
-        ${!sub ? nothing : on ? html`<button type="button" class="kx-pen-sublink" data-act="storage" @click=${() => openPane('storage')}>${sub} ›</button>` : html`<span class="sub">${sub}</span>`}
+        ${!sub ? nothing : on ? html`<button type="button" class="kx-pen-sublink" data-act="storage" @click=${() => openPane('storage')}>${sub}${iconInText('forward')}</button>` : html`<span class="sub">${sub}</span>`}
       </p>
     </div>
     <div class="side">

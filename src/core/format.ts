@@ -3,7 +3,7 @@
 const two = (value: number) => String(value).padStart(2, '0');
 
 function parts(seconds: number | undefined, toWhole: (value: number) => number): [number, number, number] {
-  const whole = Math.max(0, toWhole(seconds || 0));
+  const whole = Math.max(0, toWhole(Number(seconds) || 0));
   return [Math.floor(whole / 3600), Math.floor(whole / 60) % 60, whole % 60];
 }
 

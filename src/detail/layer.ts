@@ -125,7 +125,7 @@ function paint(view: HTMLElement): void {
   render(layer(face), view);
   const body = $('.kx-zdt-scr', view)!;
   if (hasMoved) body.scrollTop = places.get(shown.tab) ?? 0;
-  if (shown.tab === 'transcript') followPlayback(body);
+  if (shown.tab === 'transcript' || shown.tab === 'duo') followPlayback(body);
 }
 
 function layer({ title, facts, actions, tabs, body, bodyClass = '', heard }: Face): TemplateResult {

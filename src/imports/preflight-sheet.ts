@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { fmtDur, fmtSize, icon, openSheet, type Sheet } from '../core';
+import { fmtDur, fmtSize, icon, iconInText, openSheet, type Sheet } from '../core';
 import type { DraftFile, Preflight } from './preflight';
 import './preflight.css';
 
@@ -34,7 +34,7 @@ export function drawPreflightSheet(draft: Preflight, actions: PreflightActions):
 const body = ({ files, refused, wantsSummary }: Preflight, actions: PreflightActions) => html`
   <div class="imp-section">
     <h3>待导入文件</h3>
-    <button type="button" class="button quiet" data-preflight-act="help" @click=${showSupport}>支持的文件 ›</button>
+    <button type="button" class="button quiet" data-preflight-act="help" @click=${showSupport}>支持的文件${iconInText('forward')}</button>
   </div>
   ${files.length
     ? html`<ul class="imp-files">

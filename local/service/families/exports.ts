@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { LocalService } from '..';
+import { wellFormed } from '../../../src/core/records/well-formed';
 import { API_PREFIX } from '../../api-prefix';
 import { documentOf } from '../documents';
 import { notFound, type Call, type Family } from '../http';
@@ -24,7 +25,10 @@ const LONG_SEC = 3600;
 export function exports(service: LocalService): Family {
   const { store } = service;
   const jobs = (account: Account) => shelf<Job[]>(account, 'exports', () => []);
-  const recordOf = ({ records }: Account, id: string) => records.find(({ final }) => final.id === id)?.final;
+  const recordOf = ({ records }: Account, id: string) => {
+    const record = records.find(({ final }) => final.id === id)?.final;
+    return record && wellFormed(record);
+  };
 
   const start = (account: Account, job: Job) => {
     Object.assign(job, { state: 'working', since: Date.now(), file: undefined });

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { LocalService } from '..';
 import type { MindNode, Recording, RecordMetadata, TranscriptSegment } from '../../../src/core/records/recording';
+import { wellFormed } from '../../../src/core/records/well-formed';
 import { notFound, type Call, type Family } from '../http';
 import { progressOf } from '../processing';
 import { minutesOf } from '../sample';
@@ -127,7 +128,8 @@ export function records(service: LocalService): Family {
       return { summary, decisions, todos, cached: false };
     },
     'POST records/:id/trace': (call) => {
-      const segment = closest(find(call)?.final.segments ?? [], String(call.body.quote));
+      const record = find(call);
+      const segment = closest(record ? (wellFormed(record.final).segments ?? []) : [], String(call.body.quote));
       return segment ? { found: true, segment } : { found: false };
     },
     'POST records/:id/view-lang': (call) => {
@@ -141,7 +143,7 @@ export function records(service: LocalService): Family {
       const record = find(call);
       if (!record) return notFound();
       const language = String(call.body.target_lang);
-      const fields = minutesIn(record.final, language);
+      const fields = minutesIn(wellFormed(record.final), language);
       record.final.metadata = { ...record.final.metadata, translations: { ...record.final.metadata?.translations, [language]: fields } };
       store.changed();
       return { fields };
@@ -150,7 +152,7 @@ export function records(service: LocalService): Family {
       const record = find(call);
       if (!record) return notFound();
       const marked = markedWith(String(call.body.target_lang));
-      const { segments = [], metadata } = record.final;
+      const { segments = [], metadata } = wellFormed(record.final);
       return {
         items: segments.map(({ text }) => marked(text)),
         chapters: chaptersOf(record.final).map(({ title }) => marked(title)),
@@ -173,14 +175,15 @@ function minutesIn({ title, summary, decisions = [], todos = [] }: Recording, la
   return { title: marked(title), summary: marked(summary), decisions: decisions.map(marked), todos: translated };
 }
 
-function chaptersOf({ segments = [] }: Partial<Recording> = {}) {
+function chaptersOf(record?: Recording) {
+  const { segments = [] } = record ? wellFormed(record) : {};
   const every = Math.max(3, Math.ceil(segments.length / 8));
   return segments
     .filter((_, index) => index % every === 0)
     .map(({ text, start_sec, speaker }, idx) => ({ idx, start_sec, speaker, title: text.slice(0, 14), preview: text }));
 }
 
-const labelsOf = (node?: MindNode): string[] => (node ? [node.label, ...(node.children ?? []).flatMap(labelsOf)] : []);
+const labelsOf = (node?: MindNode): string[] => (node ? [node.label, ...(Array.isArray(node.children) ? node.children : []).flatMap(labelsOf)] : []);
 
 /** The sentence that shares most pairs of characters with a quote; at least three. */
 function closest(segments: TranscriptSegment[], quote: string): TranscriptSegment | undefined {
@@ -191,7 +194,7 @@ function closest(segments: TranscriptSegment[], quote: string): TranscriptSegmen
 }
 
 function light({ transcript, segments: _, enrichment_status: __, ...record }: Recording): Recording {
-  return { ...record, transcript_preview: transcript?.slice(0, 120) };
+  return { ...record, transcript_preview: typeof transcript === 'string' ? transcript.slice(0, 120) : undefined };
 }
 
 /** Players jump about in a file by asking for pieces of it. */

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
-import { icon, markdown, openRecord } from '../../core';
+import { icon, iconInText, markdown, openRecord } from '../../core';
 import { saidBy, type RunProgress, type Source, type Step } from '../runs/progress';
 import { openToday } from '../todos/hub';
 import { openDocument } from '../workspace/document-sheet';
@@ -40,7 +40,7 @@ function toApproval({ snapshot }: RunProgress): void {
 }
 
 function tool({ name, risk, output }: Step): TemplateResult {
-  return html`<span class="chip kx-chat-tool kx-chat-tool-${risk.toLowerCase()}">${name} ${output === undefined ? '…' : '✓'}</span>`;
+  return html`<span class="chip kx-chat-tool kx-chat-tool-${risk.toLowerCase()}">${name} ${output === undefined ? '…' : iconInText('check')}</span>`;
 }
 
 /** The service names documents time__kind__title__id. */
@@ -56,7 +56,7 @@ function documentCard(path: string, documents: Exchange['documents']): TemplateR
     <h3>${icon('document')}${documentLabel(path)}</h3>
     ${text ? html`<div class="kx-chat-art-body">${markdown(text)}</div>` : nothing}
     ${isReadable(path) && text === undefined ? html`<p role="status">正在载入正文…</p>` : nothing}
-    <button type="button" data-artifact-path=${path} @click=${() => void openDocument(path)}>打开完整文档 →</button>
+    <button type="button" data-artifact-path=${path} @click=${() => void openDocument(path)}>打开完整文档${iconInText('forward')}</button>
   </section>`;
 }
 

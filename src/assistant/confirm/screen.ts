@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { App, icon, kxConfirmDialog, on, type Recording, type Visit } from '../../core';
+import { App, icon, iconInText, kxConfirmDialog, on, type Recording, type Visit } from '../../core';
 import { roleName, type Approval } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
 import { decide, decisions, editText, groups, load, refuseAll, shown, textOf } from './approvals';
@@ -57,7 +57,7 @@ function nothingWaits(record: Recording): TemplateResult {
     ${isImportant
       ? html`${icon('warning')}<strong>有重要操作待处理，但还没有 AI 草稿</strong>
           <span>这里展示的是 AI <b>起草</b>的待发动作（外部邮件 / IM / 会议）——都是草稿，不会自动发出。点下方按钮让 AI 跑一遍，它会把这些重要操作起草成可确认的草稿，你确认后才发送。</span>`
-      : html`<strong>${runs.length ? '✓ AI 跑过了，没有需要二次确认的重要操作' : '✓ 本次没有待确认的重要操作'}</strong>
+      : html`${icon('check')}<strong>${runs.length ? 'AI 跑过了，没有需要二次确认的重要操作' : '本次没有待确认的重要操作'}</strong>
           <span>提取出的待办都是「自动执行」或「执行前确认」，无需二次确认。</span>`}
     ${refused.length
       ? html`<small>你已拒绝过 ${refused.length} 项对外动作（${labels}），AI 不会重复起草已拒绝的动作。<button type="button" class="link" @click=${() => void draftActions(record.id, true)}>改主意了？重新起草</button></small>`
@@ -80,13 +80,13 @@ function bulkBar(waiting: ApprovalGroup[]): TemplateResult {
 function groupCard(group: ApprovalGroup): TemplateResult {
   const { approval, duplicates } = group;
   const decision = decisions.get(approval.id);
-  const busy = (approved: boolean, label: string) => (decision?.isBusy && decision.approved === approved ? '处理中…' : label);
+  const busy = (approved: boolean, label: TemplateResult | string) => (decision?.isBusy && decision.approved === approved ? '处理中…' : label);
   return html`<article class="card" data-approval=${approval.id} aria-busy=${decision?.isBusy === true}>
     ${said(group)}
     ${duplicates.length ? html`<p class="note">已归并 ${duplicates.length} 份重复草稿（多个 AI 角色重复起草了同一动作）；确认或拒绝都会一并处理，重复份自动拒绝、不会多发。</p>` : nothing}
     <div class="actions">
       <button type="button" class="button" ?disabled=${decision?.isBusy} @click=${() => void decide(group, false)}>${busy(false, '暂不发送')}</button>
-      <button type="button" class="button primary" ?disabled=${decision?.isBusy} @click=${() => void decide(group, true)}>${busy(true, approval.risk === 'L2' ? '✓ 确认发送' : '✓ 确认')}</button>
+      <button type="button" class="button primary" ?disabled=${decision?.isBusy} @click=${() => void decide(group, true)}>${busy(true, html`${iconInText('check')} ${approval.risk === 'L2' ? '确认发送' : '确认'}`)}</button>
     </div>
     ${decision?.problem
       ? html`<p class="problem" role="alert">${decision.problem}${decision.problem.startsWith('操作失败') ? html`<button type="button" @click=${() => void decide(group, decision.approved)}>重试</button>` : nothing}</p>`

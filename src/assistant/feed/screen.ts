@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { icon, navigateTo, on, type Visit } from '../../core';
+import { icon, iconInText, navigateTo, on, type Visit } from '../../core';
 import { isOpen, todos } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { avatar } from '../avatar';
@@ -43,13 +43,13 @@ function feed(about: Briefing | undefined): TemplateResult {
 
     <div class="desk-head">
       <h2>今日待处理</h2>
-      <button type="button" id="od-ag-thlink" @click=${() => navigateTo('todohub')}>待办中心${total ? ` · ${total}` : ''} ›</button>
+      <button type="button" id="od-ag-thlink" @click=${() => navigateTo('todohub')}>待办中心${total ? ` · ${total}` : ''}${iconInText('forward')}</button>
     </div>
     <div id="od-ag-top" class="desk-rows">${about ? matters(about) : html`<p class="desk-none" role="status">加载中…</p>`}</div>
 
     <div class="desk-head">
       <h2>记忆脉络</h2>
-      <button type="button" @click=${() => navigateTo('memory')}>全部 ›</button>
+      <button type="button" @click=${() => navigateTo('memory')}>全部${iconInText('forward')}</button>
     </div>
     <div class="desk-rows">
       <div id="od-ag-avas" class="desk-row">${people(about)}</div>

@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import { activeView, askAssistant, copyText, icon, latest, openRecord, toast } from '../../core';
+import { activeView, askAssistant, copyText, icon, iconInText, latest, openRecord, toast } from '../../core';
 import { todos } from '../../core/todos';
 import { openPage } from '../../core/ui/page';
 import { API, listOf, read, send } from '../../net';
@@ -51,7 +51,7 @@ export async function openDraft(recordId: string): Promise<void> {
       ${addressee(approval, draft)}
       <h3>正文预览 · ${draft.subject}</h3>
       <div class="card text"><p id="od-apr-body">${draft.body || '（正文为空）'}</p></div>
-      <button type="button" class="chip" @click=${leaveFor(() => openRecord(recordId))}>依据：${run.record_title || '来源录音'} ›</button>
+      <button type="button" class="chip" @click=${leaveFor(() => openRecord(recordId))}>依据：${run.record_title || '来源录音'}${iconInText('forward')}</button>
       <button type="button" class="button primary wide" @click=${() => void copyText(`${draft.subject}\n\n${draft.body}`, '已复制 · 可粘贴到邮件/IM 发送')}>复制文本</button>
       <div class="two">
         <button type="button" class="button" @click=${leaveFor(() => askAssistant({ question: `继续编辑刚才起草的「${draft.subject}」，我想调整一下内容。`, returnView: 'todohub' }))}>继续编辑</button>

@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { icon, navigateTo, on, screenHead, type Visit } from '../../core';
+import { icon, iconInText, navigateTo, on, screenHead, type Visit } from '../../core';
 import { isOpen, todos, type Todo } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { briefing } from '../briefing';
@@ -84,7 +84,7 @@ function hub(choose: (filter: Filter) => void): TemplateResult {
     })}
     <div class="od-th-filters">
       ${isKnown ? html`${chip('today', `今天 ${today + overdue}`)}${chip('week', `本周 ${week}`)}${chip('later', `以后 ${later + undated}`)}` : nothing}
-      <button type="button" class="done" data-f="done" aria-pressed=${filter === 'done'} @click=${() => choose('done')}>已办 ›</button>
+      <button type="button" class="done" data-f="done" aria-pressed=${filter === 'done'} @click=${() => choose('done')}>已办${iconInText('forward')}</button>
     </div>
     ${isKnown ? list(listed(all ?? [])) : html`<p class="desk-none od-th-list" role="status">加载中…</p>`}
     ${aiNote('foot')}

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { emit, fmtPosition, icon, openRecord } from '../../core';
+import { emit, fmtPosition, icon, iconInText, openRecord } from '../../core';
 import type { Todo } from '../../core/todos';
 import { changeTodo, tickTodo } from './changes';
 import { openTodoSheet } from './sheets';
@@ -33,7 +33,7 @@ function facts(todo: Todo, readonly: boolean): unknown {
   }
   if (bucket === 'overdue' && due) parts.push(`${due} 到期`);
   if (typeof at === 'number') {
-    parts.push(html`<button type="button" data-quote=${id} aria-label=${`听原话：${title}`} @click=${() => openQuote(todo)}>▶ ${fmtQuote(at)}</button>`);
+    parts.push(html`<button type="button" data-quote=${id} aria-label=${`听原话：${title}`} @click=${() => openQuote(todo)}>${iconInText('play')} ${fmtQuote(at)}</button>`);
   }
   if (parts.length === 0 && record_title) parts.push(record_title);
   return parts.map((part, index) => (index ? html` · ${part}` : part));

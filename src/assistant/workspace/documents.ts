@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import { fmtWhen, icon, type IconName } from '../../core';
+import { fmtWhen, icon, iconInText, type IconName } from '../../core';
 import { API, listOf } from '../../net';
 import { openDocument } from './document-sheet';
 import { listScreen } from './list-screen';
@@ -48,7 +48,7 @@ export function documentRow({ path, filename = path, kind = '', size = 0, mtime 
     <button type="button" class="desk-row" @click=${() => void openDocument(path, kind, saved)}>
       <span class="od-ric">${icon(name)}</span>
       <span class="body"><span class="t">${filename}</span><span class="d">${label} · ${(size / 1024).toFixed(1)}KB · ${fmtWhen(mtime)}</span></span>
-      <span class="go">${kind.startsWith('draft') ? '编辑' : '查看'} →</span>
+      <span class="go">${kind.startsWith('draft') ? '编辑' : '查看'}${iconInText('forward')}</span>
     </button>
   </li>`;
 }

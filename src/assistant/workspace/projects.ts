@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { fmtWhen } from '../../core';
+import { fmtWhen, iconInText } from '../../core';
 import { API, listOf } from '../../net';
 import { listScreen, numeric } from './list-screen';
 
@@ -37,7 +37,7 @@ export const enter = listScreen<Projects>({
 export function projectCards({ projects, conflicts = [], milestone_conflict }: Projects): TemplateResult | undefined {
   if (!projects?.length) return undefined;
   const clash = milestone_conflict || (conflicts.length ? conflicts[0]?.text || '两个项目里程碑排在同一天' : '');
-  return html`${clash ? html`<p class="clash"><span>${clash}</span><b>去协调 ›</b></p>` : nothing}${listOf(projects).map(card)}`;
+  return html`${clash ? html`<p class="clash"><span>${clash}</span><b>去协调${iconInText('forward')}</b></p>` : nothing}${listOf(projects).map(card)}`;
 }
 
 function card({ name, owner, goal, progress, next_milestone, confirmed_at, ...counted }: Project): TemplateResult {

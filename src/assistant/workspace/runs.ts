@@ -1,15 +1,15 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { fmtWhen } from '../../core';
+import { fmtWhen, iconInText, type IconName } from '../../core';
 import { API, listOf } from '../../net';
 import { pendingOf, roleName, type RunSummary } from '../runs/agent-run';
 import { listScreen } from './list-screen';
 
-const STATES: { [status: string]: { label: string; tone: string } } = {
-  done: { label: '✓ 完成', tone: 'accent' },
-  awaiting_approval: { label: '⏸ 等确认', tone: 'warn' },
-  error: { label: '✗ 错误', tone: 'danger' },
-  running: { label: '▸ 运行', tone: '' },
-  aborted: { label: '⊘ 中止', tone: '' },
+const STATES: { [status: string]: { icon?: IconName; label: string; tone: string } } = {
+  done: { icon: 'check', label: '完成', tone: 'accent' },
+  awaiting_approval: { icon: 'pause', label: '等确认', tone: 'warn' },
+  error: { icon: 'close', label: '错误', tone: 'danger' },
+  running: { icon: 'play', label: '运行', tone: '' },
+  aborted: { icon: 'blocked', label: '中止', tone: '' },
 };
 
 export const enter = listScreen<{ runs?: RunSummary[] }>({
@@ -22,7 +22,7 @@ export const enter = listScreen<{ runs?: RunSummary[] }>({
 
 export function runRow(run: RunSummary): TemplateResult {
   const { record_title = '', role = '', status = '', tool_calls = 0, artifacts = 0, created_at, final_message } = run;
-  const { label, tone } = STATES[status] ?? { label: status, tone: '' };
+  const { icon, label, tone } = STATES[status] ?? { label: status, tone: '' };
   const pending = pendingOf(run);
   return html`<li class="desk-row">
     <span class="od-ava role-${role}" aria-hidden="true">${roleName(role).slice(0, 1) || '·'}</span>
@@ -31,6 +31,6 @@ export function runRow(run: RunSummary): TemplateResult {
       <p class="d">${tool_calls} 工具调用 · ${artifacts} artifacts${pending ? ` · ${pending} 待确认` : ''} · ${fmtWhen(created_at)}</p>
       ${final_message ? html`<p class="more">${final_message.slice(0, 160)}</p>` : nothing}
     </div>
-    <span class="chip ${tone}">${label}</span>
+    <span class="chip ${tone}">${icon ? html`${iconInText(icon)} ` : nothing}${label}</span>
   </li>`;
 }

@@ -1,4 +1,4 @@
-import { html, render } from 'lit-html';
+import { html, nothing, render } from 'lit-html';
 import { on } from '../events';
 import { activeView, navigateTo } from '../navigation';
 import { openRecord } from '../records';
@@ -11,7 +11,7 @@ let remove: () => void = () => undefined;
 
 /** Says that a recording's minutes are ready; a tap opens them. Stays away from whoever reads a record or makes one. */
 export function showReadyToast(recordId: string): void {
-  show(recordId, '✓ 纪要已生成 · 查看', false);
+  show(recordId, '纪要已生成 · 查看', false);
 }
 
 /** Says that a recording could not be processed; a tap opens that recording and no other. */
@@ -44,7 +44,7 @@ function show(recordId: string, message: string, failed: boolean): void {
   document.body.append(element);
   // Filled once it is in the page: a screen reader announces what changes, not what arrives with its text.
   render(
-    html`<button type="button" class="msg" @click=${open}>${message}${icon('forward')}</button>
+    html`<button type="button" class="msg" @click=${open}>${failed ? nothing : icon('check')}${message}${icon('forward')}</button>
       <button type="button" class="icon-button" data-act="close" aria-label="关闭" @click=${() => remove()}>${icon('close')}</button>`,
     element,
   );

@@ -7,6 +7,7 @@ const PATHS = {
   bell: 'M6 10a6 6 0 0 1 12 0c0 5 2 6 2 7H4c0-1 2-2 2-7ZM10 20.500h4',
   back: 'M15 5l-7 7 7 7',
   forward: 'M9 5l7 7-7 7',
+  expand: 'M5 9l7 7 7-7',
   skipBack: 'M11 7l-5 5 5 5M18 7l-5 5 5 5',
   skipAhead: 'M6 7l5 5-5 5M13 7l5 5-5 5',
   close: 'M6 6l12 12M18 6L6 18',
@@ -67,6 +68,9 @@ const PATHS = {
 
 export type IconName = keyof typeof PATHS;
 
-export function icon(name: IconName): TemplateResult {
-  return html`<svg class="icon" viewBox="0 0 24 24" aria-hidden="true"><path d=${PATHS[name]} /></svg>`;
+export function icon(name: IconName, kind = ''): TemplateResult {
+  return html`<svg class="icon ${kind}" viewBox="0 0 24 24" aria-hidden="true"><path d=${PATHS[name]} /></svg>`;
 }
+
+/** As large as the words that it stands among. */
+export const iconInText = (name: IconName): TemplateResult => icon(name, 'in-text');

@@ -1,7 +1,7 @@
 export { openChoiceSheet, type ChoiceItem, type ChoiceSheetOptions } from './choice-sheet';
 export { kxConfirmDialog, type ConfirmDialogOptions } from './confirm-dialog';
 export { followNewest } from './follow-newest';
-export { icon, type IconName } from './icons';
+export { icon, iconInText, type IconName } from './icons';
 export { languages, type LanguageEntry } from './languages';
 export { hasOverlay, LAYER, openOverlay, type Overlay, type OverlayOptions } from './overlay';
 export { opener } from './opener';

@@ -1,6 +1,7 @@
 import { html } from 'lit-html';
 import { $, App, openSheet, type Recording } from '../../core';
 import { API, send } from '../../net';
+import { textOf } from '../says/minutes';
 
 const LISTS = [['tags', '标签（逗号分隔）'], ['people', '参会人（逗号分隔）'], ['topics', '话题（逗号分隔）']] as const;
 
@@ -12,7 +13,7 @@ export function editRecord(record: Recording): void {
     html`<form class="sheet-form" @submit=${save}>
       <label>标题<input class="field" name="title" maxlength="80" .value=${record.title ?? ''} /></label>
       <label>摘要<textarea class="field" name="summary" rows="3" .value=${record.summary ?? ''}></textarea></label>
-      ${LISTS.map(([name, label]) => html`<label>${label}<input class="field" name=${name} .value=${(record[name] ?? []).join(',')} /></label>`)}
+      ${LISTS.map(([name, label]) => html`<label>${label}<input class="field" name=${name} .value=${(record[name] ?? []).map(textOf).join(',')} /></label>`)}
       <div class="sheet-buttons">
         <button type="button" class="button" @click=${() => sheet.close()}>取消</button>
         <button class="button primary">保存</button>

@@ -1,4 +1,4 @@
-import { API, streamEvents, StreamRefused } from '../../net';
+import { API, listOf, streamEvents, StreamRefused } from '../../net';
 import { repaint } from '../shown';
 
 // Questions about one recording and their answers, kept for as long as the page lives. An answer belongs to its
@@ -52,7 +52,7 @@ async function receive(answer: Entry, request: { message: string; [field: string
   try {
     for await (const { name, data } of streamEvents(API.agentChat, request)) {
       if (name === 'text_delta' && data.delta) answer.text += data.delta;
-      else if (name === 'tool_result' && Array.isArray(data.sources)) answer.sources!.push(...data.sources);
+      else if (name === 'tool_result' && data.sources) answer.sources!.push(...listOf(data.sources));
       else if (name === 'error' && !answer.text) answer.text = `出错：${data.message || '请稍后再试'}`;
       else continue;
       repaint();

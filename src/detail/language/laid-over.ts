@@ -1,4 +1,5 @@
 import type { MindNode, Recording } from '../../core';
+import { wellFormed } from '../../core/records/well-formed';
 import { minutesOf, wordsOf } from './translations';
 
 /** The recording with its minutes as they are to be read. Whatever is done to it is done to the recording itself. */
@@ -6,7 +7,7 @@ export function asRead(record: Recording): Recording {
   const texts = minutesOf(record);
   if (!texts) return record;
   const { title, summary, decisions, todos } = record;
-  return {
+  return wellFormed({
     ...record,
     title: texts.title || title,
     summary: texts.summary || summary,
@@ -16,7 +17,7 @@ export function asRead(record: Recording): Recording {
       const own = typeof todo === 'string' ? { title: todo } : todo;
       return { ...own, title: texts.todos?.[index]?.title || own.title };
     }),
-  };
+  });
 }
 
 /** One translation for each sentence; undefined when there are others than sentences. */

@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import { icon, openChoiceSheet, type Recording } from '../../core';
+import { icon, iconInText, openChoiceSheet, type Recording } from '../../core';
 import { languageName, offered, spokenLanguage } from './languages';
 import { chooseLanguage, forgetFailures, isTranslated, isTranslating, languageOf, type SideName } from './translations';
 
@@ -15,7 +15,7 @@ export function languageChip(record: Recording, side: SideName): TemplateResult 
     aria-disabled=${isBusy}
     @click=${() => isBusy || openLanguages(record, side)}
   >
-    ${icon('globe')}${isBusy ? '翻译中…' : html`${name}<span class="down">${icon('forward')}</span>`}
+    ${icon('globe')}${isBusy ? '翻译中…' : html`${name}${iconInText('expand')}`}
   </button>`;
 }
 

@@ -27,7 +27,7 @@ export function isIncomplete({ metadata }: Recording): boolean {
 
 /** Lists of the minutes hold texts; older ones hold objects with a name. */
 export function textOf(entry: unknown): string {
-  if (typeof entry === 'string') return entry;
+  if (typeof entry !== 'object') return String(entry ?? '');
   const { title, name, label } = (entry ?? {}) as { [field: string]: unknown };
   return String(title || name || label || '');
 }

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { fmtPosition, type Recording } from '../../core';
-import { API, fetchJson, readEnvelope } from '../../net';
+import { API, fetchJson, listOf, readEnvelope } from '../../net';
 import { withChapterTitles } from '../language/laid-over';
 import { player } from '../player';
 import { hasAudio } from '../says/minutes';
@@ -31,8 +31,8 @@ async function load(record: Recording): Promise<void> {
   asked.add(record);
   const { id, transcript } = record;
   const reply = await fetchJson(API.recordChapters(id)).then((response) => readEnvelope<{ chapters?: Chapter[] }>(response), () => undefined);
-  const chapters = reply?.ok ? reply.data?.chapters : undefined;
-  if (!Array.isArray(chapters) || chapters.length === 0) return;
+  const chapters = reply?.ok ? listOf(reply.data?.chapters) : [];
+  if (chapters.length === 0) return;
   known.set(id, { of: transcript, chapters });
   repaint();
 }

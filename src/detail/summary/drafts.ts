@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, navigateTo, type Recording } from '../../core';
-import { API, read, whenUserLeaves } from '../../net';
+import { icon, iconInText, navigateTo, type Recording } from '../../core';
+import { API, listOf, read, whenUserLeaves } from '../../net';
 import { repaint } from '../shown';
 import { blockHead } from './block-head';
 
@@ -29,7 +29,7 @@ async function load(record: Recording): Promise<void> {
   asked.add(record);
   const { id } = record;
   const { runs } = await read<{ runs?: { pending_approvals?: Draft[] }[] }>(API.agentRunsOf(id), { retries: 2 }).catch(() => ({ runs: undefined }));
-  drafts.set(id, (Array.isArray(runs) ? runs : []).flatMap(({ pending_approvals }) => pending_approvals ?? []));
+  drafts.set(id, listOf(runs).flatMap(({ pending_approvals }) => listOf(pending_approvals)));
   repaint();
 }
 
@@ -43,11 +43,11 @@ export function draftsCard(record: Recording): TemplateResult | typeof nothing {
     <ul data-zdt-draftrows>
       ${waiting.slice(0, SHOWN).map(({ tool_name = '', args: { subject, title, name } = {} }) =>
         row(html`<span class="rbody">
-            <span class="t">${KINDS[tool_name] ?? '草稿'} · ${[...(subject || title || name || '待确认草稿')].slice(0, 18).join('')}</span>
+            <span class="t">${KINDS[tool_name] ?? '草稿'} · ${[...String(subject || title || name || '待确认草稿')].slice(0, 18).join('')}</span>
             <small>AI 已起草 · 待确认</small>
           </span>
           <span class="chip warn">待确认</span>${icon('forward')}`))}
-      ${waiting.length > SHOWN ? row(html`<span class="rbody">还有 ${waiting.length - SHOWN} 条待确认 ›</span>`) : nothing}
+      ${waiting.length > SHOWN ? row(html`<span class="rbody">还有 ${waiting.length - SHOWN} 条待确认${iconInText('forward')}</span>`) : nothing}
     </ul>
   </section>`;
 }

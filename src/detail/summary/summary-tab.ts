@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, type Recording } from '../../core';
+import { icon, iconInText, type Recording } from '../../core';
 import { languageChip } from '../language/language-chip';
 import { asRead } from '../language/laid-over';
 import { qualityNote } from '../quality-note';
@@ -24,7 +24,7 @@ export function summaryTab(record: Recording): TemplateResult {
     ${qualityNote(record, 'summary')}
     <div class="z-tplrow">
       <button type="button" class="chip z-tplchip" data-zdt="tpl" @click=${() => chooseTemplate(record)}>
-        ${icon('document')}${templateOf(record).name}模板<span class="down">${icon('forward')}</span>
+        ${icon('document')}${templateOf(record).name}模板${iconInText('expand')}
       </button>
     </div>
     ${record.metadata?.summary_source === 'realtime_draft'

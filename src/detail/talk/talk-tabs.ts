@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { $, fmtPosition, icon, navigateTo, toast, type Recording, type TranscriptSegment } from '../../core';
+import { $, fmtPosition, icon, iconInText, navigateTo, toast, type Recording, type TranscriptSegment } from '../../core';
 import { askTab } from '../ask/ask-tab';
 import { textOf, todosOf } from '../says/minutes';
 import { repaint } from '../shown';
@@ -16,7 +16,7 @@ export function talkSummaryTab(record: Recording): TemplateResult {
   const { summary, decisions = [] } = record;
   const todos = todosOf(record);
   const none = html`<p class="none">（无）</p>`;
-  const rows = (entries: string[], mark: (index: number) => string | number) =>
+  const rows = (entries: string[], mark: (index: number) => TemplateResult | number) =>
     html`<ol>${entries.map((entry, index) => html`<li class="z-nli"><span class="z-nn">${mark(index)}</span><span class="z-nlt">${entry}</span></li>`)}</ol>`;
   return html`
     <section class="card kx-zdt-c">
@@ -29,8 +29,8 @@ export function talkSummaryTab(record: Recording): TemplateResult {
       ${decisions.length ? rows(decisions.map(textOf), (index) => index + 1) : none}
     </section>
     <section class="card kx-zdt-c">
-      <h2 class="z-tksnum"><button type="button" data-zdt="gototodo" @click=${() => navigateTo('todohub')}>待办跟进 · 待办中心 ›</button></h2>
-      ${todos.length ? rows(todos.map(({ owner, due, title }) => `${owner ? `${owner} · ` : ''}${due ? `${due}：` : ''}${title}`), () => '☐') : none}
+      <h2 class="z-tksnum"><button type="button" data-zdt="gototodo" @click=${() => navigateTo('todohub')}>待办跟进 · 待办中心${iconInText('forward')}</button></h2>
+      ${todos.length ? rows(todos.map(({ owner, due, title }) => `${owner ? `${owner} · ` : ''}${due ? `${due}：` : ''}${title}`), () => icon('ring')) : none}
     </section>
   `;
 }

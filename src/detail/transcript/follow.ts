@@ -1,19 +1,26 @@
-import { $, App } from '../../core';
+import { $, App, type Recording } from '../../core';
 import { player } from '../player';
 import { sentenceAt } from '../says/turns';
 
 // The sentence that is heard is marked, and the page moves with it, unless the reader has gone to read elsewhere.
 
 let wasPlaying = false;
+/** The sentence that the reader was led to; it stands out until the sound is somewhere else. */
+let pointed: { of: string; index: number; position: number } | undefined;
+
+export function pointAt(record: Recording, index: number): void {
+  pointed = { of: record.id, index, position: player.positionIn(record) };
+}
 
 export function followPlayback(body: HTMLElement): void {
   const record = App.activeRecord;
   if (!record?.segments?.length) return;
   const position = player.positionIn(record);
   const isPlaying = player.isPlaying(record);
-  const index = position > 0 || isPlaying ? sentenceAt(record.segments, position) : -1;
-  const marked = $('.z-spk[aria-current]', body);
-  const heard = index < 0 ? null : $(`.z-spk[data-i="${index}"]`, body);
+  if (pointed?.of !== record.id || isPlaying || position !== pointed.position) pointed = undefined;
+  const index = pointed?.index ?? (position > 0 || isPlaying ? sentenceAt(record.segments, position) : -1);
+  const marked = $('[data-i][aria-current]', body);
+  const heard = index < 0 ? null : $(`[data-i="${index}"]`, body);
   const justStarted = isPlaying && !wasPlaying;
   wasPlaying = isPlaying;
   if (heard === marked && !justStarted) return;

@@ -1,17 +1,20 @@
-import { $, activeView, App, on, type AppEvents, type Recording } from '../../core';
+import { $, activeView, App, isArchivedTranslation, on, type AppEvents, type Recording } from '../../core';
 import { player } from '../player';
 import { hasAudio } from '../says/minutes';
 import { sentenceAt } from '../says/turns';
 import { showTab } from '../shown';
+import { pointAt } from './follow';
 import { endSearch } from './search';
+
+const showWordsTab = (record: Recording) => showTab(isArchivedTranslation(record) ? 'duo' : 'transcript');
 
 /** Shows what was said at a moment, and lets playback begin there; a sound that is being heard goes on. */
 export function showWords(record: Recording, second: number): void {
-  const { segments = [] } = record;
+  const sentence = Math.max(0, sentenceAt(record.segments ?? [], second));
   endSearch();
-  showTab('transcript');
   if (hasAudio(record) && !player.isPlaying(record)) player.seek(record, second);
-  const sentence = Math.max(0, sentenceAt(segments, second));
+  pointAt(record, sentence);
+  showWordsTab(record);
   $(`.kx-zdt-scr [data-i="${sentence}"]`)?.scrollIntoView({ block: 'center' });
 }
 
@@ -30,6 +33,6 @@ export function showWantedMoment(): void {
   if (!record || record.id !== wanted?.id) return;
   const { second } = wanted;
   wanted = undefined;
-  if (second === undefined || !record.segments?.length) showTab('transcript');
+  if (second === undefined || !record.segments?.length) showWordsTab(record);
   else showWords(record, second);
 }

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { followNewest } from '../../core';
+import { followNewest, iconInText } from '../../core';
 
 /** Keeps the newest of a growing list in sight and counts what a reader further up hasn't seen yet. */
 export class NewestPill {
@@ -30,6 +30,6 @@ export class NewestPill {
   button(id: string, count: number): TemplateResult | typeof nothing {
     const unseen = this.following ? 0 : count - this.seen;
     if (unseen <= 0) return nothing;
-    return html`<button type="button" id=${id} class="od-newpill" @click=${() => (this.pane!.scrollTop = this.pane!.scrollHeight)}>↓ 最新 · +${unseen} 段</button>`;
+    return html`<button type="button" id=${id} class="od-newpill" @click=${() => (this.pane!.scrollTop = this.pane!.scrollHeight)}>${iconInText('down')} 最新 · +${unseen} 段</button>`;
   }
 }
