@@ -209,14 +209,32 @@ test('a correction stays when only the new minutes fail', async ({ page, person,
   await expect(field).toHaveValue('改过的话');
 });
 
-test('a sentence of the minutes leads to its words', async ({ page, person }) => {
-  person.has(audible());
+for (const [kind, metadata] of [['recording', { audio_path: 'a' }], ['recording without sound', {}], ['conversation', { source: 'conversation' }]] as const) {
+  test(`a sentence of the minutes leads to its words in a ${kind}`, async ({ page, person }) => {
+    person.has({ ...meeting(500, { id: 'a' }), metadata });
+    await person.open();
+    await page.evaluate(async () => {
+      await window.__kx_app.setActive('a');
+      window.__kxNavigateTo('summary');
+    });
+    await page.getByRole('button', { name: '查看原文' }).nth(1).tap();
+    await page.locator('[data-zdt="tracesrc"]').tap();
+    await expect(page.locator('[aria-current]')).toContainText('弱网下会重复提交，测试那边已经能稳定复现了。');
+    await expect(page.locator('[aria-current]')).toBeInViewport();
+  });
+}
+
+test('odd fields of a recording cost no more than themselves', async ({ page, person, site }) => {
+  const odd = { id: 'a', title: 42, summary: 7, decisions: [{ title: '周五发布' }, null], todos: [null, '写说明'], segments: [{ speaker: 1, text: '好' }, null], transcript: 5 };
+  person.has(odd as unknown as Recording);
+  const answer = (data: object) => ({ status: 200, body: JSON.stringify({ ok: true, data }) });
+  site.service.faults.add({ path: 'records/a/chapters', ...answer({ chapters: [null, { title: '开场', start_sec: null }] }) });
+  site.service.faults.add({ path: 'agent/runs', ...answer({ runs: [null, { pending_approvals: [{ args: null }] }] }) });
   await person.open();
-  await open(page, '新版本进度与发布安排');
-  await page.getByRole('button', { name: '查看原文' }).nth(1).tap();
-  await page.locator('[data-zdt="tracesrc"]').tap();
-  await expect(page.locator('[aria-current]')).toHaveText('弱网下会重复提交，测试那边已经能稳定复现了。');
-  await expect(page.locator('[aria-current]')).toBeInViewport();
+  await open(page, '42');
+  for (const text of ['周五发布', '写说明', '开场', '待确认草稿']) await expect(page.locator('.kx-zdt-scr')).toContainText(text);
+  await page.getByRole('tab', { name: '转写' }).tap();
+  await expect(page.locator('.kx-zdt-segwrap')).toContainText('好');
 });
 
 test('a recording opened before its screen has been fetched is awaited too', async ({ page, person, site }) => {

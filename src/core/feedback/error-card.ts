@@ -86,7 +86,9 @@ async function defaultAction(kind: ErrorKind): Promise<void> {
       App.summaryMode = 'detail';
       return navigateTo('summary');
     case 'summary-failed':
-      return App.activeRecord ? emit('moment-wanted', { id: App.activeRecord.id }) : undefined;
+      if (!App.activeRecord) return;
+      navigateTo('summary');
+      return emit('moment-wanted', { id: App.activeRecord.id });
     case 'mic-blocked':
       return void (await injected()?.openAppSettings?.()?.catch(() => undefined));
     case 'asr-failed':

@@ -10,7 +10,7 @@ export function todosCard(record: Recording): TemplateResult | typeof nothing {
   const { todo_status = {} } = record.metadata ?? {};
   const listed = todosOf(record)
     .map((todo, index) => todos.now<TodoItem & TodoChange>({ ...todo, status: todo_status[index] }))
-    .filter(({ status }) => status !== 'canceled' && status !== 'deleted');
+    .filter(({ title, status }) => title && status !== 'canceled' && status !== 'deleted');
   if (listed.length === 0) return nothing;
   return html`<section class="card kx-zdt-c">
     ${blockHead('list', `本次新增 ${listed.length} 件待办`)}

@@ -14,7 +14,7 @@ const isListening = ({ metadata }: Recording) => metadata?.source === 'listen';
 
 export function talkSummaryTab(record: Recording): TemplateResult {
   const { summary, decisions = [] } = record;
-  const todos = todosOf(record);
+  const todos = todosOf(record).filter(({ title }) => title);
   const none = html`<p class="none">（无）</p>`;
   const rows = (entries: string[], mark: (index: number) => TemplateResult | number) =>
     html`<ol>${entries.map((entry, index) => html`<li class="z-nli"><span class="z-nn">${mark(index)}</span><span class="z-nlt">${entry}</span></li>`)}</ol>`;
