@@ -1,4 +1,5 @@
-import { defineView, publish, type Visit } from '../core';
+import { defineView, publish, type Recording, type Visit } from '../core';
+import { fetched } from '../core/older';
 import { installRecordActions } from './actions/record-actions';
 import { installPickup } from './export/pickup';
 import { viewLanguage } from './language/language-chip';
@@ -9,6 +10,13 @@ import { followMoments } from './transcript/moments';
 export { openReport } from './actions/more-sheet';
 export { templateName } from './says/templates';
 export { openTemplateSheet } from './summary/template';
+
+declare global {
+  interface Window {
+    /** Shows in full what the assistant has drafted for a recording. */
+    __kxZDraft(record?: Recording): Promise<void>;
+  }
+}
 
 let isInstalled = false;
 
@@ -25,7 +33,7 @@ export function installDetail(): void {
   installRecordActions();
   installMindMap();
   installPickup();
-  publish({ __kxViewLang: viewLanguage });
+  publish({ __kxViewLang: viewLanguage, __kxZDraft: fetched(() => import('./older/draft').then(({ showDraft }) => showDraft)) });
   followMoments();
   // Fetched by now: it is entered without a moment's delay.
   defineView({ name: 'summary', screen: { enter: enterRecord } });

@@ -27,6 +27,7 @@ export const API = {
   records: path('records'),
   record: (id: string) => path('records', id),
   recordChapters: (id: string) => path('records', id, 'chapters'),
+  recordSpeakers: (id: string) => path('records', id, 'speakers'),
   recordMindmap: (id: string) => path('records', id, 'mindmap'),
   recordPin: (id: string) => path('records', id, 'pin'),
   recordExport: (id: string) => path('records', id, 'export'),

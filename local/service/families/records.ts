@@ -112,6 +112,14 @@ export function records(service: LocalService): Family {
       store.changed();
       return shown(record);
     },
+    'GET records/:id/speakers': (call) => speakersOf(find(call)?.final),
+    'PUT records/:id/speakers': (call) => {
+      const record = find(call);
+      if (!record) return notFound();
+      record.final.metadata = { ...record.final.metadata, speaker_names: call.body.names as { [label: string]: string } };
+      store.changed();
+      return speakersOf(record.final);
+    },
     'GET records/:id/chapters': (call) => ({ chapters: chaptersOf(find(call)?.final) }),
     'GET records/:id/mindmap': (call) => {
       const record = find(call);
@@ -173,6 +181,23 @@ function minutesIn({ title, summary, decisions = [], todos = [] }: Recording, la
   const marked = markedWith(language);
   const translated = todos.map((todo) => (typeof todo === 'string' ? { title: marked(todo) } : { ...todo, title: marked(todo.title) }));
   return { title: marked(title), summary: marked(summary), decisions: decisions.map(marked), todos: translated };
+}
+
+function speakersOf({ segments = [], metadata }: Partial<Recording> = {}) {
+  const speaker_names = metadata?.speaker_names ?? {};
+  const labels = [...new Set(segments.flatMap(({ speaker }) => speaker || []))];
+  const voices = labels.map((label) => [label, segments.filter(({ speaker }) => speaker === label)] as const);
+  const length = (said: TranscriptSegment[]) => said.reduce((sum, { start_sec = 0, end_sec = start_sec }) => sum + end_sec - start_sec, 0);
+  const total_seconds = voices.reduce((sum, [, said]) => sum + length(said), 0);
+  const speakers = voices.map(([speaker, said]) => ({
+    speaker,
+    display: speaker_names[speaker] ?? speaker,
+    seconds: length(said),
+    share: total_seconds ? length(said) / total_seconds : 0,
+    segments: said.length,
+    sample: said[0]?.text,
+  }));
+  return { speakers, speaker_count: speakers.length, total_seconds, speaker_names };
 }
 
 function chaptersOf(record?: Recording) {

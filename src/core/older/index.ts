@@ -8,7 +8,7 @@ export interface OlderSurface {
   id: string;
   /** Selects the element that the container is added to, or stands beside. */
   place: string;
-  /** Where to put it; without it, at the end of that element. */
+  /** Where to put it; without it, it is shown at the end of that element. */
   where?: InsertPosition;
   /** The same as a screen: entered each time the container is displayed, and left when it no longer is. */
   part: () => Promise<Screen>;
@@ -24,11 +24,18 @@ const containers = new Map<Element, Container>();
 /** Speaks up only for what is laid out, so hidden containers cost nothing. */
 let sizes: ResizeObserver | undefined;
 
-export function addOlder({ id, place, where = 'beforeend', part }: OlderSurface): void {
+export function addOlder({ id, place, where, part }: OlderSurface): void {
   const view = document.createElement('section');
   view.className = 'older';
   view.id = id;
-  document.querySelector(place)?.insertAdjacentElement(where, view);
+  const host = document.querySelector(place);
+  if (where) host?.insertAdjacentElement(where, view);
+  else if (host) {
+    // A screen that draws something else clears all that follows its beginning: only what stands before it is safe.
+    const first = [...host.childNodes].find((node) => !(node instanceof Element && node.matches('.older')));
+    host.insertBefore(view, first ?? null);
+    view.style.order = '1';
+  }
   containers.set(view, { part });
   sizes ??= new ResizeObserver((changes) => changes.forEach(({ target }) => follow(target as HTMLElement)));
   sizes.observe(view);

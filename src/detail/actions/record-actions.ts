@@ -1,7 +1,6 @@
 import { App, define, kxConfirmDialog, recordings, type Recording } from '../../core';
-import { API, send } from '../../net';
+import { fetched } from '../../core/older';
 import { exportRecord } from '../export/export-record';
-import { editRecord } from './edit-record';
 import { editTranscript } from './edit-transcript';
 
 declare module '../../core/app' {
@@ -10,20 +9,10 @@ declare module '../../core/app' {
     /** Asks first; afterwards the next recording of the list is the open one. */
     deleteRecord(record: Recording): void;
     exportRecord(id: string): Promise<void>;
-    editRecord(record: Recording): void;
+    /** Edits title, summary, tags, people and topics. */
+    editRecord(record: Recording): Promise<void>;
     _editTranscript(record: Recording): void;
   }
-}
-
-async function togglePin(id: string): Promise<void> {
-  try {
-    const { pinned } = await send<{ pinned?: boolean }>('POST', API.recordPin(id));
-    App._toast(pinned ? '📌 已置顶' : '已取消置顶');
-  } catch {
-    App._toast('置顶失败');
-    return;
-  }
-  await App.loadList().catch(() => undefined);
 }
 
 function deleteRecord(record: Recording): void {
@@ -41,5 +30,11 @@ async function removeRecord(id: string): Promise<void> {
 }
 
 export function installRecordActions(): void {
-  define({ togglePin, deleteRecord, exportRecord, editRecord, _editTranscript: editTranscript });
+  define({
+    togglePin: fetched(() => import('../older/pin').then(({ togglePin }) => togglePin)),
+    deleteRecord,
+    exportRecord,
+    editRecord: fetched(() => import('../older/edit-record').then(({ editRecord }) => editRecord)),
+    _editTranscript: editTranscript,
+  });
 }

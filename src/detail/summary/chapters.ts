@@ -13,6 +13,7 @@ interface Chapter {
   start_sec?: number;
   title?: string;
   speaker?: string;
+  preview?: string;
 }
 
 /** The service's chapters by record, with the words that they divide: new words have others. */
@@ -37,17 +38,17 @@ async function load(record: Recording): Promise<void> {
   repaint();
 }
 
-export function chaptersCard(record: Recording): TemplateResult | typeof nothing {
+export function chaptersCard(record: Recording, hasPreviews = false): TemplateResult | typeof nothing {
   const chapters = chaptersOf(record);
-  const rows = chapters.length ? withChapterTitles(record, chapters).map((chapter, index) => row(record, chapter, index)) : guesses(record);
+  const rows = chapters.length ? withChapterTitles(record, chapters).map((chapter, index) => row(record, hasPreviews ? chapter : { ...chapter, preview: '' }, index)) : guesses(record);
   if (rows.length === 0) return nothing;
   return html`<section class="card kx-zdt-c">${blockHead('clock', '章节')}<ol data-zdt-chrows>${rows}</ol></section>`;
 }
 
-function row(record: Recording, { start_sec, title, speaker }: Chapter, index: number): TemplateResult {
+function row(record: Recording, { start_sec, title, speaker, preview }: Chapter, index: number): TemplateResult {
   const second = Number.isFinite(start_sec) ? Math.max(0, Math.floor(start_sec!)) : undefined;
   const content = html`<span class="z-ct">${fmtPosition(start_sec ?? 0)}</span>
-    <span class="rbody"><span class="t">${title || `第 ${index + 1} 段`}</span>${speaker ? html`<small>${nameOf(record, speaker)}</small>` : nothing}</span>`;
+    <span class="rbody"><span class="t">${title || `第 ${index + 1} 段`}</span>${speaker ? html`<small>${nameOf(record, speaker)}</small>` : nothing}${preview ? html`<small>${preview}</small>` : nothing}</span>`;
   return html`<li>
     ${second !== undefined && hasAudio(record)
       ? html`<button type="button" class="r" data-seek=${second} @click=${() => player.seek(record, second)}>${content}</button>`

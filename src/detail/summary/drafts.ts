@@ -8,7 +8,8 @@ import { blockHead } from './block-head';
 
 interface Draft {
   tool_name?: string;
-  args?: { subject?: string; title?: string; name?: string };
+  risk?: 'L0' | 'L1' | 'L2';
+  args?: { subject?: string; title?: string; name?: string; to?: string | string[]; body?: string; content?: string };
 }
 
 const KINDS: { [tool: string]: string } = {
@@ -25,11 +26,15 @@ const drafts = new Map<string, Draft[]>();
 /** Each read of a record asks once. */
 const asked = new WeakSet<Recording>();
 
+export async function pendingDrafts(id: string): Promise<Draft[]> {
+  const { runs } = await read<{ runs?: { pending_approvals?: Draft[] }[] }>(API.agentRunsOf(id), { retries: 2 });
+  return listOf(runs).flatMap(({ pending_approvals }) => listOf(pending_approvals));
+}
+
 async function load(record: Recording): Promise<void> {
   asked.add(record);
   const { id } = record;
-  const { runs } = await read<{ runs?: { pending_approvals?: Draft[] }[] }>(API.agentRunsOf(id), { retries: 2 }).catch(() => ({ runs: undefined }));
-  drafts.set(id, listOf(runs).flatMap(({ pending_approvals }) => listOf(pending_approvals)));
+  drafts.set(id, await pendingDrafts(id).catch(() => []));
   repaint();
 }
 

@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html';
-import { $$, App, fmtPosition, openSheet, recordings, type Recording } from '../../core';
-import { API, send } from '../../net';
+import { $$, App, fmtPosition, openSheet, type Recording } from '../../core';
+import { saveMetadata } from '../save-metadata';
 import { initialOf, MAX_NAME, sampleOf, speakersOf, toneOf } from '../says/speakers';
 
 /** Names for the voices of one recording. Its sentences keep their labels. */
@@ -32,13 +32,10 @@ export function openSpeakerNames(record: Recording): void {
     const given = $$<HTMLInputElement>('[data-spk]', sheet.element)
       .map((input) => [input.dataset.spk!, input.value.trim().slice(0, MAX_NAME)] as const)
       .filter(([, name]) => name);
-    // The newest known metadata: a mind map or a language may have come since the sheet was opened.
-    const current = recordings.get(record.id) ?? record;
-    const metadata = { ...current.metadata, speaker_names: Object.fromEntries(given) };
     button.disabled = true;
     button.textContent = '保存中…';
     try {
-      await send('PATCH', API.record(record.id), { metadata });
+      await saveMetadata(record.id, () => ({ speaker_names: Object.fromEntries(given) }));
     } catch {
       button.disabled = false;
       button.textContent = '保存';
@@ -46,7 +43,6 @@ export function openSpeakerNames(record: Recording): void {
       return;
     }
     sheet.close();
-    recordings.amend(record.id, (now) => ({ metadata: { ...now.metadata, speaker_names: metadata.speaker_names } }));
     App._toast('说话人已更新');
   }
 }

@@ -1,0 +1,86 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { App, icon, toast, type IconName, type Visit } from '../../core';
+import { keepDrawn } from '../../core/older/drawn';
+import { player } from '../player';
+import { hasAudio } from '../says/minutes';
+import { deleteAudio, storeAudio, storedAudio } from './stored-audio';
+import './offline-audio.css';
+
+// Keeps the sound of the open recording on the device: from then on the player takes it from there.
+
+type State = { is: 'looking' | 'absent' | 'loading' } | { is: 'stored'; size: number } | { is: 'failed'; why: string };
+
+/** By recording: a download goes on while another one is open. */
+const states = new Map<string, State>();
+/** The stored sound that the player has. */
+let lent: { id: string; url: string } | undefined;
+
+export function enter(visit: Visit): void {
+  const set = (id: string, state: State) => {
+    states.set(id, state);
+    draw();
+  };
+  const look = async (id: string) => {
+    const entry = await storedAudio(id);
+    if (entry && App.activeId === id) lend(id, entry.blob);
+    set(id, entry ? { is: 'stored', size: entry.size } : { is: 'absent' });
+  };
+  const store = async (id: string) => {
+    set(id, { is: 'loading' });
+    await storeAudio(id).then(() => look(id), (error: Error) => set(id, { is: 'failed', why: error.message }));
+  };
+  const forget = async (id: string) => {
+    try {
+      await deleteAudio(id);
+    } catch {
+      return toast('删除失败');
+    }
+    takeBack(id);
+    await look(id);
+  };
+  const content = () => {
+    const record = App.activeRecord;
+    if (!record || !hasAudio(record)) return nothing;
+    const { id } = record;
+    const state = states.get(id);
+    if (!state || (state.is === 'stored' && lent?.id !== id)) {
+      states.set(id, { is: 'looking' });
+      void look(id);
+    }
+    return bar(states.get(id)!, () => store(id), () => forget(id));
+  };
+  const draw = keepDrawn(visit, content, 'record-changed');
+}
+
+function bar(state: State, store: () => void, forget: () => void): TemplateResult | typeof nothing {
+  const row = (name: IconName, text: string, sub: string, button?: TemplateResult) => html`<div class="card kx-offa-row" role="status">
+    ${icon(name)}<span class="kx-offa-txt">${text}<small class="kx-offa-sub">${sub}</small></span>${button ?? nothing}
+  </div>`;
+  const download = (label: string) => html`<button type="button" class="button" data-offa="dl" @click=${store}>${label}</button>`;
+  switch (state.is) {
+    case 'looking':
+      return nothing;
+    case 'absent':
+      return row('download', '离线缓存这条录音', '存到本机，断网/弱网也能回放', download('离线缓存'));
+    case 'loading':
+      return row('clock', '正在缓存…', '请保持网络');
+    case 'stored':
+      return row('check', '已离线缓存 · 断网也能听', `${Math.max(1, Math.round(state.size / 1024))} KB`, html`<button type="button" class="button quiet" data-offa="del" @click=${forget}>删除缓存</button>`);
+    case 'failed':
+      return row('warning', `缓存失败：${state.why}`, '点重试', download('重试'));
+  }
+}
+
+function lend(id: string, blob: Blob): void {
+  if (lent?.id === id) return;
+  if (lent) takeBack(lent.id);
+  lent = { id, url: URL.createObjectURL(blob) };
+  player.lend(id, lent.url);
+}
+
+function takeBack(id: string): void {
+  if (lent?.id !== id) return;
+  player.takeBack(id);
+  URL.revokeObjectURL(lent.url);
+  lent = undefined;
+}
