@@ -42,6 +42,42 @@ test('a text that was changed survives another decision and goes out as it reads
   expect(workOf(account).sent.map(({ body }) => body)).toEqual(['报价：原文', '合同：最后']);
 });
 
+test('the copies of a mail that went out are never offered again, also when the service could not be told', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会' });
+  const account = site.service.store.account(person.phone);
+  drafted(account, 'a', '报价', 2);
+  drafted(account, 'a', '合同');
+  const waiting = () => workOf(account).runs.flatMap(({ pending_approvals }) => pending_approvals).length;
+  site.service.faults.add({ path: 'agent/approve-bulk', drop: 'request' });
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
+  await expect(card(page, '报价')).toHaveCount(0);
+  await page.reload();
+  await expect(card(page, '合同')).toBeVisible();
+  await expect(card(page, '报价')).toHaveCount(0);
+  expect(waiting()).toBe(2);
+  site.service.faults.clear();
+  await page.reload();
+  await expect.poll(waiting).toBe(1);
+});
+
+test('the second tap of a hasty hand lets no other mail go', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会' });
+  for (const subject of ['报价', '合同', '样品']) drafted(site.service.store.account(person.phone), 'a', subject);
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  await expect(page.locator('article')).toHaveCount(3);
+  const hit = await page.evaluate(async () => {
+    const button = document.querySelector<HTMLElement>('article .primary')!;
+    const { x, y } = button.getBoundingClientRect();
+    button.click();
+    while (document.querySelectorAll('article').length > 2) await new Promise(requestAnimationFrame);
+    return document.elementFromPoint(x + 9, y + 9)?.closest('article')?.dataset.approval;
+  });
+  expect(hit).toBeUndefined();
+});
+
 test('a service that is out of order is never taken for "nothing to confirm"', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会' });
   drafted(site.service.store.account(person.phone), 'a', '报价');

@@ -1,8 +1,8 @@
-import { App, emit, latest, toast, type Recording } from '../../core';
-import { API, listOf, read, send, ServiceError, StreamRefused, whenUserLeaves } from '../../net';
+import { App, define, emit, latest, toast, type Recording } from '../../core';
+import { API, listOf, loadJson, read, saveItem, saveJson, send, ServiceError, StreamRefused, whenUserLeaves } from '../../net';
 import { briefing } from '../briefing';
 import type { AgentRun, Approval } from '../runs/agent-run';
-import { draftOf } from '../runs/draft';
+import { draftOf, hasOwnText } from '../runs/draft';
 import { groupApprovals, type ApprovalGroup, type Waiting } from './groups';
 
 // The user's word on what the assistant wants to send. Each action is decided once and goes out with the text that was
@@ -11,6 +11,15 @@ import { groupApprovals, type ApprovalGroup, type Waiting } from './groups';
 declare module '../../core/events' {
   interface AppEvents {
     'approvals-changed': void;
+  }
+}
+
+declare module '../../core/app' {
+  interface AppOperations {
+    /** Reads anew what waits for a recording; its screen shows it. */
+    _renderConfirm(record?: Recording | null): Promise<void>;
+    /** Decides one action of the open recording; without a text of its own it goes out as drafted. True once it is done. */
+    _approve(runId: string, approvalId: string, approved: boolean, editedBody?: string): Promise<boolean>;
   }
 }
 
@@ -60,10 +69,8 @@ export function groups(): ApprovalGroup[] {
   return groupApprovals(open, (id) => edits.has(id) || decisions.has(id));
 }
 
-const runsOf = async (recordId: string, signal?: AbortSignal) => {
-  const { runs = [] } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { retries: signal ? 0 : 2, signal });
-  return listOf(runs).map((run) => ({ ...run, pending_approvals: listOf(run.pending_approvals).filter(({ id }) => id) }));
-};
+const withApprovals = (runs: AgentRun[] | undefined) =>
+  listOf(runs).map((run) => ({ ...run, pending_approvals: listOf(run.pending_approvals).filter(({ id }) => id) }));
 
 /** Reads what waits for a recording. `keepOld`: what is on screen is good enough when that fails. */
 export async function load(recordId: string, keepOld = false): Promise<void> {
@@ -71,8 +78,9 @@ export async function load(recordId: string, keepOld = false): Promise<void> {
   if (shown.recordId !== recordId) set({ ...nothing, recordId });
   else if (shown.state === 'failed') set({ state: 'loading' });
   try {
-    const runs = await runsOf(recordId);
+    const runs = withApprovals((await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { retries: 2 })).runs);
     if (!isNewest()) return;
+    void dropDuplicates(runs.flatMap((run) => run.pending_approvals.filter(({ id }) => undropped.has(id)).map((approval) => ({ run, approval }))));
     for (const [id, { isBusy }] of decisions) if (!isBusy) decisions.delete(id);
     set({ state: 'ready', runs });
     if (groups().length === 0) await readRefused(recordId, isNewest);
@@ -102,8 +110,9 @@ export function editText({ id }: Approval, text: string): void {
   if (decisions.get(id)?.problem) decision(id);
 }
 
-/** The text to send: the one on screen. A text that is longer than the service takes back goes out as it was drafted. */
+/** The text to send: the one in its field. A text that is longer than the service takes back goes out as it was drafted. */
 function outgoing(approval: Approval): { edited_body?: string; problem?: string } {
+  if (!hasOwnText(approval)) return {};
   const drafted = draftOf(approval).body;
   const text = textOf(approval);
   if (!text.trim()) return drafted.trim() ? { problem: '正文不能为空' } : {};
@@ -111,15 +120,18 @@ function outgoing(approval: Approval): { edited_body?: string; problem?: string 
   return text === drafted ? {} : { problem: `正文不能超过 ${LONGEST} 字` };
 }
 
-export async function decide({ run, approval, duplicates }: ApprovalGroup, approved: boolean): Promise<void> {
+/** Carries out the user's word; true when it is known to have been. */
+export async function decide({ run, approval, duplicates }: ApprovalGroup, approved: boolean): Promise<boolean> {
   const { recordId } = shown;
   const { id } = approval;
   const before = decisions.get(id);
-  if (before?.isBusy) return;
+  if (before?.isBusy || settled.has(id)) return false;
   const { problem, ...text } = approved ? outgoing(approval) : {};
-  if (problem) return decision(id, { approved, problem });
+  if (problem) {
+    decision(id, { approved, problem });
+    return false;
+  }
   decision(id, { approved, isBusy: true, isUnsure: before?.isUnsure });
-  const all = [id, ...duplicates.map((other) => other.approval.id)];
   let isSent = false;
   try {
     // Another device, or a try whose answer was lost, may have let it go with another text.
@@ -127,35 +139,56 @@ export async function decide({ run, approval, duplicates }: ApprovalGroup, appro
     await dropDuplicates(duplicates);
     isSent = true;
     const { commit } = await send<{ commit?: { sent_artifact?: unknown } }>('POST', API.agentApprove(run.id), { approval_id: id, approved, ...text });
-    done(recordId, all, saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
+    return done(recordId, [id], saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
   } catch (error) {
     const isRefused = error instanceof ServiceError && error.isRefusal;
     const waits = isSent ? await isWaiting(recordId, id).catch(() => undefined) : true;
     // It was waiting before: only the answer was lost.
-    if (waits === false) return done(recordId, all, isRefused ? ALREADY_DONE : saidOf(approved));
+    if (waits === false) return done(recordId, [id], isRefused ? ALREADY_DONE : saidOf(approved));
     const isUnsure = isSent ? !isRefused && waits === undefined : before?.isUnsure;
     decision(id, { approved, problem: `操作失败：${reasonOf(error)}。`, isUnsure });
+    return false;
   }
 }
 
 const saidOf = (approved: boolean) => (approved ? '已确认 ✓' : '已撤回');
 const ALREADY_DONE = '这条已经处理过了';
 
-/** With a signal of its own it never shares the answer to an older question. */
 async function isWaiting(recordId: string, approvalId: string): Promise<boolean> {
-  const runs = await runsOf(recordId, new AbortController().signal);
-  return runs.some(({ pending_approvals = [] }) => pending_approvals.some(({ id }) => id === approvalId));
+  // With a signal of its own it never shares the answer to an older question.
+  const { signal } = new AbortController();
+  const { runs } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { signal });
+  // An answer that tells of no runs at all doesn't say that the action was carried out.
+  if (!Array.isArray(runs)) throw new ServiceError('no runs', 0);
+  return withApprovals(runs).some(({ pending_approvals }) => pending_approvals.some(({ id }) => id === approvalId));
 }
 
-/** Only one draft of an action may go out. Those that can't be dropped now are no longer offered. */
+const UNDROPPED = 'kx_undropped_drafts';
+
+/** Drafts that were given up for another one of the same action, while the service doesn't know it. Outlives the page. */
+const undropped = new Set(loadJson<string[]>(UNDROPPED) ?? []);
+
+/** Only one draft of an action may go out: the others are never offered again. The service is told until it has heard. */
 async function dropDuplicates(duplicates: Waiting[]): Promise<void> {
   if (duplicates.length === 0) return;
-  await send('POST', API.agentBulk, { items: duplicates.map((one) => itemOf(one, false)), reason: 'dedup' }).catch(() => undefined);
+  const ids = duplicates.map(({ approval }) => approval.id);
+  for (const id of ids) {
+    settled.add(id);
+    undropped.add(id);
+  }
+  saveJson(UNDROPPED, [...undropped]);
+  try {
+    await send('POST', API.agentBulk, { items: duplicates.map((one) => itemOf(one, false)), reason: 'dedup' });
+  } catch {
+    return;
+  }
+  for (const id of ids) undropped.delete(id);
+  saveJson(UNDROPPED, [...undropped]);
 }
 
 const itemOf = ({ run, approval }: Waiting, approved: boolean) => ({ run_id: run.id, approval_id: approval.id, approved });
 
-function done(recordId: string, approvalIds: string[], said: string): void {
+function done(recordId: string, approvalIds: string[], said: string): true {
   for (const id of approvalIds) {
     settled.add(id);
     edits.delete(id);
@@ -167,6 +200,7 @@ function done(recordId: string, approvalIds: string[], said: string): void {
   // The recording's own screen asks anew what still waits.
   if (App.activeId === recordId) void App.setActive(recordId, { silent: true });
   if (shown.recordId === recordId) void load(recordId, true);
+  return true;
 }
 
 /** Refuses everything on screen that isn't being decided already. */
@@ -190,6 +224,21 @@ export async function refuseAll(): Promise<void> {
 
 whenUserLeaves(() => {
   loading.begin();
-  for (const kept of [decisions, edits, settled]) kept.clear();
+  for (const kept of [decisions, edits, settled, undropped]) kept.clear();
+  saveItem(UNDROPPED, null);
   set(nothing);
+});
+
+define({
+  _renderConfirm: async (record) => (record?.id ? load(record.id) : undefined),
+  async _approve(runId, approvalId, approved, editedBody) {
+    if (!App.activeId) return false;
+    await load(App.activeId, true);
+    const drafts = groups().map((group) => [group, ...group.duplicates]).find((all) => all.some(({ approval }) => approval.id === approvalId));
+    const own = drafts?.find(({ run, approval }) => run.id === runId && approval.id === approvalId);
+    if (!drafts || !own) return false;
+    if (approved && editedBody?.trim()) edits.set(approvalId, editedBody);
+    else if (approved) edits.delete(approvalId);
+    return decide({ ...own, duplicates: drafts.filter((draft) => draft !== own) }, approved);
+  },
 });

@@ -19,6 +19,8 @@ test('important actions come first; unknown tools are never merged', () => {
 });
 
 test('what a mail carries beside its text is shown too', () => {
-  const args = { to: '王总', subject: '报价', body: '…', cc: ['李总'], when: '周四', note: '' };
-  expect(furtherDetails({ ...mail('1', '王总', '报价'), args })).toEqual([['cc', '["李总"]'], ['when', '周四']]);
+  const args = { to: '王总', subject: '报价', body: '…', cc: ['李总', '小林'], when: '周四', note: '' };
+  expect(furtherDetails({ ...mail('1', '王总', '报价'), args })).toEqual([['cc', '李总、小林'], ['when', '周四']]);
+  const behindTheName = { ...args, to: ['wang@a.cn', 'li@b.cn'], cc: undefined, when: undefined };
+  expect(furtherDetails({ ...mail('1', '王总', '报价'), args: behindTheName })).toEqual([['to', 'wang@a.cn、li@b.cn']]);
 });

@@ -1,5 +1,5 @@
 import type { AgentRun, Approval } from '../runs/agent-run';
-import { draftOf } from '../runs/draft';
+import { draftOf, wordsOf } from '../runs/draft';
 
 // Several roles may draft the same action. It is shown and carried out once.
 
@@ -49,14 +49,17 @@ export function groupApprovals(runs: AgentRun[], chosen: (approvalId: string) =>
   return [...groups.filter(isImportant), ...groups.filter((group) => !isImportant(group))];
 }
 
-const SHOWN = new Set(['to', 'with_who', 'recipient', 'person', 'subject', 'title', 'name', 'body', 'content', 'text', 'message', 'owner']);
+/** Names of the text, which stands in its field. */
+const TEXT = new Set(['body', 'content', 'text', 'message']);
 
-/** What else the action was called with (a time, further recipients): nothing goes out that the user hasn't seen. */
+/**
+ * What else the action was called with (an address behind the name, a time, further recipients): nothing goes out that
+ * the user hasn't seen.
+ */
 export function furtherDetails(approval: Approval): [name: string, value: string][] {
   const { to, subject } = draftOf(approval);
   return Object.entries(approval.args ?? {}).flatMap(([name, value]) => {
-    const text = typeof value === 'string' ? value : JSON.stringify(value ?? '');
-    const isKnown = SHOWN.has(name) || !text || text === '""' || text === to || text === subject;
-    return isKnown ? [] : [[name, text]];
+    const words = wordsOf(value);
+    return TEXT.has(name) || ['', to, subject].includes(words) ? [] : [[name, words]];
   });
 }

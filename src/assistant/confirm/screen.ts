@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { App, icon, iconInText, kxConfirmDialog, on, type Recording, type Visit } from '../../core';
+import { $, App, icon, iconInText, kxConfirmDialog, on, type Recording, type Visit } from '../../core';
 import { roleName, type Approval } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
 import { decide, decisions, editText, groups, load, refuseAll, shown, textOf } from './approvals';
@@ -9,9 +9,25 @@ import './confirm.css';
 import { draftActions, drafting } from './draft-actions';
 import { furtherDetails, type ApprovalGroup } from './groups';
 
+/** As long as the second tap of a hasty hand may take. */
+const STEADY_MS = 400;
+
 /** What the assistant has prepared for the open recording and only the user can let go. */
 export async function enter({ view, signal }: Visit): Promise<void> {
-  const paint = () => !signal.aborted && render(screen(App.activeRecord), view);
+  let listed = '';
+  let steady = 0;
+  const paint = () => {
+    if (signal.aborted) return;
+    render(screen(App.activeRecord), view);
+    const now = groups().map(({ approval }) => approval.id).join();
+    if (now === listed) return;
+    listed = now;
+    // The actions have moved: a tap that was meant for one of them must not let another go.
+    const card = $('.phone-confirm-card', view)!;
+    card.style.pointerEvents = 'none';
+    clearTimeout(steady);
+    steady = window.setTimeout(() => (card.style.pointerEvents = ''), STEADY_MS);
+  };
   on('approvals-changed', paint, signal);
   on('record-changed', (record) => {
     if (record && record.id !== shown.recordId) void load(record.id);
@@ -119,7 +135,7 @@ function said({ run, approval }: ApprovalGroup): TemplateResult {
   }
 }
 
-const NAMES: { [argument: string]: string } = { when: '时间', time: '时间', date: '日期', duration_min: '时长（分钟）', location: '地点', email: '邮箱', cc: '抄送', bcc: '密送', attachments: '附件' };
+const NAMES: { [argument: string]: string } = { to: '收件人', recipient: '收件人', person: '收件人', with_who: '参与人', subject: '主题', title: '标题', when: '时间', time: '时间', date: '日期', duration_min: '时长（分钟）', location: '地点', email: '邮箱', cc: '抄送', bcc: '密送', attachments: '附件' };
 
 function further(approval: Approval): unknown {
   return furtherDetails(approval).map(([name, value]) => html`<p><b>${NAMES[name] ?? name}：</b>${value}</p>`);

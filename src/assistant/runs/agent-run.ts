@@ -29,6 +29,7 @@ export interface AgentRun {
   record_title?: string;
   role?: string;
   status?: RunStatus;
+  created_at?: string | number;
   updated_at?: number;
   pending_approvals?: Approval[];
   final_message?: string;

@@ -7,7 +7,16 @@ export interface Draft {
   body: string;
 }
 
-const text = (...values: unknown[]) => values.map((value) => (typeof value === 'string' ? value : '')).find((value) => value.trim()) ?? '';
+/** A value in words: several recipients come as a list. */
+export function wordsOf(value: unknown): string {
+  if (Array.isArray(value)) return value.map(wordsOf).filter(Boolean).join('、');
+  return typeof value === 'string' ? value : value === undefined || value === null ? '' : JSON.stringify(value);
+}
+
+const text = (...values: unknown[]) => values.map(wordsOf).find((value) => value.trim()) ?? '';
+
+/** Whether the user can change the text before it goes out. */
+export const hasOwnText = ({ tool_name }: Approval) => ['draft_external_email', 'schedule_external_meeting', 'draft_im_message'].includes(tool_name);
 
 /** The service's own preview tells best; actions without one are told by what they were called with. */
 export function draftOf({ args, preview }: Approval): Draft {

@@ -1,11 +1,11 @@
 import { html, type TemplateResult } from 'lit-html';
-import { activeView, askAssistant, copyText, icon, iconInText, latest, openRecord, toast } from '../../core';
+import { activeView, askAssistant, copyText, icon, iconInText, latest, openRecord, parseTime, toast } from '../../core';
 import { todos } from '../../core/todos';
 import { openPage } from '../../core/ui/page';
 import { API, listOf, read, send } from '../../net';
 import { avatar } from '../avatar';
 import { briefing } from '../briefing';
-import type { AgentRun, Approval } from '../runs/agent-run';
+import type { AgentRun, Approval, RunSummary } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
 import { FAILED } from './changes';
 import './draft-page.css';
@@ -20,13 +20,17 @@ const KINDS: { [tool: string]: string } = {
 
 const opening = latest();
 
-/** Shows the draft that waits for a recording: to copy, to go on with in the chat, or to drop. It sends nothing. */
-export async function openDraft(recordId: string): Promise<void> {
+/** Shows a draft that waits for the user: to copy, to go on with in the chat, or to drop. It sends nothing. */
+export async function openDraft(summary: RunSummary): Promise<void> {
+  const { record_id: recordId = '' } = summary;
   const isNewest = opening.begin();
-  const { runs = [] } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { timeoutMs: 15_000 }).catch(() => ({ runs: [] }));
+  const answer = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { timeoutMs: 15_000 }).catch(() => undefined);
   // A second tap has asked again, or the user has gone on.
   if (!isNewest() || activeView() !== 'todohub') return;
-  const run = listOf(runs).find(({ pending_approvals }) => pending_approvals?.length);
+  if (!answer) return toast('加载失败，请重试');
+  const waiting = listOf(answer.runs).filter(({ pending_approvals }) => pending_approvals?.length);
+  // The list of runs names none by an id; without a match the recording's first draft is the best guess.
+  const run = waiting.find((one) => one.role === summary.role && isSameTime(one.created_at, summary.created_at)) ?? waiting[0];
   const approval = run?.pending_approvals?.[0];
   if (!run || !approval) {
     toast('该草稿已处理或已过期');
@@ -60,6 +64,8 @@ export async function openDraft(recordId: string): Promise<void> {
     </div>`,
   );
 }
+
+const isSameTime = (one?: string | number, other?: string | number) => parseTime(one)?.getTime() === parseTime(other)?.getTime();
 
 const idOf = (approval: Approval & { approval_id?: string }) => approval.id || approval.approval_id;
 

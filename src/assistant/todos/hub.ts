@@ -104,9 +104,10 @@ function list(shown: Todo[]): TemplateResult {
   </ul>`;
 }
 
-function draftRow({ record_id = '', record_title }: RunSummary): TemplateResult {
+function draftRow(run: RunSummary): TemplateResult {
+  const { record_id, record_title } = run;
   return html`<li>
-    <button type="button" class="desk-row od-r" data-apr=${record_id} @click=${() => void openDraft(record_id)}>
+    <button type="button" class="desk-row od-r" data-apr=${record_id ?? ''} @click=${() => void openDraft(run)}>
       <span class="od-ric">${icon('warning')}</span>
       <span class="body"><span class="t">发送：${record_title || 'AI 起草'}</span><span class="d">AI 已起草${record_title ? ` · 来自 ${record_title}` : ''}</span></span>
       <span class="chip warn">需确认</span>
