@@ -129,7 +129,7 @@ export function enter({ view, signal }: Visit): void {
           <p>${name}${channel ? ` · 建议 ${channelName(channel)}` : ''} · ${rationale}</p>
         </div>
       </div>
-      <details>
+      <details ?open=${typed.has(draftKey(initiative))}>
         <summary>展开草稿（${originalOf(initiative).length} 字）</summary>
         <textarea class="field" rows="6" aria-label="草稿" .value=${draftOf(initiative)} @input=${typed.keep(draftKey(initiative))}></textarea>
       </details>

@@ -1,0 +1,168 @@
+import type { Page } from '@playwright/test';
+import { learnedOf } from '../local/service/recollection';
+import type { Recording } from '../src/core/records/recording';
+import { expect, test } from './site';
+
+const go = (page: Page, view: string) => page.evaluate((to) => window.__kxNavigateTo(to), view);
+
+const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
+
+const MEETINGS: Partial<Recording>[] = [
+  { id: 'a', title: '路线图评审', created_at: daysAgo(20), people: ['林晓', '陈思远'], topics: ['路线图', '预算'], decisions: ['延后一周'], todos: [{ title: '复核预算', owner: '陈思远', due: '2026-01-02' }],
+    summary: '路线图延后一周。', segments: [{ speaker: '林晓', text: '路线图延后一周。', start_sec: 0, end_sec: 4 }, { speaker: '陈思远', text: '预算我来复核。', start_sec: 4, end_sec: 9 }] },
+  { id: 'b', title: '客户周会', created_at: daysAgo(30), people: ['林晓', '小林'], topics: ['续约'], decisions: ['先发报价'], todos: [{ title: '发报价', owner: '小林', due: '2026-01-03' }] },
+];
+
+test('the memory opens without a further question, and its graph can be touched, read and heard', async ({ page, person, site }) => {
+  person.has(...MEETINGS);
+  await person.open();
+  await go(page, 'agent');
+  await expect(page.locator('#od-ag-avas')).toContainText('3 位高频联系人');
+  await page.waitForLoadState('networkidle');
+  await page.setViewportSize({ width: 320, height: 568 });
+  const asked = site.service.log.length;
+  await page.getByRole('button', { name: '全部 ›' }).tap();
+  const nodes = page.getByRole('group', { name: '记忆图谱' }).getByRole('button');
+  await expect(nodes).toHaveCount(5);
+  await expect(nodes.nth(1)).toHaveAccessibleName('人物「林晓」最近有哪些关联记录与结论？');
+  expect(site.service.log.slice(asked).map(({ path }) => path).filter((path) => !path.startsWith('_'))).toEqual([]);
+
+  const boxes = await nodes.evaluateAll((all) => all.map((node) => node.getBoundingClientRect().toJSON() as DOMRect));
+  const gaps = boxes.flatMap((one, index) => boxes.slice(index + 1).map((other) =>
+    Math.hypot(one.x + one.width / 2 - other.x - other.width / 2, one.y + one.height / 2 - other.y - other.height / 2) - (one.width + other.width) / 2));
+  console.log(`graph at 320 px: smallest node ${Math.min(...boxes.map(({ width }) => width))} px, smallest gap ${Math.round(Math.min(...gaps))} px`);
+  expect(Math.min(...gaps)).toBeGreaterThan(0);
+  for (const { left, right, width } of boxes) {
+    expect(left).toBeGreaterThanOrEqual(16);
+    expect(right).toBeLessThanOrEqual(304);
+    expect(width).toBeGreaterThanOrEqual(44);
+  }
+  await nodes.nth(1).tap();
+  await expect(page.locator('.kx-chat-user')).toHaveText('「林晓」最近有哪些关联记录与结论？');
+});
+
+test('a late answer about one person never fills the page of another', async ({ page, person, site }) => {
+  person.has(...MEETINGS);
+  await person.open();
+  await go(page, 'memory');
+  site.service.faults.add({ path: `aggregates/person/${encodeURIComponent('陈思远')}`, delayMs: 1500 });
+  await page.locator('[data-person="陈思远"]').tap();
+  await expect(page.getByText('聚合中…')).toBeVisible();
+  await page.getByRole('button', { name: '返回' }).tap();
+  await page.locator('[data-person="小林"]').tap();
+  await expect(page.locator('#od-ps-open')).toContainText('承诺：发报价');
+  await page.waitForTimeout(2000);
+  await expect(page.locator('#od-person-root')).not.toContainText('复核预算');
+  await expect(page.locator('#od-person-root h1')).toHaveText('小林');
+});
+
+test('two names that are one person are one on every screen at once', async ({ page, person, site }) => {
+  person.has(...MEETINGS);
+  await person.open();
+  await go(page, 'memory');
+  await page.locator('[data-person="小林"]').tap();
+  await page.evaluate(() => window.__kx_app._openPersonDrill('林晓'));
+  await page.getByRole('button', { name: '合并别名到「林晓」' }).tap();
+  const field = page.getByLabel('要合并到「林晓」的别名');
+  await field.fill('小林， ,');
+  site.service.faults.add({ path: 'aggregates/merge', status: 502, body: '<h1>502</h1>', times: 1 });
+  await page.getByRole('button', { name: '合并', exact: true }).tap();
+  await expect(page.getByText('合并失败，请重试')).toBeVisible();
+  await expect(field).toHaveValue('小林， ,');
+  // The screens don't wait for the lists to be read again.
+  site.service.faults.add({ path: 'aggregates/people', delayMs: 3000 });
+  await page.getByRole('button', { name: '合并', exact: true }).tap();
+  await expect(page.locator('#od-person-root h1')).toHaveText('林晓');
+  await go(page, 'memory');
+  await expect(page.locator('#od-mem-people [data-person]')).toHaveCount(2, { timeout: 1000 });
+  await go(page, 'agent');
+  await expect(page.locator('#od-ag-avas')).toContainText('2 位高频联系人', { timeout: 1000 });
+  await go(page, 'initiatives');
+  await expect(page.locator('#kx-cring-rows')).toContainText('林晓：发报价');
+  await expect(page.locator('#kx-cring-rows')).not.toContainText('小林');
+});
+
+test('three taps lead from the assistant to the sentence in a recording', async ({ page, person }) => {
+  person.has(...MEETINGS);
+  await person.open();
+  await go(page, 'agent');
+  await page.locator('#od-ag-avas [data-person="陈思远"]').tap();
+  await page.locator('#od-ps-recs [data-rec="a"]').tap();
+  await page.getByRole('button', { name: '查看原文' }).first().tap();
+  await expect(page.locator('.z-tracecard')).toContainText('原文（00:00 · 林晓）');
+  await expect(page.locator('.z-tracecard')).toContainText('「路线图延后一周。」');
+});
+
+test('a changed draft outlasts a failed copy, a refusal, other cards and a reload; only what was copied counts as sent', async ({ page, person, site }) => {
+  person.has(...MEETINGS);
+  await person.open();
+  await go(page, 'initiatives');
+  const card = (title: string) => page.locator('.init', { hasText: title });
+  const kept = card('先发报价');
+  const draft = kept.getByRole('textbox');
+  await kept.locator('summary').tap();
+  await draft.fill('我自己的话');
+  await card('延后一周').getByRole('button', { name: '忽略' }).tap();
+  await expect(page.locator('.init')).toHaveCount(1);
+  await expect(draft).toHaveValue('我自己的话');
+
+  const stateOf = () => learnedOf(site.service.store.account(person.phone)).initiatives.find(({ title }) => title === '先发报价')!.status;
+  await page.evaluate(() => Object.defineProperty(navigator, 'clipboard', { configurable: true, value: { writeText: () => Promise.reject(new Error('no')) } }));
+  const adopt = kept.locator('[data-init-act="adopt"]');
+  await adopt.tap();
+  await expect(adopt).toHaveText('复制失败');
+  expect(stateOf()).toBe('pending');
+  await page.evaluate(() => Object.defineProperty(navigator, 'clipboard', { value: { writeText: async (text: string) => void (document.body.dataset.copied = text) } }));
+  site.service.faults.add({ path: 'initiatives/*', method: 'POST', status: 502, body: '<h1>502</h1>' });
+  await adopt.tap();
+  await expect(adopt).toHaveText('操作失败');
+  site.service.faults.clear();
+
+  await page.reload();
+  await expect(draft).toHaveValue('我自己的话');
+  await page.evaluate(() => Object.defineProperty(navigator, 'clipboard', { value: { writeText: async (text: string) => void (document.body.dataset.copied = text) } }));
+  await adopt.tap();
+  await expect(page.locator('.init')).toHaveCount(0);
+  expect(stateOf()).toBe('sent');
+  expect(await page.evaluate(() => document.body.dataset.copied)).toBe('我自己的话\n\n—— 本内容由 AI 生成，仅供参考');
+});
+
+test('what is written about oneself survives failures and a reload, and is learned in the end', async ({ page, person, site }) => {
+  person.has(...MEETINGS);
+  await person.open();
+  await go(page, 'insight');
+  const reflect = page.getByRole('button', { name: '让我反思' }).first();
+  await reflect.tap();
+  const answer = page.getByRole('textbox', { name: '你的回答' });
+  await expect(page.locator('.coach')).toHaveCount(1);
+  await answer.fill('怕对方失望');
+  site.service.faults.add({ path: 'reflections/*', status: 502, body: '<h1>502</h1>' });
+  await page.getByRole('button', { name: '回答' }).tap();
+  await expect(page.getByText('本轮回答上传失败，可继续重试')).toBeVisible();
+  await expect(answer).toHaveValue('怕对方失望');
+  await expect(page.locator('.mine')).toHaveCount(0);
+  site.service.faults.clear();
+  await page.reload();
+  await reflect.tap();
+  await expect(answer).toHaveValue('怕对方失望');
+  for (const said of ['怕对方失望', '拖得越久越难开口', '先说最晚哪天能给']) {
+    await answer.fill(said);
+    await page.getByRole('button', { name: '回答' }).tap();
+    await expect(page.locator('.mine').last()).toHaveText(said);
+    await expect(page.getByText('教练正在思考下一问…')).toBeHidden();
+  }
+  await page.getByRole('button', { name: '去看看 →' }).tap();
+
+  const rule = page.locator('.pref');
+  await expect(rule).toContainText('反思对话学到');
+  await rule.getByRole('button', { name: '编辑' }).tap();
+  await rule.getByRole('textbox').fill('先说最晚的日期');
+  site.service.faults.add({ path: 'preferences/*', status: 502, body: '<h1>502</h1>' });
+  await rule.getByRole('button', { name: '保存' }).tap();
+  await expect(page.getByText('操作失败，请重试')).toBeVisible();
+  site.service.faults.clear();
+  await page.reload();
+  await expect(rule.getByRole('textbox')).toHaveValue('先说最晚的日期');
+  await rule.getByRole('button', { name: '保存' }).tap();
+  await expect(rule.locator('.said')).toHaveText('先说最晚的日期');
+});
