@@ -47,10 +47,17 @@ declare global {
   }
 }
 
+/** What the list was when it was last drawn. */
+let drawn = '';
+
 function renderRecList(): void {
   browse.refreshHead(App.records, App.recordsComplete);
   update({ started: true, tasks: taskRows() });
   countHeld();
+  // The same list needs no second look at the rest.
+  const list = [isListFresh(), new Date().toDateString(), App._recTotal, ...App.records.map(({ id }) => id)].join();
+  if (list === drawn) return;
+  drawn = list;
   if (isListFresh()) void readTotal();
   void readTasks(true);
 }
@@ -80,7 +87,11 @@ interface Stats {
 async function readTotal(): Promise<void> {
   const isNewest = counting.begin();
   const data = await read<Stats>(API.stats).catch(() => undefined);
-  if (!data || !isNewest()) return;
+  if (!isNewest()) return;
+  if (!data) {
+    drawn = '';
+    return;
+  }
   counted = true;
   const total = data.total_records ?? data.total ?? data.records ?? browse.records.length;
   showCounts(total, data.week_records ?? data.recent_7d_records);
@@ -130,6 +141,7 @@ export function installLibrary(): void {
   whenUserLeaves(() => {
     counting.begin();
     counted = false;
+    drawn = '';
     forgetList();
   });
   on('records-changed', ({ id }) => (id ? paint() : App._renderRecList()));
@@ -137,6 +149,7 @@ export function installLibrary(): void {
   on('view-entered', ({ view, previous }) => {
     if (view !== 'rec') return;
     catchUp();
+    void readTasks(true);
     returnToPlace();
     if (previous !== 'rec') void currentSearch()?.refresh();
   });

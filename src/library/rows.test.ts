@@ -91,6 +91,7 @@ describe('search', () => {
   test.each<[Partial<Recording>, boolean]>([
     [{ title: 'Weekly' }, true],
     [{ tags: ['a', 'week'] }, true],
+    [{ people: ['Weekes'] }, true],
     [{ metadata: { people: ['Weekes'] } }, true],
     [{ metadata: { user_note: 'week' } }, false],
   ])('on the device: %o', (record, expected) => expect(matches({ id: 'r', ...record }, 'wEEk')).toBe(expected));

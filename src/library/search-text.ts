@@ -10,7 +10,7 @@ export function snippetOf({ summary, transcript_preview }: Recording, words: str
 }
 
 /** Whether a recording held on the device matches, for searching without a network. */
-export function matches({ title, transcript, summary, tags, metadata }: Recording, words: string): boolean {
-  const places = [title, transcript, summary, tags?.join(' '), metadata?.people && JSON.stringify(metadata.people)];
+export function matches({ title, transcript, summary, tags, people, metadata }: Recording, words: string): boolean {
+  const places = [title, transcript, summary, tags?.join(' '), people && JSON.stringify(people), metadata?.people && JSON.stringify(metadata.people)];
   return places.some((place) => contains(place, words));
 }

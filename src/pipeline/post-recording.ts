@@ -4,7 +4,14 @@ import { isOwn } from './owner';
 // The one way in which the page uploads sound. A slow line may take hours over a long meeting: only an upload that
 // stands still is given up.
 
-const STANDSTILL_MS = 180_000;
+/** The slowest line that an upload is waited for, in bytes a second: half of 64 kbit/s. */
+const SLOWEST = 4000;
+
+/** How long so many bytes may take until the answer is there. */
+export const longestMs = (bytes: number) => 180_000 + (bytes / SLOWEST) * 1000;
+
+/** The system takes in some megabytes before they are on the line: of these, nothing more is heard until the answer. */
+const TAKEN_IN_BYTES = 4_194_304;
 const TICK_MS = 5000;
 
 export interface PostOptions {
@@ -33,12 +40,14 @@ function post(form: FormData, { owner, signal, onProgress, headers = {} }: PostO
   const abort = () => request.abort();
   // Counted in ticks: the sleep of a phone is no standstill.
   let silentMs = 0;
-  const watch = setInterval(() => (silentMs += TICK_MS) >= STANDSTILL_MS && abort(), TICK_MS);
+  let standstillMs = longestMs(0);
+  const watch = setInterval(() => (silentMs += TICK_MS) >= standstillMs && abort(), TICK_MS);
   return new Promise<Response>((resolve, reject) => {
     request.open('POST', API.records);
     for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value);
     request.upload.onprogress = ({ loaded, total }) => {
       silentMs = 0;
+      standstillMs = longestMs(Math.min(loaded, TAKEN_IN_BYTES));
       if (total > 0) onProgress?.(loaded / total);
     };
     request.onload = () => resolve(new Response(request.responseText || null, { status: request.status }));

@@ -3,7 +3,7 @@ import { absoluteApi, API, APP_KEY, KestroAuth, loadTokens, readEnvelope, Servic
 import { injected } from '../shell';
 import type { OfflineUpload } from './offline-store';
 import { isOwn } from './owner';
-import { postRecording } from './post-recording';
+import { longestMs, postRecording } from './post-recording';
 import type { NativeUploadPayload, WebUploadPayload } from './types';
 
 // Sends a recording, for the first time or again. What comes back is the record that the service has made of it, or a
@@ -71,12 +71,10 @@ export async function sendFromShell(recording: NativeUploadPayload, owner?: stri
   return createdRecord(new Response(reply?.body), reply?.status ?? 0);
 }
 
-/** The slowest line that an upload is waited for, in bytes a second: half of 64 kbit/s. */
-const SLOWEST = 4000;
 /** What a second of sound takes when the shell doesn't tell the size. */
 const BYTES_PER_SECOND = 8000;
 
 /** The shell doesn't tell how far its upload has come, so that the size decides how long it may take. */
 export function longestUploadMs({ size_bytes, duration_sec }: Pick<NativeUploadPayload, 'size_bytes' | 'duration_sec'>): number {
-  return 180_000 + ((size_bytes || duration_sec * BYTES_PER_SECOND || 0) / SLOWEST) * 1000;
+  return longestMs(size_bytes || duration_sec * BYTES_PER_SECOND || 0);
 }

@@ -1,5 +1,5 @@
 import { within } from '../net';
-import { showError, telemetry, type Recording } from '../core';
+import { emit, showError, telemetry, type Recording } from '../core';
 import { checkUploadable, forgetNative, longestUploadMs, nativeNote, noteNative, offlineQueue, sendFromShell, type LocalAudio, type NativeUploadPayload } from '../pipeline';
 import { fileAddress, type NativeRecordingInfo } from '../shell';
 import { accepted, draftOf, messageOf, newClientRef, TITLE, uploadFailed, type Origin, type UploadResult } from './upload';
@@ -48,6 +48,7 @@ async function send(id: string, seconds: number, info: NativeRecordingInfo, orig
     telemetry('upload_success', 'info', 'records returned ok', { tookMs: Date.now() - started });
     forgetNative(id);
     accepted(record, { nativeId: id, draft: payload.dft, localAudio: localAudioOf(info) });
+    emit('offline-changed');
     return record;
   };
   const sent = sendFromShell(payload, owner);
