@@ -8,6 +8,8 @@ export function control(page: Page, action: 'mark' | 'pause' | 'done'): Locator 
 /** Starts a recording and waits until its clock shows so many seconds. */
 export async function record(page: Page, seconds: number): Promise<void> {
   await page.locator('.phone-recbtn').tap();
+  // Until then, the clock still shows the recording before.
+  await page.waitForFunction(() => document.documentElement.classList.contains('is-recording'));
   await reach(page, seconds);
 }
 
