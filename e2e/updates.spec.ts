@@ -5,6 +5,8 @@ import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { build } from 'vite';
+import { silence } from '../local/service/silence';
+import { meeting } from './meeting';
 import { expect, test as base } from './site';
 
 // A site of its own, whose files change under the open app as a deployment changes them.
@@ -109,6 +111,30 @@ test('a recording is finished and sent before the new build comes; another tab n
   expect(await buildOf(page)).toBe(old);
   await page.locator('[data-proto-state="transcript"] [data-kx-rec-act="done"]').tap();
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ duration_sec }) => duration_sec! >= 2)).toEqual([true]);
+  await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
+});
+
+test('a recording that is listened to at the list goes on; the new build comes once it is paused', async ({ page, person, host, site }) => {
+  const record = meeting(20, { id: 'a', title: '周会' });
+  person.has({ ...record, metadata: { ...record.metadata, audio_path: 'audio' } });
+  site.service.store.saveAudio('a', 'audio/wav', silence(600, 8000));
+  await person.open();
+  await installed(page);
+  const old = await buildOf(page);
+  const play = async (name: string) => {
+    await page.locator('.phone-rec-list').getByText('周会', { exact: true }).tap();
+    await page.getByRole('tab', { name: '转写' }).tap();
+    await page.getByRole('button', { name, exact: true }).tap();
+    // The key of the phone; the sound goes on.
+    await page.evaluate(() => window.__kxNavigateTo('rec'));
+  };
+  await play('播放');
+  host.deploy();
+  await look(page);
+  await page.waitForFunction(async () => (await navigator.serviceWorker.getRegistration('/odalen/'))!.waiting);
+  await page.waitForTimeout(2500);
+  expect(await buildOf(page)).toBe(old);
+  await play('暂停');
   await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
 });
 

@@ -16,9 +16,24 @@ const SURFACES: OlderSurface[] = [
 
   // Assistant
   { id: 'kx-agx', place: '.phone-view[data-proto-state="agent"]', part: () => import('./assistant/older/home') },
+
+  // Me
+  { id: 'kx-zme2', place: '.phone-view[data-proto-state="me"]', part: () => import('./me/older/settings-list') },
+  { id: 'kx-zme', place: '.phone-view[data-proto-state="me"]', part: () => import('./me/older/first-list') },
+  { id: 'kx-me-body', place: '.phone-view[data-proto-state="me"]', part: () => import('./me/older/panel') },
 ];
 
 /** The list itself is fetched only once the page's styles no longer hide older surfaces. */
 export function enter(): void {
   SURFACES.splice(0).forEach(addOlder);
+  document.addEventListener('click', followLinks);
+}
+
+/** Controls that earlier pages had, wherever they stand now. */
+function followLinks(event: Event): void {
+  const leadsFrom = (selector: string) => (event.target as Element).closest(selector) !== null;
+  const open = leadsFrom('#kx-qrec-badge') ? window.kxOpenAccountPanel : leadsFrom('#kx-download-btn, [data-kx-dl="ios"], [data-kx-dl="harmony"]') ? window.kxOpenDownloadCenter : undefined;
+  if (!open) return;
+  event.preventDefault();
+  void open();
 }

@@ -1,4 +1,4 @@
-import { LAYER, openOverlay, publish } from '../core';
+import { LAYER, openOverlay, publish, type Visit } from '../core';
 import { acceptLegal } from '../legal';
 import { dropSpentSession, KestroAuth, loadTokens } from '../net';
 import { CONSENT_VERSION, consentStep, recordConsent, type ConsentStep } from './consent';
@@ -34,6 +34,11 @@ export async function openForgotPassword(options?: ForgotPasswordOptions): Promi
 
 export async function openRebindPhone(): Promise<void> {
   (await import('./rebind-phone')).showRebindPhone();
+}
+
+/** The form of the earlier account panel. */
+export async function showGuestForm(visit: Visit): Promise<void> {
+  (await import('./older/guest-form')).showGuestForm(visit);
 }
 
 /** A phone account whose session may still be good. Without one, nothing of the app can be used. */

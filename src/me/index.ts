@@ -1,4 +1,5 @@
-import { publish } from '../core';
+import { $, publish } from '../core';
+import { fetched } from '../core/older';
 import type { Format } from './export/files';
 import { installUpdates } from './updates';
 
@@ -11,6 +12,8 @@ declare global {
     kxContactSupport(): void;
     kxReportContent(recordId?: string): void;
     __kxOpenDataExport(): void;
+    kxOpenAccountPanel(): Promise<void>;
+    kxOpenDownloadCenter(): Promise<void>;
     __odExportAllJson(): Promise<unknown>;
     __odExportAllMarkdown(): Promise<unknown>;
   }
@@ -36,8 +39,12 @@ export function installMe(): void {
     kxContactSupport: () => void import('./support').then(({ contactSupport }) => contactSupport()),
     kxReportContent: (recordId) => void import('./support').then(({ reportContent }) => reportContent(recordId)),
     __kxOpenDataExport: () => void import('./export/export-sheet').then(({ openDataExport }) => openDataExport()),
+    kxOpenAccountPanel: fetched(() => import('./older/panel').then(({ openAccountPanel }) => openAccountPanel)),
+    kxOpenDownloadCenter: fetched(() => import('./older/install-centre').then(({ openInstallCentre }) => openInstallCentre)),
     __odExportAllJson: () => exportAll('json'),
     __odExportAllMarkdown: () => exportAll('md'),
   });
   installUpdates();
+  const download = $<HTMLAnchorElement>('#kestro-hero-download');
+  if (download) void import('./older/landing').then(({ fillDownload }) => fillDownload(download)).catch(() => undefined);
 }

@@ -1,0 +1,32 @@
+import { $ } from '../../core';
+import { ANDROID_MIRROR } from '../deployment';
+
+const FOLDER = '/kestrix/assets/apk/';
+const MOST_NOTES = 60;
+
+interface Manifest {
+  versionName?: string;
+  apkUrl?: string;
+  notes?: string;
+}
+
+/** Lets the download button of a page about the app lead to the newest package. What can't be learnt changes nothing. */
+export async function fillDownload(button: HTMLAnchorElement): Promise<void> {
+  const label = $('#kestro-hero-download-ver');
+  if (!label || new URLSearchParams(location.search).get('embed') === 'android' || navigator.userAgent.includes('KestrixAndroid')) return;
+  const response = await fetch(`${FOLDER}update.json?_=${Date.now()}`, { cache: 'no-cache' });
+  const { versionName, apkUrl, notes } = (await response.json()) as Manifest;
+  // It becomes part of an address.
+  if (!versionName || !/^[\d.]+$/.test(versionName)) return;
+  label.textContent = `v${versionName}`;
+
+  const file = `kestrix-v${versionName}.apk`;
+  const elsewhere = apkUrl?.startsWith('https://') ? apkUrl : ANDROID_MIRROR && ANDROID_MIRROR + file;
+  const found = await fetch(FOLDER + file, { method: 'HEAD' }).catch(() => undefined);
+  const address = found?.ok ? FOLDER + file : elsewhere;
+  if (address) button.href = address;
+  if (found && address) button.download = file;
+
+  const hint = $('#kestro-hero-dl-hint');
+  if (hint && notes) hint.textContent = `Android 8.0+ · v${versionName} · ${notes.slice(0, MOST_NOTES)}`;
+}
