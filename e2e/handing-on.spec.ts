@@ -40,6 +40,17 @@ for (const [place, saved] of [['a browser', '已保存'], ['the shell', '已保�
   });
 }
 
+test('on a slow line a second tap opens no second sheet', async ({ page, person }) => {
+  person.has({ ...meeting(5), title: '会' });
+  await page.route(/export-sheet-[^/]*\.js/, (route) => new Promise((resolve) => setTimeout(resolve, 1000)).then(() => route.continue()));
+  await person.open();
+  await open(page, '会');
+  for (let tap = 0; tap < 2; tap++) await page.getByRole('button', { name: '导出' }).tap();
+  await expect(dialog(page)).toBeVisible();
+  await page.keyboard.press('Escape');
+  await expect(dialog(page)).toHaveCount(0);
+});
+
 test('an export that fails says why and can be tried again; a refused file stays in reach', async ({ page, person, site }) => {
   person.has({ ...meeting(5), title: '会' });
   await person.openInShell();

@@ -93,3 +93,12 @@ test('Enter searches for what stands in the field, not for what stands below it'
   await input(page).press('Enter');
   await expect(page.getByRole('heading', { name: '例会' })).toBeVisible();
 });
+
+test('a gap in an answer hides nothing of what was found', async ({ page, person, site }) => {
+  person.has({ title: '产品周会' });
+  await person.open();
+  await expect(page.getByText('产品周会')).toBeVisible();
+  site.service.faults.add({ path: 'search', status: 200, body: '{"ok":true,"data":{"hits":[null]}}' });
+  await search(page, '周会');
+  await expect(hits(page)).toContainText(['产品周会']);
+});

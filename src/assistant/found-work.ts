@@ -1,5 +1,5 @@
 import { App, contains, markedText, openRecord } from '../core';
-import { API, read } from '../net';
+import { API, listOf, read } from '../net';
 import type { ResultKind } from '../search';
 
 interface TodoHit {
@@ -23,8 +23,7 @@ export const foundTodos: ResultKind = {
   heading: '待办',
   async find(query) {
     const { todos } = await read<{ todos?: TodoHit[] }>(`${API.wsTodos}?level=all`);
-    if (!Array.isArray(todos)) return [];
-    return todos
+    return listOf(todos)
       .filter(({ title, owner, record_title }) => contains([title, owner, record_title].join(''), query))
       .slice(0, 5)
       .map(({ title, risk_level, record_id, record_title, due }) => ({
@@ -42,8 +41,7 @@ export const foundArtifacts: ResultKind = {
   heading: '产出',
   async find(query) {
     const { artifacts } = await read<{ artifacts?: ArtifactHit[] }>(API.wsArtifacts());
-    if (!Array.isArray(artifacts)) return [];
-    return artifacts
+    return listOf(artifacts)
       .filter(({ filename }) => contains(filename, query))
       .slice(0, 6)
       .map(({ filename, path, kind }) => ({ open: () => App._openArtifactSheet(path, kind), title: markedText(filename || path, query), sub: ['产出 · ', kind] }));

@@ -1,4 +1,4 @@
-import { publish } from '../core';
+import { opener, publish } from '../core';
 import type { LegalKind } from './documents';
 import { installLegalVersions } from './versions';
 
@@ -12,9 +12,7 @@ declare global {
 }
 
 /** Opens a legal page in the app's own reader. */
-export function openLegal(kind: LegalKind): void {
-  void import('./reader').then(({ showLegalReader }) => showLegalReader(kind));
-}
+export const openLegal: (kind: LegalKind) => void = opener(() => import('./reader').then(({ showLegalReader }) => showLegalReader));
 
 export function installLegal(): void {
   publish({ __odOpenLegal: openLegal });

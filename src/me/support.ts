@@ -34,5 +34,5 @@ export function contactSupport(): void {
 
 /** Reports a recording, or anything when no id is given. */
 export function reportContent(recordId = ''): void {
-  void openReport({ ref_id: recordId, scene: recordId ? 'record' : 'user_report' });
+  openReport({ ref_id: recordId, scene: recordId ? 'record' : 'user_report' });
 }

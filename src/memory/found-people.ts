@@ -1,5 +1,5 @@
 import { App, contains, markedText } from '../core';
-import { API, read } from '../net';
+import { API, listOf, read } from '../net';
 import type { ResultKind } from '../search';
 
 interface PersonHit {
@@ -14,8 +14,7 @@ export const foundPeople: ResultKind = {
   heading: '人物',
   async find(query) {
     const { people } = await read<{ people?: PersonHit[] }>(API.aggPeople);
-    if (!Array.isArray(people)) return [];
-    return people
+    return listOf(people)
       .filter(({ name }) => name && contains(name, query))
       .slice(0, 5)
       .map(({ name, meetings = 0, mentions = 0 }) => ({

@@ -1,5 +1,5 @@
 import { App, beginning, contains, emit, fmtDur, markedText, openRecord } from '../core';
-import { API, send } from '../net';
+import { API, listOf, send } from '../net';
 import type { ResultKind, ResultRow } from './kinds';
 
 interface RecordSearchHit {
@@ -19,8 +19,8 @@ export const foundRecordings: ResultKind = {
   type: 'record',
   heading: '录音',
   async find(query) {
-    const asked = await send<{ hits?: RecordSearchHit[] }>('POST', API.search, { query, top_k: 5 }).catch((error: unknown) => ({ error, hits: [] }));
-    const hits = Array.isArray(asked.hits) ? asked.hits : [];
+    const asked = await send<{ hits?: RecordSearchHit[] }>('POST', API.search, { query, top_k: 5 }).catch((error: unknown) => ({ error, hits: [] as RecordSearchHit[] }));
+    const hits = listOf(asked.hits).filter(({ id }) => id);
     const known = new Set(hits.map(({ id }) => String(id)));
     const rows = [...hits.map((hit) => hitRow(hit, query)), ...loadedRows(query, ' · 本机', known), ...decisionRows(query)];
     if ('error' in asked && rows.length === 0) throw asked.error;

@@ -1,5 +1,5 @@
 import { beginning, contains, markedText, navigateTo } from '../core';
-import { API, read } from '../net';
+import { API, listOf, read } from '../net';
 import type { ResultKind } from '../search';
 
 interface TranslateSessionHit {
@@ -18,8 +18,7 @@ export const foundTranslations: ResultKind = {
   heading: '翻译',
   async find(query) {
     const { items } = await read<{ items?: TranslateSessionHit[] }>(`${API.translateSessions}?limit=5&q=${encodeURIComponent(query)}`);
-    if (!Array.isArray(items)) return [];
-    return items.slice(0, 5).map(({ kind = '', title, lang_pair, segments }) => ({
+    return listOf(items).slice(0, 5).map(({ kind = '', title, lang_pair, segments }) => ({
       open: () => navigateTo('talk-records'),
       title: [KIND_LABELS[kind] ? `[${KIND_LABELS[kind]}] ` : '', markedText(title || '未命名会话', query)],
       sub: [lang_pair ? `${lang_pair} · ` : '', markedText(beginning(snippetOf(segments, query)), query)],
@@ -29,7 +28,7 @@ export const foundTranslations: ResultKind = {
 
 /** The segment that fits, in both languages. */
 function snippetOf(segments: TranslateSessionHit['segments'], query: string): string {
-  const all = Array.isArray(segments) ? segments : [];
+  const all = listOf(segments);
   const found = all.find((segment) => contains(JSON.stringify(segment), query)) ?? all[0];
   return [found?.src, found?.dst].map((text) => String(text ?? '').trim()).filter(Boolean).join(' · ');
 }

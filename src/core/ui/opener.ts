@@ -1,6 +1,13 @@
 import { toast } from './toast';
 
-/** Opens a part that is fetched when it is first needed. */
-export function opener(load: () => Promise<() => void>): () => void {
-  return () => void load().then((open) => open(), () => toast('网络不稳，请稍后再试'));
+/** Opens a part that is fetched when it is first needed. A second tap while it comes belongs to the first. */
+export function opener<Args extends unknown[]>(load: () => Promise<(...args: Args) => void>): (...args: Args) => void {
+  let isComing = false;
+  return (...args) => {
+    if (isComing) return;
+    isComing = true;
+    load()
+      .finally(() => (isComing = false))
+      .then((open) => open(...args), () => toast('网络不稳，请稍后再试'));
+  };
 }

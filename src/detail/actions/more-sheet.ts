@@ -1,12 +1,10 @@
 import { html } from 'lit-html';
-import { App, icon, openSheet, type IconName, publish, type Recording, type SheetHead } from '../../core';
+import { App, icon, opener, openSheet, publish, type IconName, type Recording, type SheetHead } from '../../core';
 import type { ReportOptions } from '../report/report-sheet';
 import { remake } from './remake';
 
 /** The sheet is fetched when it is first opened. */
-export async function openReport(options: ReportOptions = {}): Promise<void> {
-  (await import('../report/report-sheet')).openReportSheet(options);
-}
+export const openReport: (options?: ReportOptions) => void = opener(() => import('../report/report-sheet').then(({ openReportSheet }) => openReportSheet));
 
 declare global {
   interface Window {

@@ -1,4 +1,4 @@
-import { App, publish, recordings, saveFile, type Recording } from '../../core';
+import { App, opener, publish, recordings, saveFile, type Recording } from '../../core';
 import { API } from '../../net';
 import { fileName } from './prefs';
 import { readFile } from './read-file';
@@ -16,9 +16,7 @@ export async function exportRecord(id: string): Promise<void> {
 }
 
 /** The sheet is fetched when it is first opened. */
-export async function openExport(record: Recording): Promise<void> {
-  (await import('./export-sheet')).openExportSheet(record);
-}
+export const openExport = opener<[record: Recording]>(() => import('./export-sheet').then(({ openExportSheet }) => openExportSheet));
 
 declare global {
   interface Window {

@@ -1,12 +1,10 @@
-import { App, publish, recordings, type Recording } from '../../core';
+import { App, opener, publish, recordings, type Recording } from '../../core';
 import { API, send } from '../../net';
 import { templateOf } from '../says/templates';
 import type { TemplateSheetOptions } from './template-sheet';
 
 /** The sheet is fetched when it is first opened. */
-export async function openTemplateSheet(options: TemplateSheetOptions = {}): Promise<void> {
-  (await import('./template-sheet')).openTemplates(options);
-}
+export const openTemplateSheet: (options: TemplateSheetOptions) => void = opener(() => import('./template-sheet').then(({ openTemplates }) => openTemplates));
 
 declare global {
   interface Window {
@@ -18,7 +16,7 @@ publish({ __odTplSheet: openTemplateSheet });
 
 export function chooseTemplate(record: Recording): void {
   const { id: cur } = templateOf(record);
-  void openTemplateSheet({ cur, onApply: (template) => template !== cur && void applyTemplate(record.id, template) });
+  openTemplateSheet({ cur, onApply: (template) => template !== cur && void applyTemplate(record.id, template) });
 }
 
 async function applyTemplate(id: string, template: string): Promise<void> {

@@ -20,7 +20,7 @@ export function openRecordingSettings(): void {
   const page = openPage({ title: '录音设置' }, html``);
 
   const chooseTemplate = () =>
-    void openTemplateSheet({
+    openTemplateSheet({
       cur: template(),
       defaultOn: true,
       sub: '新录音默认使用的纪要分段结构',
