@@ -95,3 +95,111 @@ test.describe('one recording', () => {
     await expect(said(page)).toHaveText('本次录音暂无待确认草稿');
   });
 });
+
+test('the short list groups recordings, and all of them open over the screen', async ({ page, person }) => {
+  person.has({ title: '周会', people: ['小林'] }, { title: '<b>评审</b>', people: ['小林'] }, { title: '独白' });
+  await person.open();
+  await showOlder(page, 'kx-short-list');
+  const list = page.locator('#kx-short-list');
+  await expect(list.locator('.phone-rec-item')).toHaveCount(3);
+  await list.getByRole('button', { name: '人物' }).tap();
+  await expect(list.getByRole('heading', { name: '小林 · 2 段' })).toBeVisible();
+  // Texts stay texts.
+  await expect(list.getByText('<b>评审</b>')).toBeVisible();
+  await list.getByRole('button', { name: '项目' }).tap();
+  await expect(list).toContainText('还没有录音被归入项目');
+  await list.getByRole('button', { name: '查看全部' }).tap();
+  await expect(page.getByRole('dialog', { name: '录音库' }).getByText('独白')).toBeVisible();
+  await page.keyboard.press('Escape');
+  await page.locator('[data-proto-state="rec"] > .phone-rec-list').getByText('独白').tap();
+  await expect(page.locator('.kx-zdt .t1')).toHaveText('独白');
+});
+
+test('minutes are leafed through as cards; the top one opens', async ({ page, person }) => {
+  person.has({ title: '周会', created_at: '2026-03-02' }, { title: '面谈', record_type: 'one_on_one', people: ['王五'], created_at: '2026-03-01' });
+  await person.open();
+  await page.locator('.phone-rec-list').getByText('周会').tap();
+  await showOlder(page, 'kx-sum-list');
+  const list = page.locator('#kx-sum-list');
+  await expect(list.locator('.kx-sum-row b')).toHaveText(['周会', '面谈']);
+  await list.getByRole('button', { name: '卡片' }).tap();
+  await expect(list).toContainText('1 / 2');
+  const card = (await list.locator('.kx7-card').first().boundingBox())!;
+  await page.mouse.move(card.x + 150, card.y + 60);
+  await page.mouse.down();
+  await page.mouse.move(card.x + 290, card.y + 60, { steps: 4 });
+  await page.mouse.up();
+  await expect(list).toContainText('2 / 2');
+  await expect(list.locator('.kx7-card')).toContainText('一对一沟通');
+  await list.getByRole('button', { name: '记入档案' }).tap();
+  await expect(page.locator('.kx-zdt .t1')).toHaveText('面谈');
+});
+
+test('a recording from the top bar: its screen has the older words, and the list tells what becomes of it', async ({ page, person, site }) => {
+  const old = meeting(20, { id: 'a' });
+  person.has({ ...old, metadata: { ...old.metadata, marks: [3] } });
+  await person.open();
+  await expect(page.locator('.phone-rec-list').getByText('新版本进度与发布安排')).toBeVisible();
+  await showOlder(page);
+  await page.getByRole('button', { name: '快速录音' }).tap();
+  await expect(page.locator('#kx-orb-zone')).toContainText('AI 正在听');
+
+  const lines = page.locator('#kx-tx-lines');
+  await lines.getByRole('button', { name: '仅看标记 · 1' }).tap();
+  await expect(lines.locator('.phone-line:visible')).toHaveCount(1);
+  site.service.faults.add({ path: 'records/a', method: 'PATCH', status: 500, times: 1 });
+  const correct = async () => {
+    await lines.locator('.phone-line:visible .who').tap();
+    await page.getByRole('dialog').getByRole('button', { name: '说话人3' }).tap();
+  };
+  await correct();
+  await expect(said(page)).toHaveText('保存失败，请重试');
+  await correct();
+  await expect(lines.locator('.phone-line:visible .who')).toHaveText('说话人3');
+
+  await page.waitForFunction(() => document.querySelector('.phone-rectimer')!.textContent! >= '00:00:02');
+  await page.locator('.kx-s11-head').getByRole('button', { name: '返回' }).tap();
+  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 800 });
+  await page.getByRole('button', { name: '停止录音' }).tap();
+  await expect(page.locator('#kx-tx-hero')).toContainText('正在转写本次录音');
+  await expect(page.locator('#kx-tx-hero')).toContainText('本次纪要已生成', { timeout: 15_000 });
+});
+
+test('a single file without a sound is refused; another goes on to the import', async ({ page, person }) => {
+  await person.open();
+  await showOlder(page, 'kx-import-one', 'kx-pills');
+  const choose = (name: string) => page.locator('#kx-import-one input').setInputFiles({ name, mimeType: '', buffer: silence(1, 8000) });
+  await choose('a.txt');
+  await expect(said(page)).toHaveText('没有识别到有效音轨，原文件不会被修改');
+  await choose('a.WAV');
+  await expect(page.getByRole('dialog')).toContainText('a.WAV');
+  await page.keyboard.press('Escape');
+  await page.locator('#kx-pills').getByRole('button', { name: '翻译' }).tap();
+  await expect(page.locator('[data-proto-state="talk"]')).toBeVisible();
+});
+
+test('nobody pays for what is hidden', async ({ page, person, site }) => {
+  const record = meeting(20, { id: 'a' });
+  person.has(record);
+  const asked: string[] = [];
+  page.on('request', (request) => asked.push(new URL(request.url()).pathname));
+  await person.open();
+  await page.locator('.phone-rec-list').getByText(record.title!).tap();
+  for (const tab of ['转写', '问答']) await page.getByRole('tab', { name: tab }).tap();
+  for (const view of ['rec', 'talk', 'agent', 'memory', 'todohub', 'me', 'rec']) {
+    await page.evaluate((name) => window.__kxNavigateTo(name), view);
+    await page.waitForTimeout(300);
+  }
+  // What opens later is fetched ahead by now.
+  await expect.poll(() => asked.some((path) => path.includes('report-sheet'))).toBe(true);
+
+  const before = asked.length;
+  await showOlder(page);
+  await expect(page.locator('#kx-home-todo')).toBeVisible();
+  // The same names would prove nothing: these files come only now.
+  const own = asked.slice(before).filter((path) => path.startsWith('/odalen/assets/'));
+  expect(own.length).toBeGreaterThan(5);
+  expect(asked.slice(0, before).filter((path) => own.includes(path) || path.endsWith('/speakers'))).toEqual([]);
+  const worker = await (await fetch(`${site.origin}/odalen/sw.js`)).text();
+  expect(own.filter((path) => /older|home-|hero|short-list/.test(path) && worker.includes(path))).toEqual([]);
+});

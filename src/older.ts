@@ -1,15 +1,30 @@
 import './older.css';
 import { addOlder, type OlderSurface } from './core/older';
 
+const REC = '[data-proto-state="rec"]';
+const TRANSCRIPT = '[data-proto-state="transcript"]';
 const SUMMARY = '[data-proto-state="summary"]';
 
 // Every older surface, one line each; core/older.ts tells when one comes to life.
 const SURFACES: OlderSurface[] = [
+  // Frame
+  { id: 'kx-pills', place: '.phone-bottombar', where: 'beforebegin', part: () => import('./core/older/pills') },
+
   // Recordings
+  { id: 'dt36-hero', place: REC, where: 'afterbegin', part: () => import('./library/older/hero') },
   { id: 'kx-home', place: '.phone-rec-list', where: 'beforebegin', part: () => import('./library/older/home') },
+  { id: 'kx-short-list', place: '.phone-rec-list', where: 'beforebegin', part: () => import('./library/older/short-list') },
+  { id: 'kx-import-one', place: REC, where: 'afterbegin', part: () => import('./imports/older/import-one') },
+
+  // Recording
+  { id: 'kx-qrec', place: '.phone-topbar-actions', where: 'beforebegin', part: () => import('./recording/older/quick-record') },
+  { id: 'kx-tx-hero', place: REC, where: 'afterbegin', part: () => import('./recording/older/made-of-it') },
+  { id: 'kx-orb-zone', place: TRANSCRIPT, where: 'afterbegin', part: () => import('./recording/older/orb') },
+  { id: 'kx-tx-lines', place: TRANSCRIPT, part: () => import('./detail/older/lines') },
 
   // One recording
   { id: 'kx-enrich', place: SUMMARY, where: 'afterbegin', part: () => import('./detail/older/enrich-banner') },
+  { id: 'kx-sum-list', place: SUMMARY, part: () => import('./detail/older/list') },
   { id: 'kx-minutes', place: SUMMARY, part: () => import('./detail/older/minutes') },
   { id: 'kx-offline-audio', place: SUMMARY, part: () => import('./detail/older/offline-audio') },
   { id: 'kx-rec-insights', place: SUMMARY, part: () => import('./detail/older/insights') },

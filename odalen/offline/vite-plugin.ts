@@ -14,7 +14,14 @@ export function offlineWorker(): Plugin {
       // The files are as they will be served.
       order: 'post',
       handler({ dir }, bundle) {
+        // Nobody keeps what only older surfaces need.
+        const older = new Set(
+          Object.values(bundle).flatMap((file) =>
+            file.type === 'chunk' && /\/src\/(.+\/)?older(\/.+)?\.ts$/.test(file.facadeModuleId ?? '') ? [file.fileName, ...(file.viteMetadata?.importedCss ?? [])] : [],
+          ),
+        );
         const files = Object.keys(bundle)
+          .filter((name) => !older.has(name))
           .filter((name) => name === 'odalen/app/index.html' || name.startsWith('odalen/assets/'))
           .sort()
           .map((name) => [`/${name.replace(/index\.html$/, '')}`, `sha256-${digest(readFileSync(join(dir!, name)))}`]);

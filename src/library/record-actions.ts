@@ -17,10 +17,15 @@ export function runRecordAction(row: HTMLElement, button: HTMLButtonElement): vo
   });
 }
 
+/** Has the service start over, and follows what it makes of it. */
+export async function reprocessRecord(id: string): Promise<void> {
+  pending.enqueue(await reprocess(id, 'everything'));
+}
+
 async function retry(id: string): Promise<void> {
   setRetrying(id, true);
   try {
-    pending.enqueue(await reprocess(id, 'everything'));
+    await reprocessRecord(id);
   } catch {
     alert('这次没能重新整理，原音仍在，请稍后再试');
   } finally {

@@ -8,6 +8,8 @@ export interface Recording {
   duration_sec?: number;
   /** "processing", "transcribing" and "summarizing" mean that the service still works on it. */
   status?: string;
+  /** What kind of talk it was, as far as the service can tell. */
+  record_type?: string;
   /** Present only on a single read. */
   enrichment_status?: 'done' | 'processing' | 'failed' | 'none';
   language?: string;

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, latest, navigateTo, on, openRecord, parseTime, toast, type Visit } from '../../core';
+import { icon, iconInText, latest, navigateTo, on, openRecord, parseTime, toast, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
 import { isOpen, type Todo } from '../../core/todos';
 import { API, read } from '../../net';
@@ -69,7 +69,7 @@ interface Block {
 const block = ({ id, title, count, pages, note, more }: Block) => html`<section class="card kx-home-sec" id=${id}>
   <h2 class="head">${title}<span class="cnt">${count}</span></h2>
   ${pages.length ? deck(pages) : html`<p class="empty">${note}</p>`}
-  ${pages.length && more ? html`<button type="button" class="more" @click=${() => navigateTo(more.view)}>${more.text} ›</button>` : nothing}
+  ${pages.length && more ? html`<button type="button" class="more" @click=${() => navigateTo(more.view)}>${more.text}${iconInText('forward')}</button>` : nothing}
 </section>`;
 
 const timeOf = ({ created_at }: Todo) => parseTime(created_at)?.getTime() ?? 0;

@@ -1,0 +1,32 @@
+import { html } from 'lit-html';
+import { App } from '../app';
+import { activeView } from '../navigation';
+import type { Visit } from '../views';
+import { keepDrawn } from './drawn';
+import './pills.css';
+
+const PILLS = { rec: '录音', agent: 'AI 助手', talk: '翻译' };
+
+/** What a recorder's own small display says of each view. */
+const DISPLAY: { [view: string]: [sign: string, text: string] } = {
+  transcript: ['●', 'REC'],
+  summary: ['✓', '纪要已生成'],
+  todos: ['◆', '自动执行'],
+  agent: ['◆', 'AI 工作流'],
+  confirm: ['▲▼', '请按 ▲ 确认 ▼ 取消'],
+  memory: ['∾', '我的记忆'],
+};
+
+/** Ways to the main views, search and help, with the display of a recorder. */
+export function enter(visit: Visit): void {
+  keepDrawn(visit, () => {
+    const view = activeView() ?? 'rec';
+    const [sign, text] = DISPLAY[view] ?? ['·', '待机中'];
+    return html`<p class="card-oled"><span class="oled-ico">${sign}</span> <span class="oled-text">${text}</span></p>
+      <div class="proto-pills">
+        ${Object.entries(PILLS).map(([name, label]) => html`<button type="button" class="chip proto-pill ${name === view ? 'accent' : ''}" data-proto-go=${name}>${label}</button>`)}
+        <button type="button" class="chip proto-pill" id="kx-search-trigger" @click=${() => App.openGlobalSearch()}>全局搜索</button>
+        <button type="button" class="chip proto-pill" id="kx-help-trigger" @click=${() => App.showHelp()}>帮助</button>
+      </div>`;
+  }, 'view-entered');
+}
