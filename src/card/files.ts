@@ -1,4 +1,4 @@
-import { loadTokens } from '../net';
+import { listOf, loadTokens } from '../net';
 import { ask, call, cardBridge, importOrder } from './bridge';
 import { card, changeCard, unsynced } from './state';
 import { newBrake } from './sync-brake';
@@ -10,7 +10,8 @@ export async function readFiles(): Promise<void> {
   if (!cardBridge()) return;
   const { paired } = card();
   try {
-    const { items: entries = [], skippedRecording } = (await ask('读取录音列表', 'penList')) ?? {};
+    const { items, skippedRecording } = (await ask('读取录音列表', 'penList')) ?? {};
+    const entries = listOf(items);
     // The user has let go of the card meanwhile.
     if (card().manualDisconnect || (paired && !card().paired)) return;
     changeCard({ entries, skippedRecording: Number(skippedRecording) || 0, state: 'ready', connecting: '' });

@@ -1,8 +1,8 @@
 import { fmtPosition, fmtTime, languages } from '../core';
 
 /** 12 MB, 0.5 MB */
-export function mb(bytes: number): string {
-  const size = bytes / 1_048_576;
+export function mb(bytes: number | undefined): string {
+  const size = (Number(bytes) || 0) / 1_048_576;
   return `${size >= 10 ? Math.round(size) : Math.round(size * 10) / 10} MB`;
 }
 

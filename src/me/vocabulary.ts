@@ -1,4 +1,4 @@
-import { API, read, send } from '../net';
+import { API, listOf, read, send } from '../net';
 
 // Words that the service trusts when it writes the minutes. It keeps them whole, and the transcript editor and other
 // devices add to them too: each change is made to the lists as they stand at that moment, one after another.
@@ -29,8 +29,8 @@ export const MAX_TERM = 16;
 
 type Stored = Partial<Vocabulary> & { base_count?: number };
 
-const listOf = (value: unknown) => (Array.isArray(value) ? (value as string[]) : []);
-const listsOf = ({ packs, terms }: Stored): Vocabulary => ({ packs: listOf(packs), terms: listOf(terms) });
+const textsOf = (value: unknown) => (Array.isArray(value) ? (value as string[]) : []);
+const listsOf = ({ packs, terms }: Stored): Vocabulary => ({ packs: textsOf(packs), terms: textsOf(terms) });
 
 export function changed(vocabulary: Vocabulary, { list, value, on }: Change): Vocabulary {
   const others = vocabulary[list].filter((one) => one !== value);
@@ -58,7 +58,7 @@ export class VocabularyCopy {
       read<Stored>(API.vocab, { retries: 2 }),
     ]);
     this.held = listsOf(stored);
-    if (offer?.packs) this.packs = offer.packs;
+    if (offer?.packs) this.packs = listOf(offer.packs);
     this.baseCount = Number(offer?.base?.count ?? stored.base_count ?? this.baseCount) || 0;
   }
 
