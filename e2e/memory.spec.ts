@@ -21,7 +21,7 @@ test('the memory opens without a further question, and its graph can be touched,
   await page.waitForLoadState('networkidle');
   await page.setViewportSize({ width: 320, height: 568 });
   const asked = site.service.log.length;
-  await page.getByRole('button', { name: '全部 ›' }).tap();
+  await page.getByRole('button', { name: '全部', exact: true }).tap();
   const nodes = page.getByRole('group', { name: '记忆图谱' }).getByRole('button');
   await expect(nodes).toHaveCount(5);
   await expect(nodes.nth(1)).toHaveAccessibleName('人物「林晓」最近有哪些关联记录与结论？');
@@ -41,7 +41,7 @@ test('the memory opens without a further question, and its graph can be touched,
   await expect(page.locator('.kx-chat-user')).toHaveText('「林晓」最近有哪些关联记录与结论？');
 });
 
-test('a late answer about one person never fills the page of another', async ({ page, person, site }) => {
+test('a late answer never takes the place of what was asked for last', async ({ page, person, site }) => {
   person.has(...MEETINGS);
   await person.open();
   await go(page, 'memory');
@@ -54,6 +54,13 @@ test('a late answer about one person never fills the page of another', async ({ 
   await page.waitForTimeout(2000);
   await expect(page.locator('#od-person-root')).not.toContainText('复核预算');
   await expect(page.locator('#od-person-root h1')).toHaveText('小林');
+
+  site.service.faults.add({ path: 'aggregates/personal-insight', delayMs: 1500 });
+  await go(page, 'insight');
+  await page.getByRole('button', { name: '最近 30 天' }).tap();
+  await expect(page.locator('.hero h2')).toContainText('最近 30 天');
+  await page.waitForTimeout(2000);
+  await expect(page.locator('.hero h2')).toContainText('最近 30 天');
 });
 
 test('two names that are one person are one on every screen at once', async ({ page, person, site }) => {

@@ -65,7 +65,7 @@ export function enter({ view, signal }: Visit): void {
     paint();
     const isRead = await briefing.refreshInitiatives();
     if (!isNewest() || signal.aborted) return;
-    if (isRead) all = briefing.now?.inits ?? [];
+    if (isRead) all = (briefing.now?.inits ?? []).filter(({ id }) => id);
     state = isRead ? 'loaded' : 'failed';
     if (isRead) App._updateBadge('kx-bb-init-badge', all.filter(({ kind }) => kind !== OVERDUE).length);
     if (isRead && all.length === 0 && !hasScanned) {

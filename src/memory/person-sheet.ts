@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { fmtWhen, icon, latest, openRecord, openSheet, type Sheet } from '../core';
+import { fmtWhen, icon, iconInText, latest, openRecord, openSheet, type Sheet } from '../core';
 import { ServiceError } from '../net';
 import './memory.css';
 import { askAliases } from './merge';
@@ -35,7 +35,7 @@ function content({ name, topics, unfulfilled_commitments: promises, assigned_tod
     ${topics.length ? html`<p class="chips">${topics.slice(0, MOST).map((topic) => html`<span class="chip accent">${topic}</span>`)}</p>` : none('暂无')}
     <h3>未兑现承诺（${promises.length}）</h3>
     ${rows(promises.slice(0, MOST), '暂无未兑现承诺', ({ content, status = '', due, made_at, record_id }) =>
-      link(record_id, content, [PROMISES[status] ?? '未兑现', due && `期限 ${due}`, fmtWhen(made_at), record_id && html`<span>点开看来源纪要 ›</span>`], status === 'overdue'))}
+      link(record_id, content, [PROMISES[status] ?? '未兑现', due && `期限 ${due}`, fmtWhen(made_at), record_id && html`<span>点开看来源纪要${iconInText('forward')}</span>`], status === 'overdue'))}
     <h3>分派给 ${name} 的待办（${todos.length}）</h3>
     ${rows(todos.slice(0, MOST), '暂无', ({ title, risk_level = 'L0', at }) => {
       const level = risk_level.toUpperCase();

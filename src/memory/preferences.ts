@@ -80,7 +80,7 @@ export function enter({ view, signal }: Visit): void {
     const reply = await read<{ preferences?: Preference[] }>(API.prefList(kind, withMuted), { signal }).catch(() => undefined);
     if (!isNewest()) return;
     state = reply ? 'loaded' : 'failed';
-    if (reply) all = listOf(reply.preferences);
+    if (reply) all = listOf(reply.preferences).filter(({ id }) => id !== undefined);
     paint();
   };
 
@@ -143,7 +143,7 @@ export function enter({ view, signal }: Visit): void {
       <header>
         <span class="chip accent">${new Map(PREFERENCE_KINDS).get(own) ?? (own || '偏好')}</span>
         <span class="weight" title="重申次数 / 信心">×${weightOf(confidence)}</span>
-        <small>${SOURCES[source] ?? source}${target?.id_or_text ? ` → ${target.id_or_text}` : ''}</small>
+        <small>${Object.hasOwn(SOURCES, source) ? SOURCES[source] : source}${target?.id_or_text ? ` → ${target.id_or_text}` : ''}</small>
       </header>
       ${isEdited
         ? html`<textarea class="field" rows="2" aria-label="偏好内容" .value=${typed.text(draftKey(preference), statement)} @input=${typed.keep(draftKey(preference))}></textarea>`

@@ -106,7 +106,8 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
     paint();
     try {
       take(await send<Reflection>('POST', API.reflectionAnswer(id), { user_answer: said }));
-      typed.forget(draft);
+      // Unless the drawer was closed meanwhile, and something else begun.
+      if (typed.text(draft).trim() === said) typed.forget(draft);
     } catch {
       // The words are still in the field.
       turns = before;
