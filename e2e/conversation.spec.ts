@@ -26,26 +26,26 @@ async function openConversation(page: Page) {
   };
 }
 
-/** The service gets what the microphone gave while a key was held, and the piece in which it was released. */
+/** The service gets what the microphone gave while a key was held, and then until an empty piece tells that nothing is left. */
 async function countFrames(page: Page) {
   await page.addInitScript(() => {
     const counts = { held: 0, samples: 0 };
     let holding = false;
-    let lastPiece = false;
+    let ending = false;
     addEventListener('pointerdown', ({ target }) => (holding = Boolean((target as Element).closest('.od-hkey'))), true);
     addEventListener('pointerup', () => {
-      lastPiece = holding;
+      ending ||= holding;
       holding = false;
     }, true);
     window.AudioWorkletNode = class extends AudioWorkletNode {
       constructor(context: BaseAudioContext, name: string) {
         super(context, name);
         this.port.addEventListener('message', ({ data }: MessageEvent<Float32Array>) => {
-          if (holding || lastPiece) {
-            counts.held++;
+          if (holding || ending) {
+            if (data.length > 0) counts.held++;
             counts.samples += data.length;
           }
-          lastPiece = false;
+          if (data.length === 0) ending = false;
         });
       }
     };

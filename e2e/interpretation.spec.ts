@@ -6,10 +6,11 @@ test.afterEach(() => speech.calm());
 
 test('a recording with live interpretation ends as whole as one without', async ({ page, person, site }) => {
   test.setTimeout(120_000);
-  Object.assign(speech, { tones: true, finalMs: 100 });
+  Object.assign(speech, { tones: true, finalMs: 100, keeps: true });
   await giveVoice(page);
   await person.open();
   const record = async (interpreted: boolean) => {
+    speech.heard = [];
     await page.getByRole('button', { name: '开始录音' }).first().tap();
     if (interpreted) {
       await page.getByRole('button', { name: '同传 · 关' }).tap();
@@ -18,6 +19,8 @@ test('a recording with live interpretation ends as whole as one without', async 
     } else {
       await expect(page.getByRole('button', { name: '同传 · 关' })).toBeVisible();
     }
+    // The recording hears everything from its first moment on; its captions need one more.
+    await expect.poll(() => speech.heard.some(({ frames }) => frames.length > 0)).toBe(true);
     await speak(page, [1, 2, 3, 4]);
     await page.waitForTimeout(800);
     await speak(page, [5, 6, 7]);

@@ -32,6 +32,16 @@ test('whatever fails while a lecture is saved, another try makes one recording o
   });
   await save.tap();
   await expect(save).toBeVisible();
+  let unanswered = false;
+  await page.route('**/kestrix/records', async (route) => {
+    if (unanswered || route.request().method() !== 'POST') return route.fallback();
+    unanswered = true;
+    await route.fetch();
+    await route.abort();
+  });
+  await save.tap();
+  await expect.poll(records).toBe(1);
+  await expect(save).toBeVisible();
   site.service.faults.add({ path: 'translate-sessions/*', method: 'PATCH', status: 500, times: 1 });
   await save.tap();
   await expect.poll(records).toBe(1);
@@ -46,6 +56,20 @@ test('whatever fails while a lecture is saved, another try makes one recording o
   await expect(page.locator('#od-talk-root')).toBeVisible();
   await expect(page.locator('.od-r')).toHaveCount(1);
   await expect(page.getByText('已存纪要')).toBeVisible();
+});
+
+test('two talks that end without a network are both saved later', async ({ page, person, site }) => {
+  await page.route('**/translate-sessions', (route) => (route.request().method() === 'POST' ? route.abort() : route.fallback()));
+  await page.goBack();
+  await page.getByRole('button', { name: '同声传译' }).tap();
+  await expect(page.locator('.od-ears')).toBeVisible();
+  await speak(page, [5, 6, 7]);
+  await expect(page.locator('.od-ltseg')).toContainText('five six seven');
+  await page.goBack();
+  await expect(page.locator('#od-talk-root')).toBeVisible();
+  await page.unrouteAll();
+  await page.reload();
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text).sort()).toEqual(['five six seven', 'one two three four']);
 });
 
 test('a page that is killed in the middle of a lecture has it saved when it comes back', async ({ page, person, site }) => {

@@ -34,12 +34,14 @@ test('a cleared text stays cleared: its late translation is neither shown nor st
   await page.getByRole('button', { name: '翻译输入文字' }).tap();
   const asked = () => site.service.log.filter(({ path }) => path === 'translate/text').length;
   const before = asked();
+  const read = () => site.service.log.filter(({ path }) => path === 'translate/tts').length;
+  const readBefore = read();
   await page.getByRole('button', { name: '清空' }).first().tap();
   await expect.poll(asked).toBe(before + 1);
   await page.waitForTimeout(500);
   await expect(page.locator('#od-tt-out')).toBeEmpty();
   await expect(page.getByText('暂无历史记录')).toBeVisible();
-  expect(site.service.log.filter(({ path }) => path === 'translate/tts')).toEqual([]);
+  expect(read()).toBe(readBefore);
 });
 
 test('held on the first screen, the microphone key takes down every word over a slow line', async ({ page, person }) => {

@@ -1,4 +1,4 @@
-import { publish } from '../core';
+import { openSheet, publish } from '../core';
 import { loadItem, saveItem, whenUserLeaves } from '../net';
 import { measureLoudness } from './aloud/loudness';
 import { unlockSound } from './aloud/playback';
@@ -18,7 +18,17 @@ export { changeTalkConfig, talkConfig, voiceName } from './settings';
 export { to16k } from './speech/resample';
 export { Dictation } from './text/dictation';
 
+let shownSheet: { close(): void } | undefined;
+
 const talkUi = {
+  /** One at a time: a second takes the place of the first. */
+  sheet(content: Parameters<typeof openSheet>[1], wire?: (panel: HTMLElement, close: () => void) => void) {
+    shownSheet?.close();
+    const { element: el, close } = openSheet({ title: '' }, content);
+    shownSheet = { close };
+    wire?.(el.querySelector<HTMLElement>('.sheet')!, close);
+    return { close, el };
+  },
   pickLang: (title: string, sub: string, current: string, onPick: (code: string) => void, { auto = false } = {}) =>
     pickLanguage({ title, sub, current, auto }, onPick),
   pickVoice,
@@ -52,5 +62,5 @@ export function installTranslation(): void {
   whenUserLeaves(() => saveItem('od_text_history', null));
   installInterpretation();
   // The page was closed in the middle of a talk.
-  if (loadItem('od_talk_unsaved')) void import('./sessions/save-talk').then(({ saveLostTalk }) => saveLostTalk());
+  if (loadItem('od_talk_unsaved')) void import('./sessions/save-talk').then(({ saveLostTalks }) => saveLostTalks());
 }

@@ -7,6 +7,9 @@ class PcmBatcher extends AudioWorkletProcessor {
     super();
     this.blocks = [];
     this.length = 0;
+    this.asked = 0;
+    // The page wants to know when it has everything up to this moment: an empty batch tells.
+    this.port.onmessage = () => this.asked++;
   }
 
   process([input]) {
@@ -29,6 +32,7 @@ class PcmBatcher extends AudioWorkletProcessor {
     this.port.postMessage(batch, [batch.buffer]);
     this.blocks = [];
     this.length = 0;
+    for (; this.asked > 0; this.asked--) this.port.postMessage(new Float32Array(0));
   }
 }
 

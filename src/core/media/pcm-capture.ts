@@ -7,6 +7,8 @@ export interface PcmCapture {
   path: 'worklet' | 'script';
   /** "suspended" until the page may play audio; the first touch starts it then. */
   state(): AudioContextState;
+  /** Resolves when all that was captured until now has been handed over, however far behind a busy page is. */
+  delivered(): Promise<void>;
 }
 
 const WANTED_RATE = 16_000;
@@ -20,11 +22,23 @@ export async function capturePcm(microphone: MediaStream, onFrame: (frame: Pcm, 
   const { context, source } = listenTo(microphone);
   signal.addEventListener('abort', () => void context.close(), { once: true });
   startWhenAllowed(context, signal);
-  const deliver = (samples: Float32Array) => !signal.aborted && onFrame(toPcm(samples), context.sampleRate);
-  const path = (await throughWorklet(context, source, deliver)) ? 'worklet' : 'script';
+  const waiting: (() => void)[] = [];
+  const deliver = (samples: Float32Array) => {
+    if (samples.length === 0) waiting.shift()?.();
+    else if (!signal.aborted) onFrame(toPcm(samples), context.sampleRate);
+  };
+  const worklet = await throughWorklet(context, source, deliver);
   signal.throwIfAborted();
-  if (path === 'script') throughScript(context, source, deliver);
-  return { sampleRate: context.sampleRate, path, state: () => context.state };
+  if (!worklet) throughScript(context, source, deliver);
+  return {
+    sampleRate: context.sampleRate,
+    path: worklet ? 'worklet' : 'script',
+    state: () => context.state,
+    delivered: () => new Promise((resolve) => {
+      waiting.push(resolve);
+      worklet?.port.postMessage('delivered');
+    }),
+  };
 }
 
 /** Some devices refuse 16 kHz, and some only once the microphone is connected; those give their own rate. */
@@ -56,17 +70,17 @@ function startWhenAllowed(context: AudioContext, signal: AbortSignal): void {
 
 type Deliver = (samples: Float32Array) => void;
 
-async function throughWorklet(context: AudioContext, source: AudioNode, deliver: Deliver): Promise<boolean> {
-  if (!context.audioWorklet) return false;
+async function throughWorklet(context: AudioContext, source: AudioNode, deliver: Deliver): Promise<AudioWorkletNode | undefined> {
+  if (!context.audioWorklet) return undefined;
   const address = URL.createObjectURL(new Blob([batcher], { type: 'text/javascript' }));
   try {
     await context.audioWorklet.addModule(address);
     const node = new AudioWorkletNode(context, 'pcm-sender');
     node.port.onmessage = ({ data }: MessageEvent<Float32Array>) => deliver(data);
     source.connect(node);
-    return true;
+    return node;
   } catch {
-    return false;
+    return undefined;
   } finally {
     URL.revokeObjectURL(address);
   }
@@ -74,7 +88,10 @@ async function throughWorklet(context: AudioContext, source: AudioNode, deliver:
 
 function throughScript(context: AudioContext, source: AudioNode, deliver: Deliver): void {
   const node = context.createScriptProcessor(4096, 1, 1);
-  node.onaudioprocess = ({ inputBuffer }) => deliver(inputBuffer.getChannelData(0));
+  node.onaudioprocess = ({ inputBuffer }) => {
+    deliver(inputBuffer.getChannelData(0));
+    deliver(new Float32Array(0));
+  };
   // It only runs while it leads somewhere; what it puts out is silence.
   source.connect(node).connect(context.destination);
 }

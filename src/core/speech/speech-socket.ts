@@ -24,6 +24,7 @@ export interface SpeechEvents extends Pick<LiveSocketOptions, 'onError' | 'onLos
   onComplaint?(message: string): void;
 }
 
+const LOOK_MS = 500;
 const TRANSLATION_RATE = 16_000;
 const CLOSED_PROPERLY: LostConnection['code'][] = [1000, 1005];
 
@@ -38,8 +39,9 @@ export class SpeechSocket {
   private readonly socket: LiveSocket;
   private readonly kept: KeptAudio;
   private readonly guess = { source: '', translation: '' };
+  private understood = false;
   private ready = false;
-  private ending: { wordsMs: number; connectMs: number; done: () => void } | undefined;
+  private ending: { wordsMs: number; connectMs: number; slowMs: number; done: () => void } | undefined;
   private endTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly task: SpeechTask, private readonly events: SpeechEvents, private readonly signal: AbortSignal) {
@@ -73,11 +75,12 @@ export class SpeechSocket {
 
   /**
    * No more audio comes. Resolves when the last words are in: `wordsMs` after the service has heard everything, at the
-   * latest. While it isn't connected, it gets `connectMs` to come back for what is kept.
+   * latest. While it isn't connected, it gets `connectMs` to come back for what is kept. A slow one gets up to `slowMs`
+   * more while it has said nothing at all, or has only guessed at the last sentence.
    */
-  async finish(wordsMs: number, connectMs = 0): Promise<void> {
+  async finish(wordsMs: number, connectMs = 0, slowMs = 0): Promise<void> {
     await new Promise<void>((done) => {
-      this.ending = { wordsMs, connectMs, done };
+      this.ending = { wordsMs, connectMs, slowMs, done };
       this.signal.addEventListener('abort', () => done(), { once: true });
       if (this.signal.aborted) done();
       else if (this.ready) this.askForLastWords();
@@ -96,14 +99,19 @@ export class SpeechSocket {
     return socketAddress(API.translateStream, { token, source_lang: from, target_lang: to, mode: (await aloud?.()) ? 's2s' : 's2t' });
   }
 
-  private endIn(ms: number): void {
+  private endIn(ms: number, slowMs = 0): void {
     clearTimeout(this.endTimer);
-    this.endTimer = setTimeout(() => this.ending!.done(), ms);
+    this.endTimer = setTimeout(() => {
+      const { source, translation } = this.guess;
+      const isOwedWords = !this.understood || source || translation;
+      if (slowMs > 0 && isOwedWords) this.endIn(LOOK_MS, slowMs - LOOK_MS);
+      else this.ending!.done();
+    }, ms);
   }
 
   private askForLastWords(): void {
     this.socket.send(JSON.stringify('from' in this.task ? { type: 'finish' } : { action: 'finish' }));
-    this.endIn(this.ending!.wordsMs);
+    this.endIn(this.ending!.wordsMs, this.ending!.slowMs);
   }
 
   private listens(): void {
@@ -125,6 +133,7 @@ export class SpeechSocket {
 
   private take(kind: 'source' | 'translation', text: string, final: boolean): void {
     this.socket.proven();
+    this.understood ||= text !== '';
     this.guess[kind] = final ? '' : text;
     if (kind === 'source') {
       if (final) this.kept.understood();

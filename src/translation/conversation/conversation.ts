@@ -5,19 +5,19 @@ import { within } from '../../net';
 import type { SessionDraft } from '../sessions/session';
 import { talkConfig } from '../settings';
 import type { Notice } from '../speech/banner';
-import { listenToMicrophone } from '../speech/microphone';
+import { listenToMicrophone, type Delivered } from '../speech/microphone';
 import { stayAwake } from '../speech/stay-awake';
 import { Turn, type Side } from './turn';
 
 export type Release = 'sent' | 'cancelled' | 'too-short';
 
 const SHORTEST_MS = 500;
-/** Longer than any piece of sound takes to arrive. */
-const LAST_FRAME_MS = 300;
+/** After this the speaker is told that nothing was understood; on a slow line the words may still come. */
+const NOT_HEARD_MS = 2200;
 /** After the last translated words: more may follow, and a sentence is best spoken whole. */
 const SPEAK_AFTER_MS = 800;
 /** The end waits this long for the last words. */
-const END_MS = 2500;
+const END_MS = 6000;
 const RETRY_MS = 1600;
 const OFFLINE_MS = 60_000;
 const OFFLINE_RETRY_MS = 8000;
@@ -34,10 +34,14 @@ export class Conversation {
   listening = false;
   /** What is being spoken. */
   speaking: Turn | null = null;
+  /** Of this one the speaker was told that nothing was understood. */
+  private unheard: Turn | null = null;
   private startedAt = 0;
   private heldAt = 0;
-  /** Released a moment ago. Sound comes in pieces, and the next one is the end of what was said, whoever speaks then. */
-  private trailing: Turn | null = null;
+  /** Released a moment ago. The end of what was said is still on its way here, ahead of whatever the next one says. */
+  private readonly trailing: Turn[] = [];
+  private delivered: Delivered = async () => undefined;
+  private lastPiece = Promise.resolve();
   private opening = false;
   private speakTimer = 0;
 
@@ -66,7 +70,13 @@ export class Conversation {
     this.notify({ kind: 'nothing' });
     this.heldAt = Date.now();
     const turn = new Turn(side, this.startedAt ? Math.round((Date.now() - this.startedAt) / 1000) : 0, {
-      onText: this.changed,
+      onText: () => {
+        if (this.unheard === turn && !turn.isEmpty) {
+          this.unheard = null;
+          this.notify({ kind: 'nothing' });
+        }
+        this.changed();
+      },
       onTranslated: (text) => {
         // Once the next one speaks, nobody waits for the voice any more.
         if (this.turns.at(-1) !== turn) return;
@@ -94,9 +104,10 @@ export class Conversation {
       this.drop(turn);
       return cancelled ? 'cancelled' : tooShort ? 'too-short' : undefined;
     }
-    if (this.trailing) void this.complete(this.trailing);
-    this.trailing = turn;
-    setTimeout(() => void this.complete(turn), LAST_FRAME_MS);
+    this.trailing.push(turn);
+    this.lastPiece = this.delivered();
+    void this.lastPiece.then(() => this.complete(turn));
+    setTimeout(() => turn.isEmpty && this.missed(turn), NOT_HEARD_MS);
     this.changed();
     return 'sent';
   }
@@ -109,7 +120,8 @@ export class Conversation {
 
   /** Nobody speaks any more. Resolves with the whole conversation when its last words are in. */
   async end(): Promise<SessionDraft> {
-    if (this.release(false) === 'sent') await new Promise((resolve) => setTimeout(resolve, LAST_FRAME_MS / 2));
+    this.release(false);
+    await this.lastPiece;
     this.capture.abort();
     this.hush();
     const open = this.turns.filter(({ complete }) => !complete);
@@ -135,7 +147,7 @@ export class Conversation {
     if (this.listening || this.opening) return;
     this.opening = true;
     try {
-      await listenToMicrophone((frame) => this.hear(frame), this.capture.signal, () => {
+      this.delivered = await listenToMicrophone((frame) => this.hear(frame), this.capture.signal, () => {
         this.listening = false;
         if (this.held) void this.openMicrophone();
       });
@@ -156,23 +168,28 @@ export class Conversation {
   }
 
   private hear(frame: Pcm): void {
-    const turn = this.trailing ?? this.held;
-    turn?.send(frame);
-    if (turn && turn === this.trailing) void this.complete(turn);
+    (this.trailing[0] ?? this.held)?.send(frame);
   }
 
   private async complete(turn: Turn): Promise<void> {
-    if (this.trailing === turn) this.trailing = null;
+    if (this.trailing[0] === turn) this.trailing.shift();
     await turn.finish();
     if (this.signal.aborted || !this.turns.includes(turn)) return;
     const isNewest = this.turns.at(-1) === turn;
     if (turn.isEmpty) {
+      this.missed(turn);
       this.drop(turn);
-      if (isNewest) this.notify({ kind: 'not-heard' });
     } else if (isNewest) {
       this.speakSoon(turn, 0);
     }
     this.changed();
+  }
+
+  private missed(turn: Turn): void {
+    const isLate = this.capture.signal.aborted || turn.offlineSince > 0;
+    if (this.turns.at(-1) !== turn || isLate) return;
+    this.unheard = turn;
+    this.notify({ kind: 'not-heard' });
   }
 
   private drop(turn: Turn): void {

@@ -32,6 +32,7 @@ const HINT_MS = 1600;
 
 export function enter({ view, signal }: Visit): void {
   const scope = new AbortController();
+  const id = ownTalk(scope.signal);
   const keyState: KeyState = { cancelling: false, startY: 0 };
   let notice: Notice = { kind: 'nothing' };
   let headset = '';
@@ -51,7 +52,7 @@ export function enter({ view, signal }: Visit): void {
     if (scope.signal.aborted) return;
     const draft = conversation.draft();
     scope.abort();
-    void saveQuietly(draft);
+    void saveQuietly(id, draft);
   }, { once: true });
 
   function notify(next: Notice): void {
@@ -106,14 +107,14 @@ export function enter({ view, signal }: Visit): void {
     paint();
     const draft = await conversation.end();
     scope.abort();
-    if (signal.aborted) return void saveQuietly(draft);
+    if (signal.aborted) return void saveQuietly(id, draft);
     if (!draft.segments?.length) {
       toast('本次对话没有内容');
       return navigateTo('talk');
     }
     const pair = `${languageOf(talkConfig.langMe).short}↔${languageOf(talkConfig.langThem).short}`;
     const last = draft.segments.slice(-2).map(({ dir, src, dst }) => `${dir === 'me' ? '我' : '对方'}：${dst || src}`);
-    await showEnd(view, draft, {
+    await showEnd(view, id, draft, {
       title: '对话已结束',
       done: '对话完成',
       about: `${draft.title} · ${pair}`,
@@ -142,7 +143,7 @@ export function enter({ view, signal }: Visit): void {
     const { turns, hasBegun } = conversation;
     const shown = turns.filter((turn) => !turn.isEmpty).length;
     const complete = turns.filter((turn) => turn.complete).length;
-    if (complete !== kept && !ending) keepTalk(conversation.draft());
+    if (complete !== kept && !ending) keepTalk(id, conversation.draft());
     kept = complete;
     render(
       html`<div id="od-talk-live-root" class="od-scr" ?inert=${ending}>
@@ -170,7 +171,6 @@ export function enter({ view, signal }: Visit): void {
     newest.update(view.querySelector<HTMLElement>('#od-cv-flow')!, shown);
   }
 
-  ownTalk(scope.signal);
   publish({
     __odConv: conversation,
     __odConvHold: actions.press,

@@ -14,6 +14,8 @@ export function languagesOfSide(side: Side): { from: string; to: string } {
 /** Sound that couldn't be sent yet waits for the network this long. */
 const CONNECT_MS = 3_600_000;
 const LAST_WORDS_MS = 1800;
+/** On a slow line they come later, and still belong here. */
+const SLOW_WORDS_MS = 10_000;
 
 /**
  * What one person says while holding a key. Each has a connection of its own, so that its last words find it, however
@@ -51,7 +53,7 @@ export class Turn {
   }
 
   finish(): Promise<void> {
-    this.finished ??= this.interpreter.finish(LAST_WORDS_MS, CONNECT_MS).then(() => this.close());
+    this.finished ??= this.interpreter.finish(LAST_WORDS_MS, CONNECT_MS, SLOW_WORDS_MS).then(() => this.close());
     return this.finished;
   }
 

@@ -2,7 +2,7 @@ import { html, nothing, render } from 'lit-html';
 import { icon, iconInText, navigateTo, type Visit } from '../../core';
 import { unlockSound } from '../aloud/playback';
 import { pairPill } from '../parts';
-import { saveLostTalk } from '../sessions/save-talk';
+import { saveLostTalks } from '../sessions/save-talk';
 import { listState, SessionList } from '../sessions/session-list';
 import { openDictation, openText } from '../text/open';
 import { pickTextPair, textPair } from '../text/pair';
@@ -55,5 +55,5 @@ export function enter({ view, signal }: Visit): void {
   paint();
   text().value = '';
   void list.load(paint);
-  void saveLostTalk().then((saved) => (saved ? list.load(paint) : undefined));
+  void saveLostTalks().then((saved) => (saved ? list.load(paint) : undefined));
 }

@@ -1,7 +1,7 @@
 import { html, nothing, render } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { fmtDur, icon, navigateBack, navigateTo, screenHead, toast, type Visit } from '../../core';
+import { fmtDur, icon, navigateBack, navigateTo, publish, screenHead, toast, type Visit } from '../../core';
 import { languageOf } from '../languages';
 import { pairPill, pickLanguage } from '../parts';
 import { showEnd } from '../sessions/end-screen';
@@ -11,13 +11,22 @@ import { banner, type Notice } from '../speech/banner';
 import { connectedHeadset } from '../speech/headset';
 import { NewestPill } from '../speech/newest-pill';
 import { joined } from '../speech/subtitles';
-import type { Card } from './cards';
+import { addToCards, type Card } from './cards';
 import { Lecture } from './lecture';
 import './listening.css';
+
+declare global {
+  interface Window {
+    /** The lecture on screen, and a way to add to its subtitles, for whoever looks at it from outside. */
+    __odListenState?(): Lecture;
+    __odListenAppendFinal?(src: string, dst: string): void;
+  }
+}
 
 /** Listening begins when the screen is entered, and ends with it. */
 export function enter({ view, signal }: Visit): void {
   const scope = new AbortController();
+  const id = ownTalk(scope.signal);
   let state: 'starting' | 'refused' | 'live' | 'ending' = 'starting';
   let notice: Notice = { kind: 'nothing' };
   let headset = '';
@@ -34,7 +43,7 @@ export function enter({ view, signal }: Visit): void {
     if (scope.signal.aborted) return;
     const draft = lecture.draft();
     scope.abort();
-    void saveQuietly(draft);
+    void saveQuietly(id, draft);
   }, { once: true });
 
   function notify(next: Notice): void {
@@ -64,14 +73,14 @@ export function enter({ view, signal }: Visit): void {
     paint();
     const draft = await lecture.end();
     scope.abort();
-    if (signal.aborted) return void saveQuietly(draft);
+    if (signal.aborted) return void saveQuietly(id, draft);
     const last = draft.segments!.at(-1);
     if (!last) {
       toast('本次同传没有内容');
       return navigateTo('talk');
     }
     const { listenSrc, listenDst } = talkConfig;
-    await showEnd(view, draft, {
+    await showEnd(view, id, draft, {
       title: '同传已结束',
       done: '听译完成',
       about: `${languageOf(listenSrc).nm} → ${languageOf(listenDst).nm}`,
@@ -118,7 +127,7 @@ export function enter({ view, signal }: Visit): void {
     painting = 0;
     if (signal.aborted || (scope.signal.aborted && state !== 'ending')) return;
     const { cards } = lecture;
-    if (cards.length !== kept && state === 'live') keepTalk(lecture.draft());
+    if (cards.length !== kept && state === 'live') keepTalk(id, lecture.draft());
     kept = cards.length;
     const isLive = state === 'live' || state === 'ending';
     render(
@@ -137,7 +146,13 @@ export function enter({ view, signal }: Visit): void {
     if (flow) newest.update(flow, cards.length);
   }
 
-  ownTalk(scope.signal);
+  publish({
+    __odListenState: () => lecture,
+    __odListenAppendFinal: (src, dst) => {
+      addToCards(lecture.cards, { src, dst }, lecture.seconds, Date.now());
+      paint();
+    },
+  });
   const clock = setInterval(paint, 1000);
   scope.signal.addEventListener('abort', () => clearInterval(clock));
   void start();

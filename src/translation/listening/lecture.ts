@@ -6,7 +6,7 @@ import { talkConfig } from '../settings';
 import type { Notice } from '../speech/banner';
 import { connectedHeadset } from '../speech/headset';
 import { Interpreter } from '../speech/interpreter';
-import { listenToMicrophone } from '../speech/microphone';
+import { listenToMicrophone, type Delivered } from '../speech/microphone';
 import { stayAwake } from '../speech/stay-awake';
 import { joined, type Pair } from '../speech/subtitles';
 import { addToCards, type Card } from './cards';
@@ -14,7 +14,7 @@ import { addToCards, type Card } from './cards';
 const RETRY_MS = 1500;
 const LAST_WORDS_MS = 1800;
 /** The end waits this long for the last words. */
-const END_MS = 2500;
+const END_MS = 6000;
 
 /** Somebody else speaks, for hours if need be; this listens and translates until it ends or the signal aborts. */
 export class Lecture {
@@ -25,6 +25,7 @@ export class Lecture {
   private stream = new AbortController();
   private interpreter!: Interpreter;
   private readonly sounds: SoundQueue;
+  private delivered: Delivered = async () => undefined;
 
   constructor(private readonly changed: () => void, private readonly notify: (notice: Notice) => void, signal: AbortSignal) {
     this.sounds = new SoundQueue(() => this.askForTouch(), this.capture.signal);
@@ -46,7 +47,7 @@ export class Lecture {
 
   /** Fails when the microphone can't be had. */
   async listen(): Promise<void> {
-    await listenToMicrophone((frame) => this.interpreter.send(frame), this.capture.signal, () => {
+    this.delivered = await listenToMicrophone((frame) => this.interpreter.send(frame), this.capture.signal, () => {
       // A call or a headset took it away; the lecture goes on.
       this.listen().catch(() => this.capture.signal.aborted || this.notify({ kind: 'microphone' }));
     });
@@ -64,8 +65,9 @@ export class Lecture {
   }
 
   async end(): Promise<SessionDraft> {
+    await this.delivered();
     this.capture.abort();
-    await within(END_MS, this.interpreter.finish(LAST_WORDS_MS, LAST_WORDS_MS)).catch(() => undefined);
+    await within(END_MS, this.interpreter.finish(LAST_WORDS_MS, END_MS, END_MS)).catch(() => undefined);
     return this.draft();
   }
 

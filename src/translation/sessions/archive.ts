@@ -1,5 +1,5 @@
 import { navigateTo, openRecord, toast, type Recording } from '../../core';
-import { API, send, ServiceError } from '../../net';
+import { API, read, send, ServiceError } from '../../net';
 import { archiveBody, textOf } from './archive-body';
 import type { TranslateSession } from './session';
 
@@ -7,6 +7,9 @@ import type { TranslateSession } from './session';
 const underWay = new Map<string, Promise<string | undefined>>();
 /** Recordings whose session doesn't know of them yet: another attempt must not make a second one. */
 const created = new Map<string, string>();
+
+/** Sessions that the service has just made: nobody can have archived them yet. */
+export const isNewlySaved = new WeakSet<TranslateSession>();
 
 /** Makes a recording of a spoken translation. Gives the recording's id, nothing when that failed. */
 export function archiveSession(session: TranslateSession, say: (message: string) => void = toast): Promise<string | undefined> {
@@ -37,9 +40,17 @@ async function archive(session: TranslateSession, say: (message: string) => void
 }
 
 async function createRecording(session: TranslateSession): Promise<string> {
-  const { id } = await send<Partial<Recording>>('POST', API.records, archiveBody(session));
+  // The answer to an earlier attempt may have been lost, or the page closed before the session heard of it.
+  const earlier = isNewlySaved.delete(session) ? undefined : await findRecording(session.id);
+  const { id } = earlier ?? (await send<Partial<Recording>>('POST', API.records, archiveBody(session)));
   if (!id) throw new ServiceError('建档失败', 200, 'NO_RECORD');
   return id;
+}
+
+async function findRecording(sessionId: string): Promise<Partial<Recording> | undefined> {
+  const { records, items } = await read<{ records?: Partial<Recording>[]; items?: Partial<Recording>[] }>(API.recordsRecent);
+  const recent = records ?? items;
+  return Array.isArray(recent) ? recent.find((record) => record?.metadata?.translate_session_id === sessionId) : undefined;
 }
 
 /** From an end screen, to which nobody wants to go back. */

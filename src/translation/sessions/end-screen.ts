@@ -15,7 +15,7 @@ export interface EndTexts {
 }
 
 /** What follows a conversation or a lecture: it is saved and archived by itself, and what fails can be tried again. */
-export async function showEnd(view: HTMLElement, draft: SessionDraft, texts: EndTexts, signal: AbortSignal): Promise<void> {
+export async function showEnd(view: HTMLElement, id: string, draft: SessionDraft, texts: EndTexts, signal: AbortSignal): Promise<void> {
   let state: 'working' | 'archived' | 'failed' = 'working';
   let session: TranslateSession | undefined;
   let recordId: string | undefined;
@@ -24,7 +24,7 @@ export async function showEnd(view: HTMLElement, draft: SessionDraft, texts: End
     state = 'working';
     paint();
     try {
-      session ??= await saveTalk(draft);
+      session ??= await saveTalk(id, draft);
       recordId = await archiveSession(session);
     } catch {
       toast('会话未落库（可能未登录）');
@@ -53,7 +53,7 @@ export async function showEnd(view: HTMLElement, draft: SessionDraft, texts: End
           ${state === 'failed'
             ? html`<button type="button" class="button primary wide" @click=${save}>保存存档</button>
                 <button type="button" class="button quiet wide" @click=${() => {
-                  forgetTalk();
+                  forgetTalk(id);
                   leave();
                 }}>暂不保存</button>`
             : nothing}

@@ -1,14 +1,15 @@
 import { API, dataOwner, loadJson, read, saveItem, saveJson, send } from '../../net';
-import { archiveSession } from './archive';
-import type { SessionDraft, TranslateSession } from './session';
+import { archiveSession, isNewlySaved } from './archive';
+import { sessionsOf, type SessionDraft, type TranslateSession } from './session';
 
 // A spoken translation exists only in the page until it is saved. A copy is kept on the device meanwhile, so that a
-// killed page or a lost network costs nothing that was said.
+// killed page or a lost network costs nothing that was said. Without a network there may be several.
 
 const UNSAVED = 'od_talk_unsaved';
 const LOCK = 'od-talk';
 
 interface KeptTalk {
+  id: string;
   /** It waits for this user to come back. */
   owner?: string;
   draft: SessionDraft;
@@ -19,35 +20,44 @@ interface KeptTalk {
 /** Talks of this page that are running or being saved. */
 let own = 0;
 
-/** Call it as the talk grows; a newer state takes the place of the older one. */
-export function keepTalk(draft: SessionDraft): void {
-  if (draft.segments?.length) keep({ draft });
+function keptTalks(): KeptTalk[] {
+  const kept = loadJson<unknown>(UNSAVED);
+  return Array.isArray(kept) ? kept : [];
 }
 
 function keep(talk: KeptTalk): void {
-  saveJson(UNSAVED, { ...talk, owner: dataOwner() } satisfies KeptTalk);
+  saveJson(UNSAVED, [...keptTalks().filter(({ id }) => id !== talk.id), { ...talk, owner: dataOwner() }]);
 }
 
-export function forgetTalk(): void {
-  saveItem(UNSAVED, null);
+/** Call it as the talk grows; a newer state takes the place of the older one. */
+export function keepTalk(id: string, draft: SessionDraft): void {
+  if (draft.segments?.length) keep({ id, draft });
 }
 
-/** Until the signal aborts, nobody takes the kept talk for a lost one, in other tabs neither. */
-export function ownTalk(signal: AbortSignal): void {
+export function forgetTalk(forgotten: string): void {
+  const others = keptTalks().filter(({ id }) => id !== forgotten);
+  if (others.length > 0) saveJson(UNSAVED, others);
+  else saveItem(UNSAVED, null);
+}
+
+/** Gives a new talk its id. Until the signal aborts, nobody takes a kept talk for a lost one, in other tabs neither. */
+export function ownTalk(signal: AbortSignal): string {
   own++;
   signal.addEventListener('abort', () => own--, { once: true });
   const ended = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve(), { once: true }));
   void navigator.locks?.request(LOCK, { ifAvailable: true }, () => ended);
+  return `${Date.now()}-${Math.random()}`;
 }
 
-export async function saveTalk(draft: SessionDraft): Promise<TranslateSession> {
-  const kept = loadJson<KeptTalk>(UNSAVED);
+export async function saveTalk(id: string, draft: SessionDraft): Promise<TranslateSession> {
+  const wasSent = keptTalks().some((talk) => talk.id === id && talk.sent);
   own++;
   try {
-    const earlier = kept?.sent ? await findSaved(draft) : undefined;
-    keep({ draft, sent: true });
+    const earlier = wasSent ? await findSaved(draft) : undefined;
+    keep({ id, draft, sent: true });
     const session = earlier ?? (await send<TranslateSession>('POST', API.translateSessions, draft));
-    forgetTalk();
+    if (!earlier) isNewlySaved.add(session);
+    forgetTalk(id);
     return session;
   } finally {
     own--;
@@ -56,27 +66,30 @@ export async function saveTalk(draft: SessionDraft): Promise<TranslateSession> {
 
 /** What the service has of an attempt whose answer was lost. */
 async function findSaved({ kind, title, duration_sec, turns }: SessionDraft): Promise<TranslateSession | undefined> {
-  const { items = [] } = await read<{ items?: TranslateSession[] }>(API.translateSessionsOf(10, kind));
-  return items.find((saved) => saved.title === title && saved.duration_sec === duration_sec && saved.turns === turns);
+  const sessions = sessionsOf(await read(API.translateSessionsOf(10, kind)));
+  return sessions.find((saved) => saved.title === title && saved.duration_sec === duration_sec && saved.turns === turns);
 }
 
 /** For a talk that nobody looks at any more. If it fails, the copy on the device has its turn later. */
-export async function saveQuietly(draft: SessionDraft): Promise<boolean> {
+export async function saveQuietly(id: string, draft: SessionDraft): Promise<boolean> {
   if (!draft.segments?.length) return false;
   try {
-    await archiveSession(await saveTalk(draft), () => undefined);
+    await archiveSession(await saveTalk(id, draft), () => undefined);
     return true;
   } catch {
     return false;
   }
 }
 
-/** Saves what an earlier visit couldn't; true when there was something. */
-export async function saveLostTalk(): Promise<boolean> {
-  if (!loadJson(UNSAVED)) return false;
+/** Saves what earlier visits couldn't; true when there was something. */
+export async function saveLostTalks(): Promise<boolean> {
+  if (keptTalks().length === 0) return false;
   const rescue = async (free: unknown = true) => {
-    const kept = free && own === 0 ? loadJson<KeptTalk>(UNSAVED) : null;
-    return kept !== null && kept.owner === dataOwner() && saveQuietly(kept.draft);
+    let saved = false;
+    for (const { id, owner, draft } of free && own === 0 ? keptTalks() : []) {
+      if (owner === dataOwner() && (await saveQuietly(id, draft))) saved = true;
+    }
+    return saved;
   };
   return navigator.locks ? navigator.locks.request(LOCK, { ifAvailable: true }, rescue) : rescue();
 }

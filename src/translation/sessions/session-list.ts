@@ -3,7 +3,7 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { fmtDur, fmtWhen, icon, latest, parseTime, type IconName } from '../../core';
 import { API, loadTokens, read, whenUserLeaves } from '../../net';
 import { chineseShort } from '../languages';
-import { languagesOf, type TranslateSession } from './session';
+import { languagesOf, sessionsOf, type TranslateSession } from './session';
 import { openSession } from './session-sheet';
 
 const FILTERS = [['all', '全部'], ['recent7', '近 7 天'], ['conversation', '对话'], ['listen', '同传'], ['text', '文本']] as const;
@@ -36,9 +36,9 @@ export class SessionList {
     const kind = this.filter === 'all' || this.filter === 'recent7' ? undefined : this.filter;
     let items: TranslateSession[] | null = null;
     try {
-      const reply = await read<{ items?: TranslateSession[] }>(API.translateSessionsOf(this.isFiltered ? LIMIT : this.unfiltered, kind), { retries: 1 });
+      const reply = await read<{ items?: unknown }>(API.translateSessionsOf(this.isFiltered ? LIMIT : this.unfiltered, kind), { retries: 1 });
       const since = this.filter === 'recent7' ? Date.now() - WEEK_MS : -Infinity;
-      items = (reply.items ?? []).filter(({ created_at }) => (parseTime(created_at)?.getTime() ?? 0) >= since);
+      items = sessionsOf(reply).filter(({ created_at }) => (parseTime(created_at)?.getTime() ?? 0) >= since);
     } catch {
       // the screen says so
     }
@@ -77,11 +77,12 @@ function row(session: TranslateSession, changed: () => void): TemplateResult {
   const [name, picture] = KINDS[kind] ?? KINDS.conversation!;
   const [source, target] = languagesOf(session).map(chineseShort);
   const isText = kind === 'text';
+  const about = [fmtWhen(created_at), duration_sec ? fmtDur(duration_sec) : '', isText ? '文本' : '', `${source}${kind === 'conversation' ? '↔' : '→'}${target}`];
   return html`<li><button type="button" class="od-r" @click=${() => openSession(session, changed)}>
     <span class="od-kind">${icon(picture)}</span>
     <span class="od-rbody">
       <span class="t">${title ? (isText ? `“${title}”` : title) : name}</span>
-      <span class="d">${fmtWhen(created_at)}${duration_sec ? ` · ${fmtDur(duration_sec)}` : ''} · ${isText ? '文本 · ' : ''}${source}${kind === 'conversation' ? '↔' : '→'}${target}</span>
+      <span class="d">${about.filter(Boolean).join(' · ')}</span>
     </span>
     ${archived && record_id ? html`<span class="chip accent">已存纪要</span>` : isText ? icon('forward') : html`<span class="chip">未存档</span>`}
   </button></li>`;

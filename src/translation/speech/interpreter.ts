@@ -46,8 +46,8 @@ export class Interpreter {
   }
 
   /** Nobody speaks any more. Resolves when the last words are in. */
-  async finish(wordsMs: number, connectMs: number): Promise<void> {
-    await this.socket.finish(wordsMs, connectMs);
+  async finish(wordsMs: number, connectMs: number, slowMs = 0): Promise<void> {
+    await this.socket.finish(wordsMs, connectMs, slowMs);
     await this.translateRest();
   }
 

@@ -4,6 +4,11 @@ import { within } from '../../net';
 import { to16k } from './resample';
 
 const FIRST_FRAME_MS = 2000;
+/** An engine that stands still delivers nothing more. */
+const LAST_FRAME_MS = 1000;
+
+/** Resolves when all sound up to this moment has been handed over. Call it before the microphone closes, or the last word is lost. */
+export type Delivered = () => Promise<void>;
 
 let holder: AbortController | null = null;
 
@@ -11,7 +16,7 @@ let holder: AbortController | null = null;
  * Opens the microphone for a translation until the signal aborts: frames of about 100 ms at 16 kHz. Some phones refuse
  * a second capture, so whoever asks last has the only one. Resolves when sound flows; fails when it can't be opened.
  */
-export async function listenToMicrophone(onFrame: (frame: Pcm) => void, signal: AbortSignal, onEnded: () => void): Promise<void> {
+export async function listenToMicrophone(onFrame: (frame: Pcm) => void, signal: AbortSignal, onEnded: () => void): Promise<Delivered> {
   holder?.abort();
   const own = (holder = new AbortController());
   const stop = () => own.abort();
@@ -33,7 +38,7 @@ export async function listenToMicrophone(onFrame: (frame: Pcm) => void, signal: 
 
   let flows: () => void;
   const flowing = new Promise<void>((resolve) => (flows = resolve));
-  await capturePcm(microphone, (frame, sampleRate) => {
+  const { delivered } = await capturePcm(microphone, (frame, sampleRate) => {
     flows();
     level.adjust(frame);
     onFrame(to16k(frame, sampleRate));
@@ -41,4 +46,5 @@ export async function listenToMicrophone(onFrame: (frame: Pcm) => void, signal: 
   // Whoever is told to speak before the sound flows loses the first word. An engine that waits for a touch says nothing.
   await within(FIRST_FRAME_MS, flowing).catch(() => undefined);
   own.signal.throwIfAborted();
+  return () => within(LAST_FRAME_MS, delivered()).catch(() => undefined);
 }

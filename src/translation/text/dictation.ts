@@ -3,13 +3,11 @@ import type { Pcm } from '../../core/media';
 import { SpeechSocket, type SpeechTask } from '../../core/speech';
 import { odCleanSeg, odJoinSeg } from '../joining';
 import { talkConfig } from '../settings';
-import { listenToMicrophone } from '../speech/microphone';
+import { listenToMicrophone, type Delivered } from '../speech/microphone';
 import { textPair } from './pair';
 
 const LAST_WORDS_MS = 1800;
 const CONNECT_MS = 5000;
-/** Sound is delivered in pieces; the last one comes a moment after the finger has left the key. */
-const LAST_FRAME_MS = 120;
 
 const inChosenPair = (): SpeechTask => ({ from: textPair.sl === 'auto' ? talkConfig.langMe || 'zh' : textPair.sl, to: textPair.tl });
 
@@ -20,6 +18,7 @@ export class Dictation {
   private readonly speech: SpeechSocket;
   private final: string;
   private partial = '';
+  private delivered: Delivered = async () => undefined;
 
   constructor(before: string, private readonly onText: (text: string) => void, signal: AbortSignal, task = inChosenPair()) {
     this.final = before.trim();
@@ -34,7 +33,7 @@ export class Dictation {
   /** False when the microphone can't be had. */
   async start(): Promise<boolean> {
     try {
-      await listenToMicrophone((frame: Pcm) => this.speech.send(frame), this.capture.signal, () => undefined);
+      this.delivered = await listenToMicrophone((frame: Pcm) => this.speech.send(frame), this.capture.signal, () => undefined);
       return true;
     } catch {
       if (this.capture.signal.aborted) return true;
@@ -45,7 +44,7 @@ export class Dictation {
 
   /** The key is released. Resolves when the last words are in. */
   async finish(): Promise<void> {
-    await new Promise((resolve) => setTimeout(resolve, LAST_FRAME_MS));
+    await this.delivered();
     this.capture.abort();
     if (!this.scope.signal.aborted) await this.speech.finish(LAST_WORDS_MS, CONNECT_MS);
     this.scope.abort();

@@ -1,6 +1,6 @@
 import { latest } from '../../core';
 import { API, loadJson, read, saveItem, saveJson, send } from '../../net';
-import type { TranslateSession } from '../sessions/session';
+import { sessionsOf } from '../sessions/session';
 import { textPair } from './pair';
 
 export interface TextHistoryItem {
@@ -26,7 +26,7 @@ export async function loadTextHistory(changed: () => void): Promise<void> {
   items = Array.isArray(stored) ? (stored as TextHistoryItem[]).filter((item) => item && typeof item.src === 'string') : [];
   changed();
   try {
-    const { items: sessions = [] } = await read<{ items?: TranslateSession[] }>(API.translateSessionsOf(STORED, 'text'));
+    const sessions = sessionsOf(await read(API.translateSessionsOf(STORED, 'text')));
     if (!isNewest()) return;
     for (const { segments, created_at } of sessions) {
       const first = segments?.[0];
