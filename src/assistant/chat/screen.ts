@@ -1,6 +1,6 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, followNewest, icon, on, type Visit } from '../../core';
+import { $, define, followNewest, icon, on, viewElement, type Visit } from '../../core';
 import { aiNote } from '../../core/ui/ai-mark';
 import { answerBubble, questionBubble } from './bubbles';
 import './chat.css';
@@ -14,6 +14,13 @@ const QUICK = [
 ];
 
 const TIP = '直接问问题，或让 AI 帮你做点事。它会查你的记忆、整理纪要、起草内容（外发类只生成草稿，待你确认）。无需先选录音。';
+
+declare module '../../core/app' {
+  interface AppOperations {
+    /** Draws the chat before anybody has been there. */
+    initChat(): void;
+  }
+}
 
 let follow: (() => void) | undefined;
 
@@ -37,6 +44,15 @@ export function enter({ view, signal }: Visit): void {
   signal.addEventListener('abort', () => cancelAnimationFrame(frame));
   paint();
 }
+
+define({
+  initChat() {
+    if ($('#kx-chat-msgs')) return;
+    const visit = new AbortController();
+    enter({ view: viewElement('chat'), signal: visit.signal });
+    visit.abort();
+  },
+});
 
 function chat(voice: VoiceKey): TemplateResult {
   const current = exchanges.filter(({ state }) => state === 'answering').at(-1);

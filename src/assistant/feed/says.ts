@@ -32,7 +32,7 @@ export function personOf({ people }: People, item: Item): string {
 export const topicOf = ({ topics }: Pick<Briefing, 'topics'>, item: Item): string => namedIn(topics, wordsOf(item)) ?? '';
 
 export function runTitle({ people }: People, { record_title = '' }: RunSummary): string {
-  const title = record_title.trim();
+  const title = String(record_title).trim();
   const person = namedIn(people, title);
   if (!person) return title ? `回复：${title}` : '回复起草 · AI 草稿';
   const theme = title.replace(person, '').replace(/^[\s·:：\-–]+|[\s·:：\-–]+$/g, '');
@@ -49,10 +49,10 @@ export function initiativeDue({ due, due_at }: Initiative): { text: string; tone
 
 /** How many open matters name a person. */
 export function openCountOf({ inits }: Pick<Briefing, 'inits'>, todos: Todo[], name: string): number {
-  const names = ({ owner, title = '', record_title = '' }: Todo) => owner === name || (title + record_title).includes(name);
+  const names = ({ owner, title = '', record_title = '' }: Todo) => owner === name || `${title}${record_title}`.includes(name);
   return (
     todos.filter((todo) => isOpen(todo) && names(todo)).length
-    + inits.filter((one) => ((one.content || one.title || '') + (one.record_title ?? '')).includes(name)).length
+    + inits.filter((one) => `${textOf(one)}${one.record_title ?? ''}`.includes(name)).length
   );
 }
 
@@ -77,6 +77,6 @@ export function peopleLine(about: Briefing, todos: Todo[]): string {
 export function topicLine({ name }: TopicStat, recents: Recording[], people: PersonStat[]): string {
   const record = recents.find(({ title, decisions }) => `${title ?? ''} ${JSON.stringify(decisions ?? [])}`.includes(name));
   if (!record) return '点击问最新结论';
-  const person = namedIn(people, record.title ?? '');
+  const person = namedIn(people, `${record.title ?? ''}`);
   return `${person ? `${person} · ` : ''}最新：${record.title ?? ''}`;
 }

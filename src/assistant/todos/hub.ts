@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { icon, iconInText, navigateTo, on, screenHead, type Visit } from '../../core';
+import { activeView, icon, iconInText, navigateTo, on, publish, screenHead, type Visit } from '../../core';
 import { isOpen, todos, type Todo } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { briefing } from '../briefing';
@@ -12,6 +12,15 @@ import './hub.css';
 import { todoRow } from './row';
 
 // All todos from all recordings, by when they are due, with the drafts that wait for the user's word.
+
+declare global {
+  interface Window {
+    /** Reads the todos and drafts unless the hub is shown and has read them. */
+    __kxTodoHubLoad: () => void;
+    /** Reads them in any case. */
+    __kxTodoHubReload: () => void;
+  }
+}
 
 type Filter = 'today' | 'week' | 'later' | 'done';
 
@@ -42,6 +51,10 @@ function listed(all: Todo[]): Todo[] {
 const PIECE = 60;
 let drawn = PIECE;
 
+const readHub = () => Promise.allSettled([todos.load(), briefing.refreshRuns()]);
+
+publish({ __kxTodoHubLoad: () => void (activeView() === 'todohub' || readHub()), __kxTodoHubReload: () => void readHub() });
+
 export function enter({ view, signal }: Visit): void {
   let drawing = 0;
   const paint = () => {
@@ -64,7 +77,7 @@ export function enter({ view, signal }: Visit): void {
   on('briefing-changed', paint, signal);
   isLoading = true;
   paint();
-  void Promise.allSettled([todos.load(), briefing.refreshRuns()]).then(() => {
+  void readHub().then(() => {
     isLoading = false;
     paint();
   });
@@ -94,15 +107,20 @@ function hub(choose: (filter: Filter) => void): TemplateResult {
 function list(shown: Todo[]): TemplateResult {
   const drafts = filter === 'today' ? (briefing.now?.runs ?? []).filter(isAwaiting) : [];
   if (shown.length + drafts.length === 0) return html`<p class="desk-rows desk-none od-th-list">这里空空如也 · 录音或对话后自动生成</p>`;
-  return html`<ul class="desk-rows od-th-list">
-    ${repeat(shown.slice(0, drawn), ({ id }) => id, (todo) => {
-      const now = todos.now(todo);
-      const readonly = filter === 'done';
-      return guard([now, readonly], () => todoRow(now, { readonly }));
-    })}
-    ${drafts.map(draftRow)}
-  </ul>`;
+  const readonly = filter === 'done';
+  const row = (todo: Todo) => todoRow(todo, { readonly });
+  return html`<div class="desk-rows od-th-list">
+    ${blocksOf(shown.slice(0, drawn).map(todos.now)).map((block) => html`<ul style="--rows: ${block.length}">
+      ${guard([readonly, ...block], () => repeat(block, ({ id }) => id, row))}
+    </ul>`)}
+    ${drafts.length ? html`<ul style="--rows: ${drafts.length}">${drafts.map(draftRow)}</ul>` : nothing}
+  </div>`;
 }
+
+const BLOCK_SIZE = 16;
+
+/** Rows in blocks: a browser passes over a block that is off the screen, and a redraw over one that is unchanged. */
+const blocksOf = (all: Todo[]) => Array.from({ length: Math.ceil(all.length / BLOCK_SIZE) }, (_, index) => all.slice(index * BLOCK_SIZE, (index + 1) * BLOCK_SIZE));
 
 function draftRow(run: RunSummary): TemplateResult {
   const { record_id, record_title } = run;

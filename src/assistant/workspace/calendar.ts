@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
+import { define } from '../../core';
 import { API, listOf } from '../../net';
-import { listScreen } from './list-screen';
+import { listScreen, readAnew } from './list-screen';
 
 export interface CalendarEvent {
   title?: string;
@@ -25,6 +26,8 @@ export const enter = listScreen<{ events?: CalendarEvent[] }>({
   empty: { icon: 'clock', title: '日历是空的', lines: ['AI 助手自动加的日程会落到这里。', '跑一次 AI 助手后回来看。'] },
   content: ({ events }) => (events?.length ? html`${week()}<ul class="desk-rows">${listOf(events).map(eventRow)}</ul>` : undefined),
 });
+
+define({ loadCalendar: () => readAnew('calendar', enter) });
 
 /** The week of a day, by default today, Monday first. `of` names the class of each of its days. */
 export function week(today = new Date(), of = (day: Date): string => (day.getDate() === today.getDate() ? 'today' : '')): TemplateResult {

@@ -1,8 +1,8 @@
 import { html, type TemplateResult } from 'lit-html';
-import { fmtWhen, icon, iconInText, type IconName } from '../../core';
+import { define, fmtWhen, icon, iconInText, type IconName } from '../../core';
 import { API, listOf } from '../../net';
 import { openDocument } from './document-sheet';
-import { listScreen } from './list-screen';
+import { listScreen, readAnew } from './list-screen';
 
 export interface DocumentEntry {
   path: string;
@@ -40,6 +40,13 @@ export const enter = listScreen<{ artifacts?: DocumentEntry[] }>({
     })}
   </div>`,
   content: ({ artifacts }, load) => (artifacts?.length ? html`<ul class="desk-rows">${listOf(artifacts).map((entry) => documentRow(entry, load))}</ul>` : undefined),
+});
+
+define({
+  loadArtifacts(chosen = category) {
+    category = chosen;
+    return readAnew('artifacts', enter);
+  },
 });
 
 export function documentRow({ path, filename = path, kind = '', size = 0, mtime }: DocumentEntry, saved?: () => void): TemplateResult {

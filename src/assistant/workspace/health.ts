@@ -1,7 +1,7 @@
 import { html } from 'lit-html';
-import { fmtDur } from '../../core';
+import { define, fmtDur } from '../../core';
 import { API } from '../../net';
-import { listScreen } from './list-screen';
+import { listScreen, readAnew } from './list-screen';
 
 interface Health {
   records: { total: number; indexed: number; indexed_pct: number; total_seconds: number; with_audio: number; with_links: number };
@@ -24,6 +24,8 @@ export const enter = listScreen<Health>({
     ${figures('结构化', { 决策点: meaning.decisions, 待办总数: meaning.todos, 重要操作: meaning.l2_todos, '均决策/条': meaning.avg_decisions_per_record })}
     ${figures('AI 任务闭环', { 总任务: agent.total_runs, 完成: agent.done, 待确认: agent.pending, '错误/中止': agent.error, artifacts: agent.artifacts })}`,
 });
+
+define({ loadHealth: () => readAnew('health', enter) });
 
 function figures(title: string, cells: { [label: string]: string | number }) {
   return html`<section class="card">

@@ -1,8 +1,19 @@
 import { html, render, type TemplateResult } from 'lit-html';
-import { icon, latest, withLoaderBar, type IconName, type Visit } from '../../core';
+import { icon, latest, viewElement, withLoaderBar, type IconName, type Visit } from '../../core';
 import { read } from '../../net';
 import '../desk.css';
 import './workspace.css';
+
+declare module '../../core/app' {
+  interface AppOperations {
+    loadProjects(): Promise<void>;
+    loadCalendar(): Promise<void>;
+    loadArtifacts(category?: string): Promise<void>;
+    loadRuns(): Promise<void>;
+    loadTimeline(): Promise<void>;
+    loadHealth(): Promise<void>;
+  }
+}
 
 /** A screen that only shows what the service holds, read anew at each visit. */
 export interface ListScreen<Data extends object> {
@@ -17,21 +28,24 @@ export interface ListScreen<Data extends object> {
   above?(load: () => void): TemplateResult;
 }
 
-export function listScreen<Data extends object>({ id, loading, address, content, empty, above }: ListScreen<Data>): (visit: Visit) => void {
+export function listScreen<Data extends object>({ id, loading, address, content, empty, above }: ListScreen<Data>): (visit: Visit) => Promise<void> {
   const newest = latest();
-  return ({ view, signal }) => {
-    const show = (body: TemplateResult) => !signal.aborted && render(html`${above?.(load)}<div id=${id} class="workspace-list">${body}</div>`, view);
-    const load = () => {
+  return async ({ view, signal }) => {
+    const show = (body: TemplateResult) => !signal.aborted && render(html`${above?.(() => void load())}<div id=${id} class="workspace-list">${body}</div>`, view);
+    const load = async () => {
       const isNewest = newest.begin();
       show(html`<p class="state" role="status">加载中…</p>`);
-      void withLoaderBar(loading, read<Data>(address(), { retries: 2 }))
-        .then((data) => content(data, load) ?? emptyState(empty))
-        .catch(() => html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button" @click=${load}>重试</button></div>`)
-        .then((body) => isNewest() && show(body));
+      const body = await withLoaderBar(loading, read<Data>(address(), { retries: 2 }))
+        .then((data) => content(data, () => void load()) ?? emptyState(empty))
+        .catch(() => html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button" @click=${load}>重试</button></div>`);
+      if (isNewest()) show(body);
     };
-    load();
+    await load();
   };
 }
+
+/** Reads a list anew without a visit to its view. */
+export const readAnew = (view: string, enter: (visit: Visit) => Promise<void>) => enter({ view: viewElement(view), signal: new AbortController().signal });
 
 export function emptyState({ icon: name, title, lines }: NonNullable<ListScreen<object>['empty']> = { icon: 'list', title: '', lines: [] }): TemplateResult {
   return html`<div class="state">${icon(name)}<strong>${title}</strong>${lines.map((line) => html`<span>${line}</span>`)}</div>`;

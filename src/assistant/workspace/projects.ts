@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { fmtWhen, iconInText } from '../../core';
+import { define, fmtWhen, iconInText } from '../../core';
 import { API, listOf } from '../../net';
-import { listScreen, numeric } from './list-screen';
+import { listScreen, numeric, readAnew } from './list-screen';
 
 interface Project {
   todos?: unknown;
@@ -33,6 +33,8 @@ export const enter = listScreen<Projects>({
   empty: { icon: 'flag', title: '还没有项目', lines: ['AI 助手建项目需你确认后才会落到这里。', '试试在「AI 助手」里跑一次。'] },
   content: projectCards,
 });
+
+define({ loadProjects: () => readAnew('projects', enter) });
 
 export function projectCards({ projects, conflicts = [], milestone_conflict }: Projects): TemplateResult | undefined {
   if (!projects?.length) return undefined;

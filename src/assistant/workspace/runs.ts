@@ -1,8 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { fmtWhen, iconInText, type IconName } from '../../core';
+import { define, fmtWhen, iconInText, type IconName } from '../../core';
 import { API, listOf } from '../../net';
 import { pendingOf, roleName, type RunSummary } from '../runs/agent-run';
-import { listScreen } from './list-screen';
+import { listScreen, readAnew } from './list-screen';
 
 const STATES: { [status: string]: { icon?: IconName; label: string; tone: string } } = {
   done: { icon: 'check', label: '完成', tone: 'accent' },
@@ -19,6 +19,8 @@ export const enter = listScreen<{ runs?: RunSummary[] }>({
   empty: { icon: 'spark', title: '还没有 AI 任务记录', lines: ['到「AI 助手」选一个角色 → 让 AI 跑起来。'] },
   content: ({ runs }) => (runs?.length ? html`<ul class="desk-rows">${listOf(runs).map(runRow)}</ul>` : undefined),
 });
+
+define({ loadRuns: () => readAnew('runs', enter) });
 
 export function runRow(run: RunSummary): TemplateResult {
   const { record_title = '', role = '', status = '', tool_calls = 0, artifacts = 0, created_at, final_message } = run;

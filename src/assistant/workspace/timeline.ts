@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { fmtTime, icon, openRecord, parseTime } from '../../core';
+import { define, fmtTime, icon, openRecord, parseTime } from '../../core';
 import { API, listOf } from '../../net';
-import { listScreen } from './list-screen';
+import { listScreen, readAnew } from './list-screen';
 
 interface TimelineRecord {
   id: string;
@@ -27,6 +27,8 @@ export const enter = listScreen<{ days?: TimelineDay[] }>({
   empty: { icon: 'list', title: '时间轴还是空的', lines: ['录一条会议，立刻就会出现在这。'] },
   content: ({ days }) => (days?.length ? html`${listOf(days).map(dayGroup)}` : undefined),
 });
+
+define({ loadTimeline: () => readAnew('timeline', enter) });
 
 function dayGroup({ day, count, records = [] }: TimelineDay): TemplateResult {
   const weekday = '日一二三四五六'[new Date(`${day}T00:00`).getDay()];
