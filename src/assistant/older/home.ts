@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, navigateTo, openRecord, type IconName, type Visit } from '../../core';
+import { icon, iconInText, navigateTo, openRecord, type IconName, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
 import { isOpen, todos } from '../../core/todos';
 import { API, listOf, read } from '../../net';
@@ -106,7 +106,7 @@ function first(affairs: Affairs): TemplateResult | typeof nothing {
   return html`<h2>优先处理</h2>
     <div id="kx-agx-focus-slot" class="desk-rows">
       ${rows.map(({ text, action, tone, to }) => html`<button type="button" class="desk-row" @click=${() => (to === 'approvals' ? openApprovals() : navigateTo(to))}>
-        <span class="body">${text}</span><span class="chip ${tone}">${action} ›</span>
+        <span class="body">${text}</span><span class="chip ${tone}">${action}${iconInText('forward')}</span>
       </button>`)}
     </div>`;
 }
