@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import { control, record } from './recorder';
+import { control, record, recover } from './recorder';
 import { expect, test } from './site';
 
 test.setTimeout(60_000);
@@ -55,12 +55,11 @@ test('a failed native upload is sent by the offline queue alone, also after a re
   site.service.faults.clear();
   await page.reload();
   // What the start does by itself a little later, here also for somebody else who has signed in.
-  const recover = () => page.evaluate(() => window.__kxAutoFinalizeRecoverable());
   const signIn = (phone: string) => page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), phone);
-  await recover();
+  await recover(page);
   const next = `139${person.phone.slice(3)}`;
   await signIn(next);
-  await recover();
+  await recover(page);
   expect(site.service.shownRecords(next)).toHaveLength(0);
   await signIn(person.phone);
   expect(await queued(page)).toBe(1);
@@ -74,7 +73,7 @@ test('a recording that the app was killed in is finished at the next start, once
   await record(page, 3);
   await page.reload();
   await expect(page.getByText('录音中断，已自动保存')).toBeVisible({ timeout: 15_000 });
-  await page.evaluate(() => window.__kxAutoFinalizeRecoverable());
+  await recover(page);
   expect(site.service.shownRecords(person.phone).map(({ metadata }) => metadata)).toMatchObject([{ capture_recovered: true, marks: [] }]);
   expect(await sessions(page)).toBe(0);
 });

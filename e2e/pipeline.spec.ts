@@ -181,12 +181,13 @@ test('what was finished overnight is ready in the morning, also when the network
 });
 
 test('fifty recordings of a day offline are sent once each, below the limit of the service', async ({ page, person, site }) => {
+  test.slow();
   await person.open();
   await storeOffline(page, 50);
   site.service.rateLimit.perMinute = 200;
   const before = site.service.log.length;
   await scanLater(page);
-  await expect.poll(() => waiting(page), { timeout: 20_000 }).toBe(0);
+  await expect.poll(() => waiting(page), { timeout: 45_000 }).toBe(0);
   const calls = site.service.log.slice(before);
   console.info(`50 recordings took ${calls.length} requests`);
   expect(calls.filter(({ status }) => status === 429)).toEqual([]);

@@ -16,3 +16,9 @@ export async function record(page: Page, seconds: number): Promise<void> {
 export async function reach(page: Page, seconds: number): Promise<void> {
   await page.waitForFunction((wanted) => Number(document.querySelector('.phone-rectimer')!.textContent!.slice(-2)) >= wanted, seconds);
 }
+
+/** What the app does by itself a little after its start. */
+export async function recover(page: Page): Promise<void> {
+  await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
+  await page.evaluate(() => window.__kxAutoFinalizeRecoverable());
+}

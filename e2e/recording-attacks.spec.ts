@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import { control, reach, record } from './recorder';
+import { control, reach, record, recover } from './recorder';
 import { expect, test } from './site';
 
 // What was said is never lost, sent twice or given to somebody else, whatever fails around it.
@@ -259,12 +259,12 @@ test.describe('the shell', () => {
     await page.reload();
     await signIn(next);
     await page.evaluate(() => localStorage.removeItem('quiet'));
-    await page.evaluate(() => window.__kxAutoFinalizeRecoverable());
+    await recover(page);
     await page.waitForTimeout(1000);
     expect(site.service.shownRecords(next)).toHaveLength(0);
     await expect(rows(page)).toHaveCount(0);
     await signIn(person.phone);
-    await page.evaluate(() => window.__kxAutoFinalizeRecoverable());
+    await recover(page);
     await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   });
 });
