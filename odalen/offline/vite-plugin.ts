@@ -14,11 +14,13 @@ export function offlineWorker(): Plugin {
       // The files are as they will be served.
       order: 'post',
       handler({ dir }, bundle) {
-        // Nobody keeps what only older surfaces need.
+        // Nobody keeps what only older surfaces need: their own files, and what these share with each other alone.
+        const isOlder = (module: string) => /\/src\/(.+\/)?older(\.\w+|\/.+)$/.test(module) && !module.endsWith('/core/older/index.ts');
         const older = new Set(
-          Object.values(bundle).flatMap((file) =>
-            file.type === 'chunk' && /\/src\/(.+\/)?older(\/.+)?\.ts$/.test(file.facadeModuleId ?? '') ? [file.fileName, ...(file.viteMetadata?.importedCss ?? [])] : [],
-          ),
+          Object.values(bundle).flatMap((file) => {
+            if (file.type !== 'chunk' || !(isOlder(file.facadeModuleId ?? '') || (file.moduleIds.length > 0 && file.moduleIds.every(isOlder)))) return [];
+            return [file.fileName, ...(file.viteMetadata?.importedCss ?? [])];
+          }),
         );
         const files = Object.keys(bundle)
           .filter((name) => !older.has(name))
