@@ -24,11 +24,11 @@ interface Line {
 
 const startOf = ({ start_sec }: TranscriptSegment) => (start_sec !== undefined && Number.isFinite(Number(start_sec)) ? Math.max(0, Math.floor(Number(start_sec))) : undefined);
 
-export function marksOf({ metadata }: Recording): number[] {
+function marksOf({ metadata }: Recording): number[] {
   return (metadata?.marks ?? []).map((mark) => Number(typeof mark === 'object' ? (mark.t ?? mark.start_sec) : mark)).filter(Number.isFinite).sort((one, other) => one - other);
 }
 
-export function linesOf(record: Recording): Line[] {
+function linesOf(record: Recording): Line[] {
   const { speaker_names: names = {}, segment_speaker_overrides: corrected = {} } = record.metadata ?? {};
   const { segments, areCaptions } = segmentsOf(record);
   const marks = marksOf(record);

@@ -22,7 +22,7 @@ export function enter(visit: Visit): void {
   };
   const look = async (id: string) => {
     const entry = await storedAudio(id);
-    if (entry && App.activeId === id) lend(id, entry.blob);
+    if (entry && App.activeRecord?.id === id) lend(id, entry.blob);
     set(id, entry ? { is: 'stored', size: entry.size } : { is: 'absent' });
   };
   const store = async (id: string) => {
