@@ -1,4 +1,5 @@
 import { carryOut, workOf } from '../local/service/agent';
+import { interruption } from '../local/service/families/assistant';
 import { showOlder } from './older';
 import { expect, test } from './site';
 
@@ -47,4 +48,90 @@ test('the archive shows what was made by tab, with spoken dates on their days', 
   await expect(hub.locator('section')).toHaveText([/周.\s+09:30\s+复盘\s+小林/, /待定\s+以后再说\s+交稿/]);
   if (process.env.SHOTS) await page.screenshot({ path: '.cache/hub.png' });
   await expect(hub.getByRole('tab', { name: '日历' })).toHaveText('日历 · 2');
+});
+
+test('the dashboard works on all recordings at once and shows what was done', async ({ page, person }) => {
+  person.has(
+    { title: '报价会', summary: '先报价', todos: [{ title: '发报价', risk_level: 'L2' }, '订会议室'] },
+    { title: '周会', summary: '好', todos: [{ title: '同步小林', risk_level: 'L1' }] },
+  );
+  await person.open();
+  await page.locator('.phone-bottombar [data-proto-go="agent"]').tap();
+  await showOlder(page, 'kx-ag-cross');
+  const board = page.locator('#kx-ag-cross');
+  await expect(board.locator('#kx-agx-title')).toHaveText('基于 2 段录音 · 3 条待办');
+  await expect(board.locator('#kx-agx-todos')).toHaveText(/发报价[^]*同步小林[^]*订会议室/);
+  await expect(board.locator('#kx-agx-l2-banner')).toContainText('1 个待办 需双确认');
+  if (process.env.SHOTS) {
+    await page.evaluate(() => document.querySelector('#kx-ag-cross')!.scrollIntoView());
+    await page.screenshot({ path: '.cache/board.png' });
+  }
+  await board.getByRole('button', { name: '批量落地 L0 待办' }).dblclick();
+  const sheet = page.getByRole('dialog');
+  await expect(sheet).toHaveCount(1);
+  await expect(sheet).toContainText('L0 批量执行 · 1 条待办（来自 1 段录音）');
+  await expect(sheet).toContainText('完成');
+  await sheet.getByRole('button', { name: 'search_memory' }).tap();
+  await expect(page.locator('.step-sheet')).toContainText('找到 1 条录音');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  await expect(board.locator('#kx-agx-title')).toHaveText('基于 2 段录音 · 2 条待办');
+  await board.getByRole('button', { name: '整理知识库' }).tap();
+  await sheet.getByRole('button', { name: 'write_note' }).tap();
+  await page.getByRole('button', { name: '打开已保存的文档' }).tap();
+  await expect(page.locator('.document-sheet')).toContainText('周会');
+});
+
+test('a cross-recording action that the service refuses says so', async ({ page, person, site }) => {
+  person.has({ title: '周会' });
+  await person.open();
+  await page.waitForFunction(() => 'launchWeeklyReport' in window.__kx_app);
+  site.service.faults.add({ path: 'agent/cross-batch/stream', status: 500 });
+  await page.evaluate(() => void window.__kx_app.launchWeeklyReport());
+  await expect(page.getByRole('dialog')).toContainText('启动失败');
+});
+
+test('a role works on the open recording, is asked further, and what it drafts is approved in place', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '报价会', summary: '先报价', people: ['王总'], todos: [{ title: '发报价', risk_level: 'L2' }] });
+  await person.open();
+  await page.evaluate(() => window.__kx_app.setActive('a'));
+  await page.locator('.phone-bottombar [data-proto-go="agent"]').tap();
+  await showOlder(page, 'kx-ag-cross');
+  const runs = () => workOf(site.service.store.account(person.phone)).runs.length;
+  const board = page.locator('#kx-ag-cross');
+  const pane = board.locator('[data-agent-role-pane]');
+  await board.getByText('对单条录音做精细处理').tap();
+
+  // Broken off once it had begun: it is found, not begun again.
+  interruption.afterEvents = 10;
+  await board.getByRole('button', { name: '起草外部跟进邮件' }).tap();
+  await expect(pane).toContainText('等待批准');
+  delete interruption.afterEvents;
+  expect(runs()).toBe(1);
+  await pane.getByRole('textbox', { name: '追问 AI' }).fill('改短一点');
+  await pane.getByRole('button', { name: '发送' }).tap();
+  await expect(pane).toContainText('你的追问');
+  if (process.env.SHOTS) await page.screenshot({ path: '.cache/pane.png' });
+  await pane.getByRole('button', { name: 'draft_external_email' }).tap();
+  const step = page.locator('.step-sheet');
+  await step.getByRole('textbox', { name: '正文' }).fill('王总，报价见附件。');
+  if (process.env.SHOTS) await page.screenshot({ path: '.cache/step.png' });
+  await step.getByRole('button', { name: '确认发送' }).tap();
+  await expect(step).toHaveCount(0);
+  expect(workOf(site.service.store.account(person.phone)).sent).toMatchObject([{ to: '王总', body: '王总，报价见附件。' }]);
+
+  await expect(pane.locator('.kx-run-hero')).toContainText('完成');
+
+  // Refused before it began: once without the stream, then the user may try again.
+  site.service.faults.add({ path: 'agent/runs/stream', status: 500 });
+  site.service.faults.add({ path: 'agent/runs', status: 500 });
+  await board.getByRole('button', { name: 'Dev', exact: true }).tap();
+  await expect(pane.getByRole('alert')).toContainText('流式连接失败');
+  await expect(pane).not.toContainText('运行中');
+  site.service.faults.clear();
+  await board.getByRole('button', { name: 'Dev', exact: true }).tap();
+  await expect(pane).toContainText('完成');
+  await board.getByRole('button', { name: '并发跑 6 角色' }).tap();
+  await expect(page.getByRole('dialog').getByText('完成', { exact: true })).toHaveCount(7);
+  if (process.env.SHOTS) await page.screenshot({ path: '.cache/multi.png' });
 });

@@ -30,6 +30,7 @@ const SURFACES: OlderSurface[] = [
   { id: 'kx-rec-insights', place: SUMMARY, part: () => import('./detail/older/insights') },
 
   // Assistant
+  { id: 'kx-ag-cross', place: '.phone-view[data-proto-state="agent"]', part: () => import('./assistant/older/dashboard') },
   { id: 'kx-agx', place: '.phone-view[data-proto-state="agent"]', part: () => import('./assistant/older/home') },
 
   // Me

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Recording } from '../../src/core/records/recording';
 import type { AgentRun, Approval, RunSummary } from '../../src/assistant/runs/agent-run';
+import type { Turn } from '../../src/assistant/older/timeline';
 import type { StreamEvent, StreamEvents } from '../../src/net/event-stream';
 import { shelf, type Account } from './store';
 
@@ -26,6 +27,7 @@ interface StoredRun extends AgentRun {
   created_at: number;
   tool_calls: number;
   documents: string[];
+  turns?: Turn[];
   decided: { [approvalId: string]: boolean };
 }
 
@@ -49,6 +51,7 @@ export function carryOut(account: Account, request: { prompt: string; record?: R
   const { prompt, role = 'founder' } = request;
   const record = request.record ?? account.records.at(-1)?.final;
   const work = workOf(account);
+  const turns: Turn[] = [];
   const run: StoredRun = {
     id: randomUUID(),
     record_id: record?.id,
@@ -60,12 +63,18 @@ export function carryOut(account: Account, request: { prompt: string; record?: R
     pending_approvals: [],
     tool_calls: 0,
     documents: [],
+    turns,
     decided: {},
   };
   const steps: StreamEvent[] = [event('run_created', { id: run.id, role }), event('turn_start', { iteration: 0 })];
-  const call = (name: string, result: Omit<StreamEvents['tool_result'], 'id' | 'name'>) => {
+  const call = (name: string, result: Omit<StreamEvents['tool_result'], 'id' | 'name'>, args: object = {}) => {
     const id = `${run.id}-${++run.tool_calls}`;
-    steps.push(event('tool_call', { id, name }), event('tool_running', { id, name }), event('tool_result', { id, name, ...result }));
+    steps.push(event('tool_call', { id, name, args_preview: JSON.stringify(args) }), event('tool_running', { id, name }), event('tool_result', { id, name, ...result }));
+    const { risk, output, artifact_path, pending } = result;
+    turns.push(
+      { type: 'assistant_message', tool_calls: [{ id, name, arguments: JSON.stringify(args) }] },
+      { type: 'tool_result', tool_call_id: id, risk, result: { output, artifact_path }, pending_approval: pending },
+    );
     return id;
   };
 
@@ -80,7 +89,7 @@ export function carryOut(account: Account, request: { prompt: string; record?: R
   }
   if (/起草|邮件|对外/.test(prompt) && record) {
     for (const draft of draftsFor(record)) {
-      const id = call(draft.tool_name, { risk: draft.risk, output: '草稿已备好', pending: true });
+      const id = call(draft.tool_name, { risk: draft.risk, output: '草稿已备好', pending: true }, draft.args);
       run.pending_approvals!.push({ ...draft, id: `appr_${id}` });
     }
     run.status = 'awaiting_approval';
@@ -90,10 +99,18 @@ export function carryOut(account: Account, request: { prompt: string; record?: R
     ? '草稿已经备好，请到「待确认」查看。'
     : `这是本地服务的示例回答。你问的是：“${prompt}”。${record?.summary ?? ''}`;
   run.final_message = text;
+  turns.push({ type: 'assistant_message', text });
   steps.push(...(text.match(/.{1,6}/gsu) ?? []).map((delta) => event('text_delta', { delta })));
   steps.push(event('final_message', { text }), event('status', { status: run.status! }), event('run', run), event('done', { status: run.status }));
   work.runs.unshift(run);
   return steps;
+}
+
+/** The user asks something further of a run that has stopped. */
+export function goOn(account: Account, runId: string, instruction: string): AgentRun | undefined {
+  const run = workOf(account).runs.find(({ id }) => id === runId);
+  run?.turns?.push({ type: 'assistant_message', text: `__USER_FOLLOWUP__:${instruction}` }, { type: 'assistant_message', text: `这是本地服务的示例回答：“${instruction}”。` });
+  return run;
 }
 
 /** One draft for each todo that reaches outside, else one to everybody who was there. */

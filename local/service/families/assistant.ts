@@ -1,8 +1,9 @@
 import type { LocalService } from '..';
 import type { StreamEvent } from '../../../src/net/event-stream';
-import { carryOut, decide, workOf } from '../agent';
+import { carryOut, decide, goOn, workOf } from '../agent';
 import { notFound, Refusal, type Call, type Family } from '../http';
 import type { Account } from '../store';
+import { changeTodo, gatherTodos } from '../todos';
 
 /** For tests: an answer breaks off after so many events; the work behind it is done all the same. */
 export const interruption: { afterEvents?: number } = {};
@@ -30,14 +31,28 @@ export function assistant({ store }: LocalService): Family {
     'POST agent/chat/stream': answer,
     'POST agent/runs/stream': answer,
     'POST agent/cross-runs/stream': answer,
-    'POST agent/cross-batch/stream': answer,
-    'POST agent/multi-runs/stream': () => stream([{ name: 'multi_done', data: {} }]),
+    'POST agent/cross-batch/stream': (call) => {
+      const { account, body } = call;
+      if (body.mode !== 'batch_l0') return answer({ ...call, body: { ...body, prompt: '整理笔记' } });
+      const wanted = body.record_ids as string[];
+      const simple = gatherTodos(account).filter(({ record_id = '', risk_level = 'L0', status }) => wanted.includes(record_id) && risk_level === 'L0' && status === 'open');
+      for (const { id } of simple) changeTodo(account, id, 'status', 'done');
+      return answer(call);
+    },
+    'POST agent/multi-runs/stream': (call) => {
+      const { account, body } = call;
+      const all = (body.roles as string[]).map((role) => carryOut(account, { prompt: '', record: recordOf(call), role }).map(({ name, data }) => ({ name, data: { ...(data as object), role } }) as StreamEvent));
+      store.changed();
+      const longest = Math.max(...all.map((events) => events.length));
+      const mixed = Array.from({ length: longest }, (_, place) => all.flatMap((events) => events[place] ?? [])).flat();
+      return stream([...mixed, { name: 'multi_done', data: {} }], 5);
+    },
     'GET agent/runs': ({ account, query }) => ({ runs: workOf(account).runs.filter(({ record_id }) => record_id === query.get('record_id')) }),
     'POST agent/runs': (call) => {
       carryOut(call.account, { prompt: '', record: recordOf(call), role: call.body.role as string });
       return workOf(call.account).runs[0];
     },
-    'POST agent/runs/:id/continue': ({ account, params }) => workOf(account).runs.find(({ id }) => id === params.id) ?? notFound(),
+    'POST agent/runs/:id/continue': ({ account, params, body }) => goOn(account, params.id!, String(body.instruction)) ?? notFound(),
     'POST agent/runs/:id/approve': ({ account, params, body }) => {
       const decision = settle(account, params.id!, String(body.approval_id), body.approved === true, body.edited_body as string | undefined);
       if (decision === 'unknown') return notFound();

@@ -25,7 +25,7 @@ function answered({ answer, documents, attempt }: Exchange): TemplateResult {
   const text = saidBy(answer);
   if (!text && steps.length + sources.length === 0) return html`<p class="thinking" role="status">${attempt ? 'AI 正在重试…' : 'AI 正在思考…'}</p>`;
   return html`
-    ${steps.length ? html`<p class="tools">${steps.map(tool)}</p>` : nothing}
+    ${steps.length ? html`<p class="tools">${steps.map(toolChip)}</p>` : nothing}
     ${text ? markdown(text) : nothing}
     ${steps.map(({ path }) => (path ? documentCard(path, documents) : nothing))}
     ${awaitsApproval(answer) ? html`<button type="button" class="button" @click=${() => toApproval(answer)}>${icon('warning')}查看待确认</button>` : nothing}
@@ -39,7 +39,7 @@ function toApproval({ snapshot }: RunProgress): void {
   else openToday();
 }
 
-function tool({ name, risk, output }: Step): TemplateResult {
+export function toolChip({ name, risk, output }: Step): TemplateResult {
   return html`<span class="chip kx-chat-tool kx-chat-tool-${risk.toLowerCase()}">${name} ${output === undefined ? '…' : iconInText('check')}</span>`;
 }
 

@@ -5,6 +5,7 @@ import { aiNote } from '../../core/ui/ai-mark';
 import { answerBubble, questionBubble } from './bubbles';
 import './chat.css';
 import { exchanges, sendChat } from './conversation';
+import { keepUnfinished } from './unfinished';
 import { VoiceKey } from './voice-key';
 
 const QUICK = [
@@ -67,11 +68,6 @@ function chat(voice: VoiceKey): TemplateResult {
       ${voice.button()}
       <button id="kx-chat-send" class="od-send" aria-label="发送">${icon('up')}</button>
     </form>`;
-}
-
-/** With an input method, Enter takes a candidate; the question isn't finished yet. */
-function keepUnfinished(event: KeyboardEvent): void {
-  if (event.key === 'Enter' && (event.isComposing || event.keyCode === 229)) event.preventDefault();
 }
 
 function submit(event: Event): void {

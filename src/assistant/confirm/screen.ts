@@ -55,7 +55,7 @@ function card(record: Recording): TemplateResult {
   }
   const waiting = groups();
   if (waiting.length === 0) return nothingWaits(record);
-  return html`${waiting.length > 1 ? bulkBar(waiting) : nothing}${repeat(waiting, ({ approval }) => approval.id, groupCard)}`;
+  return html`${waiting.length > 1 ? bulkBar(waiting) : nothing}${repeat(waiting, ({ approval }) => approval.id, approvalCard)}`;
 }
 
 function draftingState(steps: number): TemplateResult {
@@ -93,7 +93,8 @@ function bulkBar(waiting: ApprovalGroup[]): TemplateResult {
   return html`<div class="bulk"><span>${waiting.length} 个待确认${duplicates ? `（已归并 ${duplicates} 份重复）` : ''}</span><button type="button" @click=${ask}>全部拒绝</button></div>`;
 }
 
-function groupCard(group: ApprovalGroup): TemplateResult {
+/** One action, with its text to look over, and the user's word on it. */
+export function approvalCard(group: ApprovalGroup): TemplateResult {
   const { approval, duplicates } = group;
   const decision = decisions.get(approval.id);
   const busy = (approved: boolean, label: TemplateResult | string) => (decision?.isBusy && decision.approved === approved ? '处理中…' : label);

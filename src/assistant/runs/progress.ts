@@ -7,7 +7,11 @@ export interface Step {
   id: string;
   name: string;
   risk: RiskLevel;
+  /** What it was called with, as JSON. */
+  args?: string;
   output?: string;
+  /** It is only prepared, and waits for the user's word. */
+  isPending?: boolean;
   /** The document that it wrote. */
   path?: string;
 }
@@ -15,6 +19,9 @@ export interface Step {
 export type Source = NonNullable<StreamEvents['tool_result']['sources']>[number];
 
 export interface RunProgress {
+  id?: string;
+  /** Counts the turns, from 0. */
+  iteration?: number;
   text: string;
   /** The text is of an earlier turn: it stays on screen until the new turn says something. */
   isOldText: boolean;
@@ -33,14 +40,16 @@ export const nothingYet: RunProgress = { text: '', isOldText: false, isFinal: fa
 export function fold(run: RunProgress, { name, data }: StreamEvent): RunProgress {
   if (!data || typeof data !== 'object') return run;
   switch (name) {
+    case 'run_created':
+      return { ...run, id: data.id };
     case 'turn_start':
-      return { ...run, isOldText: true };
+      return { ...run, isOldText: true, iteration: data.iteration };
     case 'text_delta':
       return { ...run, text: (run.isOldText ? '' : run.text) + (data.delta ?? ''), isOldText: false };
     case 'final_message':
       return { ...run, text: data.text ?? '', isOldText: false, isFinal: true, warnings: [] };
     case 'tool_call':
-      return { ...run, steps: [...run.steps, { id: data.id, name: data.name, risk: 'L0' }] };
+      return { ...run, steps: [...run.steps, { id: data.id, name: data.name, risk: 'L0', args: data.args_preview }] };
     case 'tool_result':
       return { ...run, steps: run.steps.map((step) => (step.id === data.id ? finished(step, data) : step)), sources: merged(run.sources, data.sources) };
     case 'status':
@@ -56,8 +65,8 @@ export function fold(run: RunProgress, { name, data }: StreamEvent): RunProgress
 
 const warning = (message: string) => `⚠️ ${message}`;
 
-function finished(step: Step, { risk = 'L0', output = '', artifact_path: path = step.path }: StreamEvents['tool_result']): Step {
-  return { ...step, risk, output, path };
+function finished(step: Step, { risk = 'L0', output = '', artifact_path: path = step.path, pending: isPending }: StreamEvents['tool_result']): Step {
+  return { ...step, risk, output, path, isPending };
 }
 
 function merged(known: Source[], found: unknown): Source[] {

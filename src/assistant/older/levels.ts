@@ -1,0 +1,14 @@
+// How much of the user's consent an action takes.
+
+const LEVELS: { [level: string]: { label: string; long: string; about: string; tone: string } } = {
+  L0: { label: '自动', long: '自动执行', about: '直接执行', tone: 'accent' },
+  L1: { label: '确认', long: '执行前确认', about: '发前确认', tone: 'warn' },
+  L2: { label: '重要', long: '重要需审批', about: '外部沟通', tone: 'danger' },
+};
+
+export const levels = Object.entries(LEVELS);
+
+/** "L0" unless the service says more. */
+export const riskOf = ({ risk_level }: { risk_level?: string }) => risk_level?.toUpperCase() ?? 'L0';
+
+export const levelOf = (risk = 'L0') => LEVELS[risk.toUpperCase()] ?? { label: risk, long: risk, about: '', tone: '' };

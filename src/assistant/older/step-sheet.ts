@@ -1,0 +1,52 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { icon, on, openSheet } from '../../core';
+import { groups, load, shown } from '../confirm/approvals';
+import { approvalCard } from '../confirm/screen';
+import type { Step } from '../runs/progress';
+import { openDocument, readDocument } from '../workspace/document-sheet';
+import { levelOf } from './levels';
+import { argumentsOf, markOf } from './step-says';
+import './timeline.css';
+
+/** One step of a run: what it was called with, what came of it, and the user's word where it waits for that. */
+export function openStep(step: Step, recordId?: string): void {
+  const { name, risk, path } = step;
+  let text = '加载中…';
+  let wasWaiting = false;
+  const draw = () => {
+    const card = step.isPending && recordId ? approval(step, recordId) : undefined;
+    if (wasWaiting && !card && shown.state === 'ready') return sheet.close();
+    wasWaiting ||= card !== undefined;
+    sheet.update(html`${details(step)}${isReadable(path) ? html`<h3>Artifact 内容</h3><pre>${text}</pre>` : nothing}${card ?? nothing}`);
+  };
+  const sheet = openSheet({ title: name, sub: `${levelOf(risk).long} · ${markOf(step)}`, name: 'step-sheet' }, nothing);
+  draw();
+  if (path && isReadable(path)) {
+    void readDocument(path)
+      .then((content) => (text = content), () => (text = '（读取失败）'))
+      .then(draw);
+  }
+  if (step.isPending && recordId) {
+    on('approvals-changed', draw, sheet.signal);
+    void load(recordId);
+  }
+}
+
+const isReadable = (path = '') => /\.(md|json|txt)$/i.test(path);
+
+function details({ args, output, path }: Step): TemplateResult {
+  const called = argumentsOf(args);
+  return html`<h3>工具入参</h3>
+    <pre>${Object.keys(called).length ? JSON.stringify(called, null, 2) : '（无入参）'}</pre>
+    <h3>工具产出</h3>
+    <pre>${output || (output === undefined ? '（还在跑）' : '—')}</pre>
+    ${path ? html`<button type="button" class="button wide" @click=${() => void openDocument(path)}>${icon('document')}打开已保存的文档</button>` : nothing}`;
+}
+
+/** The same card as among all that waits: what is approved is the text that it shows. */
+function approval({ id }: Step, recordId: string): TemplateResult | undefined {
+  if (shown.recordId !== recordId) return undefined;
+  if (shown.state === 'failed') return html`<p class="state">加载确认项失败<button type="button" class="button" @click=${() => void load(recordId)}>重试</button></p>`;
+  const group = groups().find((one) => [one, ...one.duplicates].some((waiting) => waiting.approval.id === `appr_${id}`));
+  return group && html`<div class="phone-confirm-card">${approvalCard(group)}</div>`;
+}

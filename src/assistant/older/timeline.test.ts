@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { nothingYet } from '../runs/progress';
+import { momentsOf, type RecordedRun } from './timeline';
+
+test("the service's record of a run tells its steps, with the results that came later", () => {
+  const snapshot: RecordedRun = {
+    pending_approvals: [{ id: 'appr_2', tool_name: 'mail' }],
+    turns: [
+      { type: 'tool_result', tool_call_id: '1', result: { output: '早了' } },
+      { type: 'assistant_message', text: '先查', tool_calls: [{ id: '1', name: 'search' }, { id: '2', name: 'mail' }, { id: '3', name: 'mail' }] },
+      { type: 'tool_result', tool_call_id: '2', risk: 'L2', result: { output: '备好' }, pending_approval: true },
+      { type: 'tool_result', tool_call_id: '3', risk: 'L2', result: {}, pending_approval: true },
+      { type: 'assistant_message', text: '__USER_FOLLOWUP__:短一点', tool_calls: [{ id: '4', name: 'x' }] },
+      { type: 'assistant_message', text: ' ' },
+      { type: 'assistant_message', text: '好了' },
+    ],
+  };
+  const told = momentsOf({ ...nothingYet, text: '旧的', snapshot }).map((moment) =>
+    'step' in moment ? `${moment.step.id} ${moment.step.output ?? 'running'} ${moment.step.isPending}` : moment);
+  expect(told).toEqual(['1 running false', '2 备好 true', '3  false', { asked: '短一点' }, { said: '好了' }]);
+});

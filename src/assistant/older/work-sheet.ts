@@ -1,0 +1,40 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { openSheet, toast, type IconName } from '../../core';
+import { streamEvents, type StreamEvent } from '../../net';
+import { briefing } from '../briefing';
+import { reasonOf } from '../confirm/approvals';
+import { userStays } from './stay';
+
+interface Work<State> {
+  title: string;
+  icon: IconName;
+  address: string;
+  request: object;
+  begin: State;
+  fold: (state: State, event: StreamEvent) => State;
+  content: (state: State, isRunning: boolean) => TemplateResult;
+  hasFailed: (state: State) => boolean;
+}
+
+/** Follows a long work of the assistant in a sheet. Closing the sheet doesn't stop it. Gives nothing when it broke off. */
+export async function workInSheet<State>({ title, icon, address, request, begin, fold, content, hasFailed }: Work<State>): Promise<State | undefined> {
+  const signal = userStays();
+  let state = begin;
+  const sheet = openSheet({ title, icon, sub: '流式', name: 'work-sheet' }, content(state, true));
+  try {
+    for await (const event of streamEvents(address, request, { signal })) {
+      state = fold(state, event);
+      sheet.update(content(state, true));
+    }
+  } catch (error) {
+    if (signal.aborted) return sheet.close(), undefined;
+    const hasBegun = state !== begin;
+    const problem = hasBegun ? '连接中断，AI 仍在处理，结果会出现在「AI 任务记录」' : `启动失败: ${reasonOf(error)}`;
+    sheet.update(html`<p class="kx-run-problem" role="alert">${problem}</p>${hasBegun ? content(state, false) : nothing}`, { sub: '失败' });
+    toast(problem);
+    return undefined;
+  }
+  sheet.update(content(state, false), { sub: hasFailed(state) ? '出错' : '完成' });
+  void briefing.refreshRuns();
+  return state;
+}
