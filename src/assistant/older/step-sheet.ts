@@ -8,7 +8,7 @@ import { levelOf } from './levels';
 import { argumentsOf, markOf } from './step-says';
 import './timeline.css';
 
-/** One step of a run: what it was called with, what came of it, and the user's word where it waits for that. */
+/** One finished step of a run: what it was called with, what came of it, and the user's word where it waits for that. */
 export function openStep(step: Step, recordId?: string): void {
   const { name, risk, path } = step;
   let text = '加载中…';
@@ -39,7 +39,7 @@ function details({ args, output, path }: Step): TemplateResult {
   return html`<h3>工具入参</h3>
     <pre>${Object.keys(called).length ? JSON.stringify(called, null, 2) : '（无入参）'}</pre>
     <h3>工具产出</h3>
-    <pre>${output || (output === undefined ? '（还在跑）' : '—')}</pre>
+    <pre>${output || '—'}</pre>
     ${path ? html`<button type="button" class="button wide" @click=${() => void openDocument(path)}>${icon('document')}打开已保存的文档</button>` : nothing}`;
 }
 

@@ -74,7 +74,7 @@ function stepRow(step: Step, recordId?: string): TemplateResult {
   const { label, tone } = levelOf(risk);
   const called = argumentsInShort(args);
   return html`<li>
-    <button type="button" class="desk-row" @click=${() => openStep(step, recordId)}>
+    <button type="button" class="desk-row" ?disabled=${output === undefined} @click=${() => openStep(step, recordId)}>
       <span class="body">
         <span class="t">${name} <span class="chip ${tone}">${label}</span></span>
         ${called ? html`<span class="d">${called}</span>` : nothing}
