@@ -102,7 +102,12 @@ export function openPhoto(): void {
     const input = target as HTMLInputElement;
     const [file] = input.files ?? [];
     input.value = '';
-    if (file) await prepare(`data:${file.type || 'image/jpeg'};base64,${await base64Of(file)}`);
+    if (!file) return;
+    // A picture that is only in the cloud can't be read without a network.
+    const content = await base64Of(file).catch(() => undefined);
+    if (signal.aborted) return;
+    if (content) await prepare(`data:${file.type || 'image/jpeg'};base64,${content}`);
+    else toast('图片无法读取');
   }
 
   const shoot = () => {

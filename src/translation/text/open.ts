@@ -27,5 +27,7 @@ export function openTyping(text = ''): void {
 /** For a held microphone key elsewhere; the release is heard on the whole page. */
 export function openDictation(): void {
   Object.assign(draft, { text: '', translation: '', isNew: false, holding: true });
+  // Who lets go before the screen is there doesn't want to be heard any more.
+  for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => (draft.holding = false), { once: true });
   navigateTo('talk-text');
 }
