@@ -35,6 +35,8 @@ const SCREENS: ViewDescription[] = [
   { name: 'person', parent: 'memory', ownHead: true, screen: () => import('./memory/person-page') },
   { name: 'insight', title: '智能洞察', sub: '沉淀成周报', parent: 'agent', restored: true, screen: () => import('./memory/insight') },
   { name: 'initiatives', title: '承诺跟进', sub: '近 30 天 · 待跟进', restored: true, screen: () => import('./memory/initiatives') },
+  { name: 'weekly', parent: 'agent', ownHead: true, older: true, screen: () => import('./memory/older/weekly') },
+  { name: 'conflicts', title: '同名合并', sub: '疑似重复人物 · 需你确认', restored: true, older: true, screen: () => import('./memory/older/conflicts') },
 
   // Recording card
   { name: 'pendev', title: '设备管理', screen: () => import('./card/device-page') },

@@ -29,6 +29,8 @@ interface Learned {
   initiatives: (Initiative & { status: 'pending' | 'sent' | 'dismissed' })[];
   preferences: Preference[];
   reflections: Reflection[];
+  /** Conflicts of names that the user has dismissed. */
+  settled?: string[];
 }
 
 export const learnedOf = (account: Account) => shelf<Learned>(account, 'memory', () => ({ promises: {}, initiatives: [], preferences: [], reflections: [] }));

@@ -38,7 +38,7 @@ export function askAliases(name: string, done?: () => void): void {
 }
 
 /** Every screen that names people is told. The recordings name them too. */
-function showMerged(name: string, aliases: string[]): void {
+export function showMerged(name: string, aliases: string[]): void {
   emit('people-merged', { name, aliases });
   void App.loadList({ silent: true }).catch(() => undefined);
   if (App.activeId) void App.setActive(App.activeId, { silent: true });

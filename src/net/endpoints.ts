@@ -97,6 +97,10 @@ export const API = {
   wsTimeline: path('workspace', 'timeline'),
   wsHealth: path('workspace', 'health'),
 
+  graph: path('graph'),
+  graphSnapshot: `${path('graph', 'snapshot')}?range=12`,
+  graphRecall: path('graph', 'recall'),
+
   initiativesScan: path('initiatives', 'scan'),
   initiativesList: `${path('initiatives')}?status=pending`,
   initiativeSent: (id: string) => path('initiatives', id, 'sent'),

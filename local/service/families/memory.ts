@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { LocalService } from '..';
 import { notFound, type Call, type Family } from '../http';
 import { insightOf, learnedOf, lookForFollowUps, mergePeople, peopleOf, personOf, promisesOf, rateOf, topicsOf } from '../recollection';
+import { conflictsOf, digestOf, graphOf, recallOf, settleConflict, snapshotOf, threadsOf, timeTravelOf } from '../relations';
 
 const QUESTIONS = ['最近一次出现这种情况是什么时候？', '当时你在顾虑什么？', '下一次你想换一种什么做法？'];
 
@@ -25,14 +26,14 @@ export function memory({ store }: LocalService): Family {
   return {
     'GET aggregates/people': ({ account }) => ({ people: peopleOf(account) }),
     'GET aggregates/topics': ({ account }) => ({ topics: topicsOf(account) }),
-    'GET aggregates/threads': () => ({ threads: [] }),
-    'GET aggregates/weekly-digest': () => ({ digest_html: '', patterns: [], coach_advice: [], fallback_used: false, count: 0 }),
+    'GET aggregates/threads': ({ account }) => ({ threads: threadsOf(account) }),
+    'GET aggregates/weekly-digest': ({ account }) => digestOf(account),
     'GET aggregates/decision-portrait': ({ account }) => ({ fulfillment_rate: rateOf(account), total_meetings: account.records.length, total_commitments: promisesOf(account).length }),
     'GET aggregates/person/:name': ({ account, params }) => personOf(account, params.name!) ?? notFound(),
     'GET aggregates/topic/:name': notFound,
     'GET aggregates/personal-insight': ({ account }) => insightOf(account, 7),
     'GET aggregates/monthly-report': ({ account }) => insightOf(account, 30),
-    'GET aggregates/time-travel': () => ({ meetings_count: 0, timeline: [], commitments_evolution: [], decisions_evolution: [] }),
+    'GET aggregates/time-travel': ({ account, query }) => timeTravelOf(account, query.get('person') ?? '', query.get('topic'), Number(query.get('window_days') ?? 365)),
     'POST aggregates/merge': changing(({ account, body }) => ({ changed: mergePeople(account, String(body.canonical), body.aliases as string[]) })),
     'GET initiatives': ({ account }) => ({ initiatives: learnedOf(account).initiatives.filter(({ status }) => status === 'pending') }),
     'POST initiatives/scan': changing(({ account }) => lookForFollowUps(account)),
@@ -41,9 +42,9 @@ export function memory({ store }: LocalService): Family {
     'GET commitments': ({ account }) => ({ commitments: promisesOf(account) }),
     'POST commitments/:id/fulfill': mark('fulfilled'),
     'POST commitments/:id/reaffirm': mark('reaffirmed'),
-    'GET conflicts': () => ({ conflicts: [] }),
-    'POST conflicts/:id/resolve': () => ({}),
-    'POST conflicts/:id/dismiss': () => ({}),
+    'GET conflicts': ({ account }) => ({ conflicts: conflictsOf(account) }),
+    'POST conflicts/:id/resolve': changing(({ account, params, body }) => (settleConflict(account, params.id!, Number(body.chosen_index)) ? {} : notFound())),
+    'POST conflicts/:id/dismiss': changing(({ account, params }) => (settleConflict(account, params.id!) ? {} : notFound())),
     'GET preferences': ({ account, query }) => ({
       preferences: learnedOf(account).preferences.filter(({ kind, muted }) => (!query.get('kind') || kind === query.get('kind')) && (!muted || query.get('include_muted'))),
     }),
@@ -83,8 +84,8 @@ export function memory({ store }: LocalService): Family {
       learned.reflections = learned.reflections.filter(({ id }) => id !== call.params.id);
     }),
     'GET reflections': ({ account }) => ({ reflections: learnedOf(account).reflections.filter(({ completed_at }) => completed_at) }),
-    'GET graph': () => ({ nodes: [], edges: [], total_people: 0, total_records: 0 }),
-    'GET graph/snapshot': () => ({ nodes: [], edges: [], timeline: [] }),
-    'POST graph/recall': () => ({ nodes: [], edges: [], timeline: [], recall: { node_ids: [], narrative: '' } }),
+    'GET graph': ({ account }) => graphOf(account),
+    'GET graph/snapshot': ({ account }) => snapshotOf(account),
+    'POST graph/recall': ({ account, body }) => recallOf(account, String(body.query)),
   };
 }

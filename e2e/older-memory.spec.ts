@@ -1,0 +1,65 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from './site';
+
+const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
+
+async function visit(page: Page, view: string) {
+  await page.evaluate((view) => window.__kxNavigateTo(view), view);
+  return page.locator(`.phone-view.active[data-proto-state="${view}"]`);
+}
+
+async function shoot(page: Page, name: string) {
+  if (process.env.SHOTS) await page.screenshot({ path: `.cache/${name}.png`, animations: 'disabled' });
+}
+
+test('the weekly report counts seven days, names what it could not read, and is copied as text', async ({ page, person, site, context }) => {
+  person.has(
+    { title: '报价会', created_at: daysAgo(6.5), decisions: ['先发报价', '下周复盘'], todos: [{ title: '发报价', owner: '小林', due: '2026-01-02' }] },
+    { title: '对话', created_at: daysAgo(1), metadata: { source: 'conversation' } },
+    { title: '旧会', created_at: daysAgo(8), decisions: ['不算'] },
+  );
+  site.service.faults.add({ path: 'aggregates/weekly-digest', status: 500 });
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await person.open();
+  const week = await visit(page, 'weekly');
+  await expect(week.locator('dl div')).toHaveText(['1录音', '1对话', '2决策', '1待办']);
+  await expect(week.getByRole('alert')).toHaveText('加载失败，请检查网络');
+  await expect(week).toContainText('发报价（报价会）');
+  site.service.faults.clear();
+  await week.getByRole('button', { name: '重试' }).tap();
+  await expect(week).toContainText('1 个承诺过了期限还没有兑现');
+  await shoot(page, 'weekly');
+  await week.getByRole('button', { name: '复制报告' }).tap();
+  await expect(page.getByText('报告文本已复制')).toBeVisible();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toMatch(/^【Odalen Halvane · 本周报告 .+】\n本周报告\n.+每周五自动生成\n1\n录音\n1\n对话/);
+});
+
+test('names of one person become one; a refused answer leaves both', async ({ page, person, site }) => {
+  const account = () => site.service.store.account(person.phone);
+  person.has({ people: ['林工', '林工程师'] }, { people: ['王总', '王总监'] });
+  site.service.faults.add({ path: 'conflicts', status: 500 });
+  await person.open();
+  const view = await visit(page, 'conflicts');
+  await expect(view).toContainText('加载失败', { timeout: 15_000 });
+  site.service.faults.clear();
+  await view.getByRole('button', { name: '重试' }).tap();
+  const card = view.locator('article', { hasText: '林工' });
+  await expect(card).toContainText('相似 50%');
+  await expect(view.locator('article')).toHaveCount(2);
+  await shoot(page, 'conflicts');
+  site.service.faults.add({ path: 'conflicts/*', method: 'POST', status: 500, times: 1 });
+  const merge = async () => {
+    await card.getByRole('button', { name: '合并为' }).tap();
+    await page.getByRole('radio', { name: '林工', exact: true }).check();
+    await page.getByRole('button', { name: '合并', exact: true }).tap();
+  };
+  await merge();
+  await expect(card.getByRole('alert')).toHaveText('合并失败，候选人物没有变化，请重试。');
+  await merge();
+  await expect(card).toHaveCount(0);
+  expect(account().records[0]!.final.people).toEqual(['林工']);
+  await view.getByRole('button', { name: '忽略' }).tap();
+  await page.getByRole('dialog').getByRole('button', { name: '忽略' }).tap();
+  await expect(view).toContainText('未发现疑似重复人物');
+  expect(account().records[1]!.final.people).toEqual(['王总', '王总监']);
+});
