@@ -63,3 +63,43 @@ test('names of one person become one; a refused answer leaves both', async ({ pa
   await expect(view).toContainText('未发现疑似重复人物');
   expect(account().records[1]!.final.people).toEqual(['王总', '王总监']);
 });
+
+test('a year with one person leads to its recordings; a failed read says so', async ({ page, person, site }) => {
+  const open = () => page.evaluate(() => void window.__kx_app._openTimeTravel('小林'));
+  person.has(
+    { title: '报价会', created_at: daysAgo(40), people: ['小林'], summary: '谈了报价', decisions: ['先发报价'], todos: [{ title: '发报价', owner: '小林' }] },
+    { title: '前年的会', created_at: daysAgo(500), people: ['小林'] },
+  );
+  site.service.faults.add({ path: 'aggregates/time-travel', status: 500 });
+  await person.open();
+  await expect.poll(() => page.evaluate(() => typeof window.__kx_app._openTimeTravel)).toBe('function');
+  await open();
+  const sheet = page.getByRole('dialog');
+  await expect(sheet).toContainText('数据加载失败，请稍后再试');
+  await sheet.getByRole('button', { name: '关闭' }).tap();
+  site.service.faults.clear();
+  await open();
+  await expect(sheet).toContainText('1 次会议');
+  await expect(sheet.locator('#kx-tt-comm')).toContainText('发报价');
+  await shoot(page, 'travel');
+  await sheet.getByRole('button', { name: '报价会' }).tap();
+  await expect(page.locator('.phone-view.active[data-proto-state="summary"]')).toContainText('谈了报价');
+});
+
+test('the ring shows who meets whom, and leads to a person', async ({ page, person, site }) => {
+  person.has({ people: ['小林', '老王', '阿梅'] }, { people: ['小林', '老王'] }, { people: ['独行侠'] });
+  site.service.faults.add({ path: 'graph', status: 500 });
+  await person.open();
+  const graph = await visit(page, 'graph');
+  await expect(graph).toContainText('图谱加载失败', { timeout: 15_000 });
+  site.service.faults.clear();
+  await graph.getByRole('button', { name: '重试' }).tap();
+  await expect(graph).toContainText('3 人 · 3 组关系 · 基于 2 条多人录音');
+  await expect(graph.locator('.kx-grank-r').first()).toContainText('2 次会议');
+  const node = graph.locator('.kx-gnode[data-id="阿梅"]');
+  await node.tap();
+  await expect(graph.locator('#kx-graph-cap')).toContainText('一起出现（2 人）');
+  await shoot(page, 'relations');
+  await node.tap();
+  await expect(page.getByRole('dialog')).toContainText('1 次会议');
+});

@@ -37,6 +37,7 @@ const SCREENS: ViewDescription[] = [
   { name: 'initiatives', title: '承诺跟进', sub: '近 30 天 · 待跟进', restored: true, screen: () => import('./memory/initiatives') },
   { name: 'weekly', parent: 'agent', ownHead: true, older: true, screen: () => import('./memory/older/weekly') },
   { name: 'conflicts', title: '同名合并', sub: '疑似重复人物 · 需你确认', restored: true, older: true, screen: () => import('./memory/older/conflicts') },
+  { name: 'graph', title: '关系图谱', sub: '人物 · 高频协作', restored: true, older: true, screen: () => import('./memory/older/relations') },
 
   // Recording card
   { name: 'pendev', title: '设备管理', screen: () => import('./card/device-page') },

@@ -1,4 +1,5 @@
 import { define } from '../core';
+import { fetched } from '../core/older';
 import { loadMemory } from './load';
 import type { Pattern } from './pattern';
 
@@ -12,6 +13,8 @@ declare module '../core/app' {
     _openPatternDrill(pattern: Pattern): void;
     /** A short written talk about it. */
     _openReflectionDrawer(seed: Pick<Pattern, 'kind' | 'text'>): void;
+    /** The last year with one person. */
+    _openTimeTravel(person: string, topic?: string): Promise<void>;
   }
 }
 
@@ -22,5 +25,6 @@ export function installMemory(): void {
     _promptMerge: (name) => void import('./merge').then(({ askAliases }) => askAliases(name)),
     _openPatternDrill: (pattern) => void import('./evidence').then(({ openEvidence }) => openEvidence(pattern)),
     _openReflectionDrawer: (seed) => void import('./reflection').then(({ openReflection }) => openReflection(seed)),
+    _openTimeTravel: fetched(() => import('./older/time-travel').then(({ openTimeTravel }) => openTimeTravel)),
   });
 }
