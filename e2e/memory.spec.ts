@@ -173,3 +173,34 @@ test('what is written about oneself survives failures and a reload, and is learn
   await rule.getByRole('button', { name: '保存' }).tap();
   await expect(rule.locator('.said')).toHaveText('先说最晚的日期');
 });
+
+test('a topic shows how it went on, and leads to its recordings', async ({ page, person, site }) => {
+  person.has(...MEETINGS, { id: 'c', title: '复盘', created_at: daysAgo(2), people: ['林晓'], topics: ['路线图'], decisions: ['恢复原计划'] });
+  await person.open();
+  site.service.faults.add({ path: 'aggregates/topic/*', status: 502, body: '<h1>502</h1>' });
+  await go(page, 'memory');
+  await expect(page.locator('#od-mem-people [data-person]')).toHaveCount(3);
+  await page.evaluate(() => window.__kx_app._openTopicDrill('路线图'));
+  const again = page.getByRole('button', { name: '重试' });
+  await expect(again).toBeVisible();
+  site.service.faults.clear();
+  await again.tap();
+  const sheet = page.getByRole('dialog', { name: '◆ 路线图' });
+  await expect(sheet).toContainText('2 次会议涉及 · 2 人参与 · 2 个决策');
+  await expect(sheet.locator('.kx-row-link')).toHaveText([/^\s*1路线图评审.*延后一周/s, /^\s*2复盘.*恢复原计划/s]);
+  await sheet.locator('.kx-row-link').last().tap();
+  await expect(sheet).toBeHidden();
+  await expect.poll(() => page.evaluate(() => window.__kx_app.activeId)).toBe('c');
+});
+
+test('a change that ends after its screen was left takes nothing from the next visit', async ({ page, person, site }) => {
+  learnedOf(site.service.store.account(person.phone)).preferences.push({ id: 'p', kind: 'critic_rule', source: 'manual', confidence: 1, muted: false, statement: '先看转化' });
+  await person.open();
+  await go(page, 'preferences');
+  site.service.faults.add({ path: 'preferences/p', method: 'PATCH', status: 502, body: '', delayMs: 1500 });
+  await page.getByRole('button', { name: '静音', exact: true }).tap();
+  site.service.faults.add({ path: 'preferences', delayMs: 3000 });
+  await page.evaluate(() => (window.__kxNavigateTo('agent'), window.__kxNavigateTo('preferences')));
+  await expect(page.locator('#kx-pref-list')).toHaveText('加载中…');
+  await expect(page.locator('.pref')).toContainText('先看转化', { timeout: 8000 });
+});

@@ -94,6 +94,20 @@ export function personOf(account: Account, name: string) {
   };
 }
 
+/** The oldest recording first: how the topic went on. */
+export function topicOf(account: Account, name: string) {
+  const records = named(account, 'topics').find(([one]) => one === name)?.[1];
+  if (!records) return undefined;
+  const timeline = [...records].sort((one, other) => madeAt(one) - madeAt(other)).map(({ id, title, created_at, summary, decisions = [] }) => ({ id, title, created_at, summary, decisions }));
+  return {
+    name,
+    meetings: records.length,
+    people_involved: [...new Set(records.flatMap(({ people = [] }) => people))],
+    decisions_count: timeline.reduce((sum, { decisions }) => sum + decisions.length, 0),
+    timeline,
+  };
+}
+
 /** One person under several names. Returns how many recordings are different now. */
 export function mergePeople(account: Account, canonical: string, aliases: string[]): number {
   const rename = (name: string) => (aliases.includes(name) ? canonical : name);

@@ -150,11 +150,11 @@ export const briefing = {
   },
 
   /**
-   * Asks the service unless everything is from the last minute. Never rejects: what fails stays as it was, and the
+   * Asks the service unless everything is from the last minute, or `anew` in any case. Never rejects: what fails stays as it was, and the
    * answer is false.
    */
-  refresh(): Promise<boolean> {
-    if (Date.now() - readAt < FRESH_MS) return Promise.resolve(true);
+  refresh(anew = false): Promise<boolean> {
+    if (!anew && Date.now() - readAt < FRESH_MS) return Promise.resolve(true);
     if (reading) return reading;
     const own = readAll().finally(() => reading === own && (reading = undefined));
     return (reading = own);

@@ -46,10 +46,9 @@ interface Place {
 /** Stays as it was chosen while the page lives. */
 let chosen: Group | undefined;
 
-const newest = latest();
-
 /** The share of promises that were kept, over the promises themselves. */
 export function promises({ paint, reload, followUpOf, signal }: Place) {
+  const newest = latest();
   let portrait: { fulfillment_rate?: number; total_commitments?: number } | undefined;
   /** Undefined when they couldn't be read. */
   let all: Promised[] | undefined;

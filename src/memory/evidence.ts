@@ -8,7 +8,7 @@ const MOST = 8;
 
 /** The recordings behind a claim. `title` stands in place of the name of a pattern's kind. */
 export function openEvidence({ kind, text, evidence_record_ids }: Pattern, title = patternName(kind)): void {
-  const ids = evidence_record_ids ?? [];
+  const ids = (Array.isArray(evidence_record_ids) ? evidence_record_ids : []).filter(Boolean);
   const panel = openSheet({ title, sub: text, name: 'side-panel' }, nothing);
   panel.element.id = 'kx-pattern-drill';
   const show = (records: unknown) =>

@@ -29,12 +29,12 @@ whenUserLeaves(() => (hasScanned = false));
 
 const LEAVE_MS = 400;
 const READ_MS = 600;
-
-const newest = latest();
+const SAID_MS = 2400;
 
 type State = 'loading' | 'scanning' | 'loaded' | 'failed';
 
 export function enter({ view, signal }: Visit): void {
+  const newest = latest();
   let state: State = 'loading';
   let isScanning = false;
   let all: Initiative[] = [];
@@ -59,6 +59,7 @@ export function enter({ view, signal }: Visit): void {
   };
 
   const load = async () => {
+    if (signal.aborted) return;
     const isNewest = newest.begin();
     void ring.load();
     if (all.length === 0) state = 'loading';
@@ -94,10 +95,21 @@ export function enter({ view, signal }: Visit): void {
   const leave = ({ id }: Initiative) => {
     leaving.add(id);
     paint();
-    setTimeout(() => !signal.aborted && void load(), LEAVE_MS);
+    setTimeout(() => {
+      all = all.filter((other) => other.id !== id);
+      leaving.delete(id);
+      said.delete(id);
+      void load();
+    }, LEAVE_MS);
   };
   const act = async (initiative: Initiative, button: string, work: Promise<string | undefined>, done: string) => {
-    const say = (text: string, busy: boolean) => (said.set(initiative.id, { button, text, busy }), paint());
+    const say = (text: string, busy: boolean) => {
+      const now = { button, text, busy };
+      said.set(initiative.id, now);
+      paint();
+      // Then the button says again what it does.
+      if (!busy) setTimeout(() => said.get(initiative.id) === now && said.delete(initiative.id) && paint(), SAID_MS);
+    };
     say('处理中…', true);
     const failure = await work;
     say(failure ?? done, !failure && button !== 'edit');

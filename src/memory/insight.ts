@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { icon, latest, navigateTo, toast, type Visit } from '../core';
-import { API, listOf, loadItem, read, saveItem, send, ServiceError } from '../net';
+import { API, listOf, loadItem, read, saveItem, send, ServiceError, textsOf } from '../net';
 import { openEvidence } from './evidence';
 import './insight.css';
 import { patternName, type Pattern } from './pattern';
@@ -35,10 +35,10 @@ const SPANS = [[7, '最近 7 天'], [30, '最近 30 天']] as const;
 
 /** Stays as it was chosen while the page lives. */
 let days: 7 | 30 = 7;
-const newest = latest();
 
 /** What the service makes of the user's last week or month: figures, patterns and what to do next. */
 export function enter({ view, signal }: Visit): void {
+  const newest = latest();
   let making = false;
   let content = (): TemplateResult => html``;
   const paint = () => {
@@ -82,8 +82,6 @@ const failure = (again: () => void) => html`<button type="button" class="state w
 </button>`;
 
 const gathering = html`<div class="state">${icon('chart')}<strong>图谱还在沉淀，跑几次 agent 就有了。</strong><span>如果后端尚未发布该 endpoint，将在上线后自动渲染。</span></div>`;
-
-const textsOf = (value: unknown): string[] => (Array.isArray(value) ? value.filter((text) => typeof text === 'string' && text) : []);
 
 function reportView(report: Report, followUps: FollowUps): TemplateResult {
   const { metrics, period, fallback_used } = report;

@@ -25,10 +25,12 @@ export function enter({ view, signal }: Visit): void {
     else paint(html`<p class="desk-none" role="status">加载中…</p>`, '聚合中…');
     try {
       const person = await readPerson(name, signal);
-      if (signal.aborted) return;
+      // Merged meanwhile: another answer is on its way.
+      if (signal.aborted || name !== shownPerson) return;
       kept = { ...person, name };
       show(kept);
     } catch (error) {
+      if (name !== shownPerson) return;
       if (error instanceof ServiceError && error.status === 404 && error.isRefusal) show(filled(name));
       else if (kept?.name !== name) paint(html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button" @click=${load}>重试</button></div>`, '');
     }

@@ -1,7 +1,6 @@
-import { html, nothing, type TemplateResult } from 'lit-html';
-import { fmtWhen, icon, iconInText, latest, openRecord, openSheet, type Sheet } from '../core';
-import { ServiceError } from '../net';
-import './memory.css';
+import { html, type TemplateResult } from 'lit-html';
+import { fmtWhen, iconInText } from '../core';
+import { chips, closeDrill, link, openDrill, rows } from './drill';
 import { askAliases } from './merge';
 import { readPerson, type Person } from './person';
 
@@ -9,22 +8,12 @@ const MOST = 8;
 const PROMISES: { [status: string]: string } = { pending: '待兑现', overdue: '已逾期', reaffirmed: '重申中' };
 const RISKS: { [level: string]: string } = { L0: '自动', L1: '确认', L2: '重要' };
 
-let sheet: Sheet | undefined;
-const opening = latest();
-
 /** Everything about one person at a glance, over whatever the user is looking at. */
-export async function openPersonSheet(name: string): Promise<void> {
-  const isNewest = opening.begin();
-  sheet ??= openSheet({ title: name, onClose: () => (sheet = undefined) }, nothing);
-  sheet.update(html`<p class="desk-none" role="status">加载中…</p>`, { title: name, sub: undefined });
-  try {
+export const openPersonSheet = (name: string): Promise<void> =>
+  openDrill(name, async () => {
     const person = await readPerson(name);
-    if (isNewest()) sheet?.update(content(person), { title: person.name, sub: figures(person) });
-  } catch (error) {
-    const reason = error instanceof ServiceError && error.isRefusal ? error.message : '网络异常';
-    if (isNewest()) sheet?.update(html`<div class="state">${icon('warning')}<strong>加载失败：${reason || '加载失败'}</strong><button type="button" class="button" data-drill-retry @click=${() => openPersonSheet(name)}>重试</button></div>`);
-  }
-}
+    return { title: person.name, sub: figures(person), content: content(person) };
+  });
 
 const figures = ({ meetings, topics, unfulfilled_commitments: promises }: Person) =>
   `${meetings} 次会议 · ${topics.length} 个共同话题${promises.length ? ` · ${promises.length} 个未兑现承诺` : ''}`;
@@ -32,13 +21,13 @@ const figures = ({ meetings, topics, unfulfilled_commitments: promises }: Person
 function content({ name, topics, unfulfilled_commitments: promises, assigned_todos: todos, decisions, timeline }: Person): TemplateResult {
   return html`<div class="drill">
     <h3>共同话题</h3>
-    ${topics.length ? html`<p class="chips">${topics.slice(0, MOST).map((topic) => html`<span class="chip accent">${topic}</span>`)}</p>` : none('暂无')}
+    ${chips(topics.slice(0, MOST))}
     <h3>未兑现承诺（${promises.length}）</h3>
     ${rows(promises.slice(0, MOST), '暂无未兑现承诺', ({ content, status = '', due, made_at, record_id }) =>
-      link(record_id, content, [PROMISES[status] ?? '未兑现', due && `期限 ${due}`, fmtWhen(made_at), record_id && html`<span>点开看来源纪要${iconInText('forward')}</span>`], status === 'overdue'))}
+      link(record_id, content, [PROMISES[status] ?? '未兑现', due && `期限 ${due}`, fmtWhen(made_at), record_id && html`<span>点开看来源纪要${iconInText('forward')}</span>`], { late: status === 'overdue' }))}
     <h3>分派给 ${name} 的待办（${todos.length}）</h3>
     ${rows(todos.slice(0, MOST), '暂无', ({ title, risk_level = 'L0', at }) => {
-      const level = risk_level.toUpperCase();
+      const level = String(risk_level).toUpperCase();
       return html`<li><span class="t"><span class="chip ${level === 'L2' ? 'warn' : ''}">${RISKS[level] ?? level}</span> ${title}</span><small>${fmtWhen(at)}</small></li>`;
     })}
     <h3>关键决策（最近 ${decisions.length} 条）</h3>
@@ -47,20 +36,6 @@ function content({ name, topics, unfulfilled_commitments: promises, assigned_tod
     ${rows(timeline, '暂无', ({ id, title, created_at, decisions_count = 0, todos_count = 0 }) =>
       link(id, title || '录音', [fmtWhen(created_at), `决策 ${decisions_count}`, `待办 ${todos_count}`]))}
     <h3>编辑</h3>
-    <button type="button" class="button wide kx-btn-merge" data-name=${name} @click=${() => askAliases(name, () => sheet?.close())}>合并别名到「${name}」</button>
+    <button type="button" class="button wide kx-btn-merge" data-name=${name} @click=${() => askAliases(name, closeDrill)}>合并别名到「${name}」</button>
   </div>`;
-}
-
-const none = (text: string) => html`<p class="none">${text}</p>`;
-
-const rows = <Entry>(entries: Entry[], empty: string, draw: (entry: Entry) => TemplateResult) => (entries.length ? html`<ul>${entries.map(draw)}</ul>` : none(empty));
-
-function link(recordId: string | undefined, title: string | undefined, facts: unknown[], late = false): TemplateResult {
-  const text = html`<span class="t">${title}</span><small class=${late ? 'late' : ''}>${facts.filter(Boolean).map((fact, index) => html`${index ? ' · ' : ''}${fact}`)}</small>`;
-  if (!recordId) return html`<li>${text}</li>`;
-  const open = () => {
-    sheet?.close();
-    void openRecord(recordId);
-  };
-  return html`<li><button type="button" class="kx-row-link" data-rec-id=${recordId} @click=${open}>${text}</button></li>`;
 }

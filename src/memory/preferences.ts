@@ -38,12 +38,12 @@ export function weightOf(confidence: unknown): number {
 let kind = 'all';
 let withMuted = false;
 
-const newest = latest();
 const draftKey = ({ id }: Preference) => `preference ${id}`;
 
 type State = 'loading' | 'loaded' | 'failed';
 
 export function enter({ view, signal }: Visit): void {
+  const newest = latest();
   let state: State = 'loading';
   let all: Preference[] = [];
   /** The rule that is being written anew; what was begun before the page was reloaded goes on. */
@@ -74,6 +74,7 @@ export function enter({ view, signal }: Visit): void {
   };
 
   const load = async () => {
+    if (signal.aborted) return;
     const isNewest = newest.begin();
     state = 'loading';
     paint();

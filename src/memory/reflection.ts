@@ -82,7 +82,7 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
     paint();
     try {
       const reply = await send<Reflection>('POST', API.reflectionStart, { seed_pattern: seed }, { signal: panel.signal });
-      if (reply.id === undefined) throw new Error('a reflection without an id');
+      if ((reply.id ?? '') === '') throw new Error('a reflection without an id');
       id = String(reply.id);
       take(reply);
     } catch {

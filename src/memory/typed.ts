@@ -28,6 +28,11 @@ export const typed = {
   },
 };
 
+// Another window has written something: storing this one's texts doesn't take it away.
+addEventListener('storage', ({ key }) => {
+  if (key === KEY) texts = loadJson(KEY) ?? {};
+});
+
 whenUserLeaves(() => {
   texts = {};
   saveItem(KEY, null);

@@ -4,3 +4,6 @@ export function listOf<Entry extends object>(value: Entry[] | null | undefined):
   const filled = (entry: Entry) => Object.fromEntries(Object.entries(entry).filter(([, field]) => field !== null)) as Entry;
   return value.filter((entry) => entry && typeof entry === 'object').map(filled);
 }
+
+/** The texts of a service's list of texts. */
+export const textsOf = (value: unknown): string[] => (Array.isArray(value) ? value.filter((text) => typeof text === 'string' && text) : []);

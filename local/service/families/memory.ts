@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { LocalService } from '..';
 import { notFound, type Call, type Family } from '../http';
-import { insightOf, learnedOf, lookForFollowUps, mergePeople, peopleOf, personOf, promisesOf, rateOf, topicsOf } from '../recollection';
+import { insightOf, learnedOf, lookForFollowUps, mergePeople, peopleOf, personOf, promisesOf, rateOf, topicOf, topicsOf } from '../recollection';
 import { conflictsOf, digestOf, graphOf, recallOf, settleConflict, snapshotOf, threadsOf, timeTravelOf } from '../relations';
 
 const QUESTIONS = ['最近一次出现这种情况是什么时候？', '当时你在顾虑什么？', '下一次你想换一种什么做法？'];
@@ -30,7 +30,7 @@ export function memory({ store }: LocalService): Family {
     'GET aggregates/weekly-digest': ({ account }) => digestOf(account),
     'GET aggregates/decision-portrait': ({ account }) => ({ fulfillment_rate: rateOf(account), total_meetings: account.records.length, total_commitments: promisesOf(account).length }),
     'GET aggregates/person/:name': ({ account, params }) => personOf(account, params.name!) ?? notFound(),
-    'GET aggregates/topic/:name': notFound,
+    'GET aggregates/topic/:name': ({ account, params }) => topicOf(account, params.name!) ?? notFound(),
     'GET aggregates/personal-insight': ({ account }) => insightOf(account, 7),
     'GET aggregates/monthly-report': ({ account }) => insightOf(account, 30),
     'GET aggregates/time-travel': ({ account, query }) => timeTravelOf(account, query.get('person') ?? '', query.get('topic'), Number(query.get('window_days') ?? 365)),

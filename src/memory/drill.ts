@@ -1,0 +1,47 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { icon, latest, openRecord, openSheet, type Sheet } from '../core';
+import { ServiceError } from '../net';
+import './memory.css';
+
+// One sheet for whatever the memory holds about one person or topic; the next one takes the place of the last.
+
+interface Drill {
+  title: string;
+  sub: string;
+  content: TemplateResult;
+}
+
+let sheet: Sheet | undefined;
+const opening = latest();
+
+export const closeDrill = (): void => sheet?.close();
+
+export async function openDrill(title: string, load: () => Promise<Drill>): Promise<void> {
+  const isNewest = opening.begin();
+  sheet ??= openSheet({ title, onClose: () => (sheet = undefined) }, nothing);
+  sheet.update(html`<p class="desk-none" role="status">加载中…</p>`, { title, sub: undefined });
+  try {
+    const { content, ...head } = await load();
+    if (isNewest()) sheet?.update(content, head);
+  } catch (error) {
+    const reason = error instanceof ServiceError && error.isRefusal ? error.message : '网络异常';
+    if (isNewest()) sheet?.update(html`<div class="state">${icon('warning')}<strong>加载失败：${reason || '加载失败'}</strong><button type="button" class="button" data-drill-retry @click=${() => openDrill(title, load)}>重试</button></div>`);
+  }
+}
+
+const none = (text: string) => html`<p class="none">${text}</p>`;
+
+export const chips = (names: string[]) => (names.length ? html`<p class="chips">${names.map((name) => html`<span class="chip accent">${name}</span>`)}</p>` : none('暂无'));
+
+export const rows = <Entry>(entries: Entry[], empty: string, draw: (entry: Entry, index: number) => TemplateResult) => (entries.length ? html`<ul>${entries.map(draw)}</ul>` : none(empty));
+
+/** A row that leads to a recording, if there is one behind it. */
+export function link(recordId: string | undefined, title: unknown, facts: unknown[], { late = false, more = nothing as unknown } = {}): TemplateResult {
+  const text = html`<span class="t">${title}</span><small class=${late ? 'late' : ''}>${facts.filter(Boolean).map((fact, index) => html`${index ? ' · ' : ''}${fact}`)}</small>${more}`;
+  if (!recordId) return html`<li>${text}</li>`;
+  const open = () => {
+    closeDrill();
+    void openRecord(recordId);
+  };
+  return html`<li><button type="button" class="kx-row-link" data-rec-id=${recordId} @click=${open}>${text}</button></li>`;
+}
