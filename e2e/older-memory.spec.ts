@@ -77,6 +77,7 @@ test('a year with one person leads to its recordings; a failed read says so', as
   const sheet = page.getByRole('dialog');
   await expect(sheet).toContainText('数据加载失败，请稍后再试');
   await sheet.getByRole('button', { name: '关闭' }).tap();
+  await expect(sheet).toHaveCount(0);
   site.service.faults.clear();
   await open();
   await expect(sheet).toContainText('1 次会议');
