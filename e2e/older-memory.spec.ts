@@ -1,4 +1,6 @@
 import type { Page } from '@playwright/test';
+import { workOf } from '../local/service/agent';
+import { showOlder } from './older';
 import { expect, test } from './site';
 
 const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
@@ -52,6 +54,7 @@ test('names of one person become one; a refused answer leaves both', async ({ pa
     await card.getByRole('button', { name: '合并为' }).tap();
     await page.getByRole('radio', { name: '林工', exact: true }).check();
     await page.getByRole('button', { name: '合并', exact: true }).tap();
+    await expect(page.getByRole('dialog')).toHaveCount(0);
   };
   await merge();
   await expect(card.getByRole('alert')).toHaveText('合并失败，候选人物没有变化，请重试。');
@@ -103,4 +106,88 @@ test('the ring shows who meets whom, and leads to a person', async ({ page, pers
   await shoot(page, 'relations');
   await node.tap();
   await expect(page.getByRole('dialog')).toContainText('1 次会议');
+});
+
+test('the portrait sums up how the user decides; a failed read can be repeated', async ({ page, person, site }) => {
+  person.has({ topics: ['报价', '官网'], people: ['小林'] }, { topics: ['报价'], people: ['小林'], todos: [{ title: '发报价', owner: '小林', due: '2020-01-02' }] });
+  site.service.faults.add({ path: 'aggregates/decision-portrait', status: 500 });
+  await person.open();
+  await visit(page, 'memory');
+  await showOlder(page, 'kx-mem-portrait');
+  const portrait = page.locator('#kx-mem-portrait');
+  await expect(portrait).toContainText('加载失败');
+  site.service.faults.clear();
+  await portrait.getByRole('button', { name: '重试' }).tap();
+  await expect(portrait).toContainText('但有 1 项承诺已逾期');
+  await expect(portrait.locator('.bar b').nth(1)).toHaveAttribute('style', 'width: 50%');
+  await shoot(page, 'portrait');
+  await portrait.getByRole('button', { name: '去助手处理' }).tap();
+  await expect(page.locator('.phone-view.active')).toHaveAttribute('data-proto-state', 'initiatives');
+});
+
+test('the graph of a year answers a question with what it drew on', async ({ page, person, site }) => {
+  person.has({ title: '小林谈报价', people: ['小林', '老王'], topics: ['报价'], summary: '好' }, { created_at: daysAgo(100), people: ['阿梅'], topics: ['官网'] });
+  site.service.faults.add({ path: 'graph/snapshot', status: 500 });
+  await person.open();
+  await visit(page, 'memory');
+  await showOlder(page, 'kx-mem-graph');
+  const graph = page.locator('#kx-mem-graph');
+  await expect(graph).toContainText('加载失败');
+  site.service.faults.clear();
+  await graph.getByRole('button', { name: '重试' }).tap();
+  await expect(graph.locator('.kx7-node')).toHaveCount(5);
+  await graph.getByRole('textbox').fill('小林');
+  await graph.getByRole('button', { name: '检索' }).tap();
+  await expect(graph.locator('.kx7-graph-narrative')).toHaveText('“小林” → 小林出现在 1 段录音里');
+  await expect(graph.locator('.kx7-node.is-focus')).toHaveAttribute('data-id', 'people:小林');
+  await shoot(page, 'memory-graph');
+  await graph.locator('.kx7-node.is-focus').focus();
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('dialog')).toContainText('关联录音1 段');
+  await page.keyboard.press('Escape');
+  await graph.getByRole('button', { name: '《小林谈报价》' }).tap();
+  await expect(page.locator('.phone-view.active')).toHaveAttribute('data-proto-state', 'summary');
+});
+
+test('the memory cards outlast a failed read, and are never shown to somebody else', async ({ page, person, site }) => {
+  person.has({ people: ['小林', '老王'], topics: ['报价'], decisions: ['先发报价'] }, { people: ['小林'], topics: ['报价'] });
+  await person.open();
+  await page.evaluate(() => localStorage.setItem('kx7.memCache.v1', JSON.stringify({ at: Date.now(), uid: 'other', payload: { people: [{ id: 1, name: '别人' }] } })));
+  await visit(page, 'memory');
+  await showOlder(page, 'kx-mem-cards');
+  const cards = page.locator('#kx-mem-cards');
+  await expect(cards).toContainText('关系网络 · 2 位');
+  await expect(cards).toContainText('本周沉淀 · 1');
+  await expect(cards).toContainText('跨会议主线 · 1 条');
+  await expect(cards).not.toContainText('别人');
+  if (process.env.SHOTS) await cards.screenshot({ path: '.cache/cards.png', animations: 'disabled' });
+  site.service.faults.add({ path: 'aggregates/*', status: 500 });
+  await cards.getByRole('button', { name: '重新刷新' }).tap();
+  await expect(cards).toContainText('加载失败，请检查网络');
+  await expect(cards).toContainText('关系网络 · 2 位');
+  await cards.locator('[data-person="小林"]').tap();
+  site.service.faults.add({ path: 'initiatives/scan', status: 500, times: 1 });
+  const draft = page.getByRole('dialog').getByRole('button', { name: '起草跟进' });
+  await draft.tap();
+  await expect(page.getByText('操作失败')).toBeVisible();
+  await draft.tap();
+  await expect(page.locator('.phone-view.active')).toHaveAttribute('data-proto-state', 'initiatives');
+});
+
+test('projects and the last days stand below the memory and lead on', async ({ page, person, site }) => {
+  person.has({ title: '报价会', summary: '好' }, {}, {}, {});
+  workOf(site.service.store.account(person.phone)).projects.push(...Array.from({ length: 6 }, (_, index) => ({ name: `项目${index}`, confirmed_at: Date.now() })));
+  site.service.faults.add({ path: 'workspace/timeline', status: 500 });
+  await person.open();
+  await visit(page, 'memory');
+  await showOlder(page, 'kx-mem-inline-host');
+  const inline = page.locator('#kx-mem-inline-host');
+  await expect(inline).toContainText('查看全部 6 个');
+  await expect(inline).toContainText('加载失败');
+  site.service.faults.clear();
+  await inline.getByRole('button', { name: '重试' }).tap();
+  await expect(inline.locator('[data-rec-id]')).toHaveCount(3);
+  await shoot(page, 'inline');
+  await inline.getByRole('button', { name: '查看全部 6 个' }).tap();
+  await expect(page.locator('.phone-view.active')).toHaveAttribute('data-proto-state', 'projects');
 });

@@ -33,6 +33,12 @@ const SURFACES: OlderSurface[] = [
   { id: 'kx-ag-cross', place: '.phone-view[data-proto-state="agent"]', part: () => import('./assistant/older/dashboard') },
   { id: 'kx-agx', place: '.phone-view[data-proto-state="agent"]', part: () => import('./assistant/older/home') },
 
+  // Memory
+  { id: 'kx-mem-portrait', place: '.phone-view[data-proto-state="memory"]', part: () => import('./memory/older/portrait') },
+  { id: 'kx-mem-graph', place: '.phone-view[data-proto-state="memory"]', part: () => import('./memory/older/memory-graph') },
+  { id: 'kx-mem-cards', place: '.phone-view[data-proto-state="memory"]', part: () => import('./memory/older/cards') },
+  { id: 'kx-mem-inline-host', place: '.phone-view[data-proto-state="memory"]', part: () => import('./memory/older/inline') },
+
   // Me
   { id: 'kx-zme2', place: '.phone-view[data-proto-state="me"]', part: () => import('./me/older/settings-list') },
   { id: 'kx-zme', place: '.phone-view[data-proto-state="me"]', part: () => import('./me/older/first-list') },

@@ -1,5 +1,5 @@
 import type { Recording } from '../../src/core/records/recording';
-import { insightOf, learnedOf, mergePeople, peopleOf, personOf, promisesOf, topicsOf } from './recollection';
+import { insightOf, learnedOf, mergePeople, peopleOf, personOf, promisesOf, rateOf, topicsOf } from './recollection';
 import type { Account } from './store';
 
 // Who and what belongs together in the recordings, and how that has changed with time.
@@ -15,6 +15,22 @@ export function digestOf(account: Account) {
 }
 
 export const threadsOf = (account: Account) => topicsOf(account).filter(({ count = 0 }) => count > 1).map(({ name, count }) => ({ name, meetings: count }));
+
+export function portraitOf(account: Account) {
+  const records = recordsOf(account);
+  const promises = promisesOf(account);
+  const count = (status: string) => promises.filter((promise) => promise.status === status).length;
+  return {
+    fulfillment_rate: rateOf(account),
+    total_meetings: records.length,
+    total_commitments: promises.length,
+    total_decisions: records.flatMap(({ decisions = [] }) => decisions).length,
+    avg_todos_per_meeting: records.flatMap(({ todos = [] }) => todos).length / (records.length || 1),
+    fulfilled_commitments: count('fulfilled'),
+    pending_commitments: count('pending') + count('reaffirmed'),
+    overdue_commitments: count('overdue'),
+  };
+}
 
 export function graphOf(account: Account) {
   const shared = recordsOf(account).filter(({ people = [] }) => people.length > 1);

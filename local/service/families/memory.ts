@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { LocalService } from '..';
 import { notFound, type Call, type Family } from '../http';
-import { insightOf, learnedOf, lookForFollowUps, mergePeople, peopleOf, personOf, promisesOf, rateOf, topicOf, topicsOf } from '../recollection';
-import { conflictsOf, digestOf, graphOf, recallOf, settleConflict, snapshotOf, threadsOf, timeTravelOf } from '../relations';
+import { insightOf, learnedOf, lookForFollowUps, mergePeople, peopleOf, personOf, promisesOf, topicOf, topicsOf } from '../recollection';
+import { conflictsOf, digestOf, graphOf, portraitOf, recallOf, settleConflict, snapshotOf, threadsOf, timeTravelOf } from '../relations';
 
 const QUESTIONS = ['最近一次出现这种情况是什么时候？', '当时你在顾虑什么？', '下一次你想换一种什么做法？'];
 
@@ -28,7 +28,7 @@ export function memory({ store }: LocalService): Family {
     'GET aggregates/topics': ({ account }) => ({ topics: topicsOf(account) }),
     'GET aggregates/threads': ({ account }) => ({ threads: threadsOf(account) }),
     'GET aggregates/weekly-digest': ({ account }) => digestOf(account),
-    'GET aggregates/decision-portrait': ({ account }) => ({ fulfillment_rate: rateOf(account), total_meetings: account.records.length, total_commitments: promisesOf(account).length }),
+    'GET aggregates/decision-portrait': ({ account }) => portraitOf(account),
     'GET aggregates/person/:name': ({ account, params }) => personOf(account, params.name!) ?? notFound(),
     'GET aggregates/topic/:name': ({ account, params }) => topicOf(account, params.name!) ?? notFound(),
     'GET aggregates/personal-insight': ({ account }) => insightOf(account, 7),

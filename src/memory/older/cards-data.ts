@@ -1,0 +1,60 @@
+import type { PersonStat, TopicStat } from '../../assistant';
+import { API, read } from '../../net';
+import type { Pattern } from '../pattern';
+
+export interface Digest {
+  digest_html?: string;
+  patterns?: Pattern[];
+  coach_advice?: string[];
+  fallback_used?: boolean;
+}
+
+export interface Portrait {
+  fulfillment_rate?: number;
+  completion_rate?: number;
+  l2_pass_rate?: number;
+  l2_total?: number;
+  l2_approved?: number;
+  l2_rejected?: number;
+  avg_todos_per_meeting?: number;
+  total_meetings?: number;
+  total_decisions?: number;
+  fulfilled_commitments?: number;
+  pending_commitments?: number;
+  overdue_commitments?: number;
+  abandoned_commitments?: number;
+  reversed_count?: number;
+  decision_reversal_rate?: number;
+  decision_position?: string | { sample?: number; early_pct?: number; middle_pct?: number; late_pct?: number };
+}
+
+export interface Thread {
+  name?: string;
+  meetings?: number;
+}
+
+export interface Memory {
+  people?: PersonStat[];
+  topics?: TopicStat[];
+  threads?: Thread[];
+  digest?: Digest;
+  portrait?: Portrait;
+}
+
+/** A part that couldn't be read is undefined. `anew` makes the service sum up the week again, which takes it a while. */
+export async function readMemory(anew: boolean, signal: AbortSignal): Promise<Memory> {
+  const ask = <Data extends object>(address: string) => read<Data>(address, { signal }).then(filled, () => undefined);
+  const [people, topics, threads, digest, portrait] = await Promise.all([
+    ask<{ people?: PersonStat[] }>(API.aggPeople),
+    ask<{ topics?: TopicStat[] }>(API.aggTopics),
+    ask<{ threads?: Thread[] }>(API.aggThreads),
+    ask<Digest>(API.aggDigest + (anew ? '?force=1' : '')),
+    ask<Portrait>(API.aggPortrait),
+  ]);
+  return { people: people && (people.people ?? []), topics: topics && (topics.topics ?? []), threads: threads && (threads.threads ?? []), digest, portrait };
+}
+
+/** The service may send null for what it doesn't know. */
+const filled = <Data extends object>(data: Data) => Object.fromEntries(Object.entries(data).filter(([, value]) => value !== null)) as Data;
+
+export const percentOf = (rate: unknown): number => Math.min(100, Math.max(0, Math.round(Number(rate) || 0)));

@@ -1,0 +1,73 @@
+// Where the nodes of the memory's graph, their lines and their names stand: left to right is time.
+
+export interface GraphNode {
+  id: string;
+  label?: string;
+  kind?: string;
+  /** 0 to 1, as is `y`. */
+  x: number;
+  y: number;
+  /** As a part of the width. */
+  r?: number;
+  mention_count?: number;
+  first_seen_at?: string | number;
+  last_seen_at?: string | number;
+  record_ids?: string[];
+  salience?: number;
+}
+
+export const WIDTH = 360;
+export const HEIGHT = 260;
+const MARGIN = 20;
+const MOST_NAMES = 4;
+const NAME_LENGTH = 6;
+/** By rank: the largest nodes stand out, the smallest are left out. */
+const BANDS = [
+  { below: 3, size: 1, opacity: 1, stroke: 1.4 },
+  { below: 8, size: 0.62, opacity: 0.62, stroke: 1 },
+  { below: 12, size: 0.42, opacity: 0.3, stroke: 0.7 },
+];
+
+export interface Placed {
+  node: GraphNode;
+  rank: number;
+  at: [x: number, y: number];
+  radius: number;
+  opacity: number;
+  stroke: number;
+  name?: { text: string; y: number };
+}
+
+export const across = (x: number) => MARGIN + (WIDTH - 2 * MARGIN) * x;
+export const placeOf = ({ x, y }: GraphNode): [number, number] => [across(x), 16 + 200 * y];
+
+export function placed(nodes: GraphNode[]): Placed[] {
+  const byRank = [...nodes].sort((one, other) => (other.r ?? 0) - (one.r ?? 0));
+  const taken: Box[] = [];
+  return nodes.flatMap((node) => {
+    const rank = byRank.indexOf(node);
+    const band = BANDS.find(({ below }) => rank < below);
+    if (!band) return [];
+    const { size, opacity, stroke } = band;
+    const at = placeOf(node);
+    const radius = Math.min(5.5, Math.max(1.8, 320 * (node.r || 0.04))) * size;
+    return { node, rank, at, radius, opacity, stroke, name: rank < MOST_NAMES ? nameOf(node, rank, at, radius, taken) : undefined };
+  });
+}
+
+type Box = [left: number, top: number, right: number, bottom: number];
+
+/** Undefined when there is no room for it. */
+function nameOf({ label = '' }: GraphNode, rank: number, [x, y]: [number, number], radius: number, taken: Box[]): Placed['name'] {
+  const text = label.slice(0, NAME_LENGTH);
+  if (!text) return undefined;
+  const isBelow = rank === 0 || (rank > 1 && y < 0.55 * HEIGHT);
+  const baseline = isBelow ? y + radius + 7.5 : y - radius - 2.5;
+  const half = (4.3 * text.length + 4) / 2 + 3;
+  const box: Box = [x - half, baseline - 7, x + half, baseline + 3];
+  const [left, top, right, bottom] = box;
+  if (left < 4 || top < 4 || right > WIDTH - 4 || bottom > HEIGHT - 4) return undefined;
+  if (taken.some((other) => left <= other[2] && right >= other[0] && top <= other[3] && bottom >= other[1])) return undefined;
+  taken.push(box);
+  return { text, y: baseline };
+}

@@ -1,0 +1,89 @@
+import { html, nothing, svg, type TemplateResult } from 'lit-html';
+import type { PersonStat } from '../../assistant';
+import { App, navigateTo, openSheet, toast } from '../../core';
+import { scan } from '../follow-up';
+import '../side-panel.css';
+import { percentOf } from './cards-data';
+import { openTimeTravel } from './time-travel';
+
+const MOST = 8;
+
+/** The people around the user: the closer, the more often they are spoken of; coloured by how they keep their word. */
+export function peopleCard(all: PersonStat[]): TemplateResult {
+  const people = all.slice(0, MOST);
+  if (people.length === 0) return html`<section class="card phone-mem-card"><h2>人物与关系</h2><p class="none">还没有人物与关系，多录几段会自动沉淀</p></section>`;
+  const most = Math.max(1, ...people.map(({ mentions = 1 }) => mentions));
+  const places = people.map(({ mentions = 0 }, place) => {
+    const angle = (2 * Math.PI * place) / people.length - Math.PI / 2;
+    const distance = 50 + (1 - mentions / most) * 50;
+    return [150 + distance * Math.cos(angle), 120 + distance * Math.sin(angle)] as const;
+  });
+  // Each pair once, though both may name it.
+  const pairs = people.flatMap(({ collaboration_strength: links }, from) =>
+    (Array.isArray(links) ? links : []).flatMap(({ with_id, weight }) => {
+      const to = people.findIndex(({ id }) => id !== undefined && String(id) === String(with_id));
+      return to > from ? [{ from, to, weight: Number(weight) || 0 }] : [];
+    }),
+  );
+  const closest = Math.max(1, ...pairs.map(({ weight }) => weight));
+  const line = (from: readonly [number, number], to: readonly [number, number], width: number, kind: string) =>
+    svg`<line class=${kind} x1=${from[0]} y1=${from[1]} x2=${to[0]} y2=${to[1]} stroke-width=${width} />`;
+  return html`<section class="card phone-mem-card">
+    <h2>关系网络 · ${people.length} 位</h2><small>绿=高兑现 黄=中 红=低 · 点节点查待办</small>
+    <svg class="people" viewBox="0 0 300 240" role="group" aria-label="关系网络">
+      ${people.map((person, place) => line([150, 120], places[place]!, 1 + (2 * (person.mentions ?? 0)) / most, toneOf(person)))}
+      ${pairs.map(({ from, to, weight }) => line(places[from]!, places[to]!, 0.8 + (2.6 * weight) / closest, 'pair'))}
+      ${people.map((person, place) => node(person, places[place]!, 14 + Math.min(10, (10 * (person.mentions ?? 0)) / most)))}
+      <circle class="self" cx="150" cy="120" r="20" /><text x="150" y="124" class="inside">我</text>
+    </svg>
+    <p class="chips"><span class="chip accent">兑现≥80%</span><span class="chip warn">55-79%</span><span class="chip danger">&lt;55%</span><span class="chip">协作强度</span></p>
+  </section>`;
+}
+
+function toneOf({ fulfillment_rate: rate }: PersonStat): string {
+  if (typeof rate !== 'number') return '';
+  return rate >= 80 ? 'high' : rate >= 55 ? 'middle' : 'low';
+}
+
+function node(person: PersonStat, [x, y]: readonly [number, number], radius: number): TemplateResult {
+  const { id, name = '?', salience } = person;
+  const heat = typeof salience === 'number' ? Math.min(1, Math.max(0, salience)) : undefined;
+  const open = () => (id ? openSidePanel(person) : App._openPersonDrill(name));
+  const byKey = (event: KeyboardEvent) => event.key === 'Enter' && open();
+  return svg`<g class="node ${toneOf(person)}" data-person=${name} data-person-id=${id ?? ''} opacity=${0.4 + 0.6 * (heat ?? 1)} role="button" tabindex="0" aria-label=${name} @click=${open} @keydown=${byKey}>
+    <circle cx=${x} cy=${y} r=${radius} />
+    <text class="inside" x=${x} y=${y + 4}>${name.slice(0, 2)}</text>
+    <text x=${x} y=${y < 120 ? y - radius - 4 : y + radius + 10}>${name.slice(0, 4)}${heat === undefined ? nothing : ` ${Math.round(heat * 100)}%`}</text>
+  </g>` as TemplateResult;
+}
+
+/** What there is to do about one person. */
+function openSidePanel({ name, fulfillment_rate: rate, pending_commitments = 0, fulfilled_commitments = 0, avoidance_count, aliases = [] }: PersonStat): void {
+  const facts = [
+    `兑现 ${typeof rate === 'number' ? `${percentOf(rate)}%` : '—'}`,
+    `待办 ${pending_commitments} 进行中 / ${fulfilled_commitments} 已完成`,
+    avoidance_count && `回避 ${avoidance_count}`,
+    aliases.length && `别名 ${aliases.slice(0, 3).join('/')}`,
+  ];
+  const leave = (to: () => unknown) => () => {
+    panel.close();
+    void to();
+  };
+  const draft = async () => {
+    paint(true);
+    const failure = await scan();
+    if (panel.signal.aborted) return;
+    if (!failure) return leave(() => navigateTo('initiatives'))();
+    toast(failure);
+    paint(false);
+  };
+  const paint = (isBusy: boolean) =>
+    panel.update(html`<h3>待办与跟进</h3>
+      <p>点击下方"起草跟进"，让 AI 助手梳理人物与关系并给出建议。</p>
+      <button type="button" class="button primary wide" ?disabled=${isBusy} @click=${draft}>${isBusy ? '正在扫描…' : '起草跟进 · 梳理人物关系'}</button>
+      <button type="button" class="button wide" @click=${leave(() => openTimeTravel(name))}>查看时间轴 →</button>
+      <button type="button" class="button wide" @click=${leave(() => App._openPersonDrill(name))}>查看历史会议</button>`);
+  const panel = openSheet({ title: name, sub: facts.filter(Boolean).join(' · '), name: 'side-panel' }, nothing);
+  panel.element.id = 'kx-person-side';
+  paint(false);
+}
