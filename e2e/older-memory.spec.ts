@@ -165,6 +165,10 @@ test('the memory cards outlast a failed read, and are never shown to somebody el
   await cards.getByRole('button', { name: '重新刷新' }).tap();
   await expect(cards).toContainText('加载失败，请检查网络');
   await expect(cards).toContainText('关系网络 · 2 位');
+  await cards.getByRole('button', { name: '◆ 报价' }).tap();
+  await expect(page.getByRole('dialog')).toContainText('报价');
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
   await cards.locator('[data-person="小林"]').tap();
   site.service.faults.add({ path: 'initiatives/scan', status: 500, times: 1 });
   const draft = page.getByRole('dialog').getByRole('button', { name: '起草跟进' });
@@ -190,4 +194,19 @@ test('projects and the last days stand below the memory and lead on', async ({ p
   await shoot(page, 'inline');
   await inline.getByRole('button', { name: '查看全部 6 个' }).tap();
   await expect(page.locator('.phone-view.active')).toHaveAttribute('data-proto-state', 'projects');
+});
+
+test('drafting begins a request in the chat, and leaves what was written there', async ({ page, person }) => {
+  person.has({ title: '报价会' });
+  await person.open();
+  await visit(page, 'agent');
+  await showOlder(page, 'kx-agx');
+  const field = page.locator('#kx-chat-input');
+  await page.locator('#kx-agx-draft').tap();
+  await expect(field).toHaveValue('帮我起草一封对外邮件/消息：');
+  await field.fill('给小林：');
+  await visit(page, 'agent');
+  await page.locator('#kx-agx-draft').tap();
+  await expect(field).toBeFocused();
+  await expect(field).toHaveValue('给小林：');
 });

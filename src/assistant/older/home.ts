@@ -1,8 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, iconInText, navigateTo, openRecord, type IconName, type Visit } from '../../core';
+import { $, icon, iconInText, navigateTo, openRecord, type IconName, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
 import { isOpen, todos } from '../../core/todos';
 import { API, listOf, read } from '../../net';
+import { whenAvailable } from '../../shell';
 import { briefing } from '../briefing';
 import '../desk.css';
 import { pendingOf, type RunSummary } from '../runs/agent-run';
@@ -73,7 +74,7 @@ function home(own: Own | 'loading' | 'failed', retry: () => void): TemplateResul
     <h2>全部功能</h2>
     <div class="kx-agx-core">
       ${feature('chat', '智能对话', 'chat')}
-      ${feature('edit', '智能起草', 'chat', affairs?.documents.filter(({ kind }) => kind?.startsWith('draft')).length)}
+      <button type="button" class="card" id="kx-agx-draft" @click=${beginDraft}>${featureName('edit', '智能起草', affairs?.documents.filter(({ kind }) => kind?.startsWith('draft')).length)}</button>
       ${feature('check', '待办中心', 'todohub', affairs?.todos.filter(isOpen).length)}
       ${feature('document', '产出管理', 'outputhub', affairs?.documents.length)}
     </div>
@@ -85,7 +86,19 @@ const welcome = () => html`还没有录音。录一场会议，AI 自动帮你�
 const failure = (retry: () => void) => html`加载失败，请检查网络<button type="button" class="button" @click=${retry}>重试</button>`;
 
 function feature(sign: IconName, name: string, view: string, count = 0): TemplateResult {
-  return html`<button type="button" class="card" data-proto-go=${view}>${icon(sign)}${name}${count ? html`<span class="badge">${count > 99 ? '99+' : count}</span>` : nothing}</button>`;
+  return html`<button type="button" class="card" data-proto-go=${view}>${featureName(sign, name, count)}</button>`;
+}
+
+const featureName = (sign: IconName, name: string, count = 0) => html`${icon(sign)}${name}${count ? html`<span class="badge">${count > 99 ? '99+' : count}</span>` : nothing}`;
+
+/** The chat opens with the beginning of a request; what the user has already written there stays. */
+function beginDraft(): void {
+  navigateTo('chat');
+  whenAvailable(() => $<HTMLInputElement>('#kx-chat-input') ?? undefined, (input) => {
+    input.value ||= '帮我起草一封对外邮件/消息：';
+    input.focus();
+    input.setSelectionRange(input.value.length, input.value.length);
+  });
 }
 
 function waiting({ pending, todos, documents }: Affairs): TemplateResult | typeof nothing {

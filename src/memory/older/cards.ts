@@ -158,7 +158,9 @@ function threadsCard(threads: Thread[], digest: Digest = {}): TemplateResult {
   const shown = threads.slice(0, 4);
   if (shown.length === 0) return card('跨会议主线', none('还没有跨会议主线'));
   const most = Math.max(1, ...shown.map(({ meetings }) => numberOf(meetings)));
-  return card(`跨会议主线 · ${shown.length} 条`, shown.map(({ name = '', meetings }) => html`<p class="thread"><span>◆ ${name}</span><span>${numberOf(meetings)} 次</span><i style="width: ${Math.round((100 * numberOf(meetings)) / most)}%"></i></p>`));
+  return card(`跨会议主线 · ${shown.length} 条`, shown.map(({ name = '', meetings }) => html`<button type="button" class="thread" @click=${() => App._openTopicDrill(name)}>
+    <span>◆ ${name}</span><span>${numberOf(meetings)} 次</span><i style="width: ${Math.round((100 * numberOf(meetings)) / most)}%"></i>
+  </button>`), '点开看时间轴');
 }
 
 function patternBar(pattern: Pattern): TemplateResult {
