@@ -150,9 +150,9 @@ test('a recording waits for its owner when another tab signs somebody else in', 
   expect(await items(other)).toEqual([]);
   await other.evaluate(() => window.KestroAuth.logout());
   await signIn(person.phone);
-  expect(await items(other)).toHaveLength(1);
-  expect(await scanLater(other)).toMatchObject({ succeeded: 1 });
-  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+  // Either of the two pages may send it.
+  await expect.poll(async () => ((await scanLater(other)), site.service.shownRecords(person.phone).length)).toBe(1);
+  expect(site.service.shownRecords(next)).toHaveLength(0);
 });
 
 test.describe('the shell', () => {

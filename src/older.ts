@@ -54,7 +54,7 @@ export function enter(): void {
 /** Controls that earlier pages had, wherever they stand now. */
 function followLinks(event: Event): void {
   const leadsFrom = (selector: string) => (event.target as Element).closest(selector) !== null;
-  const open = leadsFrom('#kx-qrec-badge') ? window.kxOpenAccountPanel : leadsFrom('#kx-download-btn, [data-kx-dl="ios"], [data-kx-dl="harmony"]') ? window.kxOpenDownloadCenter : undefined;
+  const open = leadsFrom('#kx-download-btn, [data-kx-dl="ios"], [data-kx-dl="harmony"]') ? window.kxOpenDownloadCenter : undefined;
   if (!open) return;
   event.preventDefault();
   void open();

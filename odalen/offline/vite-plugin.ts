@@ -16,14 +16,14 @@ export function offlineWorker(): Plugin {
       handler({ dir }, bundle) {
         // Nobody keeps what only older surfaces need: their own files, and what these share with each other alone.
         const isOlder = (module: string) => /\/src\/(.+\/)?older(\.\w+|\/.+)$/.test(module) && !module.endsWith('/core/older/index.ts');
-        const older = new Set(
-          Object.values(bundle).flatMap((file) => {
-            if (file.type !== 'chunk' || !(isOlder(file.facadeModuleId ?? '') || (file.moduleIds.length > 0 && file.moduleIds.every(isOlder)))) return [];
-            return [file.fileName, ...(file.viteMetadata?.importedCss ?? [])];
-          }),
-        );
+        const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
+        const older = chunks.filter(({ facadeModuleId, moduleIds }) => isOlder(facadeModuleId ?? '') || (moduleIds.length > 0 && moduleIds.every(isOlder)));
+        const stylesOf = (of: typeof chunks) => of.flatMap(({ viteMetadata }) => [...(viteMetadata?.importedCss ?? [])]);
+        // Styles may serve a visible screen as well.
+        const needed = new Set(stylesOf(chunks.filter((chunk) => !older.includes(chunk))));
+        const leftOut = new Set([...older.map(({ fileName }) => fileName), ...stylesOf(older).filter((name) => !needed.has(name))]);
         const files = Object.keys(bundle)
-          .filter((name) => !older.has(name))
+          .filter((name) => !leftOut.has(name))
           .filter((name) => name === 'odalen/app/index.html' || name.startsWith('odalen/assets/'))
           .sort()
           .map((name) => [`/${name.replace(/index\.html$/, '')}`, `sha256-${digest(readFileSync(join(dir!, name)))}`]);
