@@ -103,7 +103,8 @@ test('a draft leads on to the chat and back, and can be dropped; an edited docum
   await expect(page.getByText('谈了报价')).toBeVisible();
   await page.getByRole('button', { name: '继续编辑' }).tap();
   await expect(page.locator('.kx-chat-user')).toHaveText('继续编辑刚才起草的「客户会」，我想调整一下内容。');
-  await page.getByRole('button', { name: '返回' }).tap();
+  // The draft's page may still be fading.
+  await page.locator('.kx-navback').tap();
   // The chat has drafted it anew.
   await expect(draft).toHaveCount(2);
   await draft.first().tap();
