@@ -210,12 +210,16 @@ for (const seed of [1, 20, 300]) {
   });
 }
 
-test('with a keyboard or a screen reader, reading goes on where a step led, and back where it was left', async ({ page, person }) => {
-  person.has({ title: '周会' }, { title: '客户会' });
-  await person.open();
-  const row = page.getByRole('button', { name: /周会/ });
-  await row.press('Enter');
-  await expect(page.getByRole('heading', { name: '周会' })).toBeFocused();
-  await page.goBack();
-  await expect(row).toBeFocused();
-});
+for (const [line, delayMs] of [['', 0], [', also on a slow line', 1500]] as const) {
+  test(`with a keyboard or a screen reader, reading goes on where a step led, and back where it was left${line}`, async ({ page, person }) => {
+    person.has({ title: '周会' }, { title: '客户会' });
+    // The screen is entered before its script is there.
+    await page.route(/\/detail-.*\.js/, (route) => setTimeout(() => void route.continue(), delayMs));
+    await person.open();
+    const row = page.getByRole('button', { name: /周会/ });
+    await row.press('Enter');
+    await expect(page.getByRole('heading', { name: '周会' })).toBeFocused();
+    await page.goBack();
+    await expect(row).toBeFocused();
+  });
+}

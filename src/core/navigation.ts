@@ -27,6 +27,7 @@ export function switchView(target: string, returning: boolean): void {
   if (!viewOf(target)) return;
   const previous = activeView();
   const focused = document.activeElement;
+  heading = undefined;
   if (previous !== target) {
     if (previous) window.__kxNavPrev = previous;
     keepingPlace(previous, target, returning, () => {
@@ -65,11 +66,25 @@ const isVisible = (element: Element) => element.getClientRects().length > 0;
 function passFocusOn(focused: Element | null, previous: string, target: string, returning: boolean): void {
   if (!focused?.closest('.phone-screen') || isVisible(focused)) return;
   leftAt.set(previous, focused);
-  const view = viewElement(target);
   const before = returning ? leftAt.get(target) : undefined;
-  const next = before && isVisible(before) ? before : ([$('.phone-topbar .title')!, ...$$('h1, h2', view)].find(isVisible) ?? view);
-  if (next !== before) (next as HTMLElement).tabIndex = -1;
-  (next as HTMLElement).focus({ preventScroll: true });
+  if (before && isVisible(before)) (before as HTMLElement).focus({ preventScroll: true });
+  else focusHeading(viewElement(target));
+}
+
+/** The heading that the focus was given to, or the view in its place. */
+let heading: HTMLElement | undefined;
+
+function focusHeading(view: HTMLElement): void {
+  heading = [$('.phone-topbar .title')!, ...$$('h1, h2', view)].find(isVisible) ?? view;
+  heading.tabIndex = -1;
+  heading.focus({ preventScroll: true });
+}
+
+/** A screen that was fetched late may have a heading of its own. Whoever has gone on from the first one stays there. */
+function keepOnHeading(view: HTMLElement): void {
+  const { activeElement } = document;
+  const hasStayed = activeElement === heading || (activeElement === document.body && heading && !isVisible(heading));
+  if (hasStayed) focusHeading(view);
 }
 
 function paintFrame(view: string): void {
@@ -119,7 +134,10 @@ function enter(name: string): void {
 async function beginVisit(name: string, screen: Screen | (() => Promise<Screen>), signal: AbortSignal): Promise<void> {
   const view = viewElement(name);
   const found = 'enter' in screen ? screen : await fetched(view, screen);
-  if (found && !signal.aborted) await found.enter({ view, signal });
+  if (!found || signal.aborted) return;
+  const entered = found.enter({ view, signal });
+  keepOnHeading(view);
+  await entered;
 }
 
 /** Fetches a screen; an empty view says meanwhile that something comes, or that it couldn't be had. */
