@@ -1,6 +1,7 @@
 import type { Page, Request } from '@playwright/test';
 import type { LocalService } from '../local/service';
 import { silence } from '../local/service/silence';
+import { moveClock, scanLater } from './offline-queue';
 import { control, record } from './recorder';
 import { expect, test } from './site';
 
@@ -27,20 +28,6 @@ async function storeOffline(page: Page, count: number): Promise<void> {
       await window.__kxEnqueueOffline('web', payload, 'Failed to fetch');
     }
   }, count);
-}
-
-/** Only what the page reads from its clock; timers go on as they are. */
-function moveClock(page: Page, byMs: number): Promise<void> {
-  return page.evaluate((ms) => {
-    const now = Date.now;
-    Date.now = () => now() + ms;
-  }, byMs);
-}
-
-/** Lets the pause after a failure pass, then sends what is due. */
-async function scanLater(page: Page) {
-  await moveClock(page, 40_000);
-  return page.evaluate(() => window.__kxScanOffline('test'));
 }
 
 /** Holds the service's work on the newest recording at a step, however slow the machine: 0 transcript, 1 minutes, 3 all done. */
@@ -237,6 +224,22 @@ test('taking a recording out of the queue keeps its sound, and it can still be s
   await page.evaluate((id) => window.__kxRetryOffline(id), item!.id);
   await expect.poll(() => waiting(page)).toBe(0);
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+});
+
+test('a recording that is to be sent now follows the one that is being sent', async ({ page, person, site }) => {
+  await person.open();
+  await storeOffline(page, 2);
+  site.service.faults.add({ path: 'records', method: 'POST', times: 1, delayMs: 1500 });
+  const sent = page.waitForRequest(isUpload);
+  await page.evaluate(async () => {
+    const [first, second] = (await window.__kxOfflineSummary()).items;
+    void window.__kxRetryOffline(second!.id);
+    addEventListener('first', () => void window.__kxRetryOffline(first!.id));
+  });
+  await sent;
+  await page.evaluate(() => dispatchEvent(new Event('first')));
+  await expect.poll(() => waiting(page)).toBe(0);
+  expect(site.service.shownRecords(person.phone)).toHaveLength(2);
 });
 
 test('a stored recording is not sent to the account of the next person on this phone', async ({ page, person }) => {

@@ -125,6 +125,7 @@ async function retry(id: number): Promise<RetryRefusal | ScanStats | null> {
   const refusal = refuseRetry(item, Date.now());
   if (refusal) return refusal;
   await change(id, revived);
+  isWanted = scanning;
   return scan('manual_retry');
 }
 
@@ -141,6 +142,8 @@ async function removeNative(nativeId: string): Promise<void> {
 }
 
 let scanning = false;
+/** Somebody wants a recording sent that the running scan may already have passed. */
+let isWanted = false;
 let lastScan: ScanStats | null = null;
 
 /** Sends what is due, one after another. While a scan runs, another one only answers with the last result. */
@@ -160,6 +163,10 @@ async function scan(trigger: string): Promise<ScanStats | null> {
     lastScan = stats;
     scanning = false;
     telemetry('offline_scan', stats.failed ? 'warn' : 'info', '', stats);
+  }
+  if (isWanted) {
+    isWanted = false;
+    void scan('manual_retry');
   }
   return stats;
 }
