@@ -117,6 +117,20 @@ test('the back key returns through parents and tabs, then leaves the app in the 
   await expect.poll(() => shell).toContain('shell: app moved to the background');
 });
 
+test('inside the shell, five quick taps into the corner tell what it can do', async ({ page, person }) => {
+  const said: string[] = [];
+  page.on('dialog', (dialog) => {
+    said.push(dialog.message());
+    void dialog.accept();
+  });
+  await person.openInShell();
+  await expect(page.locator('#kestro-version-badge')).toHaveText(/^APK v.+H5 v/);
+  // Scripts, the back key among them, click without a finger.
+  await page.evaluate(() => Array.from({ length: 5 }, () => document.querySelector<HTMLElement>('.phone-bottombar button')!.click()));
+  for (let tap = 0; tap < 5; tap++) await page.touchscreen.tap(20, 20);
+  await expect.poll(() => said).toEqual([expect.stringContaining('KestroNative methods: vibrate')]);
+});
+
 test('the back of the browser closes what lies over a view before it leaves the view', async ({ page, person }) => {
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('agent'));

@@ -4,6 +4,7 @@ import { App, define, publish } from './app';
 import { restoreLastView } from './last-view';
 import { lastOpened, showCachedList, showCachedRecord } from './records';
 import { telemetry } from './telemetry';
+import { track } from './track';
 
 declare module './app' {
   interface AppOperations {
@@ -30,7 +31,11 @@ async function boot(): Promise<void> {
   restoreLastView();
   const openAtStart = App.activeId;
   if (warm) await new Promise((resolve) => setTimeout(resolve));
-  else telemetry('list_cache_miss', 'warn', `onboarded=${loadItem('kx_onboarded') === '1'} restored_reload=${restoredReload()}`);
+  else {
+    const onboarded = loadItem('kx_onboarded') === '1';
+    telemetry('list_cache_miss', 'warn', `onboarded=${onboarded} restored_reload=${restoredReload()}`);
+    track('boot', 'list_cache_miss', { onboarded });
+  }
 
   await App.loadList({ silent: true }).catch(() => undefined);
   restoreLastView();

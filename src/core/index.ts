@@ -23,7 +23,7 @@ export { withLoaderBar } from './feedback/loader-bar';
 export { showFailToast, showReadyToast } from './feedback/result-toasts';
 export { firstAnswers } from './boot';
 export { onShortcut } from './shortcuts';
-export { buildStamp, telemetry, type TelemetryLevel } from './telemetry';
+export { telemetry, type TelemetryLevel } from './telemetry';
 export * from './ui';
 export { allViews, defineView, viewOf, type Screen, type ViewDescription, type Visit } from './views';
 

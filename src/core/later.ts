@@ -1,5 +1,6 @@
 // What the frame offers beyond the first painted screen.
 import { loadFeatures, readWithIdleTimeout, loadTokens, loadItem } from '../net';
+import { isEmbedded } from '../shell';
 import { App, publish, whenDefined } from './app';
 import { installAskControls } from './ask-controls';
 import { installBadges } from './badges';
@@ -7,6 +8,8 @@ import { firstAnswers } from './boot';
 import { fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone } from './format';
 import { restoreLastView } from './last-view';
 import { installMarkdown } from './markdown';
+import { fetchAhead } from './missing-parts';
+import { mountOverlay } from './mount-overlay';
 import { activeView } from './navigation';
 import { timeOperations } from './operation-times';
 import { installShortcuts } from './shortcuts';
@@ -40,7 +43,7 @@ const WELCOME_MS = 600;
 export function installLaterCore(): void {
   installMarkdown();
   installChoiceSheet();
-  publish({ fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone, __kestroReadWithTimeout: readWithIdleTimeout });
+  publish({ fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone, __kestroReadWithTimeout: readWithIdleTimeout, __kxMountOverlay: mountOverlay });
   installAiMark();
   installShortcuts();
   installAskControls();
@@ -49,6 +52,7 @@ export function installLaterCore(): void {
   restoreLastView();
   timeOperations();
   reportStart();
+  if (isEmbedded()) void fetchAhead(() => import('./version-badge')).then((badge) => badge?.showVersionBadge());
   setTimeout(() => void checkForUpdate(), UPDATE_CHECK_MS);
   void firstAnswers.then(askForTheRest);
   if (loadTokens().access) setTimeout(() => void welcome(), WELCOME_MS);

@@ -1,9 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 
 const sent: { events: { event: string; msg?: string }[] }[] = [];
+let outliving = 0;
 let status = 200;
 window.fetch = async (_, init) => {
   sent.push(JSON.parse(String(init?.body)));
+  if (init?.keepalive) outliving++;
   return new Response('{}', { status });
 };
 const { telemetry } = await import('./telemetry');
@@ -12,7 +14,7 @@ const queue = () => JSON.parse(localStorage.getItem('kx_tel_queue_v1') ?? '[]') 
 
 beforeEach(() => {
   localStorage.clear();
-  sent.length = 0;
+  sent.length = outliving = 0;
   status = 200;
 });
 
@@ -34,6 +36,8 @@ test('a long queue goes out in requests that the browser accepts', async () => {
   await vi.waitFor(() => expect(queue()).toEqual([]));
   expect(sent.flatMap(({ events }) => events)).toHaveLength(61);
   for (const body of sent) expect(new Blob([JSON.stringify(body)]).size).toBeLessThan(65_536);
+  // The limit holds for all requests together that may outlive the page.
+  expect(outliving).toBe(1);
 });
 
 test('refused events stay, and the oldest of too many go', async () => {

@@ -77,7 +77,8 @@ async function flush(): Promise<void> {
         method: 'POST',
         headers: { 'Content-Type': 'application/json' },
         body: JSON.stringify(batch(events)),
-        keepalive: sizeOf(events) <= BATCH_BYTES,
+        // The browser counts all that may outlive the page together: of a long queue, only the end may.
+        keepalive: events.length === queued().length && sizeOf(events) <= BATCH_BYTES,
       });
       if (!response.ok) return;
       // What was recorded meanwhile stands behind the events that were sent.
@@ -109,13 +110,11 @@ function fitting(events: TelemetryEvent[]): TelemetryEvent[] {
 }
 
 function batch(events: TelemetryEvent[]): TelemetryBatch {
-  return { device_id: deviceId(), build: buildStamp(), events };
+  return { device_id: deviceId(), build: isEmbedded() ? buildLines().join('') : null, events };
 }
 
-/** The shell's version and the page's, as the operators know them; null in a browser. */
-export function buildStamp(): string | null {
-  return isEmbedded() ? `APK v${window.AndroidNative?.versionSync?.() || '?'}H5 v0.7.0` : null;
-}
+/** The shell's version and the page's, as the operators know them. */
+export const buildLines = () => [`APK v${window.AndroidNative?.versionSync?.() || '?'}`, 'H5 v0.7.0'] as const;
 
 function deviceId(): string {
   const stored = loadItem(DEVICE);

@@ -1,4 +1,4 @@
-import { App, define, onShortcut, opener, topButton } from '../core';
+import { $, App, define, onShortcut, opener, topButton } from '../core';
 import { whenUserLeaves } from '../net';
 import type { ResultKind } from './kinds';
 import { forgetAll } from './recent';
@@ -9,6 +9,7 @@ export type { ResultKind } from './kinds';
 declare module '../core/app' {
   interface AppOperations {
     openGlobalSearch(): void;
+    _closeGlobalSearch(): void;
   }
 }
 
@@ -18,7 +19,7 @@ export function installSearch(loadKinds: () => Promise<ResultKind[]>): void {
     const [{ openSearch }, kinds] = await Promise.all([import('./panel'), loadKinds()]);
     return () => openSearch(kinds);
   };
-  define({ openGlobalSearch: opener(load) });
+  define({ openGlobalSearch: opener(load), _closeGlobalSearch: () => $('#kx-gsearch-host [data-act="close"]')?.click() });
   topButton({ id: 'kx-top-search', label: '全局搜索', icon: 'search', open: () => App.openGlobalSearch() });
   // Command or Control with K searches from anywhere.
   onShortcut(({ key, metaKey, ctrlKey }) => (metaKey || ctrlKey) && key.toLowerCase() === 'k', () => App.openGlobalSearch());

@@ -12,6 +12,8 @@ declare module '../app' {
   interface AppOperations {
     /** Refreshes `records` from the service; rejects only when that failed and there is nothing to show. */
     loadList(options?: { silent?: boolean }): Promise<void>;
+    /** Shows what the last start has left; false when that is nothing. */
+    _renderListFromCache(): boolean;
   }
 }
 
@@ -101,6 +103,6 @@ function forgetList(): void {
 }
 
 export function installList(): void {
-  define({ loadList });
+  define({ loadList, _renderListFromCache: showCachedList });
   whenUserLeaves(forgetList);
 }

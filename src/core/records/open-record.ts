@@ -17,6 +17,8 @@ declare module '../app' {
     /** Opens the first record when none is open. */
     ensureActiveRecord(): Promise<void>;
     _switchTo(view: string): void;
+    /** Opens the recording of last time; false when it isn't kept. */
+    _renderActiveFromCache(): boolean;
   }
 }
 
@@ -167,7 +169,7 @@ function forgetOpen(): void {
 }
 
 export function installOpenRecord(): void {
-  define({ setActive, ensureActiveRecord, _switchTo: navigateTo });
+  define({ setActive, ensureActiveRecord, _switchTo: navigateTo, _renderActiveFromCache: showCachedRecord });
   on('record-deleted', moveOn);
   whenUserLeaves(forgetOpen);
 }

@@ -18,6 +18,7 @@ export function shareToken({ search, hash }: { search: string; hash: string }): 
 export function showShareNotice(): void {
   if (!shareToken(location)) return;
   const { element, close } = openOverlay({ name: 'share-gone', layer: LAYER.notice, label: '该分享链接已停止服务' });
+  element.classList.add('kx-sg-mask');
   const learnMore = () => {
     const home = new URL(HOME_PAGE, location.origin);
     home.searchParams.set('from', 'share_gone');
@@ -27,8 +28,8 @@ export function showShareNotice(): void {
   render(
     html`<div class="dialog state kx-sg-panel">
       ${icon('unlinked')}
-      <h2>该分享链接已停止服务</h2>
-      <p>Odalen 已调整纪要分享方式，<br />请联系分享者重新导出文件发给你。</p>
+      <h2 class="kx-sg-title">该分享链接已停止服务</h2>
+      <p class="kx-sg-desc">Odalen 已调整纪要分享方式，<br />请联系分享者重新导出文件发给你。</p>
       <button type="button" class="button primary wide kx-sg-btn" @click=${learnMore}>了解 Odalen</button>
     </div>`,
     element,
