@@ -166,12 +166,15 @@ test('the transcript is searched, its voices are named and its words corrected',
   // Back in the whole text, at the sentence that was found.
   await expect(page.locator('[data-i="59"]')).toBeInViewport();
 
+  // What another device has changed since the recording was opened stays.
+  const stored = site.service.store.account(person.phone).records[0]!.final;
+  stored.metadata = { ...stored.metadata, view_lang: 'zh', speaker_names: { 说话人3: 'Bo' } };
   await page.getByRole('button', { name: '改名' }).tap();
   await page.getByLabel('说话人2').fill('  Anna  ');
   await page.getByRole('button', { name: '保存' }).tap();
   await expect(page.getByText('说话人已更新')).toBeVisible();
   await expect(page.locator('.turn .h b').nth(1)).toHaveText('Anna');
-  expect(site.service.shownRecords(person.phone)[0]!.metadata).toMatchObject({ speaker_names: { 说话人2: 'Anna' }, template: 'meeting' });
+  expect(site.service.shownRecords(person.phone)[0]!.metadata).toMatchObject({ speaker_names: { 说话人2: 'Anna', 说话人3: 'Bo' }, template: 'meeting', view_lang: 'zh' });
 
   await page.getByRole('button', { name: '更多' }).tap();
   await page.getByRole('button', { name: '编辑转写' }).tap();
@@ -207,6 +210,25 @@ test('a correction stays when only the new minutes fail', async ({ page, person,
   await page.getByRole('button', { name: '取消' }).tap();
   await edit();
   await expect(field).toHaveValue('改过的话');
+});
+
+test('a correction begins with the newest words, and outlives the page', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '会', summary: '好', transcript: '旧的话' });
+  await person.open();
+  await open(page, '会');
+  site.service.store.account(person.phone).records[0]!.final.transcript = '在别处改过的话';
+  const edit = async () => {
+    await page.getByRole('button', { name: '更多' }).tap();
+    await page.getByRole('button', { name: '编辑转写' }).tap();
+  };
+  await edit();
+  const field = page.locator('#kx-tx-edit');
+  await expect(field).toHaveValue('在别处改过的话');
+  await field.fill('改到一半');
+  await page.reload();
+  await expect(page.getByRole('heading', { level: 1, name: '会' })).toBeVisible();
+  await edit();
+  await expect(field).toHaveValue('改到一半');
 });
 
 for (const [kind, metadata] of [['recording', { audio_path: 'a' }], ['recording without sound', {}], ['conversation', { source: 'conversation' }]] as const) {
@@ -299,6 +321,10 @@ test('arrow keys lead from tab to tab; a search in the words ends with their tab
   await tab(page, '转写');
   await expect(page.getByPlaceholder('搜索转写')).toHaveValue('');
   await expect(page.locator('.z-spk')).toHaveCount(20);
+  await page.getByPlaceholder('搜索转写').fill('预算');
+  await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+  await open(page, '新版本进度与发布安排');
+  await expect(page.getByPlaceholder('搜索转写')).toHaveValue('');
 });
 
 test('chapters that could not be read come with the next look at the recording', async ({ page, person, site }) => {

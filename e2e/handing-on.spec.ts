@@ -55,9 +55,12 @@ test('an export that fails says why and can be tried again; a refused file stays
   person.has({ ...meeting(5), title: '会' });
   await person.openInShell();
   await open(page, '会');
+  site.service.faults.add({ path: 'records/r1/export', status: 200, body: '<p>登录此网络', headers: { 'Content-Type': 'text/html' }, times: 1 });
   site.service.faults.add({ path: 'records/r1/export', status: 503, times: 1 });
   await page.getByRole('button', { name: '导出' }).tap();
   await page.getByRole('button', { name: '导出并分享' }).tap();
+  await expect(dialog(page).getByRole('alert')).toHaveText('网络不稳，导出没成功，请重试');
+  await page.getByRole('button', { name: '重试' }).tap();
   await expect(dialog(page).getByRole('alert')).toHaveText('服务暂时不可用（503），请重试');
   await page.getByRole('button', { name: '重试' }).tap();
   await expect(dialog(page)).toContainText('会.pdf');
@@ -188,6 +191,37 @@ test('a translation that fails leaves the recording as it was, and is asked for 
   expect(site.service.log.slice(from).filter(({ path }) => path === 'records/a/translate')).toHaveLength(1);
 });
 
+test('where one side of a foreign recording could not be translated, both stand as they were', async ({ page, person, site }) => {
+  const segments = [{ text: 'We ship next Monday.', speaker: 'A', start_sec: 0 }];
+  person.has({ id: 'a', title: 'Weekly', summary: '下周一发布。', transcript: segments[0]!.text, segments }, { id: 'b', title: '乙会', summary: '乙会的纪要。' });
+  await person.open();
+  await open(page, 'Weekly');
+  site.service.faults.add({ path: 'records/a/transcript-translate', status: 500, delayMs: 500 });
+  const choose = async (language: string) => {
+    await page.getByRole('button', { name: '显示语言：中文' }).tap();
+    await page.locator('.kx-lsrow', { hasText: language }).tap();
+  };
+  await choose('日本語');
+  await expect(page.getByText('翻译失败，已恢复原文')).toBeVisible();
+  await expect(page.getByRole('button', { name: '显示语言：中文' })).toBeVisible();
+  await expect(page.locator('.z-para')).toContainText('下周一发布。');
+  await expect(page.locator('.z-para')).not.toContainText('[');
+
+  // Whoever reads another recording meanwhile isn't told.
+  site.service.faults.clear();
+  let answer = () => {};
+  const isElsewhere = new Promise<void>((resolve) => (answer = resolve));
+  await page.route('**/transcript-translate', (route) => isElsewhere.then(() => route.continue()));
+  await choose('日本語');
+  const translated = page.waitForResponse(/transcript-translate/);
+  await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+  await open(page, '乙会');
+  answer();
+  await (await translated).finished();
+  await page.waitForTimeout(200);
+  await expect(page.getByText('已切换至')).toHaveCount(0);
+});
+
 test('content is reported with its reason, once', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '好' });
   await person.open();
@@ -200,6 +234,7 @@ test('content is reported with its reason, once', async ({ page, person, site })
   await page.getByRole('button', { name: '提交举报' }).tap();
   await expect(page.getByText('提交没成功，请检查网络后重试')).toBeVisible();
   await page.getByRole('button', { name: '重新提交' }).tap();
+  await expect(page.getByRole('dialog', { name: '举报已提交' })).toBeFocused();
   await page.getByRole('button', { name: '完成' }).tap();
   await expect(page.getByText('举报已提交').last()).toBeVisible();
   expect(site.service.store.account(person.phone).shelves.reports).toEqual([{ ref_id: 'a', reason: '【不实信息】数字不对', scene: 'record' }]);

@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, openSheet, type Recording } from '../../core';
 import { track } from '../../core/track';
 import { API } from '../../net';
+import { regainFocus } from '../regain-focus';
 import { keepFile, shareFile } from './hand-over';
 import { fileName, FORMATS, loadPrefs, savePrefs, sectionsFor, sizeText, SUBTITLES, type Format, type Section, type Subtitles } from './prefs';
 import { readFile, readNamedFile } from './read-file';
@@ -82,7 +83,10 @@ export function openExportSheet(record: Recording): void {
       const isGone = await (act === 'share' ? shareFile : keepFile)(file);
       // A file that nobody has taken stays in reach.
       if (isGone) sheet.close();
-      else show({ is: 'done', file, format, isRefused: true });
+      else {
+        show({ is: 'done', file, format, isRefused: true });
+        regainFocus(sheet);
+      }
     };
     return html`
       <div class="kx-exp-done">
@@ -107,7 +111,9 @@ export function openExportSheet(record: Recording): void {
     track('export', 'start', { format, sections });
     const end = await order(format, sections, subLang);
     // Whoever closed the sheet wants no file any more.
-    if (!sheet.signal.aborted) show(end);
+    if (sheet.signal.aborted) return;
+    show(end);
+    regainFocus(sheet);
   }
 
   async function order(format: Format, sections: string, subLang: Subtitles): Promise<State> {

@@ -14,7 +14,12 @@ export function readFile(address: string): Promise<Answer> {
     request.open('GET', address);
     request.responseType = 'blob';
     request.timeout = READ_MS;
-    request.onload = () => resolve({ status: request.status, body: request.response as Blob });
+    request.onload = () => {
+      const { status, response: body } = request as { status: number; response: Blob };
+      // A network's sign-in page in place of the file.
+      if (status === 200 && body.type.startsWith('text/html')) reject(new Error('not the file'));
+      else resolve({ status, body });
+    };
     request.onerror = request.ontimeout = () => reject(new Error('no answer'));
     request.send();
   });

@@ -1,6 +1,6 @@
 import { recordings, toast, type Recording, type RecordTodo } from '../../core';
 import { API, send, whenUserLeaves } from '../../net';
-import { repaint } from '../shown';
+import { isShown, repaint } from '../shown';
 import { chosenLanguage, languageName, MINUTES_LANGUAGE, spokenLanguage } from './languages';
 
 // Translations of a recording, asked for when something on screen is to be read in its chosen language. They are laid
@@ -64,7 +64,11 @@ export type SideName = keyof typeof SIDES;
 /** Choices that the service hasn't taken in: a record that is read again meanwhile doesn't know of them. */
 const unsaved = new Map<string, string>();
 
+/** Recordings whose translation failed: until the next choice both of their sides stand as they are. */
+const untranslated = new Set<string>();
+
 export function languageOf(record: Recording, side: SideName): string {
+  if (untranslated.has(record.id)) return SIDES[side].own(record);
   return unsaved.get(record.id) ?? chosenLanguage(record) ?? SIDES[side].own(record);
 }
 
@@ -101,10 +105,13 @@ async function ask<Texts>(record: Recording, name: SideName, side: Side<Texts>, 
   const now = recordings.get(record.id) ?? record;
   if (languageOf(now, name) === language) {
     const isComplete = [minutes, words].every(({ known }) => known.get(key)?.state !== 'asking');
+    // On another recording's screen it would seem to be about that one.
+    const tell = (text: string) => isShown(record.id) && toast(text);
     if (!asked.texts) {
-      toast(side.failure);
-      chooseLanguage(now, side.own(now));
-    } else if (isComplete) toast(`已切换至 ${languageName(language)}`);
+      tell(side.failure);
+      untranslated.add(record.id);
+      keepLanguage(now, side.own(now));
+    } else if (isComplete) tell(`已切换至 ${languageName(language)}`);
   }
   repaint();
 }
@@ -114,7 +121,12 @@ export const minutesOf = (record: Recording) => translationOf(record, 'minutes',
 export const wordsOf = (record: Recording) => translationOf(record, 'words', words);
 
 /** Holds for this recording alone, at once; the service keeps it for the next time. */
-export function chooseLanguage({ id }: Recording, lang: string): void {
+export function chooseLanguage(record: Recording, lang: string): void {
+  untranslated.delete(record.id);
+  keepLanguage(record, lang);
+}
+
+function keepLanguage({ id }: Recording, lang: string): void {
   unsaved.set(id, lang);
   recordings.amend(id, ({ metadata }) => ({ metadata: { ...metadata, view_lang: lang } }));
   const settle = () => unsaved.get(id) === lang && unsaved.delete(id);
@@ -133,4 +145,5 @@ export function forgetFailures({ id }: Recording): void {
 whenUserLeaves(() => {
   for (const { known } of [minutes, words]) known.clear();
   unsaved.clear();
+  untranslated.clear();
 });

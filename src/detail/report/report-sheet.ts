@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, openSheet, toast } from '../../core';
 import { API, send, ServiceError, SUPPORT_EMAIL } from '../../net';
+import { regainFocus } from '../regain-focus';
 import './report.css';
 
 export interface ReportOptions {
@@ -64,9 +65,11 @@ export function openReportSheet({ ref_id = '', title, scene = 'user_report' }: R
       const isSignedOut = error instanceof ServiceError && (error.status === 401 || error.status === 403);
       state = 'failed';
       why = isSignedOut ? '请先登录后再提交举报。' : `提交没成功，请检查网络后重试；也可发邮件到 ${SUPPORT_EMAIL}。`;
-      return paint();
+      paint();
+      return regainFocus(sheet);
     }
     sheet.update(thanks(), { title: '举报已提交', sub: '我们将尽快核查处理', icon: 'check' });
+    regainFocus(sheet);
   }
 
   const finish = () => {

@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
+import { live } from 'lit-html/directives/live.js';
 import { $, icon, type Recording } from '../../core';
 import { translatedSentences } from '../language/laid-over';
 import { findSentences, segmentsOf, type Turn } from '../says/turns';
@@ -9,13 +10,15 @@ import { repaint } from '../shown';
 
 interface Search {
   recordId: string;
+  /** As it stands in the field. */
+  text: string;
   words: string;
   found: Turn[];
   /** The sentence that the arrows stand on; -1 before the first step. */
   at: number;
 }
 
-const none: Search = { recordId: '', words: '', found: [], at: -1 };
+const none: Search = { recordId: '', text: '', words: '', found: [], at: -1 };
 let search = none;
 
 export function searchIn({ id }: Recording): Search {
@@ -30,7 +33,7 @@ function look(record: Recording, text: string): void {
   const words = text.trim();
   const left = search.found[search.at]?.sentences[0]?.index;
   search = words
-    ? { recordId: record.id, words, found: findSentences(segmentsOf(record).segments, words, (label) => nameOf(record, label), translatedSentences(record)), at: -1 }
+    ? { recordId: record.id, text, words, found: findSentences(segmentsOf(record).segments, words, (label) => nameOf(record, label), translatedSentences(record)), at: -1 }
     : none;
   repaint();
   if (!words && left !== undefined) $(`.kx-zdt-scr [data-i="${left}"]`)?.scrollIntoView({ block: 'center' });
@@ -45,13 +48,12 @@ function step(by: 1 | -1): void {
 }
 
 export function searchRow(record: Recording): TemplateResult {
-  const { words, found, at } = searchIn(record);
+  const { text, words, found, at } = searchIn(record);
   const type = (event: Event) => look(record, (event.target as HTMLInputElement).value);
   const clear = (event: Event) => {
-    const input = $<HTMLInputElement>('input', (event.target as Element).closest<HTMLElement>('.z-srch')!)!;
-    input.value = '';
+    const row = (event.target as Element).closest<HTMLElement>('.z-srch')!;
     look(record, '');
-    input.focus({ preventScroll: true });
+    $('input', row)!.focus({ preventScroll: true });
   };
   const press = (event: KeyboardEvent) => {
     if (event.isComposing) return;
@@ -63,7 +65,7 @@ export function searchRow(record: Recording): TemplateResult {
   };
   return html`<div class="z-srch" role="search">
     ${icon('search')}
-    <input type="search" data-zdt-search placeholder="搜索转写" aria-label="搜索转写" autocomplete="off" enterkeyhint="next" @input=${type} @keydown=${press} />
+    <input type="search" data-zdt-search placeholder="搜索转写" aria-label="搜索转写" autocomplete="off" enterkeyhint="next" .value=${live(text)} @input=${type} @keydown=${press} />
     ${words
       ? html`<span class="z-srch-count" data-zdt-search-count role="status">${at < 0 ? `${found.length}条` : `${at + 1}/${found.length}`}</span>
           <button type="button" data-zdt-search-prev aria-label="上一个" @click=${() => step(-1)}>${icon('up')}</button>

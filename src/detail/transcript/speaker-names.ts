@@ -29,13 +29,18 @@ export function openSpeakerNames(record: Recording): void {
 
   async function save(event: Event): Promise<void> {
     const button = event.currentTarget as HTMLButtonElement;
-    const given = $$<HTMLInputElement>('[data-spk]', sheet.element)
-      .map((input) => [input.dataset.spk!, input.value.trim().slice(0, MAX_NAME)] as const)
-      .filter(([, name]) => name);
+    // The others may have been given elsewhere meanwhile.
+    const changed = $$<HTMLInputElement>('[data-spk]', sheet.element)
+      .map((input) => [input.dataset.spk!, input.value.trim()] as const)
+      .filter(([label, name]) => name !== (names[label] ?? ''))
+      .map(([label, name]) => [label, name.slice(0, MAX_NAME)] as const);
     button.disabled = true;
     button.textContent = '保存中…';
     try {
-      await saveMetadata(record.id, () => ({ speaker_names: Object.fromEntries(given) }));
+      await saveMetadata(record.id, ({ speaker_names }) => {
+        const all = { ...speaker_names, ...Object.fromEntries(changed) };
+        return { speaker_names: Object.fromEntries(Object.entries(all).filter(([, name]) => name)) };
+      });
     } catch {
       button.disabled = false;
       button.textContent = '保存';
