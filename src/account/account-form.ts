@@ -2,6 +2,7 @@ import { html, render, type TemplateResult } from 'lit-html';
 import { $, icon, LAYER, openOverlay } from '../core';
 import { busyLabel, codeField, markInvalid, phoneField } from './fields';
 import { isPhone, SmsCodeButton } from './sms-code';
+import '../core/ui/screen-head.css';
 import './fields.css';
 import './account-form.css';
 
@@ -80,9 +81,9 @@ export function showAccountForm(form: AccountForm): void {
   const paint = () =>
     render(
       html`<form class="account-form" novalidate @submit=${submit}>
-        <header>
+        <header class="screen-head">
           <button type="button" class="icon-button" data-zc="close" aria-label="返回" @click=${close}>${icon('back')}</button>
-          <div>
+          <div class="tt">
             <h2 class="t1">${form.title}</h2>
             <p class="t2">${form.subtitle}</p>
           </div>

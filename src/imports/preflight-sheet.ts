@@ -57,7 +57,7 @@ const body = ({ files, refused, wantsSummary }: Preflight, actions: PreflightAct
     <span class="switch" aria-hidden="true"></span>
   </button>
   <p class="imp-note">${icon('check')}已存入Halvane，不改动手机中的原文件</p>
-  <footer class="imp-foot">
+  <footer class="sheet-buttons">
     <button type="button" class="button" data-preflight-act="cancel" @click=${closePreflightSheet}>取消</button>
     <button type="button" class="button primary" data-preflight-act="confirm" ?disabled=${!isChecked(files)} @click=${actions.confirm}>导入 ${files.length} 个文件</button>
   </footer>

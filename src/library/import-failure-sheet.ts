@@ -2,6 +2,7 @@ import { html } from 'lit-html';
 import { openSheet } from '../core';
 import { imports } from '../imports';
 import type { ImportTaskView } from '../pipeline';
+import './import-failure-sheet.css';
 
 /** Explains why an import failed and what can be done; resolves once something was chosen or the sheet was closed. */
 export function showImportFailure({ tid, name, err, retryable }: ImportTaskView): Promise<void> {

@@ -6,6 +6,7 @@ import { PagedList } from './paged-list';
 import { closeRow } from './row-gestures';
 import { recordRow } from './rows';
 import { matches, snippetOf } from './search-text';
+import './search.css';
 
 const PAUSE_IN_TYPING_MS = 300;
 

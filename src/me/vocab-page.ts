@@ -76,7 +76,7 @@ export async function enter({ view, signal }: Visit): Promise<void> {
   const waiting = html`<p class="state" role="status">加载中…</p>`;
   const failure = html`<div class="state">
     ${icon('warning')}<strong>词库没有加载出来</strong><span>请检查网络后再试。</span>
-    <button type="button" class="button" @click=${load}>重试</button>
+    <button type="button" class="button primary" @click=${load}>重试</button>
   </div>`;
 
   await load();

@@ -25,7 +25,7 @@ export async function openDrill(title: string, load: () => Promise<Drill>): Prom
     if (isNewest()) sheet?.update(content, head);
   } catch (error) {
     const reason = error instanceof ServiceError && error.isRefusal ? error.message : '网络异常';
-    if (isNewest()) sheet?.update(html`<div class="state">${icon('warning')}<strong>加载失败：${reason || '加载失败'}</strong><button type="button" class="button" data-drill-retry @click=${() => openDrill(title, load)}>重试</button></div>`);
+    if (isNewest()) sheet?.update(html`<div class="state">${icon('warning')}<strong>加载失败：${reason || '加载失败'}</strong><button type="button" class="button primary" data-drill-retry @click=${() => openDrill(title, load)}>重试</button></div>`);
   }
 }
 

@@ -22,7 +22,7 @@ export function openEvidence({ kind, text, evidence_record_ids }: Pattern, title
     const found = answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : []));
     if (found.length) return show(found.map((record) => row(record, panel.close)));
     const isGone = answers.every((answer) => answer.status === 'rejected' && answer.reason instanceof ServiceError && answer.reason.isRefusal);
-    show(isGone ? message('证据 record 已不可达。') : html`<div class="state"><strong>加载证据失败。</strong><button type="button" class="button" @click=${load}>重试</button></div>`);
+    show(isGone ? message('证据 record 已不可达。') : html`<div class="state"><strong>加载证据失败。</strong><button type="button" class="button primary" @click=${load}>重试</button></div>`);
   };
   if (ids.length) void load();
   else show(message('这条模式没有附带证据。'));

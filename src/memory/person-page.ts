@@ -32,7 +32,7 @@ export function enter({ view, signal }: Visit): void {
     } catch (error) {
       if (name !== shownPerson) return;
       if (error instanceof ServiceError && error.status === 404 && error.isRefusal) show(filled(name));
-      else if (kept?.name !== name) paint(html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button" @click=${load}>重试</button></div>`, '');
+      else if (kept?.name !== name) paint(html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button primary" @click=${load}>重试</button></div>`, '');
     }
   };
   on('people-merged', load, signal);

@@ -62,7 +62,7 @@ export function openPreferenceEditor(added: () => void): void {
         <textarea class="field" rows="2" placeholder="背景或原因，帮 agent 理解" .value=${typed.text(RATIONALE)} @input=${typed.keep(RATIONALE)}></textarea>
       </label>
       ${failure && !busy ? html`<p class="failure" role="alert">${failure}</p>` : nothing}
-      <div class="acts">
+      <div class="sheet-buttons">
         <button type="button" class="button quiet" @click=${forget}>取消</button>
         <button class="button primary">${busy ? '保存中…' : '保存'}</button>
       </div>

@@ -77,7 +77,7 @@ export function openSearch(kinds: ResultKind[]): void {
         ${icon('search')}
         <input id="kx-gsearch-input" type="search" enterkeyhint="search" autocomplete="off" aria-label="搜索"
           placeholder="搜索录音 / 翻译 / 待办 / 产出 / 人物…" @input=${waitForPause} @compositionend=${waitForPause} @keydown=${onKey} />
-        <button type="button" data-act="close" aria-label="关闭搜索" @click=${close}>ESC</button>
+        <button type="button" data-act="close" aria-label="关闭搜索" @click=${close}><span>ESC</span>${icon('close')}</button>
       </div>
       <div id="kx-gsearch-results"></div>
     </div>`,

@@ -51,7 +51,7 @@ function card(record: Recording): TemplateResult {
   if (recordId !== record.id || state === 'loading') return html`<p class="state" role="status">加载中…</p>`;
   if (state === 'failed') {
     return html`<div class="state">${icon('warning')}<strong>加载确认项失败</strong><span>网络抖动，${problem}</span>
-      <button type="button" class="button" @click=${() => void load(record.id)}>重试</button></div>`;
+      <button type="button" class="button primary" @click=${() => void load(record.id)}>重试</button></div>`;
   }
   const waiting = groups();
   if (waiting.length === 0) return nothingWaits(record);

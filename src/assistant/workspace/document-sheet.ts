@@ -63,7 +63,7 @@ function editor(path: string, content: string, sheet: () => Sheet, saved?: () =>
     sheet().close();
   };
   return html`<textarea class="field" aria-label="正文" .value=${unsaved.get(path) ?? content} @input=${(event: Event) => unsaved.set(path, (event.target as HTMLTextAreaElement).value)}></textarea>
-    <div class="buttons">
+    <div class="sheet-buttons">
       <button type="button" class="button" @click=${cancel}>取消</button>
       <button type="button" class="button primary" @click=${save}>保存</button>
     </div>`;

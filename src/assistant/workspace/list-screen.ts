@@ -37,7 +37,7 @@ export function listScreen<Data extends object>({ id, loading, address, content,
       show(html`<p class="state" role="status">加载中…</p>`);
       const body = await withLoaderBar(loading, read<Data>(address(), { retries: 2 }))
         .then((data) => content(data, () => void load()) ?? emptyState(empty))
-        .catch(() => html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button" @click=${load}>重试</button></div>`);
+        .catch(() => html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button primary" @click=${load}>重试</button></div>`);
       if (isNewest()) show(body);
     };
     await load();

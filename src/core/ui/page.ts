@@ -2,6 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { icon } from './icons';
 import { LAYER, openOverlay, type Overlay } from './overlay';
 import './page.css';
+import './screen-head.css';
 
 export interface PageHead {
   title: string;
@@ -31,11 +32,11 @@ export function openPage(options: PageOptions, content: TemplateResult): Page {
     Object.assign(head, changed);
     render(
       html`<div class="page">
-        <header class="page-head">
+        <header class="screen-head">
           <button type="button" class="icon-button" data-ov="back" aria-label="返回" @click=${overlay.close}>${icon('back')}</button>
-          <div>
-            <h2>${head.title}</h2>
-            ${head.sub ? html`<p>${head.sub}</p>` : nothing}
+          <div class="tt">
+            <h2 class="t1">${head.title}</h2>
+            ${head.sub ? html`<p class="t2">${head.sub}</p>` : nothing}
           </div>
           ${head.actions ?? nothing}
         </header>

@@ -16,7 +16,7 @@ export interface ScreenHead {
 /** The header of a screen that draws its own (`ownHead`): back, a title over a line that may change, and actions. */
 export function screenHead({ title, sub, back, closes = false, actions }: ScreenHead): TemplateResult {
   const act = typeof back === 'string' ? () => navigateBack(back) : back;
-  return html`<header class="od-dh">
+  return html`<header class="screen-head od-dh">
     <button type="button" class="icon-button" data-a="back" aria-label=${closes ? '关闭' : '返回'} @click=${act}>${icon(closes ? 'close' : 'back')}</button>
     <div class="tt">
       <h1 class="t1" tabindex="-1">${title}</h1>

@@ -18,7 +18,7 @@ export function showWelcome(): void {
       <ul class="guide-areas">
         ${AREAS.map(([picture, name, does]) => html`<li><span class="sheet-icon">${icon(picture)}</span><strong>${name}</strong><span>${does}</span></li>`)}
       </ul>
-      <button type="button" class="button primary wide" id="kx-onboard-ok" @click=${closeSheet}>开始使用</button>`,
+      <div class="sheet-buttons"><button type="button" class="button primary" id="kx-onboard-ok" @click=${closeSheet}>开始使用</button></div>`,
     '欢迎使用 Odalen Halvane',
   );
   saveItem('kx_onboarded', '1');

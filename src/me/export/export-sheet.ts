@@ -88,7 +88,7 @@ function offer(sheet: Sheet, records: ListedRecording[]): void {
         : nothing}
       <p class="export-note">Markdown 适合阅读和归档；JSON 适合迁移与二次处理。导出不会删除或修改现有数据。</p>
       <p class="export-status ${status.tone ?? ''}" role="status">${status.text}</p>
-      <button type="button" class="button primary wide" ?disabled=${busy} @click=${run}>${busy ? '正在导出…' : label}</button>
+      <div class="sheet-buttons"><button type="button" class="button primary" ?disabled=${busy} @click=${run}>${busy ? '正在导出…' : label}</button></div>
     </div>`);
   paint();
 }

@@ -109,7 +109,7 @@ export function enter({ view, signal }: Visit): void {
 
   const body = () => {
     if (state === 'starting') return html`<div class="state" role="status"><span class="od-spin"></span>正在开启同声传译…</div>`;
-    if (state === 'refused') return html`<div class="state">${icon('microphone')}<strong>无法访问麦克风</strong><button type="button" class="button" @click=${start}>重试</button></div>`;
+    if (state === 'refused') return html`<div class="state">${icon('microphone')}<strong>无法访问麦克风</strong><button type="button" class="button primary" @click=${start}>重试</button></div>`;
     const pair = `${languageOf(talkConfig.listenSrc).short} → ${languageOf(talkConfig.listenDst).short}`;
     const dismiss = () => {
       const again = notice.kind === 'microphone';

@@ -92,8 +92,8 @@ function row(session: TranslateSession, changed: () => void): TemplateResult {
 export function listState(list: SessionList, retry: () => void, empty: unknown): TemplateResult | typeof nothing {
   if (list.failed) {
     const reason = loadTokens().access ? '翻译记录没有加载出来' : '登录后可查看翻译记录';
-    return html`<div class="state"><strong>${reason}</strong><button type="button" class="button" @click=${retry}>重试</button></div>`;
+    return html`<div class="state">${icon('warning')}<strong>${reason}</strong><button type="button" class="button primary" @click=${retry}>重试</button></div>`;
   }
   if (!list.items) return html`<p class="od-foot" role="status">加载中…</p>`;
-  return list.items.length === 0 ? html`<div class="state">${empty}</div>` : nothing;
+  return list.items.length === 0 ? html`<div class="state">${icon('document')}${empty}</div>` : nothing;
 }
