@@ -1,8 +1,9 @@
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 import { silence } from '../local/service/silence';
 import { meeting } from './meeting';
 import { showOlder } from './older';
 import { expect, test } from './site';
+import { drag } from './touch';
 
 const said = (page: Page) => page.locator('#kx-toast');
 
@@ -67,6 +68,32 @@ test.describe('one recording', () => {
     await expect(voices.getByRole('button', { name: '小林' }).first()).toBeVisible();
   });
 
+  test('a swipe leads to the neighbour, and a note that was typed never goes along', async ({ page, site }) => {
+    await showOlder(page, 'kx-minutes');
+    const minutes = page.locator('#kx-minutes');
+    const title = minutes.locator('.kx-sm-hero h2');
+    const note = minutes.getByLabel('我的备注');
+    const swipe = async (on: Locator, by: number) => {
+      await on.scrollIntoViewIfNeeded();
+      const { y, height } = (await on.boundingBox())!;
+      await drag(page, [200, y + height / 2], [200 + by, y + height / 2]);
+    };
+    await expect(title).toHaveText('新版本进度与发布安排');
+    await note.fill('只说这一场');
+    // The newest has no newer one; the player's track has a use of its own.
+    await swipe(title, 150);
+    await swipe(minutes.locator('.z-pgt'), -150);
+    await expect(title).toHaveText('新版本进度与发布安排');
+    await swipe(title, -150);
+    await expect(title).toHaveText('乙会');
+    await expect(note).toHaveValue('');
+
+    site.service.faults.add({ path: 'records/a', status: 500 });
+    await swipe(title, 150);
+    await expect(said(page)).toContainText('离线');
+    await expect(title).toHaveText('乙会');
+  });
+
   test('a sound that was kept on the device is heard without a network', async ({ page, site }) => {
     await showOlder(page, 'kx-offline-audio', 'kx-minutes');
     const bar = page.locator('#kx-offline-audio');
@@ -79,7 +106,18 @@ test.describe('one recording', () => {
     await page.locator('#kx-minutes').getByRole('button', { name: '播放', exact: true }).tap();
     await expect(page.locator('#kx-minutes .z-ptime')).toContainText(/00:0[1-9]/);
     await bar.getByRole('button', { name: '删除缓存' }).tap();
-    await expect(bar.getByRole('button', { name: '离线缓存' })).toBeVisible();
+    site.service.faults.clear();
+    await bar.getByRole('button', { name: '离线缓存' }).tap();
+    await expect(bar).toContainText('750 KB');
+
+    // Whoever signs out takes it along, also when the bar hasn't been shown since the start.
+    const isKept = () => page.evaluate(async () => (await indexedDB.databases()).some(({ name }) => name === 'kx_audio_db'));
+    await page.reload();
+    await expect(page.locator('.kx-zdt .t1')).toHaveText('新版本进度与发布安排');
+    await page.waitForFunction(() => window.__kxZDraft);
+    expect(await isKept()).toBe(true);
+    await page.evaluate(() => window.KestroAuth.logout());
+    await expect.poll(isKept).toBe(false);
   });
 
   test('a waiting draft is shown in full; without one the user is told', async ({ page }) => {
@@ -109,7 +147,11 @@ test('the short list groups recordings, and all of them open over the screen', a
   await list.getByRole('button', { name: '项目' }).tap();
   await expect(list).toContainText('还没有录音被归入项目');
   await list.getByRole('button', { name: '查看全部' }).tap();
-  await expect(page.getByRole('dialog', { name: '录音库' }).getByText('独白')).toBeVisible();
+  const library = page.getByRole('dialog', { name: '录音库' });
+  await library.getByText('独白').tap();
+  await expect(page.locator('.kx-zdt .t1')).toHaveText('独白');
+  await page.goBack();
+  await expect(library.getByText('独白')).toBeVisible();
   await page.keyboard.press('Escape');
   await page.locator('[data-proto-state="rec"] > .phone-rec-list').getByText('独白').tap();
   await expect(page.locator('.kx-zdt .t1')).toHaveText('独白');
@@ -163,6 +205,36 @@ test('a recording from the top bar: its screen has the older words, and the list
   await page.getByRole('button', { name: '停止录音' }).tap();
   await expect(page.locator('#kx-tx-hero')).toContainText('正在转写本次录音');
   await expect(page.locator('#kx-tx-hero')).toContainText('本次纪要已生成', { timeout: 15_000 });
+});
+
+test('a recording that the service still works on is told of, until that takes too long', async ({ page, person }) => {
+  person.has({ title: '周会', summary: '好', enrichment_status: 'processing' });
+  await page.clock.install();
+  await person.open();
+  await page.locator('.phone-rec-list').getByText('周会').tap();
+  await expect(page.locator('.kx-zdt .t1')).toHaveText('周会');
+  await showOlder(page, 'kx-enrich');
+  const banner = page.locator('#kx-enrich');
+  await expect(banner).toContainText('AI 正在深度分析');
+  await page.clock.fastForward(151_000);
+  await expect(banner).toContainText('深度分析暂未完成');
+});
+
+test('scripts outside the page tell what becomes of a recording', async ({ page, person }) => {
+  person.has({ title: '周会', transcript: '一 二三', todos: [] });
+  await person.open();
+  await expect(page.locator('.phone-rec-list').getByText('周会')).toBeVisible();
+  await page.waitForFunction(() => window.kxTxHero);
+  await showOlder(page, 'kx-tx-hero');
+  const hero = page.locator('#kx-tx-hero');
+  await page.evaluate(() => window.kxTxHero.enterTranscribing());
+  await expect(hero).toContainText('正在转写本次录音');
+  await page.evaluate(() => window.kxTxHero.enterFailed('没有网络'));
+  await expect(hero).toContainText('没有网络');
+  await page.evaluate(() => window.kxTxHero.enterReady(window.__kx_app.records[0]));
+  await expect(hero.locator('.chip')).toHaveText(['3 字', '0 个待办', '01:00']);
+  await hero.getByRole('button', { name: '查看本次纪要' }).tap();
+  await expect(page.locator('.kx-zdt .t1')).toHaveText('周会');
 });
 
 test('a single file without a sound is refused; another goes on to the import', async ({ page, person }) => {

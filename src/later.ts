@@ -13,6 +13,7 @@ import './library/task-actions';
 import { installMemory } from './memory';
 import { watchUnread } from './messages/unread';
 import { installMe } from './me';
+import { publishOlderNames } from './older-names';
 import { prefetchScreens } from './prefetch';
 import { installRecovery } from './recording/recovery';
 import { installTranslation } from './translation';
@@ -30,6 +31,7 @@ const FEATURES: (() => unknown)[] = [
   // Last: it completes what the others have defined.
   installLaterCore,
   prefetchScreens,
+  publishOlderNames,
   () => addOlder({ id: 'older', place: '.phone-screen-content', part: () => import('./older') }),
 ];
 

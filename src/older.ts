@@ -9,6 +9,7 @@ const SUMMARY = '[data-proto-state="summary"]';
 const SURFACES: OlderSurface[] = [
   // Frame
   { id: 'kx-pills', place: '.phone-bottombar', where: 'beforebegin', part: () => import('./core/older/pills') },
+  { id: 'kx-askhero', place: REC, where: 'afterbegin', part: () => import('./core/older/ask') },
 
   // Recordings
   { id: 'dt36-hero', place: REC, where: 'afterbegin', part: () => import('./library/older/hero') },

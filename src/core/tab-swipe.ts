@@ -17,7 +17,7 @@ interface Swipe {
   locked: boolean;
 }
 
-function scrollsSideways(from: Element, within: Element): boolean {
+export function scrollsSideways(from: Element, within: Element): boolean {
   for (let element: Element | null = from; element && element !== within; element = element.parentElement) {
     if (element.scrollWidth > element.clientWidth && /auto|scroll/.test(getComputedStyle(element).overflowX)) return true;
   }

@@ -4,6 +4,7 @@ import { installRecordActions } from './actions/record-actions';
 import { installPickup } from './export/pickup';
 import { viewLanguage } from './language/language-chip';
 import { enterRecord } from './layer';
+import './kept-audio';
 import { installMindMap } from './summary/mind-map';
 import { followMoments } from './transcript/moments';
 

@@ -1,5 +1,6 @@
 import { html } from 'lit-html';
 import { App } from '../app';
+import { on } from '../events';
 import { activeView } from '../navigation';
 import type { Visit } from '../views';
 import { keepDrawn } from './drawn';
@@ -17,12 +18,22 @@ const DISPLAY: { [view: string]: [sign: string, text: string] } = {
   memory: ['∾', '我的记忆'],
 };
 
+let written = '';
+let draw: () => void = () => undefined;
+
+/** Until another view is entered. */
+export function setOled(text: string): void {
+  written = text;
+  draw();
+}
+
 /** Ways to the main views, search and help, with the display of a recorder. */
 export function enter(visit: Visit): void {
-  keepDrawn(visit, () => {
+  on('view-entered', () => (written = ''), visit.signal);
+  draw = keepDrawn(visit, () => {
     const view = activeView() ?? 'rec';
     const [sign, text] = DISPLAY[view] ?? ['·', '待机中'];
-    return html`<p class="card-oled"><span class="oled-ico">${sign}</span> <span class="oled-text">${text}</span></p>
+    return html`<p class="card-oled"><span class="oled-ico">${sign}</span> <span class="oled-text">${written || text}</span></p>
       <div class="proto-pills">
         ${Object.entries(PILLS).map(([name, label]) => html`<button type="button" class="chip proto-pill ${name === view ? 'accent' : ''}" data-proto-go=${name}>${label}</button>`)}
         <button type="button" class="chip proto-pill" id="kx-search-trigger" @click=${() => App.openGlobalSearch()}>全局搜索</button>

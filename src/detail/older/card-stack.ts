@@ -1,7 +1,8 @@
-import { html, nothing, type TemplateResult } from 'lit-html';
+import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { keyed } from 'lit-html/directives/keyed.js';
 import { $$, App, type Recording } from '../../core';
 import { cardOf, type Section } from './card-templates';
+import './card-stack.css';
 
 // Three cards in a fan. The top one is flung aside for the next, or tapped to open its recording.
 
@@ -17,6 +18,23 @@ let top = 0;
 /** Begins with the first card again. */
 export function deal(): void {
   top = 0;
+}
+
+let host: HTMLElement | undefined;
+let dealt: Recording[] = [];
+
+const paint = () => host && render(cardStack(dealt, paint), host);
+
+/** Deals into an element of somebody else's. */
+export function mount(element: HTMLElement): void {
+  host = element;
+  paint();
+}
+
+export function setRecords(records: Recording[]): void {
+  dealt = [...records];
+  deal();
+  paint();
 }
 
 export function cardStack(records: Recording[], changed: () => void): TemplateResult {

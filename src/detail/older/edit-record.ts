@@ -21,14 +21,19 @@ export function editRecord(record: Recording): void {
     </form>`,
   );
 
+  let isSaving = false;
+
   async function save(event: Event): Promise<void> {
     event.preventDefault();
+    if (isSaving) return;
+    isSaving = true;
     const form = new FormData($<HTMLFormElement>('form', sheet.element)!);
     const text = (name: string) => String(form.get(name) ?? '').trim();
     const lists = Object.fromEntries(LISTS.map(([name]) => [name, listOf(text(name))]));
     try {
       await send('PATCH', API.record(record.id), { title: text('title'), summary: text('summary'), ...lists });
     } catch {
+      isSaving = false;
       App._toast('保存失败');
       return;
     }

@@ -1,4 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
+import { guard } from 'lit-html/directives/guard.js';
+import { keyed } from 'lit-html/directives/keyed.js';
 import { $, App, fmtDur, fmtWhen, icon, type Recording, type RelatedRecord, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
 import { openActions, openReport } from '../actions/more-sheet';
@@ -19,7 +21,7 @@ import './minutes.css';
 // All of a recording on one long page, with what can be done to it at the top.
 
 export function enter(visit: Visit): void {
-  keepDrawn(visit, () => (App.activeRecord ? page(App.activeRecord) : nothing), 'record-changed', 'detail-changed', 'playback-changed');
+  keepDrawn(visit, () => (App.activeRecord ? keyed(App.activeRecord.id, page(App.activeRecord)) : nothing), 'record-changed', 'detail-changed', 'playback-changed');
   swipeBetweenRecords(visit);
 }
 
@@ -40,7 +42,7 @@ function page(record: Recording): TemplateResult {
       ? html`<section class="card">${blockHead('spark', 'AI 摘要')}<p class="z-para">${summary}</p>
           <p class="note">${icon('warning')}转写与摘要由 AI 自动生成，可能存在错误或遗漏，仅供参考，请以原始录音为准。</p></section>`
       : nothing}
-    ${words(record)}
+    ${guard([record], () => words(record))}
     ${decisions.length
       ? html`<section class="card">${blockHead('check', `关键决策 · ${decisions.length} 条`)}${decisions.map((decision) => html`<blockquote>${textOf(decision)}</blockquote>`)}</section>`
       : nothing}

@@ -1,5 +1,6 @@
-import { openDB, type DBSchema } from 'idb';
-import { API, whenUserLeaves } from '../../net';
+import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
+import { API, dataOwner } from '../../net';
+import { KEPT_AUDIO } from '../kept-audio';
 
 // Sound that the user has kept on the device, by recording.
 
@@ -14,21 +15,25 @@ interface Schema extends DBSchema {
   audio: { key: string; value: OfflineAudioEntry };
 }
 
-const database = openDB<Schema>('kx_audio_db', 1, { upgrade: (db) => void db.createObjectStore('audio') });
-// Whoever needs it hears of the failure.
-database.catch(() => undefined);
+/** Closed after each step: an open database couldn't be deleted when the user signs out. */
+async function onDisk<Result>(step: (db: IDBPDatabase<Schema>) => Promise<Result>): Promise<Result> {
+  const db = await openDB<Schema>(KEPT_AUDIO, 1, { upgrade: (db) => void db.createObjectStore('audio') });
+  return step(db).finally(() => db.close());
+}
 
-export const storedAudio = (id: string) => database.then((db) => db.get('audio', id)).catch(() => undefined);
+export const storedAudio = (id: string) => onDisk((db) => db.get('audio', id)).catch(() => undefined);
 
 export async function storeAudio(id: string): Promise<void> {
-  const response = await fetch(API.audioGet(id));
+  const owner = dataOwner();
+  const response = await fetch(API.audioGet(id)).catch(() => {
+    throw new Error('网络不稳');
+  });
   if (!response.ok) throw new Error(`HTTP ${response.status}`);
   const blob = await response.blob();
   if (blob.size === 0) throw new Error('空音频');
-  const db = await database;
-  await db.put('audio', { blob, size: blob.size, mime: response.headers.get('Content-Type') ?? '', savedAt: Date.now() }, id);
+  // Whoever has signed out meanwhile leaves nothing behind.
+  if (dataOwner() !== owner) throw new Error('已退出登录');
+  await onDisk((db) => db.put('audio', { blob, size: blob.size, mime: response.headers.get('Content-Type') ?? '', savedAt: Date.now() }, id));
 }
 
-export const deleteAudio = (id: string) => database.then((db) => db.delete('audio', id));
-
-whenUserLeaves(() => void database.then((db) => db.clear('audio')).catch(() => undefined));
+export const deleteAudio = (id: string) => onDisk((db) => db.delete('audio', id));

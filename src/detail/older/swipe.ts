@@ -1,4 +1,5 @@
 import { App, timeOf, type Visit } from '../../core';
+import { scrollsSideways } from '../../core/tab-swipe';
 
 const DEAD_ZONE = 8;
 const DOMINANCE = 1.4;
@@ -11,9 +12,12 @@ export function swipeBetweenRecords({ view, signal }: Visit): void {
   let start: { x: number; y: number; isAcross: boolean } | undefined;
   const shift = (touch: Touch) => touch.clientX - start!.x;
 
-  view.addEventListener('touchstart', ({ touches }) => {
+  view.addEventListener('touchstart', ({ touches, target }) => {
     const { clientX: x, clientY: y } = touches[0]!;
-    start = touches.length === 1 ? { x, y, isAcross: false } : undefined;
+    const from = target as Element;
+    // Whoever moves the sound's position, marks a text or looks along the map doesn't want another recording.
+    const isFree = touches.length === 1 && !from.closest('input, textarea') && !scrollsSideways(from, view);
+    start = isFree ? { x, y, isAcross: false } : undefined;
   }, { passive: true, signal });
 
   view.addEventListener('touchmove', (event) => {
@@ -51,7 +55,9 @@ function neighbour(step: number) {
 }
 
 async function slideTo(view: HTMLElement, id: string, side: number, from: string): Promise<void> {
-  await view.animate([{ translate: from }, { translate: `${side * 55}vw`, opacity: 0.2 }], { duration: 180, easing: EASING }).finished;
+  const leaving = view.animate([{ translate: from }, { translate: `${side * 55}vw`, opacity: 0.2 }], { duration: 180, easing: EASING, fill: 'forwards' });
+  await leaving.finished;
   await App.setActive(id);
+  leaving.cancel();
   view.animate([{ translate: `${side * -45}vw`, opacity: 0 }, {}], { duration: 260, easing: EASING });
 }

@@ -50,7 +50,8 @@ export function enter(visit: Visit): void {
     draw();
   };
 
-  const recordRow = (record: Recording) => row(record, busy.has(record.id), () => retry(record.id));
+  const retryButton = (id: string) => html`<button type="button" class="button" data-kx-rec-retry=${id} ?disabled=${busy.has(id)} @click=${() => retry(id)}>${busy.has(id) ? '重试中' : '重试'}</button>`;
+  const recordRow = (record: Recording) => row(record, retryButton(record.id));
   const group = (name: string, records: Recording[]) => html`<h3 class="kx-rec-group-h">${name} · ${records.length} 段</h3>${records.slice(0, ROWS_A_GROUP).map(recordRow)}`;
   const hint = (text: string) => html`<p class="kx-rec-more">${text}</p>`;
 
@@ -87,7 +88,7 @@ export function enter(visit: Visit): void {
       <div class="kx-rec-filters">
         ${Object.entries(FILTERS).map(([name, label]) => html`<button type="button" class="chip ${name === filter ? 'accent' : ''}" data-rec-flt=${name} aria-pressed=${name === filter} @click=${() => choose(name as typeof filter)}>${label}</button>`)}
       </div>
-      ${awaited.map(pendingRow)} ${content(awaited)}`;
+      ${awaited.map((one) => pendingRow(one, retryButton(one.recId)))} ${content(awaited)}`;
   }, 'records-changed', 'pending-changed');
 }
 
@@ -110,27 +111,29 @@ export function byPerson(records: Recording[]): [string, Recording[]][] {
 
 const riskIn = (record: Recording) => todosIn(record).map(riskOf).sort().at(-1) ?? nothing;
 
-function row(record: Recording, isBusy: boolean, retry: () => void): TemplateResult {
+function row(record: Recording, retry: TemplateResult): TemplateResult {
   const condition = conditionOf(record);
   const counts = [['决策', record.metadata?.decisions ?? record.decisions], ['待办', todosIn(record)]] as const;
-  const facts = [fmtWhen(record.created_at), fmtDur(record.duration_sec), ...counts.map(([name, list]) => (countOf(list) ? `${name} ${countOf(list)}` : ''))];
+  const made = counts.flatMap(([name, list]) => (countOf(list) ? `${name} ${countOf(list)}` : []));
+  const people = countOf(record.people);
+  const facts = [fmtWhen(record.created_at), fmtDur(record.duration_sec), ...(made.length || !people ? made : [`${people} 人`])];
   return html`<div class="phone-rec-item" data-rec-id=${record.id} data-risk=${riskIn(record)}>
     <button type="button" class="open" @click=${() => openRecord(record.id)}>
       <span class="title">${record.metadata?.pinned ? icon('pin') : nothing}<span class="kx-rec-title-text">${record.title || '未命名'}</span>${sourceOf(record) === 'import' ? html`<span class="chip">导入</span>` : nothing}</span>
       <small class="meta">${facts.filter(Boolean).join(' · ')}</small>
     </button>
-    ${condition === 'failed' ? html`<button type="button" class="button" data-kx-rec-retry=${record.id} ?disabled=${isBusy} @click=${retry}>${isBusy ? '重试中' : '重试'}</button>` : nothing}
+    ${condition === 'failed' ? retry : nothing}
     ${condition === 'silent' ? html`<span class="chip">未识别到人声</span>` : condition === 'processing' ? html`<span class="chip warn">处理中</span>` : nothing}
   </div>`;
 }
 
-function pendingRow({ recId, title, sub, pct, failed, local, draftReady, draftCount }: PendingRow): TemplateResult {
+function pendingRow({ recId, title, sub, pct, failed, local, draftReady, draftCount }: PendingRow, retry: TemplateResult): TemplateResult {
   return html`<div class="phone-rec-item is-pending" data-kx-pending=${recId}>
     <button type="button" class="open" ?disabled=${local} @click=${() => pending.open(recId)}>
       <span class="title"><span class="kx-rec-title-text">${title}</span></span>
       <small class="meta">${sub}${draftReady && draftCount ? ` · 已可读 ${draftCount} 条` : ''}</small>
       ${failed ? nothing : html`<i class="kx-pending-bar" style="width: ${pct}%"></i>`}
     </button>
-    <span class="chip warn">${failed ? '需处理' : '处理中'}</span>
+    ${failed ? retry : html`<span class="chip warn">处理中</span>`}
   </div>`;
 }
