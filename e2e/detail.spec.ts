@@ -247,7 +247,7 @@ for (const [kind, metadata] of [['recording', { audio_path: 'a' }], ['recording 
 }
 
 test('odd fields of a recording cost no more than themselves', async ({ page, person, site }) => {
-  const odd = { id: 'a', title: 42, summary: 7, decisions: [{ title: '周五发布' }, null], todos: [null, '写说明'], segments: [{ speaker: 1, text: '好' }, null], transcript: 5 };
+  const odd = { metadata: { speaker_names: { 1: 5 }, mindmap: { root: { label: '图', children: [null, { label: '枝' }] } } }, id: 'a', title: 42, summary: 7, decisions: [{ title: '周五发布' }, null], todos: [null, '写说明'], segments: [{ speaker: 1, text: '好' }, null], transcript: 5 };
   person.has(odd as unknown as Recording);
   const answer = (data: object) => ({ status: 200, body: JSON.stringify({ ok: true, data }) });
   site.service.faults.add({ path: 'records/a/chapters', ...answer({ chapters: [null, { title: '开场', start_sec: null }] }) });
@@ -255,8 +255,29 @@ test('odd fields of a recording cost no more than themselves', async ({ page, pe
   await person.open();
   await open(page, '42');
   for (const text of ['周五发布', '写说明', '开场', '待确认草稿']) await expect(page.locator('.kx-zdt-scr')).toContainText(text);
+  site.service.faults.add({ path: 'records/a/transcript-translate', ...answer({ items: [7, null], mind_map: { 枝: 'branch' } }) });
+  await page.getByRole('button', { name: /显示语言/ }).tap();
+  await page.locator('.kx-lsrow', { hasText: 'English' }).tap();
+  await expect(page.locator('.kx-mindmap-svg')).toContainText('branch');
   await page.getByRole('tab', { name: '转写' }).tap();
   await expect(page.locator('.kx-zdt-segwrap')).toContainText('好');
+});
+
+test('a question that is being typed waits while the reader looks something up', async ({ page, person }) => {
+  person.has(meeting(5, { id: 'a', title: '会' }));
+  await person.open();
+  await open(page, '会');
+  await tab(page, '问答');
+  const field = page.getByPlaceholder('问这段录音…');
+  await field.fill('谁负责');
+  await tab(page, '转写');
+  await tab(page, '问答');
+  await expect(field).toHaveValue('谁负责');
+  await field.press('End');
+  await page.keyboard.type('发布？');
+  await field.press('Enter');
+  await expect(field).toHaveValue('');
+  await expect(page.locator('.kx-zchat-row.user')).toHaveText('谁负责发布？');
 });
 
 test('a recording opened before its screen has been fetched is awaited too', async ({ page, person, site }) => {

@@ -1,8 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
+import { live } from 'lit-html/directives/live.js';
 import { $, icon, markdown, openRecord, type Recording } from '../../core';
-import { showTab } from '../shown';
+import { repaint, showTab } from '../shown';
 import { ask, conversationOf, type Entry, type Source } from './conversations';
 import './ask.css';
 
@@ -10,7 +11,12 @@ const QUICK_QUESTIONS = ['这次会定了哪些决策？', '有哪些待办和�
 const MAX_SOURCES = 6;
 
 export function askTab(record: Recording, suggestions?: TemplateResult): TemplateResult {
-  const { entries, isAnswering } = conversationOf(record.id);
+  const conversation = conversationOf(record.id);
+  const { entries, draft, isAnswering } = conversation;
+  const type = (event: Event) => {
+    conversation.draft = (event.target as HTMLTextAreaElement).value;
+    grow();
+  };
   return keyed(
     record.id,
     html`<div class="kx-zchat">
@@ -26,7 +32,7 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
             </div>`}
       </div>
       <form class="kx-zchat-inbar" @submit=${(event: Event) => { event.preventDefault(); send(record); }}>
-        <textarea class="field kx-zchat-in" rows="1" placeholder="问这段录音…" aria-label="问这段录音…" enterkeyhint="send" @input=${grow} @keydown=${(event: KeyboardEvent) => onKey(event, record)}></textarea>
+        <textarea class="field kx-zchat-in" rows="1" placeholder="问这段录音…" aria-label="问这段录音…" enterkeyhint="send" .value=${live(draft)} @input=${type} @keydown=${(event: KeyboardEvent) => onKey(event, record)}></textarea>
         <button class="kx-zchat-send" ?disabled=${isAnswering} aria-label="发送">${icon('send')}</button>
       </form>
     </div>`,
@@ -62,9 +68,10 @@ function onKey(event: KeyboardEvent, record: Recording): void {
 
 /** Sends what is typed, or `question` in its place. While an answer is coming the text stays in the field. */
 function send(record: Recording, question?: string): void {
-  const field = $<HTMLTextAreaElement>('.kx-zchat-in')!;
-  if (question) field.value = question;
-  if (ask(record.id, field.value.trim())) field.value = '';
+  const conversation = conversationOf(record.id);
+  const text = question ?? conversation.draft;
+  conversation.draft = ask(record.id, text.trim()) ? '' : text;
+  repaint();
   grow();
 }
 

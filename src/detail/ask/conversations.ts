@@ -19,6 +19,8 @@ export interface Entry {
 
 export interface Conversation {
   entries: Entry[];
+  /** What is typed and not sent yet. */
+  draft: string;
   isAnswering: boolean;
 }
 
@@ -26,7 +28,7 @@ const conversations = new Map<string, Conversation>();
 
 export function conversationOf(recordId: string): Conversation {
   let conversation = conversations.get(recordId);
-  if (!conversation) conversations.set(recordId, (conversation = { entries: [], isAnswering: false }));
+  if (!conversation) conversations.set(recordId, (conversation = { entries: [], draft: '', isAnswering: false }));
   return conversation;
 }
 

@@ -1,5 +1,6 @@
 import type { MindNode, Recording } from '../../core';
 import { wellFormed } from '../../core/records/well-formed';
+import { listOf } from '../../net';
 import { minutesOf, wordsOf } from './translations';
 
 /** The recording with its minutes as they are to be read. Whatever is done to it is done to the recording itself. */
@@ -34,6 +35,6 @@ export function withChapterTitles<Chapter extends { title?: string }>(record: Re
 
 export function withLabels(record: Recording, root: MindNode | undefined): MindNode | undefined {
   const labels = wordsOf(record)?.mind_map;
-  const translated = (node: MindNode): MindNode => ({ ...node, label: labels![node.label] || node.label, children: node.children?.map(translated) });
+  const translated = (node: MindNode): MindNode => ({ ...node, label: labels![node.label] || node.label, children: listOf(node.children).map(translated) });
   return root && labels ? translated(root) : root;
 }

@@ -38,11 +38,17 @@ interface Side<Texts> {
   known: Map<string, Translation<Texts>>;
 }
 
+/** Each text belongs to what stands at its place; where there is none, the original is read. */
+const textsByPlace = (value: unknown) => (Array.isArray(value) ? value.map((text) => (typeof text === 'string' ? text : '')) : undefined);
+
 const minutes: Side<Minutes> = {
   own: () => MINUTES_LANGUAGE,
   source: ({ summary }) => summary,
   stored: ({ metadata }, language) => metadata?.translations?.[language] as Minutes | undefined,
-  ask: async (id, target_lang) => (await send<{ fields?: Minutes }>('POST', API.recordMinutesIn(id), { target_lang })).fields,
+  ask: async (id, target_lang) => {
+    const { fields } = await send<{ fields?: Minutes }>('POST', API.recordMinutesIn(id), { target_lang });
+    return fields && { ...fields, decisions: textsByPlace(fields.decisions) };
+  },
   failure: '翻译失败，已恢复中文',
   known: new Map(),
 };
@@ -52,7 +58,8 @@ const words: Side<Words> = {
   source: ({ transcript }) => transcript,
   ask: async (id, target_lang) => {
     const reply = await send<Partial<Words>>('POST', API.recordWordsIn(id), { target_lang });
-    return Array.isArray(reply.items) ? (reply as Words) : undefined;
+    const items = textsByPlace(reply.items);
+    return items && { ...reply, items, chapters: textsByPlace(reply.chapters) };
   },
   failure: '翻译失败，已恢复原文',
   known: new Map(),

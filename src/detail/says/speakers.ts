@@ -7,7 +7,7 @@ export function labelOf({ speaker }: TranscriptSegment): string {
 }
 
 export function nameOf(record: Recording, label: string): string {
-  return record.metadata?.speaker_names?.[label] || label;
+  return String(record.metadata?.speaker_names?.[label] || label);
 }
 
 /** The number of a voice without a name, else the first letter of the name. */
