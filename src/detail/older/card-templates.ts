@@ -1,5 +1,6 @@
-import { fmtDur, fmtTime, parseTime, type Recording, type RecordTodo } from '../../core';
+import { fmtDur, fmtTime, parseTime, type Recording } from '../../core';
 import { textOf } from '../says/minutes';
+import { decisionsIn, todosIn } from './newest-minutes';
 
 // What a card says of a recording, by the kind of talk that it was.
 
@@ -27,9 +28,10 @@ const beginning = (text = '', length: number) => [...text].slice(0, length).join
 const firstOf = (...lists: string[][]) => lists.find((list) => list.length > 0) ?? [];
 
 export function cardOf(record: Recording): Card {
-  const { title, people = [], topics = [], tags = [], summary = '', metadata } = record;
-  const decisions = (metadata?.decisions ?? record.decisions ?? []).map(textOf);
-  const todos = (metadata?.todos ?? record.todos ?? []).map((todo): RecordTodo => (typeof todo === 'string' ? { title: todo } : todo));
+  const { title, summary = '' } = record;
+  const [people, topics, tags] = [record.people, record.topics, record.tags].map((list = []) => list.map(textOf).filter(Boolean)) as [string[], string[], string[]];
+  const decisions = decisionsIn(record);
+  const todos = todosIn(record);
   const todoLines = todos.map(({ title: text = '', owner, due }) => (owner || due ? `${text} (${joined(owner, due)})` : text));
   const made = parseTime(record.created_at);
   const time = made ? `${made.getMonth() + 1}/${made.getDate()} ${fmtTime(made)} · 周${'日一二三四五六'[made.getDay()]}` : '';

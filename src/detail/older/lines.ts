@@ -25,7 +25,7 @@ interface Line {
 const startOf = ({ start_sec }: TranscriptSegment) => (start_sec !== undefined && Number.isFinite(Number(start_sec)) ? Math.max(0, Math.floor(Number(start_sec))) : undefined);
 
 function marksOf({ metadata }: Recording): number[] {
-  return (metadata?.marks ?? []).map((mark) => Number(typeof mark === 'object' ? (mark.t ?? mark.start_sec) : mark)).filter(Number.isFinite).sort((one, other) => one - other);
+  return (metadata?.marks ?? []).map((mark) => Number(typeof mark === 'object' ? (mark?.t ?? mark?.start_sec) : mark)).filter(Number.isFinite).sort((one, other) => one - other);
 }
 
 function linesOf(record: Recording): Line[] {

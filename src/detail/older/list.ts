@@ -3,6 +3,7 @@ import { App, countOf, fmtDur, fmtTime, icon, navigateTo, parseTime, type IconNa
 import { keepDrawn } from '../../core/older/drawn';
 import { loadItem, saveItem } from '../../net';
 import { cardStack, deal } from './card-stack';
+import { decisionsIn, todosIn } from './newest-minutes';
 import { newestFirst } from './swipe';
 import './list.css';
 
@@ -36,7 +37,7 @@ function row(record: Recording): TemplateResult {
   const count = (name: IconName, list: unknown, label: string) => (countOf(list) ? html`<span aria-label="${label} ${countOf(list)}">${icon(name)}${countOf(list)}</span>` : nothing);
   return html`<button type="button" class="kx-sum-row" data-rec-id=${id} @click=${() => App.setActive(id)}>
     <span class="r-top">${metadata?.pinned ? icon('pin') : nothing}<b>${title || '未命名'}</b><small>${made ? `周${WEEKDAYS[made.getDay()]} ${fmtTime(made)}` : ''}</small></span>
-    <small class="r-meta">${fmtDur(duration_sec)} ${count('document', metadata?.decisions ?? record.decisions, '决策')} ${count('check', metadata?.todos ?? record.todos, '待办')} ${count('person', people, '参会人')}</small>
+    <small class="r-meta">${fmtDur(duration_sec)} ${count('document', decisionsIn(record), '决策')} ${count('check', todosIn(record), '待办')} ${count('person', people, '参会人')}</small>
     ${summary ? html`<span class="r-excerpt">${summary}</span>` : nothing}
   </button>`;
 }

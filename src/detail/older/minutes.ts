@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
-import { $, App, fmtDur, fmtWhen, icon, type Recording, type RelatedRecord, type Visit } from '../../core';
+import { $, App, fmtDur, fmtWhen, icon, type Recording, type RecordTodo, type RelatedRecord, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
 import { openActions, openReport } from '../actions/more-sheet';
 import { openExport } from '../export/export-record';
@@ -15,6 +15,7 @@ import { blockHead } from '../summary/block-head';
 import { chaptersCard } from '../summary/chapters';
 import { mindMapCard } from '../summary/mind-map';
 import { colourOf } from './colours';
+import { decisionsIn, todosIn } from './newest-minutes';
 import { swipeBetweenRecords } from './swipe';
 import './minutes.css';
 
@@ -27,9 +28,12 @@ export function enter(visit: Visit): void {
 
 function page(record: Recording): TemplateResult {
   const read = asRead(record);
-  const { summary, topics = [], people = [] } = read;
+  const { summary } = read;
+  const [people, topics] = [read.people, read.topics].map((list = []) => list.map(textOf).filter(Boolean)) as [string[], string[]];
   const { related_records = [], user_links = [] } = record.metadata ?? {};
-  const decisions = record.metadata?.decisions && read === record ? record.metadata.decisions : (read.decisions ?? []);
+  // A translation holds its minutes once.
+  const said = read === record ? record : { ...read, metadata: undefined };
+  const decisions = decisionsIn(said);
   return html`<div class="phone-summary" data-id=${record.id}>
     <header class="kx-sm-hero">
       <p>${fmtWhen(record.created_at)} · ${fmtDur(record.duration_sec)} · ${record.language || 'zh'}</p>
@@ -44,9 +48,9 @@ function page(record: Recording): TemplateResult {
       : nothing}
     ${guard([record], () => words(record))}
     ${decisions.length
-      ? html`<section class="card">${blockHead('check', `关键决策 · ${decisions.length} 条`)}${decisions.map((decision) => html`<blockquote>${textOf(decision)}</blockquote>`)}</section>`
+      ? html`<section class="card">${blockHead('check', `关键决策 · ${decisions.length} 条`)}${decisions.map((decision) => html`<blockquote>${decision}</blockquote>`)}</section>`
       : nothing}
-    ${board(read, record)}
+    ${board(todosIn(said))}
     ${people.length
       ? html`<section class="card">${blockHead('person', `参会人 · ${people.length} 人`)}<div class="chips">
           ${people.map((name) => html`<button type="button" class="chip" data-drill-person=${name} @click=${() => App._openPersonDrill(name)}>
@@ -101,10 +105,8 @@ function words(record: Recording): TemplateResult | typeof nothing {
 const COLUMNS = [['L0', '自动', '自动执行'], ['L1', '确认', '执行前确认'], ['L2', '重要', '重要需审批']] as const;
 
 /** Todos by what they need before they are carried out. */
-function board(read: Recording, record: Recording): TemplateResult | typeof nothing {
-  const listed = (read === record && record.metadata?.todos) || read.todos || [];
-  if (listed.length === 0) return nothing;
-  const todos = listed.map((todo) => (typeof todo === 'string' ? { title: todo } : todo));
+function board(todos: RecordTodo[]): TemplateResult | typeof nothing {
+  if (todos.length === 0) return nothing;
   return html`<section class="card">${blockHead('list', '待办事项 · Kanban')}<div class="board">
     ${COLUMNS.map(([level, badge, name]) => {
       const own = todos.filter(({ risk_level }) => (risk_level ?? 'L0').toUpperCase() === level);

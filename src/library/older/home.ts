@@ -1,9 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, iconInText, latest, navigateTo, on, openRecord, parseTime, toast, type Visit } from '../../core';
+import { icon, iconInText, latest, navigateTo, on, openRecord, parseTime, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
 import { isOpen, type Todo } from '../../core/todos';
 import { API, read } from '../../net';
-import { injected, plugin, type UpdateInfo } from '../../shell';
+import { plugin, type UpdateInfo } from '../../shell';
 import { allTodos, refreshTodos, riskOf, todoCount } from './all-todos';
 import { deck } from './deck';
 import './home.css';
@@ -36,24 +36,15 @@ export function enter(visit: Visit): void {
 }
 
 async function checkUpdate(): Promise<UpdateInfo | undefined> {
-  const shell = injected();
-  const info = shell?.isAndroid ? await shell.checkUpdate?.().catch(() => undefined) : undefined;
+  const info = await plugin('KestroNative')?.checkUpdate?.().catch(() => undefined);
   return info?.needsUpdate ? info : undefined;
 }
 
 function updateBanner(info: UpdateInfo | undefined): TemplateResult | typeof nothing {
   if (!info) return nothing;
-  return html`<button type="button" class="card" id="kx-home-update" @click=${() => startUpdate(info)}>
+  return html`<button type="button" class="card" id="kx-home-update" @click=${() => window.__kxOtaRunCheck()}>
     ${icon('retry')}<span class="body"><b class="ttl">发现新版本</b><small class="sub">${info.latest || info.versionName || ''}</small></span>${icon('forward')}
   </button>`;
-}
-
-function startUpdate({ url }: UpdateInfo): void {
-  const shell = plugin('KestroNative');
-  if (shell?.triggerSelfUpdate) void shell.triggerSelfUpdate({ cbId: 'home' }).catch(() => toast('下载启动失败，请检查网络后重试'));
-  // Whatever else an address may begin with isn't a package to download.
-  else if (url?.startsWith('https://')) location.assign(url);
-  else toast('当前 APP 暂不支持一键更新，请到设置查看');
 }
 
 interface Block {

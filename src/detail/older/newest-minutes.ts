@@ -1,0 +1,10 @@
+import type { Recording, RecordTodo } from '../../core';
+import { textOf } from '../says/minutes';
+
+// A recording can hold its minutes twice. Those in its metadata are newer, also when they are empty.
+
+const newest = <Entry>(...lists: (Entry[] | undefined)[]): Entry[] => lists.find(Array.isArray) ?? [];
+
+export const decisionsIn = ({ metadata, decisions }: Recording) => newest(metadata?.decisions, decisions).map(textOf).filter(Boolean);
+
+export const todosIn = ({ metadata, todos }: Recording) => newest(metadata?.todos, todos).filter(Boolean).map((todo): RecordTodo => (typeof todo === 'string' ? { title: todo } : todo));
