@@ -102,12 +102,25 @@ test('a role works on the open recording, is asked further, and what it drafts i
   const pane = board.locator('[data-agent-role-pane]');
   await board.getByText('对单条录音做精细处理').tap();
 
-  // Broken off once it had begun: it is found, not begun again.
-  interruption.afterEvents = 10;
-  await board.getByRole('button', { name: '起草外部跟进邮件' }).tap();
+  // The service has begun, but no answer came through: the next try finds the run and begins no other.
+  await page.route('**/agent/runs**', async (route) => {
+    if (route.request().method() === 'POST') await route.fetch();
+    await route.abort();
+  });
+  const draft = board.getByRole('button', { name: '起草外部跟进邮件' });
+  await draft.tap();
+  await expect(pane.getByRole('alert')).toContainText('启动失败');
+  await page.unrouteAll();
+  await draft.tap();
   await expect(pane).toContainText('等待批准');
-  delete interruption.afterEvents;
   expect(runs()).toBe(1);
+  // Broken off half-way, it is found at once.
+  interruption.afterEvents = 3;
+  await board.getByRole('button', { name: '运营', exact: true }).tap();
+  await expect(pane).toContainText('完成');
+  delete interruption.afterEvents;
+  expect(runs()).toBe(2);
+  await board.getByRole('button', { name: 'PM', exact: true }).tap();
   await pane.getByRole('textbox', { name: '追问 AI' }).fill('改短一点');
   await pane.getByRole('button', { name: '发送' }).tap();
   await expect(pane).toContainText('你的追问');

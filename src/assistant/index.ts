@@ -1,6 +1,6 @@
-import { define } from '../core';
+import { define, publish } from '../core';
 import { firstAnswers } from '../core/boot';
-import { fetched } from '../core/older';
+import { fetchedAll } from '../core/older';
 import { loadTokens } from '../net';
 import { briefing, showSnapshot } from './briefing';
 
@@ -24,11 +24,22 @@ declare module '../core/app' {
     _continueAgentRun(role: string, instruction: string): Promise<boolean>;
     _launchOutcome(key: string): Promise<void>;
     _launchOutcomeRun(role: string, outcome: string, prompt: string): Promise<void>;
+    /** Each draws the dashboard over all recordings anew, where it is displayed. */
+    _renderAgent(): Promise<void>;
+    _renderAgentCross(): Promise<void>;
+    _renderAgentInline(): Promise<void>;
   }
 }
 
-const crossActions = () => import('./older/cross-actions');
-const roleRuns = () => import('./older/role-runs');
+declare global {
+  interface Window {
+    /** Each reads its surface anew, where that is displayed. */
+    __kxAgentHomeReload(): Promise<void>;
+    __kxOutputHubLoad(): Promise<void>;
+    /** Starts what a tile with `data-cross-act` stands for. */
+    __kxDispatchCrossAct(tile?: HTMLElement): Promise<void>;
+  }
+}
 
 /** The tab is there at once when it is opened: from the device's copy, and soon from the service. */
 export function installAssistant(): void {
@@ -38,16 +49,13 @@ export function installAssistant(): void {
   void firstAnswers.then(() => (loadTokens().access ? briefing.refresh() : undefined));
 }
 
+const older = () => import('./older/operations');
+
 function defineOlder(): void {
-  define({
-    launchCrossRun: fetched(() => crossActions().then((all) => all.launchCrossRun)),
-    launchWeeklyReport: fetched(() => crossActions().then((all) => all.launchWeeklyReport)),
-    launchKnowledgeArchive: fetched(() => crossActions().then((all) => all.launchKnowledgeArchive)),
-    launchBatchL0: fetched(() => crossActions().then((all) => all.launchBatchL0)),
-    launchMultiRuns: fetched(() => import('./older/all-roles').then((all) => all.launchMultiRuns)),
-    _launchAgentRun: fetched(() => roleRuns().then((all) => all.launchAgentRun)),
-    _continueAgentRun: fetched(() => roleRuns().then((all) => all.continueAgentRun)),
-    _launchOutcome: fetched(() => import('./older/outcomes').then((all) => all.launchOutcome)),
-    _launchOutcomeRun: fetched(() => roleRuns().then((all) => all.launchOutcomeRun)),
-  });
+  define(fetchedAll(older,
+    'launchCrossRun', 'launchWeeklyReport', 'launchKnowledgeArchive', 'launchBatchL0', 'launchMultiRuns',
+    '_launchAgentRun', '_continueAgentRun', '_launchOutcome', '_launchOutcomeRun',
+    '_renderAgent', '_renderAgentCross', '_renderAgentInline',
+  ));
+  publish(fetchedAll(older, '__kxAgentHomeReload', '__kxOutputHubLoad', '__kxDispatchCrossAct'));
 }

@@ -1,4 +1,4 @@
-import { $, publish } from '../core';
+import { $, emit, publish } from '../core';
 import { fetched } from '../core/older';
 import type { Format } from './export/files';
 import { installUpdates } from './updates';
@@ -12,6 +12,8 @@ declare global {
     kxContactSupport(): void;
     kxReportContent(recordId?: string): void;
     __kxOpenDataExport(): void;
+    /** Draws the account anew wherever it is shown. */
+    __kxMeSyncAcct(): void;
     kxOpenAccountPanel(): Promise<void>;
     kxOpenDownloadCenter(): Promise<void>;
     __odExportAllJson(): Promise<unknown>;
@@ -39,6 +41,7 @@ export function installMe(): void {
     kxContactSupport: () => void import('./support').then(({ contactSupport }) => contactSupport()),
     kxReportContent: (recordId) => void import('./support').then(({ reportContent }) => reportContent(recordId)),
     __kxOpenDataExport: () => void import('./export/export-sheet').then(({ openDataExport }) => openDataExport()),
+    __kxMeSyncAcct: () => emit('profile-changed'),
     kxOpenAccountPanel: fetched(() => import('./older/panel').then(({ openAccountPanel }) => openAccountPanel)),
     kxOpenDownloadCenter: fetched(() => import('./older/install-centre').then(({ openInstallCentre }) => openInstallCentre)),
     __odExportAllJson: () => exportAll('json'),

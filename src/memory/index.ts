@@ -1,6 +1,8 @@
-import { define } from '../core';
-import { fetched } from '../core/older';
+import type { PersonStat, TopicStat } from '../assistant';
+import { define, publish } from '../core';
+import { fetchedAll } from '../core/older';
 import { loadMemory } from './load';
+import type { Digest, Portrait, Thread } from './older/cards-data';
 import type { Pattern } from './pattern';
 
 declare module '../core/app' {
@@ -17,8 +19,29 @@ declare module '../core/app' {
     _openReflectionDrawer(seed: Pick<Pattern, 'kind' | 'text'>): void;
     /** The last year with one person. */
     _openTimeTravel(person: string, topic?: string): Promise<void>;
+    /** What there is to do about one person. */
+    _openPersonSidePanel(person: PersonStat): Promise<void>;
+    /** Each gives a memory card new content, where the cards are displayed. */
+    _renderMemPeople(data: { people?: PersonStat[] } | null): Promise<void>;
+    _renderMemDigest(digest: Digest | null): Promise<void>;
+    _renderMemPortrait(portrait: Portrait | null): Promise<void>;
+    _renderMemTopics(data: { topics?: TopicStat[] } | null): Promise<void>;
+    _renderMemThreads(data: { threads?: Thread[] } | null, digest?: Digest | null): Promise<void>;
+    /** Reads projects and last days anew, where they are displayed. */
+    _renderMemInline(): Promise<void>;
+    /** Reads the names that may be one person's anew, where they are shown. */
+    loadConflicts(): Promise<void>;
   }
 }
+
+declare global {
+  interface Window {
+    /** Reads anew who meets whom, where that is shown. */
+    __kxGraphLoad(): Promise<void>;
+  }
+}
+
+const older = () => import('./older/operations');
 
 export function installMemory(): void {
   define({
@@ -28,6 +51,10 @@ export function installMemory(): void {
     _promptMerge: (name) => void import('./merge').then(({ askAliases }) => askAliases(name)),
     _openPatternDrill: (pattern) => void import('./evidence').then(({ openEvidence }) => openEvidence(pattern)),
     _openReflectionDrawer: (seed) => void import('./reflection').then(({ openReflection }) => openReflection(seed)),
-    _openTimeTravel: fetched(() => import('./older/time-travel').then(({ openTimeTravel }) => openTimeTravel)),
+    ...fetchedAll(older,
+      '_openTimeTravel', '_openPersonSidePanel', 'loadConflicts',
+      '_renderMemPeople', '_renderMemDigest', '_renderMemPortrait', '_renderMemTopics', '_renderMemThreads', '_renderMemInline',
+    ),
   });
+  publish(fetchedAll(older, '__kxGraphLoad'));
 }

@@ -32,9 +32,9 @@ function answered({ answer, documents, attempt }: Exchange): TemplateResult {
     ${sources.length ? html`<div class="sources"><span>引用来源</span>${sources.slice(0, MOST_SOURCES).map(sourceButton)}</div>` : nothing}`;
 }
 
-const awaitsApproval = ({ status, snapshot }: RunProgress) => (snapshot?.status ?? status) === 'awaiting_approval';
+export const awaitsApproval = ({ status, snapshot }: RunProgress) => (snapshot?.status ?? status) === 'awaiting_approval';
 
-function toApproval({ snapshot }: RunProgress): void {
+export function toApproval({ snapshot }: RunProgress): void {
   if (snapshot?.record_id) void openRecord(snapshot.record_id, 'confirm');
   else openToday();
 }

@@ -1,6 +1,8 @@
-import { App, timeOf, toast, type IconName, type Recording } from '../../core';
+import { html, nothing } from 'lit-html';
+import { App, icon, timeOf, toast, type IconName, type Recording } from '../../core';
 import { todos, type Todo } from '../../core/todos';
 import { API } from '../../net';
+import { awaitsApproval, toApproval } from '../chat/bubbles';
 import { fold, nothingYet } from '../runs/progress';
 import { riskOf } from './levels';
 import { statusOf } from './role-runs';
@@ -31,16 +33,24 @@ async function loaded(): Promise<Recording[]> {
   return App.records;
 }
 
-async function work(icon: IconName, title: string, records: Recording[], address: string, request: object): Promise<void> {
+async function work(sign: IconName, title: string, records: Recording[], address: string, request: object): Promise<void> {
   const ended = await workInSheet({
     title,
-    icon,
+    icon: sign,
     address,
     request: { record_ids: records.map(({ id }) => id), ...request },
     begin: nothingYet,
     fold,
-    content: (run, isRunning) => timeline(run, { isRunning, recordId: run.snapshot?.record_id }),
-    hasFailed: (run) => statusOf(run) === 'error',
+    content: (run, isRunning, close) => {
+      const decide = () => {
+        close();
+        toApproval(run);
+      };
+      return html`${timeline(run, { isRunning, recordId: run.snapshot?.record_id })}
+        ${!isRunning && awaitsApproval(run) ? html`<button type="button" class="button wide" @click=${decide}>${icon('warning')}查看待确认</button>` : nothing}`;
+    },
+    // What the service complained of last came after its last word.
+    hasFailed: (run) => statusOf(run) === 'error' || run.warnings.length > 0,
   });
   if (!ended) return;
   const { steps } = ended;
@@ -75,4 +85,18 @@ export async function launchBatchL0(): Promise<void> {
   if (!todos.list) await todos.load().catch(() => undefined);
   const { records, count } = withSimpleTodos(all, todos.list ?? []);
   await work('spark', `L0 批量执行 · ${count} 条待办（来自 ${records.length} 段录音）`, records, API.agentCrossBatch, { mode: 'batch_l0', role: 'pm' });
+}
+
+const ACTS = { weekly: launchWeeklyReport, archive: launchKnowledgeArchive, cross: () => launchCrossRun(), 'batch-todos': launchBatchL0 };
+export type CrossAct = keyof typeof ACTS;
+
+/** Started a moment ago: a double tap starts one. */
+const starting = new Set<string>();
+const DOUBLE_TAP_MS = 1500;
+
+export function dispatchCrossAct(act = ''): void {
+  if (!Object.hasOwn(ACTS, act) || starting.has(act)) return;
+  starting.add(act);
+  setTimeout(() => starting.delete(act), DOUBLE_TAP_MS);
+  void ACTS[act as CrossAct]();
 }

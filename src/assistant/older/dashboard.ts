@@ -6,7 +6,7 @@ import { briefing } from '../briefing';
 import '../desk.css';
 import '../workspace/workspace.css';
 import { launchMultiRuns } from './all-roles';
-import { launchBatchL0, launchCrossRun, launchKnowledgeArchive, launchWeeklyReport } from './cross-actions';
+import { dispatchCrossAct, type CrossAct } from './cross-actions';
 import './dashboard.css';
 import { glance, importantBanner, readLists, type Lists } from './glance';
 import { levelOf, levels, riskOf } from './levels';
@@ -52,6 +52,7 @@ function dashboard(lists: Lists, choose: (role: string) => void): TemplateResult
   return html`<header>
       <small>Agent · 跨录音</small>
       <h2 id="kx-agx-title">基于 ${App.records.length} 段录音 · ${open.length} 条待办</h2>
+      <small>全局处理待办 / 整理知识库 / 生成周报</small>
     </header>
     ${importantBanner()}
     <div class="desk-head"><h2>全局待办收件箱</h2><span id="kx-agx-todo-cnt">${open.length} 条</span></div>
@@ -62,10 +63,10 @@ function dashboard(lists: Lists, choose: (role: string) => void): TemplateResult
     ${open.length > MOST_TODOS ? html`<button type="button" class="button quiet wide" data-proto-go="todohub">查看全部 ${open.length} 条 ›</button>` : ''}
     <div class="desk-head"><h2>跨录音动作</h2></div>
     <div class="kx-agx-acts">
-      ${tile('weekly', 'chart', '生成本周周报', '聚合本周所有纪要', launchWeeklyReport)}
-      ${tile('archive', 'document', '整理知识库', '抽实体 / 项目 / 关系', launchKnowledgeArchive)}
-      ${tile('cross', 'globe', '跨录音找规律', '重复承诺 / 未闭环', () => launchCrossRun())}
-      ${tile('batch-todos', 'spark', '批量落地 L0 待办', '所有自动级一键执行', launchBatchL0)}
+      ${tile('weekly', 'chart', '生成本周周报', '聚合本周所有纪要')}
+      ${tile('archive', 'document', '整理知识库', '抽实体 / 项目 / 关系')}
+      ${tile('cross', 'globe', '跨录音找规律', '重复承诺 / 未闭环')}
+      ${tile('batch-todos', 'spark', '批量落地 L0 待办', '所有自动级一键执行')}
     </div>
     ${glance(lists)}
     <details id="kx-agx-perrec">
@@ -87,16 +88,6 @@ function todoRow(todo: Todo): TemplateResult {
   </li>`;
 }
 
-/** Started a moment ago: a double tap starts one. */
-const starting = new Set<string>();
-const DOUBLE_TAP_MS = 1500;
-
-function tile(act: string, sign: IconName, title: string, about: string, launch: () => Promise<void>): TemplateResult {
-  const start = () => {
-    if (starting.has(act)) return;
-    starting.add(act);
-    setTimeout(() => starting.delete(act), DOUBLE_TAP_MS);
-    void launch();
-  };
-  return html`<button type="button" class="card" data-cross-act=${act} @click=${start}>${icon(sign)}<b>${title}</b><small>${about}</small></button>`;
+function tile(act: CrossAct, sign: IconName, title: string, about: string): TemplateResult {
+  return html`<button type="button" class="card" data-cross-act=${act} @click=${() => dispatchCrossAct(act)}>${icon(sign)}<b>${title}</b><small>${about}</small></button>`;
 }

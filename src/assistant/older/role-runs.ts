@@ -1,7 +1,8 @@
-import { App, emit, on, toast } from '../../core';
+import { App, emit, on, parseTime, toast } from '../../core';
 import { API, listOf, read, send, streamEvents, whenUserLeaves, type AgentRunSnapshot } from '../../net';
 import { briefing } from '../briefing';
 import { reasonOf, shown } from '../confirm/approvals';
+import type { AgentRun } from '../runs/agent-run';
 import { conclude, fold, nothingYet, type RunProgress } from '../runs/progress';
 import { userStays } from './stay';
 import { stepCounts } from './timeline';
@@ -25,6 +26,8 @@ export interface RoleRun {
   isRunning: boolean;
   progress: RunProgress;
   problem?: string;
+  /** When the service was asked for it. */
+  askedAt?: number;
   /** What the user has asked it further, while it works on that. */
   asking?: string;
 }
@@ -49,7 +52,7 @@ export async function launchAgentRun(role: string): Promise<void> {
   const recordId = App.activeRecord?.id;
   if (!recordId) return;
   const known = roleRun(recordId, role);
-  if (!known || hasFailed(known)) await start({ recordId, role, isRunning: true, progress: nothingYet });
+  if (!known || hasFailed(known)) await start(known?.problem && !known.wish ? known : { recordId, role, isRunning: true, progress: nothingYet });
 }
 
 /** Always a new run, but the second tap of a double tap starts none. */
@@ -57,41 +60,81 @@ export async function launchOutcomeRun(role: string, outcome: string, prompt: st
   const recordId = App.activeRecord?.id;
   if (!recordId) return toast('请先选一条录音');
   const known = roleRun(recordId, role);
-  if (known?.isRunning && known.wish?.outcome === outcome) return;
-  const run: RoleRun = { recordId, role, wish: { outcome, prompt }, isRunning: true, progress: nothingYet };
+  const isSame = known?.wish?.outcome === outcome;
+  if (isSame && known.isRunning) return;
+  const run: RoleRun = isSame && known.problem ? known : { recordId, role, wish: { outcome, prompt }, isRunning: true, progress: nothingYet };
   await start(run);
   if (hasFailed(run) || run.isRunning) return;
   const { made, pending } = stepCounts(run.progress);
   toast(`${outcome} · ${made} 产出${pending ? ` · ${pending} 待确认` : ''}`);
 }
 
+/** Starts a run, or goes on with one whose connection was lost. */
 async function start(run: RoleRun): Promise<void> {
   const signal = userStays();
-  const { recordId, role, wish } = run;
   runs.set(keyOf(run), run);
-  change(run, {});
+  change(run, { isRunning: true, problem: undefined });
   try {
-    for await (const event of streamEvents(API.agentRunStream, { record_id: recordId, role, ...wish }, { signal })) {
-      change(run, { progress: fold(run.progress, event) });
-    }
-    if (!run.progress.snapshot && !conclude(run.progress)) throw new Error('the answer broke off');
+    if (!run.askedAt || !(await isFound(run, signal))) await ask(run, signal);
   } catch (error) {
-    if (signal.aborted) return;
-    const problem = wish ? `「${wish.outcome}」启动失败: ${reasonOf(error)}` : `流式连接失败: ${reasonOf(error)}`;
-    change(run, { problem });
-    const snapshot = await withoutStream(run).catch(() => undefined);
-    if (signal.aborted) return;
-    if (snapshot) change(run, { progress: { ...run.progress, snapshot }, problem: undefined });
+    if (!signal.aborted) change(run, { problem: problemOf(run, error) });
   }
+  if (signal.aborted) return;
   change(run, { isRunning: false });
   void briefing.refreshRuns();
 }
 
-/** A run that has begun is never begun again, or everything that it enters or drafts would be there twice. */
-async function withoutStream({ recordId, role, wish, progress: { id } }: RoleRun): Promise<AgentRunSnapshot | undefined> {
-  if (!id) return wish ? undefined : send<AgentRunSnapshot>('POST', API.agentRuns, { record_id: recordId, role });
-  const { runs: all } = await read<{ runs?: AgentRunSnapshot[] }>(API.agentRunsOf(recordId));
-  return listOf(all).find((run) => run.id === id && run.status !== 'running' && run.status !== 'queued');
+const problemOf = ({ wish }: RoleRun, error: unknown) => `${wish ? `「${wish.outcome}」启动失败` : '流式连接失败'}: ${reasonOf(error)}`;
+
+/** Told of by a stream or found on record: none of them is taken for another one. */
+const told = new Set<string>();
+
+async function ask(run: RoleRun, signal: AbortSignal): Promise<void> {
+  const { recordId, role, wish } = run;
+  change(run, { askedAt: Date.now(), progress: nothingYet });
+  try {
+    for await (const event of streamEvents(API.agentRunStream, { record_id: recordId, role, ...wish }, { signal })) {
+      change(run, { progress: fold(run.progress, event) });
+      if (run.progress.id) told.add(run.progress.id);
+    }
+    if (!run.progress.snapshot && !conclude(run.progress)) throw new Error('the answer broke off');
+  } catch (error) {
+    if (signal.aborted) return;
+    change(run, { problem: problemOf(run, error) });
+    if (await isFound(run, signal)) return;
+    if (wish || run.progress.id) throw error;
+    const snapshot = await send<AgentRunSnapshot>('POST', API.agentRuns, { record_id: recordId, role });
+    change(run, { progress: { ...nothingYet, snapshot }, problem: undefined });
+  }
+}
+
+const LOOK_AGAIN_MS = 3000;
+const MOST_LOOKS = 100;
+const CLOCKS_DIFFER_MS = 60_000;
+
+/**
+ * Whether the service has begun a run whose connection was lost; it is followed to its end. One that has begun is never
+ * begun again, or everything that it enters or drafts would be there twice.
+ */
+async function isFound(run: RoleRun, signal: AbortSignal): Promise<boolean> {
+  for (let looks = 0; looks < MOST_LOOKS; looks++) {
+    const { runs: all } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(run.recordId), { retries: 2, signal });
+    const snapshot = listOf(all).find((one) => isRecordOf(run, one));
+    if (!snapshot) return false;
+    told.add(snapshot.id);
+    change(run, { progress: { ...run.progress, id: snapshot.id, snapshot }, problem: undefined });
+    if (snapshot.status !== 'running' && snapshot.status !== 'queued') return true;
+    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+    signal.throwIfAborted();
+  }
+  throw new Error('still at work');
+}
+
+/** A run that was lost before it had an id is known by its role and its time. */
+function isRecordOf({ role, askedAt = 0, progress }: RoleRun, { id, role: itsRole, created_at }: AgentRun): boolean {
+  if (progress.id) return id === progress.id;
+  const age = askedAt - (parseTime(created_at)?.getTime() ?? 0);
+  return itsRole === role && !told.has(id) && Math.abs(age) < CLOCKS_DIFFER_MS;
 }
 
 /** Has a run that has stopped go on. False when it didn't. */
@@ -128,4 +171,7 @@ on('approvals-changed', () => {
   }
 });
 
-whenUserLeaves(() => runs.clear());
+whenUserLeaves(() => {
+  runs.clear();
+  told.clear();
+});

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { openSheet, toast, type IconName } from '../../core';
-import { streamEvents, type StreamEvent } from '../../net';
+import { StreamRefused, streamEvents, type StreamEvent } from '../../net';
 import { briefing } from '../briefing';
 import { reasonOf } from '../confirm/approvals';
 import { userStays } from './stay';
@@ -12,7 +12,8 @@ interface Work<State> {
   request: object;
   begin: State;
   fold: (state: State, event: StreamEvent) => State;
-  content: (state: State, isRunning: boolean) => TemplateResult;
+  /** `close` closes the sheet. */
+  content: (state: State, isRunning: boolean, close: () => void) => TemplateResult;
   hasFailed: (state: State) => boolean;
 }
 
@@ -20,21 +21,25 @@ interface Work<State> {
 export async function workInSheet<State>({ title, icon, address, request, begin, fold, content, hasFailed }: Work<State>): Promise<State | undefined> {
   const signal = userStays();
   let state = begin;
-  const sheet = openSheet({ title, icon, sub: '流式', name: 'work-sheet' }, content(state, true));
+  const sheet = openSheet({ title, icon, sub: '流式', name: 'work-sheet' }, nothing);
+  const shown = (isRunning: boolean) => content(state, isRunning, sheet.close);
+  sheet.update(shown(true));
   try {
     for await (const event of streamEvents(address, request, { signal })) {
       state = fold(state, event);
-      sheet.update(content(state, true));
+      sheet.update(shown(true));
     }
   } catch (error) {
     if (signal.aborted) return sheet.close(), undefined;
     const hasBegun = state !== begin;
-    const problem = hasBegun ? '连接中断，AI 仍在处理，结果会出现在「AI 任务记录」' : `启动失败: ${reasonOf(error)}`;
-    sheet.update(html`<p class="kx-run-problem" role="alert">${problem}</p>${hasBegun ? content(state, false) : nothing}`, { sub: '失败' });
+    const isRefused = error instanceof StreamRefused;
+    // A lost connection doesn't tell whether the service has begun.
+    const problem = hasBegun ? '连接中断，AI 仍在处理，结果会出现在「AI 任务记录」' : `启动失败: ${reasonOf(error)}${isRefused ? '' : '。重试前请先看「AI 任务记录」，AI 可能已经开始'}`;
+    sheet.update(html`<p class="kx-run-problem" role="alert">${problem}</p>${hasBegun ? shown(false) : nothing}`, { sub: '失败' });
     toast(problem);
     return undefined;
   }
-  sheet.update(content(state, false), { sub: hasFailed(state) ? '出错' : '完成' });
+  sheet.update(shown(false), { sub: hasFailed(state) ? '出错' : '完成' });
   void briefing.refreshRuns();
   return state;
 }

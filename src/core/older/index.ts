@@ -50,6 +50,16 @@ function follow(view: HTMLElement): void {
   if (container.visit) void enter(container.part, { view, signal: container.visit.signal }).catch(reportError);
 }
 
+/** Draws a surface anew, with what the service knows now; nothing while it isn't displayed. */
+export function renewOlder(id: string): void {
+  for (const [view, container] of containers) {
+    if (view.id !== id || !container.visit) continue;
+    container.visit.abort();
+    container.visit = undefined;
+    follow(view as HTMLElement);
+  }
+}
+
 async function enter(part: () => Promise<Screen>, visit: Visit): Promise<void> {
   const { enter } = await part();
   if (!visit.signal.aborted) await enter(visit);
@@ -58,4 +68,11 @@ async function enter(part: () => Promise<Screen>, visit: Visit): Promise<void> {
 /** An operation whose code is fetched when it is called. */
 export function fetched<Args extends unknown[], Result>(load: () => Promise<(...args: Args) => Result | Promise<Result>>): (...args: Args) => Promise<Result> {
   return async (...args) => (await load())(...args);
+}
+
+type Fetched<Module> = { [Name in keyof Module]: Module[Name] extends (...args: infer Args) => infer Result ? (...args: Args) => Promise<Awaited<Result>> : never };
+
+/** Several operations of one module, by their names. */
+export function fetchedAll<Module extends object, Name extends keyof Module & string>(load: () => Promise<Module>, ...names: Name[]): Pick<Fetched<Module>, Name> {
+  return Object.fromEntries(names.map((name) => [name, fetched(async () => (await load())[name] as () => unknown)])) as Pick<Fetched<Module>, Name>;
 }

@@ -4,6 +4,7 @@ import { SUPPORT_EMAIL } from '../../net';
 import { openDataExport } from '../export/export-sheet';
 import { row } from '../rows';
 import { contactSupport, reportContent } from '../support';
+import { kxReadApkVer } from '../updates/channel';
 import { checkForUpdates } from '../updates/check';
 import { openInstallCentre } from './install-centre';
 
@@ -17,22 +18,10 @@ export const ROWS = {
   terms: () => row({ id: 'open-terms', icon: 'document', title: '用户协议' }, () => openLegal('terms')),
   privacy: () => row({ id: 'open-privacy', icon: 'lock', title: '隐私政策' }, () => openLegal('privacy')),
   report: () => row({ id: 'open-report', icon: 'warning', title: '举报与反馈' }, () => reportContent()),
-  update: () => row({ id: 'check-update', icon: 'retry', title: '检查更新', note: versions() }, checkForUpdates),
+  update: () => row({ id: 'check-update', icon: 'retry', title: '检查更新', note: kxReadApkVer() }, checkForUpdates),
   install: (leave: () => void = () => undefined) =>
     row({ id: 'install', icon: 'download', title: '在 Android / iOS / 鸿蒙 上安装' }, () => {
       leave();
       openInstallCentre();
     }),
 };
-
-/** The shell's version and the page's. */
-function versions(): string {
-  let shell = 'web';
-  try {
-    const version = window.AndroidNative?.versionSync?.();
-    if (version) shell = `v${version}`;
-  } catch {
-    // an older shell
-  }
-  return `APK ${shell} · H5 v0.7.0`;
-}

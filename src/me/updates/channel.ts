@@ -35,3 +35,9 @@ export function versionLabel(): string {
   }
   return '网页版';
 }
+
+/** The versions of the shell and of the page. */
+export function kxReadApkVer(): string {
+  const shell = versionLabel();
+  return `APK ${shell.startsWith('v') ? shell : 'web'} · H5 v0.7.0`;
+}

@@ -1,4 +1,4 @@
-import { toast } from '../../core';
+import { $, toast } from '../../core';
 import { mayReload, within } from '../../net';
 import { isQuiet, watchTyping, when } from './quiet';
 
@@ -83,10 +83,15 @@ function isInstalled(worker: ServiceWorker): Promise<boolean> {
   });
 }
 
+export function showUpdateToast(message: string): HTMLElement {
+  toast(message, 10_000);
+  return $('#kx-toast')!;
+}
+
 /** Another tab may have let the new worker in while something goes on here: the old files stay until this tab is done. */
 function renewPage(): void {
   when(isQuiet, () => {
-    toast('✦ 检测到新版本，正在更新…', 10_000);
+    showUpdateToast('✦ 检测到新版本，正在更新…');
     setTimeout(() => when(isQuiet, () => location.reload()), NOTICE_MS);
   });
 }

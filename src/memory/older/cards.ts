@@ -7,6 +7,13 @@ import './cards.css';
 import { peopleCard } from './people-card';
 import { percentOf, readMemory, type Digest, type Memory, type Portrait, type Thread } from './cards-data';
 
+declare module '../../core/events' {
+  interface AppEvents {
+    /** Other code has new content for memory cards. */
+    'memory-told': Memory;
+  }
+}
+
 const FRESH_MS = 60_000;
 const KEY = 'kx7.memCache.v1';
 
@@ -66,6 +73,10 @@ export function enter({ view, signal }: Visit): void {
   };
 
   on('people-merged', () => load(), signal);
+  on('memory-told', (told) => {
+    copy = { at: Date.now(), uid: '', ...copy, payload: { ...copy?.payload, ...told } };
+    paint();
+  }, signal);
   paint();
   if (!copy || Date.now() - copy.at >= FRESH_MS) void load();
 }

@@ -13,9 +13,11 @@ interface Conflict {
   candidates?: { label?: string; rationale?: string; payload?: { similarity?: unknown } }[];
 }
 
-const newest = latest();
+/** Reads what the newest visit shows: an answer may come after the visit in which it was given. */
+let reload = () => undefined as unknown;
 
 export function enter({ view, signal }: Visit): void {
+  const newest = latest();
   let conflicts: Conflict[] | 'loading' | 'failed' = 'loading';
   /** What became of the answer to a conflict. */
   const answers = new Map<string, 'busy' | 'accepted' | { failure: string }>();
@@ -62,7 +64,7 @@ export function enter({ view, signal }: Visit): void {
     const isAccepted = await send('POST', address, body).then(() => true, () => false);
     answers.set(id, isAccepted ? 'accepted' : { failure });
     paint();
-    if (isAccepted) void load();
+    if (isAccepted) void reload();
     return isAccepted;
   };
 
@@ -113,6 +115,7 @@ export function enter({ view, signal }: Visit): void {
     </article>`;
   };
 
+  reload = load;
   void load();
 }
 

@@ -130,7 +130,7 @@ function nodeGroup({ node, rank, at: [x, y], radius, opacity, stroke, name }: Pl
   return svg`<g class="kx7-node ${isDim ? 'is-dim' : ''} ${isFocus ? 'is-focus' : ''}" data-id=${node.id} data-kind=${node.kind ?? ''} data-rank=${rank} opacity=${opacity} role="button" tabindex="0" aria-label=${node.label ?? ''} @click=${open} @keydown=${byKey}>
     <circle class="reach" cx=${x} cy=${y} r="12" />
     <circle class="body" cx=${x} cy=${y} r=${radius} stroke-width=${stroke} />
-    ${name ? svg`<text class="kx7-node-label" x=${x} y=${name.y}>${name.text}</text>` : nothing}
+    ${name ? svg`<text class="kx7-node-label" x=${name.x} y=${name.y}>${name.text}</text>` : nothing}
   </g>` as TemplateResult;
 }
 

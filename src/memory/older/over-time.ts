@@ -35,7 +35,7 @@ export interface Placed {
   radius: number;
   opacity: number;
   stroke: number;
-  name?: { text: string; y: number };
+  name?: { text: string; x: number; y: number };
 }
 
 export const across = (x: number) => MARGIN + (WIDTH - 2 * MARGIN) * x;
@@ -57,17 +57,23 @@ export function placed(nodes: GraphNode[]): Placed[] {
 
 type Box = [left: number, top: number, right: number, bottom: number];
 
+const LETTER = 11;
+const EDGE = 4;
+
 /** Undefined when there is no room for it. */
 function nameOf({ label = '' }: GraphNode, rank: number, [x, y]: [number, number], radius: number, taken: Box[]): Placed['name'] {
   const text = label.slice(0, NAME_LENGTH);
   if (!text) return undefined;
   const isBelow = rank === 0 || (rank > 1 && y < 0.55 * HEIGHT);
-  const baseline = isBelow ? y + radius + 7.5 : y - radius - 2.5;
-  const half = (4.3 * text.length + 4) / 2 + 3;
-  const box: Box = [x - half, baseline - 7, x + half, baseline + 3];
+  const baseline = isBelow ? y + radius + LETTER : y - radius - 3;
+  // Letters of Latin names are half as wide.
+  const half = ([...text].reduce((sum, letter) => sum + (letter < '\u2e80' ? 0.6 : 1), 0) * LETTER) / 2 + 3;
+  // Beside the edge it stands as near to its node as it can.
+  const middle = Math.min(WIDTH - EDGE - half, Math.max(EDGE + half, x));
+  const box: Box = [middle - half, baseline - LETTER, middle + half, baseline + 3];
   const [left, top, right, bottom] = box;
-  if (left < 4 || top < 4 || right > WIDTH - 4 || bottom > HEIGHT - 4) return undefined;
+  if (top < EDGE || bottom > HEIGHT - EDGE) return undefined;
   if (taken.some((other) => left <= other[2] && right >= other[0] && top <= other[3] && bottom >= other[1])) return undefined;
   taken.push(box);
-  return { text, y: baseline };
+  return { text, x: middle, y: baseline };
 }

@@ -7,6 +7,7 @@ import { percentOf } from './cards-data';
 import { openTimeTravel } from './time-travel';
 
 const MOST = 8;
+const CENTRE = [150, 145] as const;
 
 /** The people around the user: the closer, the more often they are spoken of; coloured by how they keep their word. */
 export function peopleCard(all: PersonStat[]): TemplateResult {
@@ -15,8 +16,8 @@ export function peopleCard(all: PersonStat[]): TemplateResult {
   const most = Math.max(1, ...people.map(({ mentions = 1 }) => mentions));
   const places = people.map(({ mentions = 0 }, place) => {
     const angle = (2 * Math.PI * place) / people.length - Math.PI / 2;
-    const distance = 50 + (1 - mentions / most) * 50;
-    return [150 + distance * Math.cos(angle), 120 + distance * Math.sin(angle)] as const;
+    const distance = 68 + (1 - mentions / most) * 42;
+    return [CENTRE[0] + distance * Math.cos(angle), CENTRE[1] + distance * Math.sin(angle)] as const;
   });
   // Each pair once, though both may name it.
   const pairs = people.flatMap(({ collaboration_strength: links }, from) =>
@@ -30,11 +31,11 @@ export function peopleCard(all: PersonStat[]): TemplateResult {
     svg`<line class=${kind} x1=${from[0]} y1=${from[1]} x2=${to[0]} y2=${to[1]} stroke-width=${width} />`;
   return html`<section class="card phone-mem-card">
     <h2>关系网络 · ${people.length} 位</h2><small>绿=高兑现 黄=中 红=低 · 点节点查待办</small>
-    <svg class="people" viewBox="0 0 300 240" role="group" aria-label="关系网络">
-      ${people.map((person, place) => line([150, 120], places[place]!, 1 + (2 * (person.mentions ?? 0)) / most, toneOf(person)))}
+    <svg class="people" viewBox="0 0 300 290" role="group" aria-label="关系网络">
+      ${people.map((person, place) => line(CENTRE, places[place]!, 1 + (2 * (person.mentions ?? 0)) / most, toneOf(person)))}
       ${pairs.map(({ from, to, weight }) => line(places[from]!, places[to]!, 0.8 + (2.6 * weight) / closest, 'pair'))}
-      ${people.map((person, place) => node(person, places[place]!, 14 + Math.min(10, (10 * (person.mentions ?? 0)) / most)))}
-      <circle class="self" cx="150" cy="120" r="20" /><text x="150" y="124" class="inside">我</text>
+      ${people.map((person, place) => node(person, places[place]!, 14 + (8 * (person.mentions ?? 0)) / most))}
+      <circle class="self" cx=${CENTRE[0]} cy=${CENTRE[1]} r="20" /><text x=${CENTRE[0]} y=${CENTRE[1] + 4} class="inside">我</text>
     </svg>
     <p class="chips"><span class="chip accent">兑现≥80%</span><span class="chip warn">55-79%</span><span class="chip danger">&lt;55%</span><span class="chip">协作强度</span></p>
   </section>`;
@@ -53,12 +54,12 @@ function node(person: PersonStat, [x, y]: readonly [number, number], radius: num
   return svg`<g class="node ${toneOf(person)}" data-person=${name} data-person-id=${id ?? ''} opacity=${0.4 + 0.6 * (heat ?? 1)} role="button" tabindex="0" aria-label=${name} @click=${open} @keydown=${byKey}>
     <circle cx=${x} cy=${y} r=${radius} />
     <text class="inside" x=${x} y=${y + 4}>${name.slice(0, 2)}</text>
-    <text x=${x} y=${y < 120 ? y - radius - 4 : y + radius + 10}>${name.slice(0, 4)}${heat === undefined ? nothing : ` ${Math.round(heat * 100)}%`}</text>
+    <text x=${x} y=${y < CENTRE[1] ? y - radius - 4 : y + radius + 10}>${[name.length > 2 && name.slice(0, 4), heat !== undefined && `${Math.round(heat * 100)}%`].filter(Boolean).join(' ')}</text>
   </g>` as TemplateResult;
 }
 
 /** What there is to do about one person. */
-function openSidePanel({ name, fulfillment_rate: rate, pending_commitments = 0, fulfilled_commitments = 0, avoidance_count, aliases = [] }: PersonStat): void {
+export function openSidePanel({ name, fulfillment_rate: rate, pending_commitments = 0, fulfilled_commitments = 0, avoidance_count, aliases = [] }: PersonStat): void {
   const facts = [
     `兑现 ${typeof rate === 'number' ? `${percentOf(rate)}%` : '—'}`,
     `待办 ${pending_commitments} 进行中 / ${fulfilled_commitments} 已完成`,

@@ -1,5 +1,5 @@
 import { html, nothing, render, svg, type TemplateResult } from 'lit-html';
-import { App, icon, latest, type Visit } from '../../core';
+import { App, beginningOf, icon, latest, type Visit } from '../../core';
 import { API, listOf, read } from '../../net';
 import './relations.css';
 
@@ -29,9 +29,8 @@ const MOST_RANKED = 8;
 const CENTRE = [160, 171] as const;
 const RADIUS = 122;
 
-const newest = latest();
-
 export function enter({ view, signal }: Visit): void {
+  const newest = latest();
   let selected: string | undefined;
   const show = (content: TemplateResult) =>
     !signal.aborted && render(html`<div class="desk-head"><h2>关系图谱</h2><small class="kx-ws-hint">谁和谁常一起出现</small></div>${content}`, view);
@@ -51,6 +50,12 @@ export function enter({ view, signal }: Visit): void {
     paint();
   };
   void load();
+}
+
+/** What has room beside the ring. */
+function shortened(name: string): string {
+  const start = beginningOf(name, /\p{Script=Han}/u.test(name) ? 5 : 9);
+  return start === name ? name : `${start}…`;
 }
 
 const openPerson = (name: string) => App._openPersonDrill(name);
@@ -104,10 +109,10 @@ function ring(people: Person[], pairs: Pair[], selected: string | undefined, cho
     return svg`<g class="kx-gnode ${id === 'me' ? 'me' : ''}" data-id=${id} role="button" tabindex="0" aria-label=${label} aria-pressed=${id === selected} @click=${() => choose(id)} @keydown=${byKey}>
       <circle cx=${x} cy=${y} r="22" class="reach" />
       <circle cx=${x} cy=${y} r=${(5 + (11 * Math.min(weight, heaviest)) / heaviest).toFixed(1)} />
-      <text x=${labelX} y=${Number(labelY) + 3} text-anchor=${side > 0.3 ? 'start' : side < -0.3 ? 'end' : 'middle'}>${label}</text>
+      <text x=${labelX} y=${Number(labelY) + 3} text-anchor=${side > 0.3 ? 'start' : side < -0.3 ? 'end' : 'middle'}>${shortened(label)}</text>
     </g>`;
   };
-  return html`<svg id="kx-graph-svg" viewBox="-30 0 380 340" role="group" aria-label="人物关系">${pairs.map(line)}${people.map(node)}</svg>`;
+  return html`<svg id="kx-graph-svg" viewBox="-50 0 420 340" role="group" aria-label="人物关系">${pairs.map(line)}${people.map(node)}</svg>`;
 }
 
 function ranking(people: Person[], pairs: Pair[]): TemplateResult {
