@@ -54,7 +54,7 @@ export function enter({ view, signal }: Visit): void {
 
 /** What has room beside the ring. */
 function shortened(name: string): string {
-  const start = beginningOf(name, /\p{Script=Han}/u.test(name) ? 5 : 9);
+  const start = beginningOf(name, /\p{Script=Han}/u.test(name) ? 5 : 7);
   return start === name ? name : `${start}…`;
 }
 
