@@ -67,6 +67,25 @@ test('names of one person become one; a refused answer leaves both', async ({ pa
   expect(account().records[1]!.final.people).toEqual(['王总', '王总监']);
 });
 
+test('an answer that comes after the user has left and come back brings the list up to date', async ({ page, person }) => {
+  person.has({ people: ['林工', '林工程师'] });
+  await person.open();
+  const view = await visit(page, 'conflicts');
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => (answer = resolve));
+  await page.route('**/conflicts/*/dismiss', async (route) => {
+    await answered;
+    await route.continue();
+  });
+  await view.getByRole('button', { name: '忽略' }).tap();
+  await page.getByRole('dialog').getByRole('button', { name: '忽略' }).tap();
+  await visit(page, 'rec');
+  await visit(page, 'conflicts');
+  await expect(view.locator('article')).toHaveCount(1);
+  answer();
+  await expect(view).toContainText('未发现疑似重复人物');
+});
+
 test('a year with one person leads to its recordings; a failed read says so', async ({ page, person, site }) => {
   const open = () => page.evaluate(() => void window.__kx_app._openTimeTravel('小林'));
   person.has(
@@ -209,4 +228,25 @@ test('drafting begins a request in the chat, and leaves what was written there',
   await page.locator('#kx-agx-draft').tap();
   await expect(field).toBeFocused();
   await expect(field).toHaveValue('给小林：');
+});
+
+test('other code gives the cards new content and has surfaces read anew, and asks for nothing that is hidden', async ({ page, person }) => {
+  person.has({ people: ['小林'] });
+  await person.open();
+  await page.waitForFunction(() => '_renderMemPeople' in window.__kx_app);
+  const asked: string[] = [];
+  page.on('request', (request) => asked.push(new URL(request.url()).pathname));
+  const renew = () => page.evaluate(() => Promise.all([window.__kx_app._renderMemInline(), window.__kx_app._renderAgent(), window.__kxAgentHomeReload(), window.__kxGraphLoad()]));
+  await renew();
+  expect(asked.filter((path) => /timeline|artifacts|portrait|graph$/.test(path))).toEqual([]);
+  await visit(page, 'memory');
+  await showOlder(page, 'kx-mem-cards', 'kx-mem-inline-host');
+  const cards = page.locator('#kx-mem-cards');
+  await expect(cards).toContainText('关系网络 · 1 位');
+  await expect(page.locator('#kx-mem-tl')).toBeVisible();
+  const again = page.waitForRequest('**/workspace/timeline');
+  await renew();
+  await again;
+  await page.evaluate(() => window.__kx_app._renderMemPeople({ people: [{ name: '阿梅' }, { name: '老王' }] }));
+  await expect(cards).toContainText('关系网络 · 2 位');
 });
