@@ -246,6 +246,7 @@ export const offlineQueue = {
   nativeIds,
   removeNative,
   holds,
+  hasUnsaved: () => heldIds().length > 0,
   sendUnsaved,
   /** Sends a stopped or waiting recording now; answers why not when that is refused. */
   retry,

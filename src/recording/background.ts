@@ -1,4 +1,5 @@
 import { on, toast } from '../core';
+import { offlineQueue } from '../pipeline';
 import { currentRecording, recordingChanged } from './current';
 import { NativeCapture } from './native-capture';
 import { pausedBySystem } from './warnings';
@@ -33,7 +34,13 @@ async function catchUp(): Promise<void> {
   recordingChanged();
 }
 
+/** A tap on the browser's back too many would end what is recorded here, or lose what a full disk has refused. */
+function askBeforeLeaving(event: BeforeUnloadEvent): void {
+  if (currentRecording()?.kind === 'web' || offlineQueue.hasUnsaved()) event.preventDefault();
+}
+
 export function installBackground(): void {
+  addEventListener('beforeunload', askBeforeLeaving);
   let told = false;
   on('recording-changed', ({ recording }) => {
     if (recording) return void keepScreenOn();
