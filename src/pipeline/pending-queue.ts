@@ -5,7 +5,7 @@ import { followEntry, followExpired, forget, leave } from './follow-entry';
 import { askNow } from './follow-record';
 import { addEntry, draftOf, entryOf, pendingEntries, restoreEntries } from './pending-entries';
 import type { EnqueueOptions, PendingEntry, PendingEvent, PendingRow } from './types';
-import { clearPlaceholder, placeholderNativeIds, placeholderRow, putPlaceholder, takePlaceholder } from './upload-placeholder';
+import { clearPlaceholder, placeholderNativeIds, placeholderRows, putPlaceholder, takePlaceholder } from './upload-placeholder';
 import { countDown, entryRow, percentage, remainingText, totalSeconds } from './waiting-time';
 
 function enqueue(record: Recording, kind: 'rec' | 'import' = 'rec', options: EnqueueOptions = {}): void {
@@ -57,8 +57,7 @@ function takeOpened(): { entry: PendingEntry; reached: PendingEvent } | undefine
 }
 
 function rows(): PendingRow[] {
-  const uploading = placeholderRow();
-  return [...(uploading ? [uploading] : []), ...pendingEntries().map((entry) => entryRow(entry))];
+  return [...placeholderRows(), ...pendingEntries().map((entry) => entryRow(entry))];
 }
 
 function claimedNativeIds(): { [id: string]: 1 } {

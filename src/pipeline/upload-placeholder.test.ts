@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
-import { placeholderNativeIds, placeholderRow, putPlaceholder, takePlaceholder } from './upload-placeholder';
+import { placeholderNativeIds, placeholderRows, putPlaceholder, takePlaceholder } from './upload-placeholder';
 
 test('a recording that is still uploaded keeps its row when a later one has arrived', () => {
   putPlaceholder({ nativeId: 'long' });
   putPlaceholder({ nativeId: 'short' });
+  expect(placeholderRows().map(({ recId, nativeId }) => [recId, nativeId])).toEqual([['__uploading__', 'short'], ['__uploading__1', 'long']]);
   expect(takePlaceholder('rec', 'short')).toBe('short');
-  expect([placeholderRow()?.nativeId, placeholderNativeIds()]).toEqual(['long', ['long']]);
+  expect(placeholderNativeIds()).toEqual(['long']);
   expect(takePlaceholder('rec', 'an older one')).toBe('');
   expect(takePlaceholder('rec')).toBe('long');
 
@@ -13,5 +14,5 @@ test('a recording that is still uploaded keeps its row when a later one has arri
   const takeDown = putPlaceholder({ title: '短' });
   takePlaceholder('rec');
   takeDown();
-  expect(placeholderRow()?.title).toBe('长');
+  expect(placeholderRows().map(({ title }) => title)).toEqual(['长']);
 });

@@ -1,8 +1,8 @@
 import { announce } from './announcements';
 import type { PendingRow } from './types';
 
-// The one row between the end of a recording and the creation of its record by the service. It is never stored:
-// after a restart, the stored upload or the shell's unfinished session stands for the recording.
+// The row between the end of a recording and the creation of its record by the service. It is never stored: after a
+// restart, the stored upload or the shell's unfinished session stands for the recording.
 
 const UPLOADING = '__uploading__';
 
@@ -14,7 +14,7 @@ export interface PlaceholderOptions {
 
 type Placeholder = Required<PlaceholderOptions>;
 
-/** A second recording may be stopped while the first is still uploaded. The latest has the row. */
+/** A second recording may be stopped while the first is still uploaded. */
 let waiting: Placeholder[] = [];
 
 /** Returns what takes this very placeholder down again. */
@@ -50,14 +50,12 @@ export function takePlaceholder(kind: 'rec' | 'import', nativeId = ''): string {
 
 export const placeholderNativeIds = () => waiting.map(({ nativeId }) => nativeId);
 
-export function placeholderRow(): PendingRow | null {
-  const latest = waiting.at(-1);
-  return latest ? rowOf(latest) : null;
-}
+/** The latest first; it has the id that is known outside. */
+export const placeholderRows = () => [...waiting].reverse().map(rowOf);
 
-function rowOf({ kind, title, nativeId }: Placeholder): PendingRow {
+function rowOf({ kind, title, nativeId }: Placeholder, place = 0): PendingRow {
   return {
-    recId: UPLOADING,
+    recId: `${UPLOADING}${place || ''}`,
     kind,
     title,
     titleRaw: title,
