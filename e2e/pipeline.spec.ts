@@ -278,3 +278,19 @@ for (const drop of ['request', 'reply'] as const) {
     });
   }
 }
+
+test('two open pages forget nothing of what the other waits for', async ({ page, person, site, context }) => {
+  site.service.stepMs = 1e9;
+  await person.open();
+  const other = await context.newPage();
+  await other.goto('/odalen/app/');
+  await other.waitForFunction(() => '__kxPending' in window);
+  await upload(page, '周会');
+  await upload(other, '晨会');
+  await other.reload();
+  await expect.poll(() => other.evaluate(() => window.__kxPending.rows().length)).toBe(2);
+  // Nothing of it waits for the next person.
+  await page.close();
+  await other.evaluate(() => window.KestroAuth.logout());
+  expect(await other.evaluate(() => localStorage.getItem('kx_pending_v1'))).toBe('[]');
+});

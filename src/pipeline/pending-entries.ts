@@ -9,6 +9,8 @@ const STORED = 'kx_pending_v1';
 const LIFE_MS = 2 * 3_600_000;
 
 let entries: PendingEntry[] = [];
+/** Ended here; another open page may not know that yet. */
+const ended = new Set<string>();
 /** The live captions of these recordings. */
 const drafts = new Map<string, string>();
 
@@ -19,6 +21,7 @@ export const endOfLife = ({ startedAt }: PendingEntry) => startedAt + LIFE_MS;
 
 export function addEntry(entry: PendingEntry, draft = ''): void {
   entries.push(entry);
+  ended.delete(entry.recId);
   if (draft.trim()) drafts.set(entry.recId, draft.trim());
   saveEntries();
   setTimeout(keepAlive, LIFE_MS);
@@ -26,18 +29,30 @@ export function addEntry(entry: PendingEntry, draft = ''): void {
 
 export function removeEntry(entry: PendingEntry): void {
   drafts.delete(entry.recId);
+  ended.add(entry.recId);
   entries = entries.filter((one) => one !== entry);
   saveEntries();
 }
 
+/** Each open page follows its own recordings; none may forget those of the others. */
 export function saveEntries(): void {
-  saveJson(STORED, entries);
+  const ofOthers = storedEntries().filter(({ recId }) => !ended.has(recId) && !entryOf(recId));
+  saveJson(STORED, [...ofOthers, ...entries]);
   keepAlive();
 }
 
-export function restoreEntries(): void {
+function storedEntries(): PendingEntry[] {
   const stored = loadJson<PendingEntry[]>(STORED);
-  entries = Array.isArray(stored) ? stored.filter((entry) => entry?.recId) : [];
+  return Array.isArray(stored) ? stored.filter((entry) => entry?.recId) : [];
+}
+
+/** Also what a page that is gone has left for the user who leaves. */
+export function forgetEntries(): void {
+  saveJson(STORED, []);
+}
+
+export function restoreEntries(): void {
+  entries = storedEntries();
   for (const entry of entries) {
     // An address of the ended page's memory.
     if (entry.localAudio?.url.startsWith('blob:')) entry.localAudio = null;

@@ -3,7 +3,7 @@ import { whenUserLeaves } from '../net';
 import { announceEntry, stepOf } from './announcements';
 import { followEntry, followExpired, forget, leave } from './follow-entry';
 import { askNow } from './follow-record';
-import { addEntry, draftOf, entryOf, pendingEntries, restoreEntries } from './pending-entries';
+import { addEntry, draftOf, entryOf, forgetEntries, pendingEntries, restoreEntries } from './pending-entries';
 import type { EnqueueOptions, PendingEntry, PendingEvent, PendingRow } from './types';
 import { clearPlaceholder, placeholderNativeIds, placeholderRows, putPlaceholder, takePlaceholder } from './upload-placeholder';
 import { countDown, entryRow, percentage, remainingText, totalSeconds } from './waiting-time';
@@ -120,6 +120,9 @@ export function installPendingQueue(): void {
   restoreEntries();
   for (const entry of pendingEntries()) void followEntry(entry);
   on('record-deleted', ({ id }) => pending.drop(id));
-  whenUserLeaves(() => pendingEntries().forEach(leave));
+  whenUserLeaves(() => {
+    pendingEntries().forEach(leave);
+    forgetEntries();
+  });
   document.addEventListener('visibilitychange', () => !document.hidden && followExpired());
 }
