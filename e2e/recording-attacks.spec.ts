@@ -68,6 +68,18 @@ test('an upload takes as long as the line needs', async ({ page, person, site, c
   expect(await items(page)).toEqual([]);
 });
 
+test('what the service will never take can still be had as a file', async ({ page, person, site }) => {
+  await person.open();
+  await record(page, 2);
+  site.service.faults.add({ path: 'records', method: 'POST', status: 400, body: '{"ok":false,"error":{"code":"TOO_LONG","message":"单条时长上限 300 分钟"}}' });
+  await control(page, 'done').tap();
+  await page.getByRole('button', { name: '知道了' }).tap();
+  const saving = page.waitForEvent('download');
+  await rows(page).getByRole('button', { name: '导出原音' }).tap();
+  expect((await saving).suggestedFilename()).toMatch(/^本机录音 [\d-]+\.webm$/);
+  await expect(rows(page)).toHaveCount(1);
+});
+
 test('a store that does not answer keeps nothing from being sent', async ({ page, person, site }) => {
   await page.addInitScript(hangStores);
   await person.open();

@@ -67,10 +67,10 @@ export function recoverRow(session: RecoverableSession, now: number): TaskRow {
 
 /** A recording whose upload failed and is tried again. */
 export function offlineRow(item: OfflineItemSummary, online: boolean): TaskRow {
-  const { id, createdAt, failed, terminal, title, lastError } = item;
+  const { id, type, createdAt, failed, terminal, title, lastError } = item;
   const waiting = online ? '等待上传 · 将自动重试' : '等待网络 · 原音仍在本机';
-  // Trying a refused recording again can't succeed.
-  const whenFailed = terminal ? { primary: DELETE } : { primary: RETRY, secondary: DELETE };
+  // Trying a refused recording again can't succeed. What the page has recorded is nowhere else.
+  const whenFailed = terminal ? { primary: DELETE, ...(type === 'web' && { secondary: EXPORT }) } : { primary: RETRY, secondary: DELETE };
   return {
     kind: 'offline',
     item,

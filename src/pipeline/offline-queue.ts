@@ -141,6 +141,15 @@ async function removeNative(nativeId: string): Promise<void> {
   for (const { id, payload } of await allUploads()) if ('id' in payload && payload.id === nativeId) await remove(id);
 }
 
+/** The sound of a recording that was made in the page. */
+async function soundOf(id: number): Promise<File | undefined> {
+  const item = (await list()).find((one) => one.id === id);
+  if (item?.type !== 'web' || !item.payload.blob) return undefined;
+  const { blob, title, audioExt = 'webm' } = item.payload;
+  const day = new Date(item.createdAt).toLocaleDateString('sv');
+  return new File([blob], `${title} ${day}.${audioExt}`, { type: blob.type });
+}
+
 let scanning = false;
 /** Somebody wants a recording sent that the running scan may already have passed. */
 let isWanted = false;
@@ -246,6 +255,7 @@ export const offlineQueue = {
   nativeIds,
   removeNative,
   holds,
+  soundOf,
   hasUnsaved: () => heldIds().length > 0,
   sendUnsaved,
   /** Sends a stopped or waiting recording now; answers why not when that is refused. */
