@@ -131,3 +131,23 @@ test('too short, taken back or left by the system’s back key: nothing stays op
   await expect.poll(openSockets).toBe(0);
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['four five six']);
 });
+
+test('a keyboard holds a key as a finger does; a screen reader taps to begin and to end', async ({ page, person }) => {
+  Object.assign(speech, { tones: true });
+  await giveVoice(page);
+  await person.open();
+  await openConversation(page);
+  const mine = page.locator('[data-hk=me]');
+  await mine.focus();
+  await page.keyboard.down('Enter');
+  await expect(page.locator('.hears')).toBeVisible();
+  await speak(page, [1, 2, 3]);
+  await page.keyboard.up('Enter');
+  await expect(page.locator('.od-bub:not(.live) .src')).toHaveText(['一二三']);
+  // It sends no more than a click.
+  const tap = () => page.locator('[data-hk=them]').evaluate((key: HTMLElement) => key.click());
+  await tap();
+  await speak(page, [4, 5, 6]);
+  await tap();
+  await expect(page.locator('.od-bub:not(.live) .src')).toHaveText(['一二三', 'four five six']);
+});

@@ -78,3 +78,30 @@ test('a page that is killed in the middle of a lecture has it saved when it come
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['one two three four']);
   expect(await page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toBeNull();
 });
+
+test('left while its last words are awaited, a lecture is saved once', async ({ page, person, site }) => {
+  await page.getByRole('button', { name: '结束' }).tap();
+  await page.goBack();
+  const records = () => site.service.shownRecords(person.phone).length;
+  await expect.poll(records).toBe(1);
+  await page.waitForTimeout(3000);
+  expect(records()).toBe(1);
+});
+
+test('a lecture never goes to somebody who signs in meanwhile; it waits for whoever held it', async ({ page, person, site, context }) => {
+  const { service } = site;
+  const other = await context.newPage();
+  await other.goto('/odalen/manifest.json');
+  const signIn = (phone: string) => other.evaluate(({ access, refresh, access_exp_sec, refresh_exp_sec, user }) => {
+    Object.assign(localStorage, { kestro_access: access, kestro_refresh: refresh, kestro_access_exp: access_exp_sec, kestro_refresh_exp: refresh_exp_sec, kestro_user: JSON.stringify(user) });
+  }, service.store.startSession(service.store.account(phone)));
+  const somebody = '13900000001';
+  const restarted = page.waitForEvent('load');
+  await signIn(somebody);
+  await restarted;
+  await page.waitForTimeout(1500);
+  expect(service.shownRecords(somebody)).toEqual([]);
+  await signIn(person.phone);
+  await expect.poll(() => service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['one two three four']);
+  expect(service.shownRecords(somebody)).toEqual([]);
+});

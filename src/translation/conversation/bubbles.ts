@@ -10,7 +10,7 @@ import type { Turn } from './turn';
 
 const LONG_PRESS_MS = 550;
 
-export interface BubbleActions {
+interface BubbleActions {
   replay(turn: Turn, control: HTMLElement): void;
   edit(turn: Turn): void;
 }
@@ -25,7 +25,7 @@ export function bubbles({ turns, speaking }: Conversation, actions: BubbleAction
 function bubble(turn: Turn, isNewest: boolean, isSpoken: boolean, { replay, edit }: BubbleActions): TemplateResult {
   const { dir, complete, languages, text: { src, dst } } = turn;
   const live = !complete;
-  return html`<article class="od-bub ${dir} ${live ? 'live' : ''}" @pointerdown=${() => dst && !live && flipSoon(dst)} @pointerup=${dontFlip} @pointercancel=${dontFlip} @pointerleave=${dontFlip}>
+  return html`<article class="od-bub ${dir} ${live ? 'live' : ''}" aria-busy=${live} @pointerdown=${() => dst && !live && flipSoon(dst)} @pointerup=${dontFlip} @pointercancel=${dontFlip} @pointerleave=${dontFlip}>
     <header><small class="who">${dir === 'me' ? '我' : '对方'} · ${live ? '正在说' : languageOf(languages.from).nm}</small>
       ${isNewest && !live && src ? html`<button type="button" class="icon-button" aria-label="编辑重译" @click=${() => edit(turn)}>${icon('edit')}</button>` : nothing}
       ${dst && !live

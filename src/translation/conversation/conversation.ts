@@ -1,15 +1,17 @@
+import { toast } from '../../core';
 import type { Pcm } from '../../core/media';
 import { readAloud, stopReading } from '../aloud/reading';
 import { odJoinSeg } from '../joining';
 import { within } from '../../net';
 import type { SessionDraft } from '../sessions/session';
+import type { SpokenTalk } from '../sessions/talk-screen';
 import { talkConfig } from '../settings';
 import type { Notice } from '../speech/banner';
 import { listenToMicrophone, type Delivered } from '../speech/microphone';
 import { stayAwake } from '../speech/stay-awake';
 import { Turn, type Side } from './turn';
 
-export type Release = 'sent' | 'cancelled' | 'too-short';
+type Release = 'sent' | 'cancelled' | 'too-short';
 
 const SHORTEST_MS = 500;
 /** After this the speaker is told that nothing was understood; on a slow line the words may still come. */
@@ -26,7 +28,7 @@ const OFFLINE_RETRY_MS = 8000;
  * Two people and one phone: whoever holds a key is heard, and what they said is spoken in the other language once the
  * key is free. The microphone opens at the first press and stays open until the signal aborts.
  */
-export class Conversation {
+export class Conversation implements SpokenTalk {
   readonly turns: Turn[] = [];
   held: Turn | null = null;
   private readonly capture = new AbortController();
@@ -62,6 +64,10 @@ export class Conversation {
 
   get hasBegun(): boolean {
     return this.startedAt > 0;
+  }
+
+  get finished(): number {
+    return this.turns.filter(({ complete }) => complete).length;
   }
 
   press(side: Side): void {
@@ -235,7 +241,8 @@ export class Conversation {
     const wasOffline = this.isOffline;
     turn.offlineSince = 0;
     if (this.turns.some(({ offlineSince }) => offlineSince > 0)) return;
-    this.notify({ kind: wasOffline ? 'back-online' : 'nothing' });
+    this.notify({ kind: 'nothing' });
+    if (wasOffline) toast('网络已恢复，可继续对话');
     this.changed();
   }
 }

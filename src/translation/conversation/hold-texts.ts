@@ -1,4 +1,4 @@
-export interface HoldTexts {
+interface HoldTexts {
   hold: string;
   listen: string;
   cancel: string;

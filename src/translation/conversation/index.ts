@@ -1,15 +1,14 @@
 import { html, nothing, render } from 'lit-html';
-import { icon, navigateTo, publish, screenHead, toast, type Visit } from '../../core';
+import { icon, navigateTo, publish, screenHead, type Visit } from '../../core';
 import { saveItem } from '../../net';
 import { injected } from '../../shell';
 import { languageOf } from '../languages';
-import { outputSheet, pickLanguage } from '../parts';
-import { keepTalk, ownTalk, saveQuietly } from '../sessions/save-talk';
-import { showEnd } from '../sessions/end-screen';
+import { pickLanguage } from '../parts';
+import { TalkScreen } from '../sessions/talk-screen';
 import { changeTalkConfig, talkConfig } from '../settings';
-import { banner, type Notice } from '../speech/banner';
-import { connectedHeadset } from '../speech/headset';
+import { banner } from '../speech/banner';
 import { NewestPill } from '../speech/newest-pill';
+import { openOutput } from '../speech/output-sheet';
 import { watchHeadset } from '../speech/watch-headset';
 import { bubbles, guide, GUIDED } from './bubbles';
 import { Conversation } from './conversation';
@@ -30,36 +29,14 @@ declare global {
 
 const HINT_MS = 1600;
 
-export function enter({ view, signal }: Visit): void {
-  const scope = new AbortController();
-  const id = ownTalk(scope.signal);
+export function enter(visit: Visit): void {
+  const { view } = visit;
   const keyState: KeyState = { cancelling: false, startY: 0 };
-  let notice: Notice = { kind: 'nothing' };
   let headset = '';
   let flash = '';
-  let ending = false;
-  let painting = 0;
-  /** How many finished turns the copy on the device has. */
-  let kept = 0;
-
-  const conversation = new Conversation(() => {
-    // Words come many times a second; the screen shows them once a frame.
-    painting ||= requestAnimationFrame(paint);
-  }, notify, scope.signal);
-  const newest = new NewestPill(() => paint());
-
-  signal.addEventListener('abort', () => {
-    if (scope.signal.aborted) return;
-    const draft = conversation.draft();
-    scope.abort();
-    void saveQuietly(id, draft);
-  }, { once: true });
-
-  function notify(next: Notice): void {
-    if (next.kind === 'back-online') toast('网络已恢复，可继续对话');
-    notice = next;
-    paint();
-  }
+  const screen = new TalkScreen(visit, Conversation, draw);
+  const { talk: conversation, paint } = screen;
+  const newest = new NewestPill(paint);
 
   function say(text: string): void {
     flash = text;
@@ -73,7 +50,7 @@ export function enter({ view, signal }: Visit): void {
 
   const actions = {
     press(side: Side): void {
-      if (ending) return;
+      if (screen.isEnding) return;
       if (conversation.isOffline) return say('网络不可用，恢复后自动继续');
       flash = '';
       keyState.cancelling = false;
@@ -82,7 +59,7 @@ export function enter({ view, signal }: Visit): void {
       if (isFirst && !headset) void watchHeadset((name) => {
         headset = name;
         paint();
-      }, scope.signal);
+      }, screen.signal);
     },
     slide(cancelling: boolean): void {
       keyState.cancelling = cancelling;
@@ -100,27 +77,19 @@ export function enter({ view, signal }: Visit): void {
     },
   };
 
-  async function end(): Promise<void> {
+  function end(): void {
     if (!conversation.hasBegun) return navigateTo('talk');
-    if (ending) return;
-    ending = true;
-    paint();
-    const draft = await conversation.end();
-    scope.abort();
-    if (signal.aborted) return void saveQuietly(id, draft);
-    if (!draft.segments?.length) {
-      toast('本次对话没有内容');
-      return navigateTo('talk');
-    }
     const pair = `${languageOf(talkConfig.langMe).short}↔${languageOf(talkConfig.langThem).short}`;
-    const last = draft.segments.slice(-2).map(({ dir, src, dst }) => `${dir === 'me' ? '我' : '对方'}：${dst || src}`);
-    await showEnd(view, id, draft, {
-      title: '对话已结束',
-      done: '对话完成',
-      about: `${draft.title} · ${pair}`,
-      figures: [[String(draft.turns), '对话轮次'], [pair, '语言对']],
-      excerpt: html`<h3>对话速览</h3>${last.map((line) => html`<p>${line}</p>`)}`,
-    }, signal);
+    void screen.end('本次对话没有内容', ({ title, turns, segments = [] }) => {
+      const last = segments.slice(-2).map(({ dir, src, dst }) => `${dir === 'me' ? '我' : '对方'}：${dst || src}`);
+      return {
+        title: '对话已结束',
+        done: '对话完成',
+        about: `${title} · ${pair}`,
+        figures: [[String(turns), '对话轮次'], [pair, '语言对']],
+        excerpt: html`<h3>对话速览</h3>${last.map((line) => html`<p>${line}</p>`)}`,
+      };
+    });
   }
 
   function chooseLanguages(): void {
@@ -136,23 +105,18 @@ export function enter({ view, signal }: Visit): void {
     });
   }
 
-  function paint(): void {
-    painting = 0;
-    if (scope.signal.aborted && !ending) return;
-    if (signal.aborted) return;
+  function draw(): void {
     const { turns, hasBegun } = conversation;
+    const { isEnding, notice, notify } = screen;
     const shown = turns.filter((turn) => !turn.isEmpty).length;
-    const complete = turns.filter((turn) => turn.complete).length;
-    if (complete !== kept && !ending) keepTalk(id, conversation.draft());
-    kept = complete;
     render(
-      html`<div id="od-talk-live-root" class="od-scr" ?inert=${ending}>
+      html`<div id="od-talk-live-root" class="od-scr" ?inert=${isEnding}>
         ${screenHead({
           title: '对话翻译',
           sub: hasBegun ? (headset ? `🎧 ${headset}` : '双向互译') : '按住即开始',
           back: end,
-          actions: html`<button type="button" class="icon-button" aria-label="耳机与输出" @click=${() => outputSheet(connectedHeadset)}>${icon('headset')}</button>
-            ${hasBegun ? html`<button type="button" id="od-cv-endbtn" class="chip danger" @click=${end}>${ending ? html`<span class="od-spin"></span>` : '结束'}</button>` : nothing}`,
+          actions: html`<button type="button" class="icon-button" aria-label="耳机与输出" @click=${openOutput}>${icon('headset')}</button>
+            ${hasBegun ? html`<button type="button" id="od-cv-endbtn" class="chip danger" @click=${end}>${isEnding ? html`<span class="od-spin"></span>` : '结束'}</button>` : nothing}`,
         })}
         <div id="od-cv-flow" class="od-scroll" role="log">${shown > 0
           ? bubbles(conversation, { replay: (turn, control) => void conversation.replay(turn, control), edit: (turn) => correctTurn(turn, paint) })

@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 import { unlockSound } from '../aloud/playback';
+import { onHoldKey, onTapOfReader } from '../hold';
 import { languageOf } from '../languages';
 import { talkConfig } from '../settings';
 import type { Conversation } from './conversation';
@@ -15,7 +16,7 @@ export interface KeyState {
   startY: number;
 }
 
-export interface KeyActions {
+interface KeyActions {
   press(side: Side): void;
   /** The finger has moved into, or out of, taking it back. */
   slide(cancelling: boolean): void;
@@ -42,7 +43,6 @@ function key(side: Side, on: boolean, listening: boolean, state: KeyState, { pre
   const language = side === 'me' ? talkConfig.langMe : talkConfig.langThem;
   const texts = holdTexts(side === 'me' ? 'zh' : language);
   const line = !on || !listening ? texts.hold : state.cancelling ? (side === 'me' ? '松开取消' : texts.cancel) : texts.listen;
-  const isEnter = (event: KeyboardEvent) => event.key === ' ' || event.key === 'Enter';
   return html`<button type="button" class="od-hkey ${side} ${on ? 'on' : ''} ${on && listening ? 'hears' : ''} ${on && state.cancelling ? 'cancel' : ''}" data-hk=${side} aria-pressed=${on}
     @contextmenu=${(event: Event) => event.preventDefault()}
     @pointerdown=${(event: PointerEvent) => {
@@ -62,8 +62,8 @@ function key(side: Side, on: boolean, listening: boolean, state: KeyState, { pre
       state.pointer = undefined;
       release(state.cancelling);
     }}
-    @keydown=${(event: KeyboardEvent) => isEnter(event) && !event.repeat && press(side)}
-    @keyup=${(event: KeyboardEvent) => isEnter(event) && release(false)}
+    @keydown=${onHoldKey(() => press(side))} @keyup=${onHoldKey(() => release(false))}
+    @click=${onTapOfReader(() => (on ? release(false) : press(side)))}
     @blur=${() => on && state.pointer === undefined && release(false)}>
     <b>${languageOf(language).nm}</b><small lang=${side === 'me' ? 'zh' : language}>${line}</small>
   </button>`;

@@ -6,7 +6,7 @@ import { talkConfig } from '../settings';
 export type Side = 'me' | 'them';
 
 /** What one side speaks, and what the other reads. */
-export function languagesOfSide(side: Side): { from: string; to: string } {
+function languagesOfSide(side: Side): { from: string; to: string } {
   const { langMe, langThem } = talkConfig;
   return side === 'me' ? { from: langMe, to: langThem } : { from: langThem, to: langMe };
 }

@@ -1,13 +1,12 @@
 import { html, nothing, render } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { fmtDur, icon, navigateBack, navigateTo, publish, screenHead, toast, type Visit } from '../../core';
+import { fmtDur, icon, navigateBack, publish, screenHead, toast, type Visit } from '../../core';
 import { languageOf } from '../languages';
 import { pairPill, pickLanguage } from '../parts';
-import { showEnd } from '../sessions/end-screen';
-import { keepTalk, ownTalk, saveQuietly } from '../sessions/save-talk';
+import { TalkScreen } from '../sessions/talk-screen';
 import { changeTalkConfig, talkConfig } from '../settings';
-import { banner, type Notice } from '../speech/banner';
+import { banner } from '../speech/banner';
 import { connectedHeadset } from '../speech/headset';
 import { NewestPill } from '../speech/newest-pill';
 import { joined } from '../speech/subtitles';
@@ -24,32 +23,13 @@ declare global {
 }
 
 /** Listening begins when the screen is entered, and ends with it. */
-export function enter({ view, signal }: Visit): void {
-  const scope = new AbortController();
-  const id = ownTalk(scope.signal);
-  let state: 'starting' | 'refused' | 'live' | 'ending' = 'starting';
-  let notice: Notice = { kind: 'nothing' };
+export function enter(visit: Visit): void {
+  const { view, signal } = visit;
+  let state: 'starting' | 'refused' | 'live' = 'starting';
   let headset = '';
-  let painting = 0;
-  let kept = 0;
-
-  const lecture = new Lecture(() => {
-    // Words come many times a second; the screen shows them once a frame.
-    painting ||= requestAnimationFrame(paint);
-  }, notify, scope.signal);
-  const newest = new NewestPill(() => paint());
-
-  signal.addEventListener('abort', () => {
-    if (scope.signal.aborted) return;
-    const draft = lecture.draft();
-    scope.abort();
-    void saveQuietly(id, draft);
-  }, { once: true });
-
-  function notify(next: Notice): void {
-    notice = next;
-    paint();
-  }
+  const screen = new TalkScreen(visit, Lecture, draw);
+  const { talk: lecture, paint } = screen;
+  const newest = new NewestPill(paint);
 
   async function start(): Promise<void> {
     state = 'starting';
@@ -66,27 +46,19 @@ export function enter({ view, signal }: Visit): void {
     paint();
   }
 
-  async function end(): Promise<void> {
-    if (state === 'ending') return;
+  function end(): void {
     if (state !== 'live') return navigateBack('talk');
-    state = 'ending';
-    paint();
-    const draft = await lecture.end();
-    scope.abort();
-    if (signal.aborted) return void saveQuietly(id, draft);
-    const last = draft.segments!.at(-1);
-    if (!last) {
-      toast('本次同传没有内容');
-      return navigateTo('talk');
-    }
     const { listenSrc, listenDst } = talkConfig;
-    await showEnd(view, id, draft, {
-      title: '同传已结束',
-      done: '听译完成',
-      about: `${languageOf(listenSrc).nm} → ${languageOf(listenDst).nm}`,
-      figures: [[fmtDur(draft.duration_sec), '时长'], [String(draft.turns), '字幕段']],
-      excerpt: html`<h3>最后一段 · 讲者</h3><p>${last.src}</p><p><b>${last.dst}</b></p>`,
-    }, signal);
+    void screen.end('本次同传没有内容', ({ duration_sec, turns, segments = [] }) => {
+      const { src, dst } = segments.at(-1)!;
+      return {
+        title: '同传已结束',
+        done: '听译完成',
+        about: `${languageOf(listenSrc).nm} → ${languageOf(listenDst).nm}`,
+        figures: [[fmtDur(duration_sec), '时长'], [String(turns), '字幕段']],
+        excerpt: html`<h3>最后一段 · 讲者</h3><p>${src}</p><p><b>${dst}</b></p>`,
+      };
+    });
   }
 
   function chooseLanguages(): void {
@@ -103,7 +75,7 @@ export function enter({ view, signal }: Visit): void {
     const speaking = live.src || live.dst;
     if (cards.length === 0 && !speaking) return html`<div class="state od-ls-empty">${icon('microphone')}<span>聆听中…原文与译文会显示在这里</span></div>`;
     return html`${repeat(cards, (card) => card, cardView)}${speaking
-      ? html`<article id="od-ls-live" class="od-ltseg live"><p class="src">${live.src}<i class="od-cur"></i></p>${live.dst ? html`<p class="dst">${live.dst}</p>` : nothing}</article>`
+      ? html`<article id="od-ls-live" class="od-ltseg live" aria-busy="true"><p class="src">${live.src}<i class="od-cur"></i></p>${live.dst ? html`<p class="dst">${live.dst}</p>` : nothing}</article>`
       : nothing}`;
   };
 
@@ -111,6 +83,7 @@ export function enter({ view, signal }: Visit): void {
     if (state === 'starting') return html`<div class="state" role="status"><span class="od-spin"></span>正在开启同声传译…</div>`;
     if (state === 'refused') return html`<div class="state">${icon('microphone')}<strong>无法访问麦克风</strong><button type="button" class="button primary" @click=${start}>重试</button></div>`;
     const pair = `${languageOf(talkConfig.listenSrc).short} → ${languageOf(talkConfig.listenDst).short}`;
+    const { notice, notify, isEnding } = screen;
     const dismiss = () => {
       const again = notice.kind === 'microphone';
       notify({ kind: 'nothing' });
@@ -119,19 +92,14 @@ export function enter({ view, signal }: Visit): void {
     return html`<div id="od-ls-flow" class="od-scroll" role="log">${subtitles()}</div>
       <div class="od-tstate">${newest.button('od-ls-newpill', lecture.cards.length)}
         ${banner(notice, dismiss, html`<span class="od-ears">${icon('microphone')}</span><span class="copy"><b>正在收听 · ${pair}</b><small>手机朝向声源即可</small></span>`)}
-        <button type="button" class="button danger" @click=${end}>${state === 'ending' ? html`<span class="od-spin"></span>` : '结束'}</button>
+        <button type="button" class="button danger" @click=${end}>${isEnding ? html`<span class="od-spin"></span>` : '结束'}</button>
       </div>`;
   };
 
-  function paint(): void {
-    painting = 0;
-    if (signal.aborted || (scope.signal.aborted && state !== 'ending')) return;
-    const { cards } = lecture;
-    if (cards.length !== kept && state === 'live') keepTalk(id, lecture.draft());
-    kept = cards.length;
-    const isLive = state === 'live' || state === 'ending';
+  function draw(): void {
+    const isLive = state === 'live';
     render(
-      html`<div id="od-talk-listen-root" class="od-scr" ?inert=${state === 'ending'}>
+      html`<div id="od-talk-listen-root" class="od-scr" ?inert=${screen.isEnding}>
         ${screenHead({
           title: isLive ? `同传 · ${fmtDur(Math.floor(lecture.seconds))}` : '同声传译',
           sub: isLive ? (headset ? '🎧 译文输出至耳机' : '字幕模式（未连接耳机）') : undefined,
@@ -143,7 +111,7 @@ export function enter({ view, signal }: Visit): void {
       view,
     );
     const flow = view.querySelector<HTMLElement>('#od-ls-flow');
-    if (flow) newest.update(flow, cards.length);
+    if (flow) newest.update(flow, lecture.cards.length);
   }
 
   publish({
@@ -154,7 +122,7 @@ export function enter({ view, signal }: Visit): void {
     },
   });
   const clock = setInterval(paint, 1000);
-  scope.signal.addEventListener('abort', () => clearInterval(clock));
+  screen.signal.addEventListener('abort', () => clearInterval(clock));
   void start();
 }
 

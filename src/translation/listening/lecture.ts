@@ -2,6 +2,7 @@ import { toast } from '../../core';
 import { within } from '../../net';
 import { SoundQueue } from '../aloud/sound-queue';
 import type { SessionDraft } from '../sessions/session';
+import type { SpokenTalk } from '../sessions/talk-screen';
 import { talkConfig } from '../settings';
 import type { Notice } from '../speech/banner';
 import { connectedHeadset } from '../speech/headset';
@@ -17,7 +18,7 @@ const LAST_WORDS_MS = 1800;
 const END_MS = 6000;
 
 /** Somebody else speaks, for hours if need be; this listens and translates until it ends or the signal aborts. */
-export class Lecture {
+export class Lecture implements SpokenTalk {
   readonly cards: Card[] = [];
   private startedAt = 0;
   private readonly capture = new AbortController();
@@ -39,6 +40,10 @@ export class Lecture {
   /** What is being said at this moment. */
   get live(): Pair {
     return this.interpreter.subtitles.live;
+  }
+
+  get finished(): number {
+    return this.cards.length;
   }
 
   get seconds(): number {

@@ -1,8 +1,8 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { fmtWhen, icon, navigateTo, screenHead, toast } from '../../core';
+import { fmtWhen, focusHeading, icon, navigateTo, screenHead, toast } from '../../core';
 import { archiveSession, leaveForMinutes } from './archive';
 import './end-screen.css';
-import { forgetTalk, saveTalk } from './save-talk';
+import { forgetTalk, saveTalk, type OwnTalk } from './save-talk';
 import type { SessionDraft, TranslateSession } from './session';
 
 export interface EndTexts {
@@ -15,7 +15,7 @@ export interface EndTexts {
 }
 
 /** What follows a conversation or a lecture: it is saved and archived by itself, and what fails can be tried again. */
-export async function showEnd(view: HTMLElement, id: string, draft: SessionDraft, texts: EndTexts, signal: AbortSignal): Promise<void> {
+export async function showEnd(view: HTMLElement, talk: OwnTalk, draft: SessionDraft, texts: EndTexts, signal: AbortSignal): Promise<void> {
   let state: 'working' | 'archived' | 'failed' = 'working';
   let session: TranslateSession | undefined;
   let recordId: string | undefined;
@@ -24,7 +24,7 @@ export async function showEnd(view: HTMLElement, id: string, draft: SessionDraft
     state = 'working';
     paint();
     try {
-      session ??= await saveTalk(id, draft);
+      session ??= await saveTalk(talk, draft);
       recordId = await archiveSession(session);
     } catch {
       toast('会话未落库（可能未登录）');
@@ -53,7 +53,7 @@ export async function showEnd(view: HTMLElement, id: string, draft: SessionDraft
           ${state === 'failed'
             ? html`<button type="button" class="button primary wide" @click=${save}>保存存档</button>
                 <button type="button" class="button quiet wide" @click=${() => {
-                  forgetTalk(id);
+                  forgetTalk(talk);
                   leave();
                 }}>暂不保存</button>`
             : nothing}
@@ -62,5 +62,8 @@ export async function showEnd(view: HTMLElement, id: string, draft: SessionDraft
       view,
     );
   };
-  await save();
+  const saving = save();
+  // What had it rested while the last words were awaited.
+  if (document.activeElement === document.body) focusHeading(view);
+  await saving;
 }

@@ -8,10 +8,13 @@ import { sessionsOf, type SessionDraft, type TranslateSession } from './session'
 const UNSAVED = 'od_talk_unsaved';
 const LOCK = 'od-talk';
 
-interface KeptTalk {
+/** Which talk it is, and whose: it never goes to another account. */
+export interface OwnTalk {
   id: string;
-  /** It waits for this user to come back. */
   owner?: string;
+}
+
+interface KeptTalk extends OwnTalk {
   draft: SessionDraft;
   /** It was sent once, and the service may have it although no answer came. */
   sent?: boolean;
@@ -26,38 +29,42 @@ function keptTalks(): KeptTalk[] {
 }
 
 function keep(talk: KeptTalk): void {
-  saveJson(UNSAVED, [...keptTalks().filter(({ id }) => id !== talk.id), { ...talk, owner: dataOwner() }]);
+  saveJson(UNSAVED, [...keptTalks().filter(({ id }) => id !== talk.id), talk]);
 }
 
 /** Call it as the talk grows; a newer state takes the place of the older one. */
-export function keepTalk(id: string, draft: SessionDraft): void {
-  if (draft.segments?.length) keep({ id, draft });
+export function keepTalk(talk: OwnTalk, draft: SessionDraft): void {
+  if (draft.segments?.length) keep({ ...talk, draft });
 }
 
-export function forgetTalk(forgotten: string): void {
-  const others = keptTalks().filter(({ id }) => id !== forgotten);
+export function forgetTalk(forgotten: OwnTalk): void {
+  const others = keptTalks().filter(({ id }) => id !== forgotten.id);
   if (others.length > 0) saveJson(UNSAVED, others);
   else saveItem(UNSAVED, null);
 }
 
-/** Gives a new talk its id. Until the signal aborts, nobody takes a kept talk for a lost one, in other tabs neither. */
-export function ownTalk(signal: AbortSignal): string {
+/** A new talk of the signed-in user. Until the signal aborts, nobody takes a kept talk for a lost one, in other tabs neither. */
+export function ownTalk(signal: AbortSignal): OwnTalk {
   own++;
   signal.addEventListener('abort', () => own--, { once: true });
   const ended = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve(), { once: true }));
   void navigator.locks?.request(LOCK, { ifAvailable: true }, () => ended);
-  return `${Date.now()}-${Math.random()}`;
+  return { id: `${Date.now()}-${Math.random()}`, owner: dataOwner() };
 }
 
-export async function saveTalk(id: string, draft: SessionDraft): Promise<TranslateSession> {
-  const wasSent = keptTalks().some((talk) => talk.id === id && talk.sent);
+export async function saveTalk(talk: OwnTalk, draft: SessionDraft): Promise<TranslateSession> {
+  const wasSent = keptTalks().some(({ id, sent }) => id === talk.id && sent);
+  if (talk.owner !== dataOwner()) {
+    keep({ ...talk, draft, sent: wasSent });
+    throw new Error('another user is signed in');
+  }
   own++;
   try {
     const earlier = wasSent ? await findSaved(draft) : undefined;
-    keep({ id, draft, sent: true });
+    keep({ ...talk, draft, sent: true });
     const session = earlier ?? (await send<TranslateSession>('POST', API.translateSessions, draft));
     if (!earlier) isNewlySaved.add(session);
-    forgetTalk(id);
+    forgetTalk(talk);
     return session;
   } finally {
     own--;
@@ -71,10 +78,10 @@ async function findSaved({ kind, title, duration_sec, turns }: SessionDraft): Pr
 }
 
 /** For a talk that nobody looks at any more. If it fails, the copy on the device has its turn later. */
-export async function saveQuietly(id: string, draft: SessionDraft): Promise<boolean> {
+export async function saveQuietly(talk: OwnTalk, draft: SessionDraft): Promise<boolean> {
   if (!draft.segments?.length) return false;
   try {
-    await archiveSession(await saveTalk(id, draft), () => undefined);
+    await archiveSession(await saveTalk(talk, draft), () => undefined);
     return true;
   } catch {
     return false;
@@ -87,7 +94,7 @@ export async function saveLostTalks(): Promise<boolean> {
   const rescue = async (free: unknown = true) => {
     let saved = false;
     for (const { id, owner, draft } of free && own === 0 ? keptTalks() : []) {
-      if (owner === dataOwner() && (await saveQuietly(id, draft))) saved = true;
+      if (owner === dataOwner() && (await saveQuietly({ id, owner }, draft))) saved = true;
     }
     return saved;
   };

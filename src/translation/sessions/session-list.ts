@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { fmtDur, fmtWhen, icon, latest, parseTime, type IconName } from '../../core';
+import '../../core/ui/chip-line.css';
 import { API, loadTokens, read, whenUserLeaves } from '../../net';
 import { chineseShort } from '../languages';
 import { languagesOf, sessionsOf, type TranslateSession } from './session';
@@ -49,7 +50,7 @@ export class SessionList {
   }
 
   filters(changed: () => void): TemplateResult {
-    return html`<div class="od-filters" role="group" aria-label="筛选">${FILTERS.map(
+    return html`<div class="chip-line" role="group" aria-label="筛选">${FILTERS.map(
       ([filter, name]) => html`<button type="button" class="chip ${filter === this.filter ? 'accent' : ''}" aria-pressed=${filter === this.filter} @click=${() => {
         this.filter = filter;
         this.items = null;

@@ -13,7 +13,7 @@ export interface TranslateSession {
   record_id?: string | null;
 }
 
-export interface TranslateSegment {
+interface TranslateSegment {
   src?: string;
   dst?: string;
   /** Seconds from the beginning. */

@@ -1,7 +1,7 @@
 import { loadItem, within } from '../../net';
 import { plugin } from '../../shell';
 
-export interface AudioRoute {
+interface AudioRoute {
   listAudioDevices?(): Promise<{ hasHeadset?: boolean; outputs?: { kind?: string; name?: string }[] } | undefined>;
   setPlaybackRoute?(route: { route: 'headset' }): Promise<unknown>;
   requestBluetoothPermission?(): Promise<unknown>;

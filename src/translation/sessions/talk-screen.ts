@@ -1,0 +1,82 @@
+import { navigateTo, toast, type Visit } from '../../core';
+import { whenUserLeaves } from '../../net';
+import type { Notice } from '../speech/banner';
+import { showEnd, type EndTexts } from './end-screen';
+import { keepTalk, ownTalk, saveQuietly } from './save-talk';
+import type { SessionDraft } from './session';
+
+/** A conversation or a lecture. */
+export interface SpokenTalk {
+  /** How many of its pieces are finished. */
+  readonly finished: number;
+  /** All that was said so far. */
+  draft(): SessionDraft;
+  /** Nobody speaks any more. Resolves when the last words are in. */
+  end(): Promise<SessionDraft>;
+}
+
+type TalkClass<Talk> = new (changed: () => void, notify: (notice: Notice) => void, signal: AbortSignal) => Talk;
+
+let leaveNewest: () => void = () => undefined;
+whenUserLeaves(() => leaveNewest());
+
+/** A talk on its screen. What was said is kept on the device as it grows, and saved however the screen is left. */
+export class TalkScreen<Talk extends SpokenTalk> {
+  readonly talk: Talk;
+  notice: Notice = { kind: 'nothing' };
+  /** The last words are awaited; then the end screen follows. */
+  isEnding = false;
+  private readonly scope = new AbortController();
+  private readonly own = ownTalk(this.scope.signal);
+  private frame = 0;
+  private kept = 0;
+
+  constructor(private readonly visit: Visit, Kind: TalkClass<Talk>, private readonly draw: () => void) {
+    // Words come many times a second; the screen shows them once a frame.
+    const changed = () => void (this.frame ||= requestAnimationFrame(this.paint));
+    this.talk = new Kind(changed, this.notify, this.signal);
+    visit.signal.addEventListener('abort', () => this.leave(), { once: true });
+    leaveNewest = () => this.leave();
+  }
+
+  /** Ends with the talk, which may be before the screen is left. */
+  get signal(): AbortSignal {
+    return this.scope.signal;
+  }
+
+  readonly notify = (notice: Notice): void => {
+    this.notice = notice;
+    this.paint();
+  };
+
+  readonly paint = (): void => {
+    this.frame = 0;
+    if (this.signal.aborted || this.visit.signal.aborted) return;
+    const { finished } = this.talk;
+    if (finished !== this.kept && !this.isEnding) keepTalk(this.own, this.talk.draft());
+    this.kept = finished;
+    this.draw();
+  };
+
+  /** The user ends the talk. `nothing` is said when it has no words. */
+  async end(nothing: string, textsOf: (draft: SessionDraft) => EndTexts): Promise<void> {
+    if (this.isEnding) return;
+    this.isEnding = true;
+    this.paint();
+    const draft = await this.talk.end();
+    this.scope.abort();
+    const { view, signal } = this.visit;
+    if (signal.aborted) return void saveQuietly(this.own, draft);
+    if (draft.segments?.length) return showEnd(view, this.own, draft, textsOf(draft), signal);
+    toast(nothing);
+    navigateTo('talk');
+  }
+
+  /** One that is ending already saves itself. */
+  leave(): void {
+    if (this.signal.aborted || this.isEnding) return;
+    const draft = this.talk.draft();
+    this.scope.abort();
+    void saveQuietly(this.own, draft);
+  }
+}
