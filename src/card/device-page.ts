@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html';
 import { on, type Visit } from '../core';
+import { keepingFocus } from '../core/ui/keeping-focus';
 import { takeSearchWish } from './entry';
 import { readFiles } from './files';
 import { closePanesOnBack } from './panes';
@@ -18,7 +19,7 @@ export function enter({ view, signal }: Visit): void {
   signal.addEventListener('abort', leavePairing, { once: true });
   track('open_device_page', { autoScan: searches });
 
-  const paint = () => render(html`<div class="kx-pen-page" data-kx-pen-page="1">${viewOf(card())(card())}</div>`, view);
+  const paint = () => keepingFocus(view, () => render(html`<div class="kx-pen-page" data-kx-pen-page="1">${viewOf(card())(card())}</div>`, view));
   on('card-changed', whenNobodyPresses(view, paint, signal), signal);
   paint();
 

@@ -10,7 +10,7 @@ const BRIDGE_MS = 12_000;
 
 let supported = false;
 
-export interface PublishedCard {
+interface PublishedCard {
   supported: boolean;
   state(): object;
   liveText(): string;

@@ -1,3 +1,4 @@
+import { closeTopOverlay, hasOverlay } from '../core';
 import { card, changeCard, type CardState } from './state';
 
 // A pane has an entry of its own in the page's history, so that "back" closes it before it leaves the device page.
@@ -13,5 +14,9 @@ export function closePane(): void {
 }
 
 export function closePanesOnBack(signal: AbortSignal): void {
-  addEventListener('popstate', () => changeCard({ devicePane: '' }), { signal });
+  addEventListener('popstate', ({ state }: PopStateEvent) => {
+    // A sheet over the pane goes first.
+    if (card().devicePane && hasOverlay() && closeTopOverlay()) return history.forward();
+    changeCard({ devicePane: (state as { kxPenPane?: CardState['devicePane'] } | null)?.kxPenPane ?? '' });
+  }, { signal });
 }

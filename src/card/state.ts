@@ -10,7 +10,7 @@ declare module '../core/events' {
 }
 
 /** A sentence as it was said and as it was translated; either may still be missing. */
-export interface SubtitlePair {
+interface SubtitlePair {
   src: string;
   trg: string;
 }

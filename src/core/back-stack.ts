@@ -131,7 +131,8 @@ interface ClosableOverlay extends HTMLElement {
   __kxClose?: () => void;
 }
 
-function closeTopOverlay(): boolean {
+/** False when there was none. */
+export function closeTopOverlay(): boolean {
   const onScreen = $$<ClosableOverlay>('[data-kx-overlay]:not([data-kx-overlay="closing"])').reverse().filter((overlay) => {
     const { width, height } = overlay.getBoundingClientRect();
     return width > 0 && height > 0 && !overlay.inert && getComputedStyle(overlay).visibility !== 'hidden';

@@ -1,6 +1,6 @@
 export { App, define, publish, whenDefined, type AppOperations, type AppState } from './app';
 export { askAssistant, type Question } from './ask-controls';
-export { navigateBack } from './back-stack';
+export { closeTopOverlay, navigateBack } from './back-stack';
 export { copied, copyText, shareText } from './copy-text';
 export { $, $$, viewElement } from './dom';
 export { emit, on, type AppEvents } from './events';

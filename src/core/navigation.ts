@@ -2,6 +2,7 @@ import { publish } from './app';
 import { html, render } from 'lit-html';
 import { $, $$, viewElement } from './dom';
 import { emit } from './events';
+import { focusHeading, isVisible } from './ui/focus';
 import { icon } from './ui/icons';
 import { viewOf, type Screen } from './views';
 
@@ -57,8 +58,6 @@ function keepingPlace(previous: string | null, target: string, returning: boolea
 /** What had the focus in each view when it was left. */
 const leftAt = new Map<string, Element>();
 
-const isVisible = (element: Element) => element.getClientRects().length > 0;
-
 /**
  * The control that had the focus went away with its view. Keys and screen readers go on from where the user was in the
  * view that they return to, else from the heading of the new one.
@@ -68,23 +67,17 @@ function passFocusOn(focused: Element | null, previous: string, target: string, 
   leftAt.set(previous, focused);
   const before = returning ? leftAt.get(target) : undefined;
   if (before && isVisible(before)) (before as HTMLElement).focus({ preventScroll: true });
-  else focusHeading(viewElement(target));
+  else heading = focusHeading(viewElement(target));
 }
 
 /** The heading that the focus was given to, or the view in its place. */
 let heading: HTMLElement | undefined;
 
-function focusHeading(view: HTMLElement): void {
-  heading = [$('.phone-topbar .title')!, ...$$('h1, h2', view)].find(isVisible) ?? view;
-  heading.tabIndex = -1;
-  heading.focus({ preventScroll: true });
-}
-
 /** A screen that was fetched late may have a heading of its own. Whoever has gone on from the first one stays there. */
 function keepOnHeading(view: HTMLElement): void {
   const { activeElement } = document;
   const hasStayed = activeElement === heading || (activeElement === document.body && heading && !isVisible(heading));
-  if (hasStayed) focusHeading(view);
+  if (hasStayed) heading = focusHeading(view);
 }
 
 function paintFrame(view: string): void {

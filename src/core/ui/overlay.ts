@@ -137,6 +137,8 @@ function keepFocusInside(element: HTMLElement, event: KeyboardEvent): void {
   const last = stops.at(-1);
   if (!first || !last) return event.preventDefault();
   const focused = document.activeElement;
+  // The control that had it is gone or rests: the browser goes on from its place.
+  if (focused === document.body) return;
   const inside = element.contains(focused) && focused !== element;
   if (inside && focused !== (event.shiftKey ? first : last)) return;
   event.preventDefault();

@@ -25,7 +25,7 @@ export function turnCrop(crop: Crop, degrees: 90 | 270): Crop {
   return { ...crop, rotation: ((crop.rotation + degrees) % 360) as Crop['rotation'], cx: 0.5, cy: 0.5 };
 }
 
-export interface Size {
+interface Size {
   width: number;
   height: number;
 }

@@ -1,7 +1,9 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { base64Of, copyText, icon, latest, LAYER, openOverlay, saveFile, screenHead, toast } from '../../core';
+import { keepingFocus } from '../../core/ui/keeping-focus';
 import { featureEnabled } from '../../net';
 import { injected, plugin } from '../../shell';
+import { onHoldKey } from '../hold';
 import { pairPill } from '../parts';
 import { pickTextPair, textPair } from '../text/pair';
 import { translateText } from '../translate-text';
@@ -28,7 +30,7 @@ export function openPhoto(): void {
   const show = (next: Step) => {
     step = next;
     if (next.name !== 'camera') camera.abort();
-    paint();
+    keepingFocus(element, paint);
   };
 
   async function startCamera(): Promise<void> {
@@ -144,7 +146,8 @@ export function openPhoto(): void {
       <img class="od-ph-shot" src=${picture} alt="" />
       <div id="od-ph-result">${state === 'done' && lines.length > 0 ? lines.map(lineView) : pill(state)}</div>
       ${lines.length > 0 ? html`<button type="button" class="chip od-ph-peek" @contextmenu=${(event: Event) => event.preventDefault()}
-        @pointerdown=${() => element.classList.add('peeks')} @pointerup=${unpeek} @pointerleave=${unpeek} @pointercancel=${unpeek}>按住看原图</button>` : nothing}
+        @pointerdown=${() => element.classList.add('peeks')} @pointerup=${unpeek} @pointerleave=${unpeek} @pointercancel=${unpeek}
+        @keydown=${onHoldKey(() => element.classList.add('peeks'))} @keyup=${onHoldKey(unpeek)} @blur=${unpeek}>按住看原图</button>` : nothing}
     </div>
     ${state === 'working' ? nothing : html`<div id="od-ph-acts">
       ${lines.length > 0 ? html`<button type="button" class="button" @click=${() => copyText(lines.map(({ src, dst }) => [dst, src].filter(Boolean).join('\n')).join('\n\n'))}>复制全文</button>
