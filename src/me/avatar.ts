@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html';
 import type { UserProfile } from '../net';
 import './avatar.css';
 
-export interface PresetAvatar {
+interface PresetAvatar {
   id: string;
   emoji: string;
   colour: string;

@@ -8,7 +8,7 @@ import { avatar, AVATARS } from './avatar';
 import './edit-profile.css';
 import { extrasOf, keepExtras } from './extras';
 import { row } from './rows';
-import { segments } from './segments';
+import { segments } from '../core/ui/segments';
 
 const GENDERS = ['男', '女', '保密'].map((gender) => [gender, gender] as const);
 

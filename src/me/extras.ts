@@ -1,7 +1,7 @@
 import { KestroAuth, loadJson, saveJson, type UserProfile } from '../net';
 
 /** What the service may not hold of a profile yet; the device keeps a copy. */
-export type Extras = Pick<UserProfile, 'gender' | 'bio'>;
+type Extras = Pick<UserProfile, 'gender' | 'bio'>;
 
 const keyOf = (user: UserProfile | null) => `kx_profile_x_${user?.id || 'me'}`;
 

@@ -1,4 +1,4 @@
-import { $, emit, publish } from '../core';
+import { $, emit, opener, publish } from '../core';
 import { fetched } from '../core/older';
 import type { Format } from './export/files';
 import { installUpdates } from './updates';
@@ -22,7 +22,7 @@ declare global {
 }
 
 /** Renders into its own place on the Me page, and keeps that up to date until the signal ends. */
-export type MeGroup = (host: HTMLElement, signal: AbortSignal) => void;
+type MeGroup = (host: HTMLElement, signal: AbortSignal) => void;
 
 const groups: MeGroup[] = [];
 
@@ -37,10 +37,10 @@ const exportAll = async (format: Format) => (await import('./export/files')).exp
 
 export function installMe(): void {
   publish({
-    kxOpenEditProfile: () => void import('./edit-profile').then(({ openEditProfile }) => openEditProfile()),
-    kxContactSupport: () => void import('./support').then(({ contactSupport }) => contactSupport()),
-    kxReportContent: (recordId) => void import('./support').then(({ reportContent }) => reportContent(recordId)),
-    __kxOpenDataExport: () => void import('./export/export-sheet').then(({ openDataExport }) => openDataExport()),
+    kxOpenEditProfile: opener(() => import('./edit-profile').then(({ openEditProfile }) => openEditProfile)),
+    kxContactSupport: opener(() => import('./support').then(({ contactSupport }) => contactSupport)),
+    kxReportContent: opener(() => import('./support').then(({ reportContent }) => reportContent)),
+    __kxOpenDataExport: opener(() => import('./export/export-sheet').then(({ openDataExport }) => openDataExport)),
     __kxMeSyncAcct: () => emit('profile-changed'),
     kxOpenAccountPanel: fetched(() => import('./older/panel').then(({ openAccountPanel }) => openAccountPanel)),
     kxOpenDownloadCenter: fetched(() => import('./older/install-centre').then(({ openInstallCentre }) => openInstallCentre)),

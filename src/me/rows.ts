@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, type IconName } from '../core';
 import './rows.css';
 
-export interface Row {
+interface Row {
   /** What tests and scripts find the row by. */
   id: string;
   icon?: IconName;

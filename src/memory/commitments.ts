@@ -27,7 +27,7 @@ const GROUPS: [Group, string, tone: string][] = [
 ];
 
 /** Undefined for what was given up. */
-export function groupOf({ status, due }: Promised): Group | undefined {
+function groupOf({ status, due }: Promised): Group | undefined {
   if (status === 'abandoned') return undefined;
   if (status === 'fulfilled' || status === 'overdue') return status;
   const isOpen = status === 'pending' || status === 'reaffirmed';

@@ -1,6 +1,6 @@
 const DAY_MS = 86_400_000;
 
-export interface Due {
+interface Due {
   /** Whole days from now; below 0 once they have passed. */
   days: number;
   isPast: boolean;

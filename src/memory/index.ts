@@ -1,6 +1,7 @@
 import type { PersonStat, TopicStat } from '../assistant';
-import { define, publish } from '../core';
+import { define, opener, publish } from '../core';
 import { fetchedAll } from '../core/older';
+import { saveItem, whenUserLeaves } from '../net';
 import { loadMemory } from './load';
 import type { Digest, Portrait, Thread } from './older/cards-data';
 import type { Pattern } from './pattern';
@@ -43,14 +44,20 @@ declare global {
 
 const older = () => import('./older/operations');
 
+/** Here and not beside the screens: who signs out may never have opened them. */
+function forgetWritten(): void {
+  for (const key of Object.keys(localStorage)) if (key === 'kx_mem_typed_v1' || key.startsWith('kx_refl_')) saveItem(key, null);
+}
+
 export function installMemory(): void {
+  whenUserLeaves(forgetWritten);
   define({
     loadMemory,
-    _openPersonDrill: (name) => void import('./person-sheet').then(({ openPersonSheet }) => openPersonSheet(name)),
-    _openTopicDrill: (name) => void import('./topic-sheet').then(({ openTopicSheet }) => openTopicSheet(name)),
-    _promptMerge: (name) => void import('./merge').then(({ askAliases }) => askAliases(name)),
-    _openPatternDrill: (pattern) => void import('./evidence').then(({ openEvidence }) => openEvidence(pattern)),
-    _openReflectionDrawer: (seed) => void import('./reflection').then(({ openReflection }) => openReflection(seed)),
+    _openPersonDrill: opener(() => import('./person-sheet').then(({ openPersonSheet }) => openPersonSheet)),
+    _openTopicDrill: opener(() => import('./topic-sheet').then(({ openTopicSheet }) => openTopicSheet)),
+    _promptMerge: opener(() => import('./merge').then(({ askAliases }) => (name: string) => askAliases(name))),
+    _openPatternDrill: opener(() => import('./evidence').then(({ openEvidence }) => (pattern: Pattern) => openEvidence(pattern))),
+    _openReflectionDrawer: opener(() => import('./reflection').then(({ openReflection }) => openReflection)),
     ...fetchedAll(older,
       '_openTimeTravel', '_openPersonSidePanel', 'loadConflicts',
       '_renderMemPeople', '_renderMemDigest', '_renderMemPortrait', '_renderMemTopics', '_renderMemThreads', '_renderMemInline',

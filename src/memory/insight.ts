@@ -122,7 +122,7 @@ const counted = (title: string, entries: [name: string, count?: number][]) =>
 const SEVERITIES = ['high', 'medium', 'low'];
 
 /** The worst first; what has no severity comes last. */
-export function bySeverity<Rated extends { severity?: string }>(patterns: Rated[]): Rated[] {
+function bySeverity<Rated extends { severity?: string }>(patterns: Rated[]): Rated[] {
   const rank = ({ severity = '' }: Rated) => (SEVERITIES.indexOf(severity) + SEVERITIES.length + 1) % (SEVERITIES.length + 1);
   return [...patterns].sort((one, other) => rank(one) - rank(other));
 }

@@ -1,6 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { avatar, shownPerson } from '../assistant';
 import { fmtWhen, icon, navigateTo, on, openRecord, screenHead, type IconName, type Visit } from '../core';
+import '../core/ui/chip-line.css';
 import { ServiceError, whenUserLeaves } from '../net';
 import './memory.css';
 import { filled, readPerson, type Person } from './person';
@@ -70,7 +71,7 @@ function body({ name, timeline, unfulfilled_commitments, assigned_todos, topics 
     <div class="desk-head"><h2>进行中</h2></div>
     <div class="desk-rows" id="od-ps-open">${open.length ? open : html`<p class="desk-none">暂无进行中的待办或承诺</p>`}</div>
     <div class="desk-head"><h2>高频话题</h2></div>
-    <div class="topics" id="od-ps-topics">
+    <div class="chip-line" id="od-ps-topics">
       ${topics.length ? topics.slice(0, MOST_TOPICS).map((topic) => html`<button type="button" class="chip accent" data-kx-ask=${question(topic)}>${topic}</button>`) : html`<span class="chip">沉淀中</span>`}
     </div>`;
 }

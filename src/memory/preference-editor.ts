@@ -18,7 +18,7 @@ const STATEMENT = 'new preference';
 const RATIONALE = 'new preference why';
 
 /** The reason why a rule can't be sent as it is. */
-export function objection({ length }: string): string | undefined {
+function objection({ length }: string): string | undefined {
   if (length < 4) return '偏好内容至少 4 个字,请写得具体一些';
   return length > 240 ? '偏好内容太长了(上限 240 字)' : undefined;
 }

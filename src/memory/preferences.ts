@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { icon, kxConfirmDialog, latest, toast, type Visit } from '../core';
+import '../core/ui/chip-line.css';
 import { refreshHeardLanguage } from '../me';
 import { API, listOf, read, send } from '../net';
 import { generalSettings } from './general-settings';
@@ -29,7 +30,7 @@ const SOURCES: { [source: string]: string } = {
 };
 
 /** How often the user has confirmed a rule. */
-export function weightOf(confidence: unknown): number {
+function weightOf(confidence: unknown): number {
   const known = typeof confidence === 'number' && Number.isFinite(confidence) ? confidence : 1;
   return Math.round(known * 10) || 1;
 }
@@ -57,7 +58,7 @@ export function enter({ view, signal }: Visit): void {
           <span id="kx-pref-count">${all.length ? `共 ${all.length} 条` : nothing}</span>
           <button type="button" id="kx-pref-add" @click=${() => openPreferenceEditor(load)}>+ 手动添加</button>
         </div>
-        <div class="pref-kinds" role="group" aria-label="类型">
+        <div class="chip-line" role="group" aria-label="类型">
           ${[['all', '全部'], ...PREFERENCE_KINDS].map(([value, name]) => html`<button type="button" class="chip ${value === kind ? 'accent' : ''}" data-pref-kind=${value} aria-pressed=${value === kind} @click=${() => ((kind = value!), change())}>${name}</button>`)}
         </div>
         <label class="pref-muted"><input type="checkbox" id="kx-pref-show-muted" .checked=${withMuted} @change=${() => ((withMuted = !withMuted), change())} />显示已静音</label>

@@ -33,7 +33,5 @@ addEventListener('storage', ({ key }) => {
   if (key === KEY) texts = loadJson(KEY) ?? {};
 });
 
-whenUserLeaves(() => {
-  texts = {};
-  saveItem(KEY, null);
-});
+// The stored ones go too, also where nobody has opened this.
+whenUserLeaves(() => (texts = {}));

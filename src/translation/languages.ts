@@ -1,6 +1,6 @@
 import { languages } from '../core';
 
-export interface TalkLanguage {
+interface TalkLanguage {
   v: string;
   /** Its own name. */
   nm: string;

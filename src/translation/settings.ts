@@ -1,7 +1,7 @@
 import { loadJson, saveJson } from '../net';
 
 /** The user's choices for all kinds of translation, stored as one object. */
-export interface TalkConfig {
+interface TalkConfig {
   /** What the user speaks in a conversation, and what the other person does. */
   langMe: string;
   langThem: string;
@@ -54,10 +54,11 @@ function load(): TalkConfig {
 
 export function changeTalkConfig(change: Partial<TalkConfig>): void {
   Object.assign(talkConfig, change);
-  saveJson(KEY, talkConfig);
+  // Another window may have changed something else.
+  saveJson(KEY, { ...talkConfig, ...loadJson<Partial<TalkConfig>>(KEY), ...change });
 }
 
-export interface Voice {
+interface Voice {
   v: string;
   nm: string;
   sub: string;

@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html';
 import { icon, LAYER, openSheet, parseTime, toast, type Sheet } from '../../core';
-import { segments } from '../segments';
+import { segments } from '../../core/ui/segments';
 import './export-sheet.css';
 import { exportData, type Format } from './files';
 import { allRecordings, type ListedRecording } from './read-all';

@@ -6,7 +6,7 @@ import { allMinutes, allRecordings, readPatiently } from './read-all';
 export type Format = 'md' | 'json';
 
 /** Which recordings go into the file; without a choice, everything that the account holds. */
-export interface Choice {
+interface Choice {
   format: Format;
   records?: Recording[];
 }

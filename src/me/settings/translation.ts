@@ -2,7 +2,7 @@ import { html } from 'lit-html';
 import { openPage } from '../../core/ui/page';
 import { changeTalkConfig, languageOf, pickLanguage, pickVoice, talkConfig, voiceName } from '../../translation';
 import { factRow, row } from '../rows';
-import { segments } from '../segments';
+import { segments } from '../../core/ui/segments';
 
 const SWITCHING = [['auto', '半自动轮替'], ['ptt', '按住说话']] as const;
 

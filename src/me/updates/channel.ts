@@ -1,7 +1,7 @@
 import { injected, isEmbedded, plugin } from '../../shell';
 
 /** How this install gets its updates. */
-export type Channel = 'ios' | 'android-ota' | 'android-store' | 'web';
+type Channel = 'ios' | 'android-ota' | 'android-store' | 'web';
 
 // The iOS shell loads the page with the Android shell's address, so it is asked for first.
 const isIos = () => injected()?.isIOS === true || navigator.userAgent.includes('KestrixiOS');

@@ -8,7 +8,7 @@ const SILENCE = 0.0001;
 /** However long a sound is, about this many samples of each channel are read. */
 const READ_SAMPLES = 120_000;
 
-export interface Loudness {
+interface Loudness {
   gain: number;
   rms: number;
   peak: number;

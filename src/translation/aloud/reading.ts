@@ -4,7 +4,7 @@ import { currentVoice, talkConfig } from '../settings';
 import './aloud.css';
 import { playElement, playSound, soundMayPlay } from './playback';
 
-export interface ReadOptions {
+interface ReadOptions {
   /** The speech service's name of a voice; the chosen one without it. */
   voice?: string;
   /** Of the text. */

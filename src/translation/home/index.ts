@@ -1,5 +1,5 @@
 import { html, nothing, render } from 'lit-html';
-import { icon, iconInText, navigateTo, type Visit } from '../../core';
+import { icon, iconInText, navigateTo, opener, type Visit } from '../../core';
 import { unlockSound } from '../aloud/playback';
 import { pairPill } from '../parts';
 import { saveLostTalks } from '../sessions/save-talk';
@@ -11,6 +11,8 @@ import './home.css';
 const SHOWN = 6;
 /** A few more than are shown, so that one deleted leaves no gap. */
 const list = new SessionList(8);
+
+const openCamera = opener(() => import('../photo').then(({ openPhoto }) => openPhoto));
 
 /** The tab's first screen: the ways to translate, and what was translated last. */
 export function enter({ view, signal }: Visit): void {
@@ -32,7 +34,7 @@ export function enter({ view, signal }: Visit): void {
             <span class="od-home-keys">
               <button type="button" class="icon-button od-hold" aria-label="语音输入" @pointerdown=${openDictation} @contextmenu=${(event: Event) => event.preventDefault()}
                 @click=${({ detail }: MouseEvent) => detail === 0 && openText()}>${icon('microphone')}</button>
-              <button type="button" class="icon-button" aria-label="拍照翻译" @click=${() => import('../photo').then(({ openPhoto }) => openPhoto())}>${icon('camera')}</button>
+              <button type="button" class="icon-button" aria-label="拍照翻译" @click=${openCamera}>${icon('camera')}</button>
               <button type="button" class="icon-button od-send" aria-label="翻译输入文字" @click=${() => openText(text().value.trim())}>${icon('send')}</button>
             </span>
           </div>

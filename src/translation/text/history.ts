@@ -3,7 +3,7 @@ import { API, loadJson, read, saveItem, saveJson, send } from '../../net';
 import { sessionsOf } from '../sessions/session';
 import { textPair } from './pair';
 
-export interface TextHistoryItem {
+interface TextHistoryItem {
   src: string;
   dst: string;
   when: string | number;

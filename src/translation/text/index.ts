@@ -1,20 +1,20 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
-import { copyText, fmtWhen, icon, latest, navigateBack, publish, screenHead, shareText, telemetry, toast, type Visit } from '../../core';
-import { readAloud, stopReading } from '../aloud/reading';
-import { unlockSound } from '../aloud/playback';
+import { copyText, fmtWhen, icon, latest, navigateBack, publish, screenHead, shareText, telemetry, type Visit } from '../../core';
+import { readAloud } from '../aloud/reading';
+import { onHoldKey, onTapOfReader } from '../hold';
 import { languageOf } from '../languages';
-import { outputSheet, pairPill } from '../parts';
+import { pairPill } from '../parts';
 import { talkConfig } from '../settings';
-import { connectedHeadset } from '../speech/headset';
+import { openOutput } from '../speech/output-sheet';
 import { translateText } from '../translate-text';
 import { cleanTextInput, isPhrase } from './clean-text';
-import { Dictation } from './dictation';
 import { addToTextHistory, clearTextHistory, loadTextHistory, textHistory } from './history';
 import { draft } from './open';
 import { pickTextPair, textPair } from './pair';
 import './text.css';
-import { explainWord } from './word-card';
+import { VoiceKey } from './voice-key';
+import { WordCard } from './word-card';
 
 declare global {
   interface Window {
@@ -30,28 +30,29 @@ type Result = { state: 'none' | 'pending' | 'failed' } | { state: 'done'; text: 
 export function enter({ view, signal }: Visit): void {
   let result: Result = draft.translation ? { state: 'done', text: draft.translation } : { state: 'none' };
   let error = '';
-  /** The explanation of a word; undefined when there is none. */
-  let meaning: string | undefined;
   let typing = 0;
   /** What the result is of, or will be. */
   let asked = '';
-  let dictation: Dictation | null = null;
-  /** The microphone is open. Until then nobody is told to speak: the first word would be lost. */
-  let listening = false;
-  /** Released; its last words are still to come, and are translated too. */
-  let lastWords: Dictation | null = null;
-  let explaining = new AbortController();
+  const word = new WordCard(() => paint());
+  const voice = new VoiceKey({
+    onText(text, isLate) {
+      draft.text = text;
+      if (isLate) translateSoon();
+      paint();
+    },
+    onDone: () => void translate(),
+    changed: () => paint(),
+  }, signal);
   const requests = latest();
   signal.addEventListener('abort', () => {
     clearTimeout(typing);
-    explaining.abort();
+    word.clear();
   });
 
   const show = (next: Result) => {
     result = next;
     draft.translation = next.state === 'done' ? next.text : '';
-    explaining.abort();
-    meaning = undefined;
+    word.clear();
     paint();
   };
 
@@ -81,7 +82,7 @@ export function enter({ view, signal }: Visit): void {
       show({ state: 'done', text: translation });
       if (signal.aborted) return;
       if (!talkConfig.subOnly) void read(translation, true);
-      if (isPhrase(text)) void explain(text);
+      if (isPhrase(text)) void word.explain(text);
     } catch (failure) {
       if (!isNewest()) return;
       asked = '';
@@ -92,23 +93,6 @@ export function enter({ view, signal }: Visit): void {
 
   const read = (text: string, queue: boolean, control?: HTMLElement) =>
     readAloud(text, { queue, control, language: textPair.tl, ...(textPair.tl === 'zh' && { voice: 'longxiaochun' }) });
-
-  async function explain(phrase: string): Promise<void> {
-    explaining = new AbortController();
-    const own = explaining.signal;
-    const say = (text?: string) => {
-      if (own.aborted) return;
-      meaning = text;
-      paint();
-    };
-    say('');
-    try {
-      for await (const text of explainWord(phrase, own)) say(text);
-      if (!meaning) say();
-    } catch {
-      say();
-    }
-  }
 
   const type = ({ target, isComposing }: InputEvent) => {
     draft.text = (target as HTMLTextAreaElement).value;
@@ -124,57 +108,31 @@ export function enter({ view, signal }: Visit): void {
     paint();
   };
 
-  async function hold(): Promise<void> {
-    if (dictation) return;
-    unlockSound();
-    stopReading();
+  const hold = () => {
     clearTimeout(typing);
-    lastWords = null;
-    const own = (dictation = new Dictation(draft.text, (text) => {
-      draft.text = text;
-      if (lastWords === own) translateSoon();
-      paint();
-    }, signal));
-    paint();
-    const opened = await own.start();
-    if (dictation !== own) return;
-    listening = opened;
-    if (!opened) dictation = null;
-    paint();
-    if (!opened) toast('未开启麦克风权限，请在系统设置开启后重试');
-  }
+    void voice.hold(draft.text);
+  };
 
   const translateSoon = () => {
     clearTimeout(typing);
     typing = window.setTimeout(() => void translate(), TYPING_PAUSE_MS);
   };
 
-  async function release(wanted: boolean): Promise<void> {
-    const own = dictation;
-    if (!own) return;
-    dictation = null;
-    listening = false;
-    lastWords = wanted ? own : null;
-    paint();
-    await own.finish();
-    if (lastWords === own && !signal.aborted) await translate();
-  }
-
   const field = () => html`
     <div class="od-txtin ${error ? 'is-error' : ''}">
       <textarea id="od-tt-in" maxlength="5000" aria-label="原文" aria-invalid=${error !== ''} .value=${live(draft.text)} @input=${type} @compositionend=${type}
-        placeholder=${listening ? '正在聆听，松开后翻译…' : '输入文字，立即翻译…'}></textarea>
+        placeholder=${voice.listening ? '正在聆听，松开后翻译…' : '输入文字，立即翻译…'}></textarea>
       ${error ? html`<p class="od-field-error" role="alert">${icon('warning')}${error}</p>` : nothing}
       <div class="od-txtools">
-        <button type="button" class="od-txtop ${dictation ? 'held' : ''} ${listening ? 'on' : ''}" aria-pressed=${dictation !== null}
-          aria-label=${listening ? '正在语音输入，松开结束' : '按住语音输入'}
+        <button type="button" class="od-txtop ${voice.isHeld ? 'held' : ''} ${voice.listening ? 'on' : ''}" aria-pressed=${voice.isHeld}
+          aria-label=${voice.listening ? '正在语音输入，松开结束' : '按住语音输入'}
           @pointerdown=${(event: PointerEvent) => {
             (event.currentTarget as HTMLElement).setPointerCapture(event.pointerId);
-            void hold();
+            hold();
           }}
-          @pointerup=${() => release(true)} @pointercancel=${() => release(false)} @contextmenu=${(event: Event) => event.preventDefault()}
-          @keydown=${(event: KeyboardEvent) => [' ', 'Enter'].includes(event.key) && !event.repeat && hold()}
-          @keyup=${(event: KeyboardEvent) => [' ', 'Enter'].includes(event.key) && release(true)}>${icon('microphone')}</button>
+          @pointerup=${() => voice.release(true)} @pointercancel=${() => voice.release(false)} @contextmenu=${(event: Event) => event.preventDefault()}
+          @keydown=${onHoldKey(hold)} @keyup=${onHoldKey(() => void voice.release(true))} @blur=${() => voice.release(true)}
+          @click=${onTapOfReader(() => (voice.isHeld ? void voice.release(true) : hold()))}>${icon('microphone')}</button>
         ${draft.text
           ? html`<button type="button" class="icon-button" aria-label="清空" @click=${() => {
               draft.text = '';
@@ -201,9 +159,9 @@ export function enter({ view, signal }: Visit): void {
           <button type="button" class="chip" @click=${() => shareText(text)}>${icon('share')}分享</button>
         </div>
       </div>
-      ${meaning === undefined
+      ${word.text === undefined
         ? nothing
-        : html`<div class="card od-txr od-tt-dict"><small>词义</small><p>${meaning || html`<span class="od-spin"></span> 查询中…`}</p></div>`}`;
+        : html`<div class="card od-txr od-tt-dict"><small>词义</small><p>${word.text || html`<span class="od-spin"></span> 查询中…`}</p></div>`}`;
   };
 
   const failureCard = () => html`<div class="card od-recover" role="alert">
@@ -238,7 +196,7 @@ export function enter({ view, signal }: Visit): void {
         ${screenHead({
           title: '文本翻译',
           back: () => navigateBack(window.__kxNavPrev === 'talk-records' ? 'talk-records' : 'talk'),
-          actions: html`<button type="button" class="icon-button" aria-label="耳机与输出" @click=${() => outputSheet(connectedHeadset)}>${icon('headset')}</button>
+          actions: html`<button type="button" class="icon-button" aria-label="耳机与输出" @click=${openOutput}>${icon('headset')}</button>
             ${pairPill(textPair.sl, textPair.tl, () => pickTextPair('支持自动检测', () => {
               forget();
               paint();
@@ -262,18 +220,18 @@ export function enter({ view, signal }: Visit): void {
 
   publish({
     __odTextVoice: {
-      hold: () => void hold(),
-      release: (wanted = true) => void release(wanted),
-      state: () => ({ holding: dictation !== null, text: draft.text }),
+      hold,
+      release: (wanted = true) => void voice.release(wanted),
+      state: () => ({ holding: voice.isHeld, text: draft.text }),
     },
   });
   paint();
   void loadTextHistory(paint);
   if (draft.holding) {
     draft.holding = false;
-    void hold();
+    hold();
     // The finger is still on the key of the screen before.
-    for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => void release(true), { once: true, signal });
+    for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => void voice.release(true), { once: true, signal });
   }
   if (draft.isNew && draft.text) void translate();
   draft.isNew = false;
