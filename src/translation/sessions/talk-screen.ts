@@ -1,3 +1,4 @@
+import { nothing, render } from 'lit-html';
 import { navigateTo, toast, type Visit } from '../../core';
 import { whenUserLeaves } from '../../net';
 import type { Notice } from '../speech/banner';
@@ -35,7 +36,11 @@ export class TalkScreen<Talk extends SpokenTalk> {
     // Words come many times a second; the screen shows them once a frame.
     const changed = () => void (this.frame ||= requestAnimationFrame(this.paint));
     this.talk = new Kind(changed, this.notify, this.signal);
-    visit.signal.addEventListener('abort', () => this.leave(), { once: true });
+    visit.signal.addEventListener('abort', () => {
+      this.leave();
+      // The next talk doesn't begin with the sight of this one.
+      render(nothing, visit.view);
+    }, { once: true });
     leaveNewest = () => this.leave();
   }
 
