@@ -173,3 +173,20 @@ test('nothing of a list is left for the next user', async ({ page, person }) => 
   await page.evaluate(() => window.KestroAuth.logout());
   await expect(rows(page)).toHaveCount(0);
 });
+
+test('a search is led by keys alone, and letters that are becoming a word are none yet', async ({ page, person }) => {
+  person.has(...meetings(3), { title: '预算会' });
+  await person.open();
+  await page.getByRole('button', { name: '搜索', exact: true }).press('Enter');
+  const found = page.locator('.kx-rl-found');
+  const keyboard = await page.context().newCDPSession(page);
+  await keyboard.send('Input.imeSetComposition', { text: 'yu suan', selectionStart: 7, selectionEnd: 7 });
+  // Longer than the pause after which a search begins.
+  await page.waitForTimeout(600);
+  await expect(found).not.toContainText('没有找到');
+  await keyboard.send('Input.insertText', { text: '预算' });
+  await expect(found.locator('.kx-rl-row')).toHaveText([/预算会/]);
+  await page.keyboard.press('Escape');
+  await expect(found).toHaveCount(0);
+  await expect(page.getByRole('button', { name: '搜索', exact: true })).toBeFocused();
+});

@@ -54,9 +54,11 @@ class Search implements SearchScreen {
     await this.list.loadMore();
   }
 
-  private type(text: string): void {
+  private type(text: string, isComposing = false): void {
     this.typed = text;
     clearTimeout(this.timer);
+    // Letters that are still becoming a Chinese word are no query.
+    if (isComposing) return paint();
     if (text.trim()) this.timer = window.setTimeout(() => void this.run(), PAUSE_IN_TYPING_MS);
     else this.list = null;
     paint();
@@ -78,10 +80,17 @@ class Search implements SearchScreen {
     closeRow();
     update({ search: null });
     scrollTo(this.returnTo);
+    $('.kx-rl-find')!.focus({ preventScroll: true });
+  };
+
+  private onKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.isComposing) return;
+    event.preventDefault();
+    this.close();
   };
 
   view(): TemplateResult {
-    return html`<div class="kx-rl-found" data-kx-overlay="reclib-search" .__kxClose=${this.close}>
+    return html`<div class="kx-rl-found" data-kx-overlay="reclib-search" .__kxClose=${this.close} @keydown=${this.onKey}>
       <form class="kx-rl-search" role="search" @submit=${this.submit}>
         <label class="kx-rl-sbox ${this.typed ? 'has' : ''}">
           ${icon('search')}
@@ -92,7 +101,8 @@ class Search implements SearchScreen {
             placeholder="搜标题 / 内容 / 人物 / 标签"
             aria-label="搜索录音"
             .value=${this.typed}
-            @input=${(event: InputEvent) => this.type((event.target as HTMLInputElement).value)}
+            @input=${(event: InputEvent) => this.type(input().value, event.isComposing)}
+            @compositionend=${() => this.type(input().value)}
           />
           ${this.typed ? html`<button type="button" class="icon-button kx-rl-sclr" aria-label="清除" @click=${this.clear}>${icon('close')}</button>` : nothing}
         </label>
