@@ -171,6 +171,8 @@ test('the transcript is searched, its voices are named and its words corrected',
   stored.metadata = { ...stored.metadata, view_lang: 'zh', speaker_names: { 说话人3: 'Bo' } };
   await page.getByRole('button', { name: '改名' }).tap();
   await page.getByLabel('说话人2').fill('  Anna  ');
+  await page.getByRole('button', { name: '关闭' }).tap();
+  await page.getByRole('button', { name: '改名' }).tap();
   await page.getByRole('button', { name: '保存' }).tap();
   await expect(page.getByText('说话人已更新')).toBeVisible();
   await expect(page.locator('.turn .h b').nth(1)).toHaveText('Anna');

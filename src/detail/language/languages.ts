@@ -1,4 +1,4 @@
-import type { Recording } from '../../core';
+import { isArchivedTranslation, type Recording } from '../../core';
 import { languages } from '../../core/ui/languages';
 
 // In which language a recording is read. One choice holds for all of it; without one, its words stand as they were
@@ -26,6 +26,8 @@ export function spokenLanguage({ segments, transcript = '' }: Recording): string
   return !text || chinese >= 0.3 * text.length ? 'zh' : 'en';
 }
 
-export function chosenLanguage({ metadata }: Recording): string | undefined {
-  return offered.find(({ code }) => code === metadata?.view_lang)?.code;
+/** An archived translation stands in both of its languages already. */
+export function chosenLanguage(record: Recording): string | undefined {
+  if (isArchivedTranslation(record)) return undefined;
+  return offered.find(({ code }) => code === record.metadata?.view_lang)?.code;
 }

@@ -21,7 +21,7 @@ export function transcriptTab(record: Recording): TemplateResult {
   // Thousands of sentences are drawn again only when they, their speakers' names or the search have changed.
   const parts = [record.id, record.segments, record.transcript, record.metadata?.speaker_names, translated, found, at];
   return html`
-    <div class="kx-zdt-langbar">${keyed(record.id, searchRow(record))}${segments.length && !areCaptions ? languageChip(record, 'words') : nothing}</div>
+    <div class="kx-zdt-langbar">${keyed(record.id, searchRow(record))}${segments.length && !areCaptions && !words ? languageChip(record, 'words') : nothing}</div>
     ${segments.length ? qualityNote(record, 'transcript') : nothing}
     ${voicesCard(record)}
     <div class="kx-zdt-segwrap ${hasAudio(record) ? 'playable' : ''}" @click=${(event: Event) => seek(event, record)}>
