@@ -1,8 +1,10 @@
+/** A service says null where it knows nothing. */
+export const withoutNulls = <Entry extends object>(entry: Entry) => Object.fromEntries(Object.entries(entry).filter(([, field]) => field !== null)) as Entry;
+
 /** A list as the service sent it, without gaps: neither entries nor fields that are null. */
 export function listOf<Entry extends object>(value: Entry[] | null | undefined): Entry[] {
   if (!Array.isArray(value)) return [];
-  const filled = (entry: Entry) => Object.fromEntries(Object.entries(entry).filter(([, field]) => field !== null)) as Entry;
-  return value.filter((entry) => entry && typeof entry === 'object').map(filled);
+  return value.filter((entry) => entry && typeof entry === 'object').map(withoutNulls);
 }
 
 /** The texts of a service's list of texts. */

@@ -17,6 +17,7 @@ export interface Exchange {
   question: string;
   /** What the user sees as their question. */
   label: string;
+  askedAt: number;
   attempt: number;
   state: 'answering' | 'answered' | 'failed';
   answer: RunProgress;
@@ -38,10 +39,14 @@ let talk = new AbortController();
 
 const EARLIER_TURNS = 10;
 export const MOST_TRIES = 3;
+/** A hasty hand taps twice; nobody means to ask the same again so soon. */
+const DOUBLE_TAP_MS = 600;
 
 export function sendChat(question: string, { display = question }: { display?: string } = {}): Promise<void> {
+  const newest = exchanges.at(-1);
+  if (newest?.question === question && Date.now() - newest.askedAt < DOUBLE_TAP_MS) return Promise.resolve();
   const random = crypto.getRandomValues(new Uint32Array(2)).reduce((text, number) => text + number.toString(16), '');
-  const exchange: Exchange = { key: `chat-${Date.now()}-${random}`, question, label: display, attempt: 0, state: 'answering', answer: nothingYet, documents: new Map() };
+  const exchange: Exchange = { key: `chat-${Date.now()}-${random}`, question, label: display, askedAt: Date.now(), attempt: 0, state: 'answering', answer: nothingYet, documents: new Map() };
   exchanges.push(exchange);
   return answer(exchange);
 }

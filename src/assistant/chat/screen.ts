@@ -1,6 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, define, followNewest, icon, on, viewElement, type Visit } from '../../core';
+import { whenUserLeaves } from '../../net';
 import { aiNote } from '../../core/ui/ai-mark';
 import { answerBubble, questionBubble } from './bubbles';
 import './chat.css';
@@ -23,13 +24,21 @@ declare module '../../core/app' {
   }
 }
 
+/** What somebody has begun to type isn't shown to the next one. */
+whenUserLeaves(() => {
+  const input = $<HTMLInputElement>('#kx-chat-input');
+  if (input) input.value = '';
+});
+
 let follow: (() => void) | undefined;
 
 export function enter({ view, signal }: Visit): void {
   let shownCount = exchanges.length;
-  let frame = 0;
+  let waiting = 0;
+  let paintMs = 0;
   const paint = () => {
-    frame = 0;
+    const began = performance.now();
+    waiting = 0;
     render(chat(voice), view);
     const messages = $('#kx-chat-msgs', view)!;
     follow ??= followNewest(messages);
@@ -37,12 +46,13 @@ export function enter({ view, signal }: Visit): void {
     if (exchanges.length !== shownCount) messages.scrollTop = messages.scrollHeight;
     shownCount = exchanges.length;
     follow();
+    paintMs = performance.now() - began;
   };
-  // An answer comes in many small pieces; the screen has time for one drawing a frame.
-  const paintSoon = () => (frame ||= requestAnimationFrame(paint));
+  // An answer comes in many small pieces. The longer it has grown, the more rarely it is drawn: the page stays free for the user.
+  const paintSoon = () => (waiting ||= window.setTimeout(paint, Math.max(16, 3 * paintMs)));
   const voice = new VoiceKey(() => $<HTMLInputElement>('#kx-chat-input', view)!, paintSoon, signal);
   on('chat-changed', paintSoon, signal);
-  signal.addEventListener('abort', () => cancelAnimationFrame(frame));
+  signal.addEventListener('abort', () => clearTimeout(waiting));
   paint();
 }
 

@@ -65,7 +65,7 @@ export class VoiceKey {
     };
     return html`<button type="button" id="od-askmic" class="icon-button od-askmic ${this.isListening ? 'on' : ''} ${this.isHinting ? 'hint' : ''}" aria-label="按住说话" aria-pressed=${this.isListening}
       @pointerdown=${hold} @pointerup=${() => this.release()} @pointercancel=${() => this.release()} @contextmenu=${(event: Event) => event.preventDefault()}
-      @keydown=${(event: KeyboardEvent) => isKey(event) && void this.hold()} @keyup=${(event: KeyboardEvent) => isKey(event) && this.release()}
+      @keydown=${(event: KeyboardEvent) => isKey(event) && void this.hold()} @keyup=${(event: KeyboardEvent) => isKey(event) && this.release()} @blur=${() => this.release()}
     >${icon('microphone')}</button>`;
   }
 }

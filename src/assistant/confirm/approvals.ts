@@ -15,6 +15,10 @@ declare module '../../core/events' {
 }
 
 declare module '../../core/app' {
+  interface AppState {
+    /** Why `_approve` failed last, in words for the user. */
+    _lastApproveError?: string;
+  }
   interface AppOperations {
     /** Reads anew what waits for a recording; its screen shows it. */
     _renderConfirm(record?: Recording | null): Promise<void>;
@@ -146,7 +150,8 @@ export async function decide({ run, approval, duplicates }: ApprovalGroup, appro
     // It was waiting before: only the answer was lost.
     if (waits === false) return done(recordId, [id], isRefused ? ALREADY_DONE : saidOf(approved));
     const isUnsure = isSent ? !isRefused && waits === undefined : before?.isUnsure;
-    decision(id, { approved, problem: `操作失败：${reasonOf(error)}。`, isUnsure });
+    App._lastApproveError = reasonOf(error);
+    decision(id, { approved, problem: `操作失败：${App._lastApproveError}。`, isUnsure });
     return false;
   }
 }

@@ -43,7 +43,7 @@ function eventRow({ title, when, date, time, with_who = [], due, overdue }: Cale
     <span class="time">${(date && time) || when || '待定'}</span>
     <div class="body">
       <p class="t">${tag ? html`<span class="chip danger">${tag}</span> ` : nothing}${title || '(无标题)'}</p>
-      ${with_who.length ? html`<p class="d">${with_who.slice(0, 4).join('、')}</p>` : nothing}
+      ${with_who.length ? html`<p class="d">${[with_who].flat().slice(0, 4).join('、')}</p>` : nothing}
     </div>
   </li>`;
 }

@@ -1,4 +1,4 @@
-import type { AgentRunSnapshot, StreamEvent, StreamEvents } from '../../net';
+import { withoutNulls, type AgentRunSnapshot, type StreamEvent, type StreamEvents } from '../../net';
 import type { RiskLevel } from './agent-run';
 
 // What a run has shown of itself so far, folded from the events of its stream.
@@ -37,8 +37,9 @@ export interface RunProgress {
 
 export const nothingYet: RunProgress = { text: '', isOldText: false, isFinal: false, warnings: [], steps: [], sources: [] };
 
-export function fold(run: RunProgress, { name, data }: StreamEvent): RunProgress {
-  if (!data || typeof data !== 'object') return run;
+export function fold(run: RunProgress, event: StreamEvent): RunProgress {
+  if (!event.data || typeof event.data !== 'object') return run;
+  const { name, data } = { ...event, data: withoutNulls(event.data) } as StreamEvent;
   switch (name) {
     case 'run_created':
       return { ...run, id: data.id };

@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import { activeView, askAssistant, copyText, icon, iconInText, latest, openRecord, parseTime, toast } from '../../core';
+import { activeView, askAssistant, copyText, icon, iconInText, latest, openRecord, parseTime, toast, withLoaderBar } from '../../core';
 import { todos } from '../../core/todos';
 import { openPage } from '../../core/ui/page';
 import { API, listOf, read, send } from '../../net';
@@ -24,7 +24,7 @@ const opening = latest();
 export async function openDraft(summary: RunSummary): Promise<void> {
   const { record_id: recordId = '' } = summary;
   const isNewest = opening.begin();
-  const answer = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { timeoutMs: 15_000 }).catch(() => undefined);
+  const answer = await withLoaderBar('正在打开草稿', read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { timeoutMs: 15_000 })).catch(() => undefined);
   // A second tap has asked again, or the user has gone on.
   if (!isNewest() || activeView() !== 'todohub') return;
   if (!answer) return toast('加载失败，请重试');
@@ -43,7 +43,8 @@ export async function openDraft(summary: RunSummary): Promise<void> {
     const dropped = await send('POST', API.agentApprove(run.id), { approval_id: idOf(approval), approved: false }).then(() => true, () => false);
     page.close();
     toast(dropped ? '已拒绝该草稿' : FAILED);
-    if (dropped) void refresh();
+    // Also after a failure: only its answer may have been lost.
+    void refresh();
   };
   const leaveFor = (next: () => unknown) => () => {
     page.close();

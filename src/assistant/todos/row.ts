@@ -9,23 +9,27 @@ import './todos.css';
 export const fmtQuote = (ms: number) => fmtPosition(Math.round(ms / 1000)).replace(/^0(?=\d)/, '');
 
 /** A todo wherever todos are listed; a read-only one can still be opened. */
-export function todoRow(todo: Todo, { readonly = false } = {}): TemplateResult {
-  const { id, title = '', status, bucket } = todo;
+export function todoRow(known: Todo, { readonly = false } = {}): TemplateResult {
+  const title = known.title || known.content || '待办';
+  const todo = { ...known, title };
+  const { id, status, bucket } = todo;
   const isDone = status === 'done' && !readonly;
-  return html`<li class="desk-row od-r od-tr ${isDone ? 'done' : ''}" data-td=${id}>
+  // The whole row belongs to the todo, except for what else can be tapped there.
+  const open = ({ target }: Event) => (target as Element).closest('button:not(.open)') || openTodoSheet(todo);
+  return html`<li class="desk-row od-r od-tr ${isDone ? 'done' : ''}" data-td=${id} @click=${open}>
     ${readonly
       ? nothing
-      : html`<button type="button" class="od-tk" role="checkbox" data-tick=${id} aria-checked=${isDone} aria-label=${`完成：${title}`} @click=${() => isDone || void tickTodo(todo)}>${icon('check')}</button>`}
+      : html`<button type="button" class="od-tk" role="checkbox" data-tick=${id} aria-checked=${isDone} aria-label=${`完成：${title}`} @click=${() => isDone || void tickTodo(todo)}>${isDone ? icon('check') : nothing}</button>`}
     <div class="body">
-      <button type="button" class="open t" @click=${() => openTodoSheet(todo)}>${title}</button>
+      <button type="button" class="open t">${title}</button>
       <p class="d">${facts(todo, readonly)}</p>
     </div>
     ${bucket === 'overdue' ? html`<span class="chip danger">逾期</span>` : nothing}
   </li>`;
 }
 
-function facts(todo: Todo, readonly: boolean): unknown {
-  const { id, title = '', owner, bucket, due, at, record_title } = todo;
+function facts(todo: Todo & { title: string }, readonly: boolean): unknown {
+  const { id, title, owner, bucket, due, at, record_title } = todo;
   const parts: unknown[] = [];
   if (!String(owner ?? '').trim() && !readonly) {
     const assign = () => void changeTodo(todo, { owner: '我' }, '已指给自己');

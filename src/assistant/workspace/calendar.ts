@@ -14,7 +14,7 @@ export interface CalendarEvent {
   /** It is the last day for something. */
   due?: boolean;
   overdue?: boolean;
-  with_who?: string[];
+  with_who?: string[] | string;
   duration_min?: number;
   note?: string;
 }
@@ -48,7 +48,7 @@ export function timeIn(when = ''): string {
 
 export function eventRow({ title, when, with_who = [], duration_min, note }: CalendarEvent): TemplateResult {
   const isDue = /截止|逾期|deadline|due/i.test([when, note, title].join(' '));
-  const facts = [with_who.join(' / '), `${duration_min || 30} 分钟`].filter(Boolean).join(' · ');
+  const facts = [[with_who].flat().join(' / '), `${duration_min || 30} 分钟`].filter(Boolean).join(' · ');
   return html`<li class="desk-row event ${isDue ? 'due' : ''}">
     <span class="time">${timeIn(when)}</span>
     <div class="body">

@@ -1,12 +1,16 @@
 import { html, type TemplateResult } from 'lit-html';
-import { latest, markdown, openSheet, toast, type Sheet } from '../../core';
+import { activeView, latest, markdown, openSheet, toast, withLoaderBar, type Sheet } from '../../core';
 import { API, read, send, ServiceError, whenUserLeaves } from '../../net';
 import './document-sheet.css';
 
 /** Edited texts that haven't been saved, by path: a tap beside the sheet loses none. */
 const unsaved = new Map<string, string>();
+const opening = latest();
 
-whenUserLeaves(() => unsaved.clear());
+whenUserLeaves(() => {
+  opening.begin();
+  unsaved.clear();
+});
 
 const nameOf = (path: string) => path.split('/').at(-1) ?? path;
 
@@ -18,20 +22,19 @@ export async function readDocument(path: string): Promise<string> {
   return content;
 }
 
-const opening = latest();
-
 /** Shows a document that the assistant wrote. A draft can be edited; `saved` runs once the service has the new text. */
 export async function openDocument(path: string, kind = '', saved?: () => unknown): Promise<void> {
   const isNewest = opening.begin();
+  const from = activeView();
   let content: string;
   try {
-    content = await readDocument(path);
+    content = await withLoaderBar('正在打开文档', readDocument(path));
   } catch (error) {
     toast(error instanceof ServiceError && error.isRefusal ? '打开失败' : '加载失败');
     return;
   }
-  // A second tap has asked again.
-  if (!isNewest()) return;
+  // A second tap has asked again, or the user has gone on.
+  if (!isNewest() || activeView() !== from) return;
   const isDraft = kind.startsWith('draft');
   const sheet: Sheet = openSheet(
     { title: nameOf(path), sub: `${path} · ${content.length} 字符`, icon: isDraft ? 'edit' : 'document', name: 'document-sheet' },
