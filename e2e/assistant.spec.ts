@@ -49,6 +49,27 @@ test('a todo that is done in one place is done everywhere, and can be taken back
   await expect(page.getByRole('checkbox', { name: '订会议室' })).not.toBeChecked();
 });
 
+test('keys go on from the todo that takes the place of a finished one', async ({ page, person }) => {
+  person.has({ title: '周一例会', todos: ['写周报', '订会议室', '发报价'].map((title) => ({ title, due: day(0) })) });
+  await person.open();
+  await go(page, 'todohub');
+  const row = (title: string) => page.getByRole('listitem').filter({ hasText: title });
+  await page.getByRole('checkbox', { name: '订会议室' }).press('Space');
+  await expect(row('订会议室')).toHaveCount(0);
+  await expect(row('发报价')).toBeFocused();
+  await page.keyboard.press('Tab');
+  await expect(page.getByRole('checkbox', { name: '发报价' })).toBeFocused();
+});
+
+test('a hasty hand asks once', async ({ page, person, site }) => {
+  person.has({ title: '周一例会' });
+  await person.open();
+  await go(page, 'chat');
+  await page.getByRole('button', { name: '总结风险' }).dblclick();
+  await expect(page.locator('.kx-chat-asst')).toContainText('示例回答');
+  expect(workOf(site.service.store.account(person.phone)).runs).toHaveLength(1);
+});
+
 test('an answer that breaks off anywhere is finished by a retry, and the work is done once', async ({ page, person, site }) => {
   test.slow();
   person.has({ title: '周一例会', summary: '好' });

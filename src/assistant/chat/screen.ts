@@ -3,6 +3,7 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { $, define, followNewest, icon, on, viewElement, type Visit } from '../../core';
 import { whenUserLeaves } from '../../net';
 import { aiNote } from '../../core/ui/ai-mark';
+import { keepingFocus } from '../keep-focus';
 import { answerBubble, questionBubble } from './bubbles';
 import './chat.css';
 import { exchanges, sendChat } from './conversation';
@@ -39,7 +40,7 @@ export function enter({ view, signal }: Visit): void {
   const paint = () => {
     const began = performance.now();
     waiting = 0;
-    render(chat(voice), view);
+    keepingFocus(view, '.kx-chat-asst', () => render(chat(voice), view));
     const messages = $('#kx-chat-msgs', view)!;
     follow ??= followNewest(messages);
     // A new question is always in sight, wherever the reader was.

@@ -2,6 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, App, icon, iconInText, kxConfirmDialog, on, type Recording, type Visit } from '../../core';
+import { keepingFocus } from '../keep-focus';
 import { roleName, type Approval } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
 import { decide, decisions, editText, groups, load, refuseAll, shown, textOf } from './approvals';
@@ -18,7 +19,7 @@ export async function enter({ view, signal }: Visit): Promise<void> {
   let steady = 0;
   const paint = () => {
     if (signal.aborted) return;
-    render(screen(App.activeRecord), view);
+    keepingFocus(view, 'article', () => render(screen(App.activeRecord), view));
     const now = groups().map(({ approval }) => approval.id).join();
     if (now === listed) return;
     listed = now;
@@ -102,8 +103,8 @@ export function approvalCard(group: ApprovalGroup): TemplateResult {
     ${said(group)}
     ${duplicates.length ? html`<p class="note">已归并 ${duplicates.length} 份重复草稿（多个 AI 角色重复起草了同一动作）；确认或拒绝都会一并处理，重复份自动拒绝、不会多发。</p>` : nothing}
     <div class="actions">
-      <button type="button" class="button" ?disabled=${decision?.isBusy} @click=${() => void decide(group, false)}>${busy(false, '暂不发送')}</button>
-      <button type="button" class="button primary" ?disabled=${decision?.isBusy} @click=${() => void decide(group, true)}>${busy(true, html`${iconInText('check')} ${approval.risk === 'L2' ? '确认发送' : '确认'}`)}</button>
+      <button type="button" class="button" aria-disabled=${decision?.isBusy === true} @click=${() => void decide(group, false)}>${busy(false, '暂不发送')}</button>
+      <button type="button" class="button primary" aria-disabled=${decision?.isBusy === true} @click=${() => void decide(group, true)}>${busy(true, html`${iconInText('check')} ${approval.risk === 'L2' ? '确认发送' : '确认'}`)}</button>
     </div>
     ${decision?.problem
       ? html`<p class="problem" role="alert">${decision.problem}${decision.problem.startsWith('操作失败') ? html`<button type="button" @click=${() => void decide(group, decision.approved)}>重试</button>` : nothing}</p>`

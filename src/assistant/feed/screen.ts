@@ -6,6 +6,7 @@ import { avatar } from '../avatar';
 import { briefing, type Briefing, type Initiative, type TopicStat } from '../briefing';
 import '../desk.css';
 import { askAloud } from '../chat/ask-aloud';
+import { keepingFocus } from '../keep-focus';
 import { openPerson } from '../open-person';
 import { isAwaiting, type RunSummary } from '../runs/agent-run';
 import { openToday } from '../todos/hub';
@@ -20,7 +21,7 @@ const DRAFT = '根据最近需要跟进的待办，帮我起草一封简洁、�
 
 /** What the user has to do now, and who and what they deal with. */
 export function enter({ view, signal }: Visit): void {
-  const paint = () => !signal.aborted && render(feed(briefing.now), view);
+  const paint = () => !signal.aborted && keepingFocus(view, '.od-r', () => render(feed(briefing.now), view));
   on('briefing-changed', paint, signal);
   on('todos-changed', paint, signal);
   paint();

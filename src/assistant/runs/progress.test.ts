@@ -26,6 +26,13 @@ test('the text of a turn stays until the next one speaks', () => {
   expect(saidBy(fold(first, { name: 'text_delta', data: { delta: '找到了' } }))).toBe('找到了');
 });
 
+test('a service that says null where it knows nothing ends no answer', () => {
+  const nothingKnown = { id: '1', risk: null, output: null, artifact_path: null, sources: null };
+  const run = told(['tool_call', { id: '1', name: 'search' }], ['tool_result', nothingKnown], ['final_message', { text: null }]);
+  expect(run.steps).toEqual([{ id: '1', name: 'search', risk: 'L0', output: '' }]);
+  expect(saidBy(conclude(run)!)).toContain('没有收到回复');
+});
+
 test('steps take their results; a source is cited once', () => {
   const sources = [{ id: 'r', title: '例会' }, { id: 'r', title: '例会' }, {}, null];
   const run = told(['tool_call', { id: '1', name: 'search' }], ['tool_result', { id: '1', risk: 'L1', output: '好', artifact_path: 'a.md', sources }], ['tool_result', { id: '9', sources: 'x' }]);

@@ -5,7 +5,8 @@ import { activeView, icon, iconInText, navigateTo, on, publish, screenHead, type
 import { isOpen, todos, type Todo } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { briefing } from '../briefing';
-import '../desk.css';
+import { keepingFocus } from '../keep-focus';
+import { rowBlocks } from '../row-blocks';
 import { isAwaiting, type RunSummary } from '../runs/agent-run';
 import { openDraft } from './draft-page';
 import './hub.css';
@@ -59,7 +60,7 @@ export function enter({ view, signal }: Visit): void {
   let drawing = 0;
   const paint = () => {
     if (signal.aborted) return;
-    render(hub(choose), view);
+    keepingFocus(view, '.desk-rows li', () => render(hub(choose), view));
     clearTimeout(drawing);
     if (drawn < listed(todos.list ?? []).length) drawing = window.setTimeout(drawMore, 30);
   };
@@ -110,17 +111,10 @@ function list(shown: Todo[]): TemplateResult {
   const readonly = filter === 'done';
   const row = (todo: Todo) => todoRow(todo, { readonly });
   return html`<div class="desk-rows od-th-list">
-    ${blocksOf(shown.slice(0, drawn).map(todos.now)).map((block) => html`<ul style="--rows: ${block.length}">
-      ${guard([readonly, ...block], () => repeat(block, ({ id }) => id, row))}
-    </ul>`)}
-    ${drafts.length ? html`<ul style="--rows: ${drafts.length}">${drafts.map(draftRow)}</ul>` : nothing}
+    ${rowBlocks(shown.slice(0, drawn).map(todos.now), (block) => guard([readonly, ...block], () => repeat(block, ({ id }) => id, row)))}
+    ${rowBlocks(drafts, (block) => block.map(draftRow))}
   </div>`;
 }
-
-const BLOCK_SIZE = 16;
-
-/** Rows in blocks: a browser passes over a block that is off the screen, and a redraw over one that is unchanged. */
-const blocksOf = (all: Todo[]) => Array.from({ length: Math.ceil(all.length / BLOCK_SIZE) }, (_, index) => all.slice(index * BLOCK_SIZE, (index + 1) * BLOCK_SIZE));
 
 function draftRow(run: RunSummary): TemplateResult {
   const { record_id, record_title } = run;

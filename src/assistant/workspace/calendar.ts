@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { define } from '../../core';
 import { API, listOf } from '../../net';
+import { rowBlocks } from '../row-blocks';
 import { listScreen, readAnew } from './list-screen';
 
 export interface CalendarEvent {
@@ -24,7 +25,7 @@ export const enter = listScreen<{ events?: CalendarEvent[] }>({
   loading: '正在加载日历',
   address: () => API.wsCalendar,
   empty: { icon: 'clock', title: '日历是空的', lines: ['AI 助手自动加的日程会落到这里。', '跑一次 AI 助手后回来看。'] },
-  content: ({ events }) => (events?.length ? html`${week()}<ul class="desk-rows">${listOf(events).map(eventRow)}</ul>` : undefined),
+  content: ({ events }) => (events?.length ? html`${week()}<div class="desk-rows">${rowBlocks(listOf(events), (block) => block.map(eventRow))}</div>` : undefined),
 });
 
 define({ loadCalendar: () => readAnew('calendar', enter) });

@@ -43,6 +43,7 @@ export async function openDocument(path: string, kind = '', saved?: () => unknow
 }
 
 function reader(path: string, content: string): TemplateResult {
+  if (!content.trim()) return html`<p class="state">（正文为空）</p>`;
   return isText(path) ? markdown(content) : html`<pre>${content}</pre>`;
 }
 

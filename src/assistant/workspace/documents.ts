@@ -1,6 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
 import { define, fmtWhen, icon, iconInText, type IconName } from '../../core';
 import { API, listOf } from '../../net';
+import { rowBlocks } from '../row-blocks';
 import { openDocument } from './document-sheet';
 import { listScreen, readAnew } from './list-screen';
 
@@ -39,7 +40,7 @@ export const enter = listScreen<{ artifacts?: DocumentEntry[] }>({
       return html`<button type="button" class="chip kx-ws-fbtn ${value === category ? 'accent active' : ''}" data-ws-cat=${value} aria-pressed=${value === category} @click=${choose}>${name}</button>`;
     })}
   </div>`,
-  content: ({ artifacts }, load) => (artifacts?.length ? html`<ul class="desk-rows">${listOf(artifacts).map((entry) => documentRow(entry, load))}</ul>` : undefined),
+  content: ({ artifacts }, load) => (artifacts?.length ? html`<div class="desk-rows">${rowBlocks(listOf(artifacts), (block) => block.map((entry) => documentRow(entry, load)))}</div>` : undefined),
 });
 
 define({

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { define, fmtWhen, iconInText, type IconName } from '../../core';
 import { API, listOf } from '../../net';
+import { rowBlocks } from '../row-blocks';
 import { pendingOf, roleName, type RunSummary } from '../runs/agent-run';
 import { listScreen, readAnew } from './list-screen';
 
@@ -17,7 +18,7 @@ export const enter = listScreen<{ runs?: RunSummary[] }>({
   loading: '正在加载 AI 任务记录',
   address: () => API.wsRuns,
   empty: { icon: 'spark', title: '还没有 AI 任务记录', lines: ['到「AI 助手」选一个角色 → 让 AI 跑起来。'] },
-  content: ({ runs }) => (runs?.length ? html`<ul class="desk-rows">${listOf(runs).map(runRow)}</ul>` : undefined),
+  content: ({ runs }) => (runs?.length ? html`<div class="desk-rows">${rowBlocks(listOf(runs), (block) => block.map(runRow))}</div>` : undefined),
 });
 
 define({ loadRuns: () => readAnew('runs', enter) });
@@ -29,10 +30,9 @@ export function runRow(run: RunSummary): TemplateResult {
   return html`<li class="desk-row">
     <span class="od-ava role-${role}" aria-hidden="true">${roleName(role).slice(0, 1) || '·'}</span>
     <div class="body">
-      <p class="t">${record_title} · ${roleName(role)}</p>
-      <p class="d">${tool_calls} 工具调用 · ${artifacts} artifacts${pending ? ` · ${pending} 待确认` : ''} · ${fmtWhen(created_at)}</p>
+      <p class="t">${[record_title, roleName(role)].filter(Boolean).join(' · ')}</p>
+      <p class="d">${label ? html`<span class="chip ${tone}">${icon ? html`${iconInText(icon)} ` : nothing}${label}</span> ` : nothing}${tool_calls} 工具调用 · ${artifacts} artifacts${pending ? ` · ${pending} 待确认` : ''} · ${fmtWhen(created_at)}</p>
       ${final_message ? html`<p class="more">${final_message.slice(0, 160)}</p>` : nothing}
     </div>
-    <span class="chip ${tone}">${icon ? html`${iconInText(icon)} ` : nothing}${label}</span>
   </li>`;
 }

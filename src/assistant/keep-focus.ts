@@ -1,0 +1,16 @@
+/**
+ * Draws anew. When the control that had the focus goes away, keys and screen readers go on from its row or from the one
+ * that took its place; never from a control, which a hasty Enter would press.
+ */
+export function keepingFocus(view: HTMLElement, rows: string, draw: () => void): void {
+  const focused = document.activeElement;
+  const row = view.contains(focused) ? focused!.closest(rows) : null;
+  const place = row ? [...view.querySelectorAll(rows)].indexOf(row) : 0;
+  draw();
+  if (!row || focused!.isConnected) return;
+  const left = [...view.querySelectorAll<HTMLElement>(rows)];
+  const next = row.isConnected ? (row as HTMLElement) : (left[place] ?? left.at(-1) ?? view.querySelector<HTMLElement>('h1, h2'));
+  if (!next) return;
+  next.tabIndex = -1;
+  next.focus({ preventScroll: true });
+}
