@@ -250,6 +250,17 @@ test('a single file without a sound is refused; another goes on to the import', 
   await expect(page.locator('[data-proto-state="talk"]')).toBeVisible();
 });
 
+test('without a network, what can\'t be fetched stays away and interrupts nobody', async ({ page, person }) => {
+  await person.open();
+  await page.waitForFunction(() => window.kxTxHero);
+  const refused = page.waitForEvent('requestfailed', (request) => request.url().includes('/assets/'));
+  await page.route('**/assets/*.js', (route) => route.abort());
+  await showOlder(page);
+  await refused;
+  await page.waitForTimeout(500);
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+});
+
 test('nobody pays for what is hidden', async ({ page, person, site }) => {
   const record = meeting(20, { id: 'a' });
   person.has(record);

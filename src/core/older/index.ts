@@ -1,3 +1,4 @@
+import { fetchAhead } from '../missing-parts';
 import type { Screen, Visit } from '../views';
 
 // Older surfaces are kept for those who still show them with styles of their own. The page's styles hide them all, and
@@ -61,8 +62,9 @@ export function renewOlder(id: string): void {
 }
 
 async function enter(part: () => Promise<Screen>, visit: Visit): Promise<void> {
-  const { enter } = await part();
-  if (!visit.signal.aborted) await enter(visit);
+  // Nobody has asked for it: what can't be had without a network leaves its place empty.
+  const screen = await fetchAhead(part);
+  if (screen && !visit.signal.aborted) await screen.enter(visit);
 }
 
 /** An operation whose code is fetched when it is called. */
