@@ -246,6 +246,8 @@ test('a single file without a sound is refused; another goes on to the import', 
   await choose('a.WAV');
   await expect(page.getByRole('dialog')).toContainText('a.WAV');
   await page.keyboard.press('Escape');
+  await page.evaluate(() => window.__kx_setOled(null, '请靠近一些'));
+  await expect(page.locator('.card-oled')).toContainText('请靠近一些');
   await page.locator('#kx-pills').getByRole('button', { name: '翻译' }).tap();
   await expect(page.locator('[data-proto-state="talk"]')).toBeVisible();
 });

@@ -22,7 +22,7 @@ let written = '';
 let draw: () => void = () => undefined;
 
 /** Until another view is entered. */
-export function setOled(text: string): void {
+export function __kx_setOled(_band: unknown, text: string): void {
   written = text;
   draw();
 }

@@ -22,7 +22,7 @@ export function progressBar(state: WorkState): TemplateResult {
   </div>`;
 }
 
-export function paintProgress(root: ParentNode = document): void {
+export function __kx_paintProgress(root: ParentNode = document): void {
   for (const flow of $$('.agent-flow', root)) {
     const body = $('.agent-flow-body', flow);
     const state = (['done', 'run', 'pending'] as const).find((name) => flow.classList.contains(name));
