@@ -17,35 +17,34 @@ export function ensurePackages() {
   mustRun('npm', ['ci', '--include=dev']);
 }
 
-const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+// The one without windows comes first: it does the same tests with a third less work.
+const BROWSERS = ['chromium-headless-shell', 'chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
 export function findBrowser() {
-  const named = process.env.CHROMIUM_PATH;
-  if (named) return named;
-  for (const folder of (process.env.PATH ?? '').split(delimiter)) {
-    for (const name of BROWSERS) {
-      try {
-        accessSync(join(folder, name), constants.X_OK);
-        return join(folder, name);
-      } catch {
-        // not in this folder
-      }
+  const folders = (process.env.PATH ?? '').split(delimiter);
+  const isThere = (path) => {
+    try {
+      accessSync(path, constants.X_OK);
+      return true;
+    } catch {
+      return false;
     }
-  }
-  return undefined;
+  };
+  return process.env.CHROMIUM_PATH || BROWSERS.flatMap((name) => folders.map((folder) => join(folder, name))).find(isThere);
 }
 
-/** The browser for tests: the one on PATH, else Debian's package, else Playwright's own download. */
+/** The browser for tests: Debian's package where it can be had, else the one on PATH, else Playwright's own download. */
 export function ensureBrowser() {
-  let path = findBrowser();
-  const mayInstall = process.getuid?.() === 0 && spawnSync('apt-get', ['--version']).status === 0;
-  if (mayInstall && (!path || spawnSync('sh', ['-c', 'fc-list :lang=zh | grep -q .']).status !== 0)) {
-    mustRun('apt-get', ['update', '-qq']);
-    mustRun('apt-get', ['install', '-y', '-qq', 'chromium', 'fonts-noto-cjk', 'fontconfig'], { DEBIAN_FRONTEND: 'noninteractive' });
-    path = findBrowser();
+  const mayInstall = !process.env.CHROMIUM_PATH && process.getuid?.() === 0 && spawnSync('apt-get', ['--version']).status === 0;
+  const hasFonts = () => spawnSync('sh', ['-c', 'fc-list :lang=zh | grep -q .']).status === 0;
+  if (mayInstall && (!findBrowser()?.endsWith(BROWSERS[0]) || !hasFonts())) {
+    const install = (...words) => spawnSync('apt-get', words, { stdio: 'inherit', env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } });
+    install('update', '-qq');
+    install('install', '-y', '-qq', BROWSERS[0], 'fonts-noto-cjk', 'fontconfig');
   }
-  if (!path) mustRun('npx', ['playwright', 'install', 'chromium']);
+  const path = findBrowser();
   if (path) process.env.CHROMIUM_PATH = path;
+  else mustRun('npx', ['playwright', 'install', 'chromium']);
 }
 
 export function mustRun(command, args, env = {}) {
