@@ -122,8 +122,11 @@ test('a role works on the open recording, is asked further, and what it drafts i
   expect(runs()).toBe(2);
   await board.getByRole('button', { name: 'PM', exact: true }).tap();
   await pane.getByRole('textbox', { name: '追问 AI' }).fill('改短一点');
+  // The run goes on, though the answer is lost: it isn't asked twice.
+  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', drop: 'reply', times: 1 });
   await pane.getByRole('button', { name: '发送' }).tap();
   await expect(pane).toContainText('你的追问');
+  await expect(pane.getByRole('textbox', { name: '追问 AI' })).toHaveValue('');
   if (process.env.SHOTS) await page.screenshot({ path: '.cache/pane.png' });
   await pane.getByRole('button', { name: 'draft_external_email' }).tap();
   const step = page.locator('.step-sheet');

@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import { App, icon, on, openRecord, recordings, timeOf, type IconName, type Visit } from '../../core';
+import { $, App, icon, on, openRecord, recordings, timeOf, type IconName, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
 import { todos, type Todo } from '../../core/todos';
 import { briefing } from '../briefing';
@@ -25,7 +25,12 @@ export function enter(visit: Visit): void {
     role = chosen;
     draw();
   };
-  const draw = keepDrawn(visit, () => dashboard(lists, choose), 'todos-changed', 'briefing-changed', 'records-changed', 'record-changed', 'role-runs-changed');
+  /** What a card further down has started is seen at work. */
+  const chooseAndShow = (chosen: string) => {
+    choose(chosen);
+    $('.kx-agx-chips', visit.view)?.scrollIntoView();
+  };
+  const draw = keepDrawn(visit, () => dashboard(lists, choose, chooseAndShow), 'todos-changed', 'briefing-changed', 'records-changed', 'record-changed', 'role-runs-changed');
   const readAll = () => {
     void todos.load().catch(() => undefined);
     readLists((read) => {
@@ -46,7 +51,7 @@ export function inbox(all: Todo[]): Todo[] {
     .sort((one, other) => riskOf(other).localeCompare(riskOf(one)) || madeAt(other) - madeAt(one));
 }
 
-function dashboard(lists: Lists, choose: (role: string) => void): TemplateResult {
+function dashboard(lists: Lists, choose: (role: string) => void, chooseAndShow: (role: string) => void): TemplateResult {
   const open = inbox((todos.list ?? []).map(todos.now));
   const record = App.activeRecord;
   return html`<header>
@@ -73,7 +78,7 @@ function dashboard(lists: Lists, choose: (role: string) => void): TemplateResult
       <summary>${icon('pin')}<span><b>对单条录音做精细处理</b><small id="kx-agx-perrec-meta">${record ? `当前：${record.title || '未命名'}` : '请先选一条录音'}</small></span></summary>
       <p class="kx-oc-hero" id="kx-oc-record-title">${record ? `基于《${record.title || '当前录音'}》` : '请先选一条录音'}</p>
       ${rolePane(record, role, choose)}
-      ${outcomeCards(choose)}
+      ${outcomeCards(chooseAndShow)}
       <button type="button" class="button wide" id="kx-multi-trigger" @click=${() => void launchMultiRuns()}>并发跑 6 角色</button>
     </details>`;
 }

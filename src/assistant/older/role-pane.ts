@@ -29,17 +29,19 @@ export function rolePane(record: Recording | null, chosen: string, choose: (role
 
 function runView(run: RoleRun): TemplateResult {
   const { role, recordId, progress, isRunning, problem, asking, wish } = run;
-  const status = statusOf(progress) ?? (isRunning ? 'running' : '?');
+  const status = statusOf(progress) ?? (isRunning ? 'running' : 'error');
   const { label, tone } = STATES[status] ?? { label: status, tone: '' };
   const mayAsk = !isRunning && (status === 'done' || status === 'awaiting_approval');
+  // An outcome is looked for on record first; until then nobody knows whether it has failed.
+  const isLost = problem !== undefined && !(isRunning && wish);
   return html`<div class="kx-run-hero">
       <span class="od-ava role-${role}" aria-hidden="true">${roleName(role).slice(0, 1)}</span>
       <b>${wish?.outcome ?? `${roleName(role)} 视角`}</b>
       <span class="chip ${tone}">${label}</span>
     </div>
     <p class="kx-run-facts">${factsOf(progress)}</p>
-    ${problem ? html`<p class="kx-run-problem" role="alert">${icon('warning')}${problem}${isRunning && !wish ? ' · 降级用 buffered POST' : ''}</p>` : nothing}
-    ${problem && !momentsOf(progress).length ? nothing : timeline(progress, { isRunning, recordId })}
+    ${isLost ? html`<p class="kx-run-problem" role="alert">${icon('warning')}${problem}${isRunning ? ' · 降级用 buffered POST' : ''}</p>` : nothing}
+    ${isLost && !momentsOf(progress).length ? nothing : timeline(progress, { isRunning, recordId })}
     ${asking ? html`<p class="desk-none" role="status">你：${asking}<br />AI · 再次思考…</p>` : nothing}
     ${mayAsk ? followUp(role, asking !== undefined) : nothing}`;
 }

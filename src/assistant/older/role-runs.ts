@@ -1,11 +1,11 @@
 import { App, emit, on, parseTime, toast } from '../../core';
-import { API, listOf, read, send, streamEvents, whenUserLeaves, type AgentRunSnapshot } from '../../net';
+import { API, listOf, read, send, ServiceError, streamEvents, whenUserLeaves, type AgentRunSnapshot } from '../../net';
 import { briefing } from '../briefing';
 import { reasonOf, shown } from '../confirm/approvals';
 import type { AgentRun } from '../runs/agent-run';
 import { conclude, fold, nothingYet, type RunProgress } from '../runs/progress';
 import { userStays } from './stay';
-import { stepCounts } from './timeline';
+import { momentsOf, stepCounts } from './timeline';
 
 // The assistant at work on the open recording, in one of its roles. Of each recording and role the latest run is kept
 // while the page lives.
@@ -137,6 +137,8 @@ function isRecordOf({ role, askedAt = 0, progress }: RoleRun, { id, role: itsRol
   return itsRole === role && !told.has(id) && Math.abs(age) < CLOCKS_DIFFER_MS;
 }
 
+const timesAsked = ({ progress }: RoleRun) => momentsOf(progress).filter((moment) => 'asked' in moment).length;
+
 /** Has a run that has stopped go on. False when it didn't. */
 export async function continueAgentRun(role: string, instruction: string): Promise<boolean> {
   const run = App.activeRecord && roleRun(App.activeRecord.id, role);
@@ -147,6 +149,7 @@ export async function continueAgentRun(role: string, instruction: string): Promi
     return false;
   }
   const signal = userStays();
+  const before = timesAsked(run);
   change(run, { asking: instruction });
   try {
     const snapshot = await send<AgentRunSnapshot>('POST', API.agentContinue(id), { instruction });
@@ -155,7 +158,11 @@ export async function continueAgentRun(role: string, instruction: string): Promi
     void briefing.refreshRuns();
     return true;
   } catch (error) {
+    // Only the answer may have been lost; asked once more, the run would do it all again.
+    const isRefused = error instanceof ServiceError && error.isRefusal;
+    if (!isRefused) await isFound(run, signal).catch(() => false);
     change(run, { asking: undefined });
+    if (timesAsked(run) > before) return true;
     if (!signal.aborted) toast(`追问失败: ${reasonOf(error)}`);
     return false;
   }
