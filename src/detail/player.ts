@@ -31,8 +31,8 @@ class Player {
   /** Where the address was last renewed: a sound that can't be read there either is given up. */
   private renewedAt = -1;
   private readonly audio = new Audio();
-  /** The sound of a recording that the service doesn't have yet. */
-  private lent?: { id: string; url: string };
+  /** Sound that is on this device, by recording. */
+  private readonly lent = new Map<string, string>();
 
   constructor() {
     const { audio } = this;
@@ -120,11 +120,11 @@ class Player {
   /** Plays a recording from this phone until its sound is taken back; then the service has it. */
   lend(id: string, url: string): void {
     if (this.record?.id === id) this.release();
-    this.lent = { id, url };
+    this.lent.set(id, url);
   }
 
   takeBack(id: string): void {
-    if (this.lent?.id === id) this.lent = undefined;
+    this.lent.delete(id);
   }
 
   private release(): void {
@@ -166,7 +166,7 @@ class Player {
     const { audio, record } = this;
     await KestroAuth.freshAccess();
     if (!record || !isNewest()) return;
-    audio.src = this.lent?.id === record.id ? this.lent.url : API.audioGet(record.id);
+    audio.src = this.lent.get(record.id) ?? API.audioGet(record.id);
     audio.defaultPlaybackRate = this.speed;
     await this.sound();
   }
