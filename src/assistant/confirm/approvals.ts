@@ -132,6 +132,7 @@ export async function decide({ run, approval, duplicates }: ApprovalGroup, appro
   if (before?.isBusy || settled.has(id)) return false;
   const { problem, ...text } = approved ? outgoing(approval) : {};
   if (problem) {
+    App._lastApproveError = problem;
     decision(id, { approved, problem });
     return false;
   }
