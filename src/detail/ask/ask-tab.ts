@@ -32,7 +32,7 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
             </div>`}
       </div>
       <form class="kx-zchat-inbar" @submit=${(event: Event) => { event.preventDefault(); send(record); }}>
-        <textarea class="field kx-zchat-in" rows="1" placeholder="问这段录音…" aria-label="问这段录音…" enterkeyhint="send" .value=${live(draft)} @input=${type} @keydown=${(event: KeyboardEvent) => onKey(event, record)}></textarea>
+        <textarea class="field kx-zchat-in" rows="1" placeholder="问这段录音…" aria-label="问这段录音…" enterkeyhint="send" .value=${live(draft)} @input=${type} @focus=${grow} @keydown=${(event: KeyboardEvent) => onKey(event, record)}></textarea>
         <button class="kx-zchat-send" ?disabled=${isAnswering} aria-label="发送">${icon('send')}</button>
       </form>
     </div>`,
