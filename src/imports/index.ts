@@ -1,7 +1,7 @@
 import { $, on, openRecord, publish, viewElement } from '../core';
 import type { ImportTaskView } from '../pipeline';
+import { canShellImport } from './can-shell-import';
 import { installFollowing } from './follow-work';
-import { canShellImport } from './shell-importer';
 import { humanImportError, normalizeRecordId, projectUserState, viewOf } from './task';
 import { importTasks } from './task-list';
 import './entry.css';

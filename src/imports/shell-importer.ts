@@ -14,11 +14,6 @@ const CALL_MS = 10_000;
 const PICK_MS = 600_000;
 const SYNC_MS = 2000;
 
-export function canShellImport(): boolean {
-  const shell = injected();
-  return Boolean(shell?.pickImportFiles && shell.startImportTasks && shell.listImportTasks);
-}
-
 /** Names the call that took too long: it is what the user then reads. */
 function call<Result>(label: string, asked: Promise<Result> | undefined, ms = CALL_MS): Promise<Result | undefined> {
   return within(ms, Promise.resolve(asked), `${label}超时`);

@@ -1,9 +1,10 @@
 import { pending } from '../pipeline';
 import { whenAvailable } from '../shell';
+import { canShellImport } from './can-shell-import';
 import { waitFor } from './follow-work';
 import { dropUpload, hasFile, sendQueued } from './page-uploads';
 import { addStaged } from './preflight';
-import { canShellImport, mirrorShell, newNativeTask } from './shell-importer';
+import { mirrorShell, newNativeTask } from './shell-importer';
 import { takeLeftBehind } from './stored-files';
 import type { ImportTask } from './task';
 import { addTask, changeTask, importTasks } from './task-list';

@@ -1,6 +1,5 @@
 import { withApiBase } from './api-base';
 import { boundedOriginalFetch } from './bounded-fetch';
-import { buildDeviceBody, detectPlatform } from './device';
 import { getOneKeyToken, hasOneKeyBridge, oneKeyAvailable } from './one-key';
 import { ServiceError } from './service';
 import { ensureFreshToken } from './session';
@@ -22,6 +21,9 @@ export interface AccountReply {
   message?: string;
   error?: { message?: string };
 }
+
+/** Which device somebody signs in from: wanted only then. */
+const device = async () => (await import('./device')).buildDeviceBody();
 
 /**
  * Signs the user in and out and keeps the account. A refusal by the service completes with its reply, whose text the
@@ -52,7 +54,7 @@ export const KestroAuth = {
   },
 
   async verifySms(phone: string, code: string): Promise<AuthReply> {
-    return stored(await send('auth/sms/verify', { phone, code, device: buildDeviceBody() }));
+    return stored(await send('auth/sms/verify', { phone, code, device: await device() }));
   },
 
   /** Turns a session without a phone account into one. */
@@ -66,19 +68,19 @@ export const KestroAuth = {
     return withoutAccount ? KestroAuth.upgrade(phone, code) : KestroAuth.verifySms(phone, code);
   },
 
-  async onekey(token: string, platform = detectPlatform()): Promise<AuthReply> {
+  async onekey(token: string, platform?: string): Promise<AuthReply> {
     const authorization = await currentBearer();
-    return storedOnSuccess(await send('auth/onekey', { token, platform, device: buildDeviceBody() }, authorization));
+    return storedOnSuccess(await send('auth/onekey', { token, platform: platform ?? (await import('./device')).detectPlatform(), device: await device() }, authorization));
   },
 
   async passwordLogin(phone: string, password: string): Promise<AuthReply> {
     const authorization = await currentBearer();
-    return storedOnSuccess(await send('auth/password/login', { phone, password, device: buildDeviceBody() }, authorization));
+    return storedOnSuccess(await send('auth/password/login', { phone, password, device: await device() }, authorization));
   },
 
   async passwordReset(phone: string, code: string, newPassword: string): Promise<AuthReply> {
     const authorization = await currentBearer();
-    return storedOnSuccess(await send('auth/password/reset', { phone, code, new_password: newPassword, device: buildDeviceBody() }, authorization));
+    return storedOnSuccess(await send('auth/password/reset', { phone, code, new_password: newPassword, device: await device() }, authorization));
   },
 
   /** Keeps a changed profile; one that arrives after a logout is dropped. */

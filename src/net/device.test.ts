@@ -1,6 +1,7 @@
 import { service } from './service.fixture';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { computeFingerprint, modelOf, platformOf, syncDeviceInfoOnce, systemOf } from './device';
+import { computeFingerprint, modelOf, platformOf, systemOf } from './device';
+import { syncDeviceInfoOnce } from './device-report';
 import { loadTokens, saveTokens } from './tokens';
 
 beforeEach(() => service.reset());

@@ -1,6 +1,6 @@
 import { withApiBase } from './api-base';
 import { boundedOriginalFetch } from './bounded-fetch';
-import { syncDeviceInfoOnce } from './device';
+import { syncDeviceInfoOnce } from './device-report';
 import { whenReloadIsSafe } from './reload';
 import { API_PREFIX } from './settings';
 import { saveItem } from './storage';

@@ -1,0 +1,34 @@
+import { withApiBase } from './api-base';
+import { boundedOriginalFetch } from './bounded-fetch';
+import { API_PREFIX, APP_KEY } from './settings';
+import { loadItem, saveItem } from './storage';
+import type { TokenSet } from './tokens';
+
+const REPORTED = 'kestro_device_info_v2';
+const PAUSE_AFTER_FAILURE_MS = 60_000;
+let inFlight = false;
+let retryAfter = 0;
+
+/** Reports the device once for each installation, beside the first request that goes out on a valid token. */
+export function syncDeviceInfoOnce({ access }: TokenSet): void {
+  if (!access || inFlight || Date.now() < retryAfter || loadItem(REPORTED) === '1') return;
+  inFlight = true;
+  void report(access)
+    .catch(() => false)
+    .then((accepted) => {
+      inFlight = false;
+      if (accepted) saveItem(REPORTED, '1');
+      else retryAfter = Date.now() + PAUSE_AFTER_FAILURE_MS;
+    });
+}
+
+async function report(access: string): Promise<boolean> {
+  const { buildDeviceBody } = await import('./device');
+  const response = await boundedOriginalFetch(withApiBase(`${API_PREFIX}me/device-info`), {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${access}`, 'X-App-Key': APP_KEY },
+    credentials: 'include',
+    body: JSON.stringify({ device: buildDeviceBody() }),
+  });
+  return response.ok;
+}
