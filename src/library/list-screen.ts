@@ -2,6 +2,7 @@ import { html, noChange, nothing, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, activeView, icon, type Recording } from '../core';
+import { keepingFocus } from '../core/ui/keeping-focus';
 import { imports } from '../imports';
 import { currentNotes } from './guests';
 import { PagedList } from './paged-list';
@@ -95,7 +96,8 @@ function draw(): void {
   isBehind = false;
   const host = $('.phone-rec-list')!;
   const { search } = state;
-  render(
+  // A row that goes while it has the focus leaves keys and screen readers at the heading.
+  keepingFocus(host, () => render(
     html`<div class="kx-rl-ov is-inline open">
       <div class="kx-rl-ptr" aria-hidden="true"><span>${icon('retry')}</span></div>
       <div class="kx-rl-browse" ?hidden=${!!search}>${search ? noChange : browseView()}</div>
@@ -103,7 +105,7 @@ function draw(): void {
       <div class="kx-rl-sentinel"></div>
     </div>`,
     host,
-  );
+  ));
   // A search has the whole screen.
   document.documentElement.classList.toggle('kx-rl-searching', !!search);
   watchEnd(host);

@@ -1,4 +1,4 @@
-import { App, emit, showError, telemetry, toast } from '../core';
+import { App, emit, focusHeading, showError, telemetry, toast, viewElement } from '../core';
 import { holdReload } from '../net';
 import { noteNative, pending } from '../pipeline';
 import { injected } from '../shell';
@@ -112,10 +112,13 @@ export async function cancelRecording(): Promise<void> {
 }
 
 function end(): void {
+  const focused = document.activeElement;
   setCurrentRecording(null);
   notices.clear();
   App._setRecBtn(false);
   App._switchTo('rec');
+  // The list's own controls of a recording have gone with it.
+  if (focused?.closest('.kx-recrow-actions')) focusHeading(viewElement('rec'));
 }
 
 async function lastWords(session: RecordingSession): Promise<void> {
