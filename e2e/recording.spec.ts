@@ -204,6 +204,8 @@ test('keys go on from the heading when a recording ends in the list, and when it
   const heading = page.getByRole('heading', { name: '录音', exact: true });
   await page.getByRole('button', { name: '完成' }).press('Enter');
   await expect(page.getByRole('dialog')).toBeVisible();
+  // Right after Done another press counts as part of a double one.
+  await page.waitForTimeout(500);
   await page.getByRole('button', { name: '知道了' }).press('Enter');
   await expect(heading).toBeFocused();
   await page.getByRole('button', { name: '删除本机录音' }).press('Enter');
