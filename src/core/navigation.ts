@@ -2,6 +2,7 @@ import { publish } from './app';
 import { html, render } from 'lit-html';
 import { $, $$, viewElement } from './dom';
 import { emit } from './events';
+import { noteChange } from './ui/double-tap';
 import { focusHeading, isVisible } from './ui/focus';
 import { icon } from './ui/icons';
 import { viewOf, type Screen } from './views';
@@ -30,6 +31,7 @@ export function switchView(target: string, returning: boolean): void {
   const focused = document.activeElement;
   heading = undefined;
   if (previous !== target) {
+    noteChange();
     if (previous) window.__kxNavPrev = previous;
     keepingPlace(previous, target, returning, () => {
       for (const view of $$('.phone-view')) view.classList.toggle('active', view.dataset.protoState === target);

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, openRecord, openSheet, parseTime, type Recording } from '../core';
 import { API, read, ServiceError } from '../net';
+import './memory.css';
 import { patternName, type Pattern } from './pattern';
 import './side-panel.css';
 

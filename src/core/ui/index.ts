@@ -13,12 +13,14 @@ export { topButton } from './top-button';
 
 import { define } from '../app';
 import { installConfirmDialog } from './confirm-dialog';
+import { installDoubleTap } from './double-tap';
 import { opener } from './opener';
 import { installSheet } from './sheet';
 import { showShareNotice } from './share-notice';
 import { installToast } from './toast';
 
 export function installUi(): void {
+  installDoubleTap();
   installToast();
   installConfirmDialog();
   installSheet();

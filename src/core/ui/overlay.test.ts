@@ -5,6 +5,7 @@ import '../styles/index.css';
 import { App } from '../app';
 import { $, $$ } from '../dom';
 import { kxConfirmDialog, type ConfirmDialogOptions } from './confirm-dialog';
+import { installDoubleTap } from './double-tap';
 import { LAYER, openOverlay } from './overlay';
 import { installSheet, openSheet } from './sheet';
 import { toast } from './toast';
@@ -70,13 +71,18 @@ test('a dialog opened from a sheet outlives it and gives the focus back to the p
   expect(document.activeElement).toBe(opener());
 });
 
-test('the second tap of a double tap does not close what the first one opened', async () => {
-  const { element, signal } = openWithButtons(LAYER.sheet, 'x');
-  element.click();
-  expect(signal.aborted).toBe(false);
+test('the second tap of a double tap answers nothing in what the first one opened', async () => {
+  installDoubleTap();
+  const tap = (target: HTMLElement) => target.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1, clientX: 50, clientY: 50 }));
+  const answers: string[] = [];
+  opener().addEventListener('click', () => kxConfirmDialog({ onOk: () => answers.push('ok') }));
+  const ok = () => $('[data-kx-overlay="confirm"] .kx-cfm-ok')!;
+  tap(opener());
+  tap(ok());
+  expect(answers).toEqual([]);
   await new Promise((resolve) => setTimeout(resolve, 320));
-  element.click();
-  expect(signal.aborted).toBe(true);
+  tap(ok());
+  expect(answers).toEqual(['ok']);
 });
 
 describe('confirm dialog', () => {

@@ -1,6 +1,8 @@
 // Everything that lies over the page: it escapes the page's hiding rule, closes on the back key and on Escape,
 // keeps the focus inside and gives it back.
 
+import { noteChange } from './double-tap';
+
 /** Stacking levels, lowest first. */
 export const LAYER = {
   sheet: 1000,
@@ -50,8 +52,6 @@ let stack: OpenOverlay[] = [];
 export const hasOverlay = () => stack.length > 0;
 
 const FADE_MS = 180;
-/** A second tap of a double tap lands on the overlay that the first one opened. */
-const DOUBLE_TAP_MS = 300;
 
 /** Mounts an empty overlay on the body; render into its element. A tap on the element itself is a tap beside the content. */
 export function openOverlay({ name, layer, label, onClose, dismissible = true }: OverlayOptions): Overlay {
@@ -77,11 +77,8 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
     onClose?.();
   };
   if (dismissible) {
-    const openedAt = performance.now();
     element.__kxClose = close;
-    element.addEventListener('click', (event) => {
-      if (event.target === element && event.timeStamp - openedAt > DOUBLE_TAP_MS) close();
-    });
+    element.addEventListener('click', ({ target }) => target === element && close());
   }
   document.addEventListener('keydown', (event) => {
     if (stack.at(-1) !== own || event.defaultPrevented || event.isComposing) return;
@@ -95,6 +92,7 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
   document.body.append(element);
   stack = [...stack, own].sort((one, other) => one.layer - other.layer);
   uncoverTop();
+  noteChange();
   element.focus({ preventScroll: true });
   return { element, close, signal };
 }
@@ -113,6 +111,7 @@ export function isCovered(layer: number): boolean {
 }
 
 function leave(own: OpenOverlay): void {
+  noteChange();
   const { element, cameFrom } = own;
   const wasTop = stack.at(-1) === own;
   stack = stack.filter((other) => other !== own);
