@@ -204,3 +204,17 @@ test('a change that ends after its screen was left takes nothing from the next v
   await expect(page.locator('#kx-pref-list')).toHaveText('加载中…');
   await expect(page.locator('.pref')).toContainText('先看转化', { timeout: 8000 });
 });
+
+test('what somebody has written goes with them, even if this page never opened it', async ({ page, person }) => {
+  await person.open();
+  await go(page, 'preferences');
+  await page.getByRole('button', { name: '+ 手动添加' }).tap();
+  await page.getByLabel('偏好内容').fill('不给别人看');
+  await go(page, 'rec');
+  await page.reload();
+  await page.waitForFunction(() => '_openPersonDrill' in window.__kx_app);
+  const stored = () => page.evaluate(() => JSON.stringify(localStorage));
+  expect(await stored()).toContain('不给别人看');
+  await page.evaluate(() => void window.KestroAuth.logout());
+  expect(await stored()).not.toContain('不给别人看');
+});
