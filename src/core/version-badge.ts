@@ -23,7 +23,8 @@ export function showVersionBadge(): void {
 
   let taps = 0;
   let timer = 0;
-  document.addEventListener('click', ({ clientX, clientY, detail }) => {
+  // On the window: it counts taps that answer nothing, too.
+  addEventListener('click', ({ clientX, clientY, detail }) => {
     // Keys and scripts click without a place.
     if (detail === 0) return;
     const { left, right, top, bottom } = badge.getBoundingClientRect();

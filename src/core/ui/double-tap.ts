@@ -20,6 +20,6 @@ export function installDoubleTap(): void {
     hasChanged = isSecond;
     if (!isSecond) return;
     event.preventDefault();
-    event.stopImmediatePropagation();
+    event.stopPropagation();
   }, { capture: true });
 }
