@@ -22,4 +22,6 @@ export function installDoubleTap(): void {
     event.preventDefault();
     event.stopPropagation();
   }, { capture: true });
+  // Who has written something meanwhile means the next tap.
+  addEventListener('input', () => (hasChanged = false), { capture: true });
 }
