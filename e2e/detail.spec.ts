@@ -173,7 +173,7 @@ test('the transcript is searched, its voices are named and its words corrected',
   await page.getByLabel('说话人2').fill('  Anna  ');
   await page.getByRole('button', { name: '关闭' }).tap();
   await page.getByRole('button', { name: '改名' }).tap();
-  await page.getByRole('button', { name: '保存' }).tap();
+  await page.getByRole('button', { name: '保存' }).last().tap();
   await expect(page.getByText('说话人已更新')).toBeVisible();
   await expect(page.locator('.turn .h b').nth(1)).toHaveText('Anna');
   expect(site.service.shownRecords(person.phone)[0]!.metadata).toMatchObject({ speaker_names: { 说话人2: 'Anna', 说话人3: 'Bo' }, template: 'meeting', view_lang: 'zh' });
@@ -189,7 +189,7 @@ test('the transcript is searched, its voices are named and its words corrected',
   await page.getByRole('button', { name: '更多' }).tap();
   await page.getByRole('button', { name: '编辑转写' }).tap();
   await expect(page.getByLabel('编辑转写', { exact: true }).last()).toHaveValue('我们决定用Kestrel来部署。');
-  await page.getByRole('button', { name: '保存' }).tap();
+  await page.getByRole('button', { name: '保存' }).last().tap();
   await expect(page.getByText('加入专属词库，之后自动纠正？')).toBeVisible();
   await tab(page, '纪要');
   await expect(page.locator('.kx-zdt-scr')).toContainText('我们决定用Kestrel来部署。');
@@ -231,6 +231,89 @@ test('a correction begins with the newest words, and outlives the page', async (
   await expect(page.getByRole('heading', { level: 1, name: '会' })).toBeVisible();
   await edit();
   await expect(field).toHaveValue('改到一半');
+});
+
+test('a correction and that of another device both stay; nothing of it outlives the recording or its user', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '会', summary: '好', transcript: '第一句。第二句。第三句。' }, { id: 'b', title: '另一个会' });
+  await person.open();
+  await open(page, '会');
+  const edit = async () => {
+    await page.getByRole('button', { name: '更多' }).tap();
+    await page.getByRole('button', { name: '编辑转写' }).last().tap();
+  };
+  const field = page.locator('.overlay[data-kx-overlay="edit-transcript"] #kx-tx-edit');
+  await edit();
+  await field.fill('第一句改过。第二句。第三句。');
+  site.service.store.account(person.phone).records[0]!.final.transcript = '第一句。第二句。第三句也改过。';
+  await page.getByRole('button', { name: '保存' }).tap();
+  await expect(page.getByText('纪要已重新生成')).toBeVisible();
+  await page.getByRole('button', { name: '忽略' }).tap();
+  expect(site.service.shownRecords(person.phone)[0]!.transcript!.replace(/\n/g, '')).toBe('第一句改过。第二句。第三句也改过。');
+
+  await edit();
+  await field.fill('改到一半');
+  await page.keyboard.press('Escape');
+  const kept = () => page.evaluate(() => localStorage.getItem('kx_unsaved_words') ?? '');
+  expect(await kept()).toContain('改到一半');
+  await page.getByRole('button', { name: '更多' }).tap();
+  await page.getByRole('button', { name: '删除录音' }).last().tap();
+  await page.locator('.kx-cfm-ok').tap();
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('另一个会');
+  expect(await kept()).not.toContain('改到一半');
+
+  await edit();
+  await field.fill('还在改');
+  await page.evaluate(() => window.KestroAuth.logout());
+  await expect(field).toHaveCount(0);
+  expect(await kept()).toBe('');
+});
+
+test('a sound is stopped from wherever the user is, and ends with its recording or with a new one', async ({ page, person, site }) => {
+  person.has(audible({ id: 'a', title: '甲会' }), audible({ id: 'b', title: '乙会' }));
+  for (const id of ['a', 'b']) site.service.store.saveAudio(id, 'audio/wav', silence(600, 8000));
+  await person.open();
+  const stop = page.getByRole('button', { name: '停止播放' });
+  const leavePlaying = async (title: string) => {
+    await open(page, title);
+    await tab(page, '转写');
+    await page.getByRole('button', { name: '播放', exact: true }).tap();
+    await expect(stop).toHaveCount(0);
+    await page.goBack();
+    await expect(stop).toBeVisible();
+  };
+  await leavePlaying('甲会');
+  await stop.tap();
+  await expect(stop).toHaveCount(0);
+
+  await leavePlaying('甲会');
+  await open(page, '乙会');
+  await stop.tap();
+  await expect(stop).toHaveCount(0);
+  await page.goBack();
+
+  await leavePlaying('甲会');
+  await open(page, '甲会');
+  await page.getByRole('button', { name: '更多' }).tap();
+  await page.getByRole('button', { name: '删除录音' }).tap();
+  await page.locator('.kx-cfm-ok').tap();
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('乙会');
+  await expect(stop).toHaveCount(0);
+  await page.goBack();
+
+  await leavePlaying('乙会');
+  await page.getByRole('button', { name: '开始录音' }).first().tap();
+  await expect(page.locator('html')).toHaveClass(/is-recording/);
+  await expect(stop).toHaveCount(0);
+});
+
+test('what failed for a recording that was deleted elsewhere is not said to be there', async ({ page, person, site }) => {
+  person.has(audible({ id: 'a', title: '甲会' }));
+  await person.open();
+  await open(page, '甲会');
+  site.service.store.account(person.phone).records.length = 0;
+  await tab(page, '转写');
+  await page.getByRole('button', { name: '播放', exact: true }).tap();
+  await expect(said(page)).toHaveText('这条录音已经在别处删除了');
 });
 
 for (const [kind, metadata] of [['recording', { audio_path: 'a' }], ['recording without sound', {}], ['conversation', { source: 'conversation' }]] as const) {
@@ -329,6 +412,21 @@ test('a mind map is asked for until it is there, and only while somebody looks',
   const before = asked();
   await page.waitForTimeout(5000);
   expect(asked()).toBe(before);
+});
+
+test('arrow keys choose a form for the minutes, and move a long recording by seconds', async ({ page, person }) => {
+  person.has(audible({ duration_sec: 10_800 }));
+  await person.open();
+  await open(page, '新版本进度与发布安排');
+  await page.getByRole('button', { name: '会议纪要模板' }).tap();
+  await page.getByRole('radio', { name: '会议纪要' }).focus();
+  await page.keyboard.press('ArrowDown');
+  await expect(page.getByRole('radio', { name: '客户拜访', checked: true })).toBeFocused();
+  await page.keyboard.press('Escape');
+  await tab(page, '转写');
+  await page.getByRole('slider', { name: '播放进度' }).press('ArrowRight');
+  expect(await position(page)).toBe(5);
+  await expect(page.getByRole('button', { name: '播放', exact: true })).toBeVisible();
 });
 
 test('arrow keys lead from tab to tab; a search in the words ends with their tab', async ({ page, person }) => {

@@ -206,6 +206,7 @@ test('where one side of a foreign recording could not be translated, both stand 
   await expect(page.getByRole('button', { name: '显示语言：中文' })).toBeVisible();
   await expect(page.locator('.z-para')).toContainText('下周一发布。');
   await expect(page.locator('.z-para')).not.toContainText('[');
+  await expect.poll(() => site.service.shownRecords(person.phone).find(({ id }) => id === 'a')!.metadata?.view_lang).toBeUndefined();
 
   // Whoever reads another recording meanwhile isn't told.
   site.service.faults.clear();

@@ -16,6 +16,7 @@ import { installShortcuts } from './shortcuts';
 import { installTabSwipe } from './tab-swipe';
 import { reportStart } from './telemetry';
 import { installAiMark } from './ui/ai-mark';
+import { installRadioKeys } from './ui/arrow-keys';
 import { installChoiceSheet } from './ui/choice-sheet';
 import { checkForUpdate } from './update-check';
 
@@ -46,6 +47,7 @@ export function installLaterCore(): void {
   publish({ fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone, __kestroReadWithTimeout: readWithIdleTimeout, __kxMountOverlay: mountOverlay });
   installAiMark();
   installShortcuts();
+  installRadioKeys();
   installAskControls();
   installTabSwipe();
   installBadges();

@@ -5,6 +5,7 @@ import { installPickup } from './export/pickup';
 import { viewLanguage } from './language/language-chip';
 import { enterRecord } from './layer';
 import './kept-audio';
+import { installStopSound } from './stop-sound';
 import { installMindMap } from './summary/mind-map';
 import { followMoments } from './transcript/moments';
 
@@ -34,6 +35,7 @@ export function installDetail(): void {
   installRecordActions();
   installMindMap();
   installPickup();
+  installStopSound();
   publish({ __kxViewLang: viewLanguage, __kxZDraft: fetched(() => import('./older/draft').then(({ showDraft }) => showDraft)) });
   followMoments();
   // Fetched by now: it is entered without a moment's delay.

@@ -11,6 +11,7 @@ import { shownProgress, soundOf, takeUpOpened, type Progress } from './progress/
 import { progressBody, progressHead } from './progress/progress-view';
 import { peopleCount } from './says/speakers';
 import { shown, type Tab } from './shown';
+import { stopSound } from './stop-sound';
 import { summaryTab } from './summary/summary-tab';
 import { tabRow, type TabName } from './tab-row';
 import { talkAskTab, talkSummaryTab, talkWordsTab } from './talk/talk-tabs';
@@ -137,6 +138,7 @@ function layer({ title, facts, actions, tabs, body, bodyClass = '', heard }: Fac
         <h1 class="t1" tabindex="-1">${title || '录音详情'}</h1>
         <p class="t2">${facts}</p>
       </div>
+      ${stopSound(heard)}
       ${actions ?? nothing}
     </header>
     ${tabRow(tabs, tab.id)}

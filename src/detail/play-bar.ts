@@ -5,6 +5,11 @@ import { hasAudio } from './says/minutes';
 import { repaint } from './shown';
 import './play-bar.css';
 
+/** Seconds that a key moves by. The browser's own steps are a share of the whole: minutes in a long recording. */
+const STEPS: { [key: string]: number } = {
+  ArrowLeft: -5, ArrowDown: -5, ArrowRight: 5, ArrowUp: 5, PageDown: -60, PageUp: 60, Home: -Infinity, End: Infinity,
+};
+
 /** Where the finger is on the track while it is being dragged. */
 let dragged: number | undefined;
 
@@ -22,6 +27,12 @@ export function playBar(record: Recording): TemplateResult {
     player.seek(record, Number((event.target as HTMLInputElement).value));
     player.play(record).catch(() => undefined);
   };
+  const press = (event: KeyboardEvent) => {
+    const by = STEPS[event.key];
+    if (by === undefined) return;
+    event.preventDefault();
+    skip(by);
+  };
   const bar = html`
     <div class="z-pgwrap">
       <input
@@ -35,6 +46,7 @@ export function playBar(record: Recording): TemplateResult {
         .value=${String(position)}
         style="--done: ${length ? Math.min(100, (position / length) * 100) : 0}%"
         ?disabled=${!length}
+        @keydown=${press}
         @input=${drag}
         @change=${drop}
       />

@@ -1,5 +1,6 @@
 import { App, emit, latest, on, type Recording } from '../core';
 import { API, holdReload, KestroAuth, loadItem, saveItem } from '../net';
+import { failureText } from './failure-text';
 import { hasAudio } from './says/minutes';
 import { afterSilence } from './says/silence';
 
@@ -57,8 +58,13 @@ class Player {
     if (!wanted) release?.();
   }
 
+  /** The recording that sounds. */
+  get heard(): Recording | undefined {
+    return this.wanted ? this.record! : undefined;
+  }
+
   isPlaying({ id }: Recording): boolean {
-    return this.record?.id === id && this.wanted;
+    return this.heard?.id === id;
   }
 
   /** Somebody has started or moved it: it must be easy to stop wherever they go. */
@@ -194,6 +200,7 @@ class Player {
 
   /** A token that ran out while playing: go on from the same place with a new one. */
   private async recover(): Promise<void> {
+    const { record } = this;
     if (!this.wanted || this.starting) return;
     const stuck = Math.abs(this.position - this.renewedAt) < 1;
     this.renewedAt = this.position;
@@ -204,7 +211,7 @@ class Player {
     } catch {
       if (!isNewest()) return;
       this.giveUp();
-      App._toast(UNREADABLE);
+      if (record) App._toast(await failureText(record.id, UNREADABLE));
     }
   }
 
@@ -226,6 +233,16 @@ export const player = new Player();
 on('record-changed', (record) => {
   if (!record) player.pause();
 });
+on('record-deleted', ({ id }) => {
+  if (player.heard?.id === id) player.pause();
+});
+
+// A new recording must not begin with the sound of an old one.
+let recorded: object | null = null;
+on('recording-changed', ({ session }) => {
+  if (session && session !== recorded) player.pause();
+  recorded = session;
+});
 
 /** Starts or stops a recording, and says so when its sound can't be read. */
 export async function togglePlayback(record: Recording): Promise<void> {
@@ -234,5 +251,5 @@ export async function togglePlayback(record: Recording): Promise<void> {
 }
 
 export async function playOr(record: Recording, failure: string): Promise<void> {
-  if (hasAudio(record)) await player.play(record).catch(() => App._toast(failure));
+  if (hasAudio(record)) await player.play(record).catch(async () => App._toast(await failureText(record.id, failure)));
 }

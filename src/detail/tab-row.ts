@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 import { $$ } from '../core';
+import { stepWithin } from '../core/ui/arrow-keys';
 import { showTab, type Tab } from './shown';
 
 export interface TabName {
@@ -28,12 +29,5 @@ export function tabRow(tabs: readonly TabName[], selected: Tab): TemplateResult 
 }
 
 function step(event: KeyboardEvent): void {
-  const tabs = $$<HTMLButtonElement>('button:not(:disabled)', event.currentTarget as HTMLElement);
-  const at = tabs.indexOf(event.target as HTMLButtonElement);
-  const to = { ArrowLeft: at - 1, ArrowRight: at + 1, Home: 0, End: -1 }[event.key];
-  if (to === undefined) return;
-  event.preventDefault();
-  const next = tabs.at(to % tabs.length);
-  next?.focus();
-  next?.click();
+  stepWithin($$<HTMLButtonElement>('button:not(:disabled)', event.currentTarget as HTMLElement), event);
 }

@@ -1,7 +1,9 @@
 import { html } from 'lit-html';
-import { $, App, hasMinutes, openSheet, recordings, reprocess, type Recording } from '../../core';
+import { $, App, hasMinutes, on, openSheet, recordings, reprocess, type Recording, type Sheet } from '../../core';
 import { API, loadJson, saveItem, saveJson, send, whenUserLeaves } from '../../net';
+import { failureText } from '../failure-text';
 import { readAgain } from '../read-again';
+import { carriedOver } from '../says/carried-over';
 import { newWords } from '../says/new-words';
 import { isShown } from '../shown';
 import { offerWords } from './offer-words';
@@ -14,7 +16,15 @@ interface Unsaved {
 const UNSAVED = 'kx_unsaved_words';
 const unsaved = () => loadJson<Unsaved>(UNSAVED) ?? {};
 
-whenUserLeaves(() => saveItem(UNSAVED, null));
+let editor: Sheet | undefined;
+
+// Closing the editor keeps what stands in it: that must not happen after the rest has been forgotten.
+whenUserLeaves(() => {
+  editor?.close();
+  saveItem(UNSAVED, null);
+});
+
+on('record-deleted', ({ id }) => saveJson(UNSAVED, { ...unsaved(), [id]: undefined }));
 
 /** Corrects the words of a recording as plain text; its minutes are then made again from them. */
 export function editTranscript({ id, transcript = '' }: Recording): void {
@@ -22,7 +32,7 @@ export function editTranscript({ id, transcript = '' }: Recording): void {
   let before = transcript;
   const textFor = (words: string) => {
     const kept = unsaved()[id];
-    return kept?.corrects === words ? kept.text : words;
+    return (kept && carriedOver(kept.corrects, kept.text, words)) ?? words;
   };
   const field = () => $<HTMLTextAreaElement>('#kx-tx-edit', sheet.element)!;
   const keep = () => {
@@ -42,10 +52,11 @@ export function editTranscript({ id, transcript = '' }: Recording): void {
         <button type="button" id="kx-tx-save" class="button primary" @click=${save}>保存</button>
       </div>`,
   );
+  editor = sheet;
   document.addEventListener('visibilitychange', keep, { signal: sheet.signal });
   void startFromNewest().catch(() => undefined);
 
-  /** A correction made on another device meanwhile must not be undone by this one. */
+  /** The words may have been corrected on another device since the recording was opened. */
   async function startFromNewest(): Promise<void> {
     const { transcript: newest = '' } = await readAgain(id);
     if (sheet.signal.aborted || newest === before || field().value !== before) return;
@@ -59,15 +70,18 @@ export function editTranscript({ id, transcript = '' }: Recording): void {
     const replaced = before;
     button.disabled = true;
     try {
-      await send('PATCH', API.record(id), { transcript: value });
+      // What another device has corrected meanwhile must not be undone by this one.
+      const { transcript: newest = '' } = await readAgain(id);
+      const transcript = carriedOver(replaced, value, newest) ?? value;
+      await send('PATCH', API.record(id), { transcript });
       // Whatever becomes of the minutes, the next correction starts from these words.
-      recordings.amend(id, () => ({ transcript: value }));
+      recordings.amend(id, () => ({ transcript }));
       before = value;
       keep();
       App._toast('转写已保存 · 正在重新生成纪要…');
       if (!hasMinutes(await reprocess(id, 'minutes'))) throw new Error('no minutes');
     } catch {
-      App._toast('保存失败');
+      App._toast(await failureText(id, '保存失败'));
       return;
     } finally {
       button.disabled = false;

@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, openSheet, type Recording } from '../../core';
 import { track } from '../../core/track';
 import { API } from '../../net';
+import { failureText } from '../failure-text';
 import { regainFocus } from '../regain-focus';
 import { keepFile, shareFile } from './hand-over';
 import { fileName, FORMATS, loadPrefs, savePrefs, sectionsFor, sizeText, SUBTITLES, type Format, type Section, type Subtitles } from './prefs';
@@ -136,7 +137,7 @@ export function openExportSheet(record: Recording): void {
       return { is: 'background' };
     }
     if (status === 401 || status === 403) return fail('请先登录后再导出', status);
-    return status === 200 && body.size ? done(body, format, 'sync') : fail(`服务暂时不可用（${status}），请重试`, status);
+    return status === 200 && body.size ? done(body, format, 'sync') : fail(await failureText(record.id, `服务暂时不可用（${status}），请重试`), status);
   }
 
   show(state);

@@ -1,5 +1,6 @@
 import { recordings, toast, type Recording, type RecordTodo } from '../../core';
 import { API, send, whenUserLeaves } from '../../net';
+import { saveMetadata } from '../save-metadata';
 import { isShown, repaint } from '../shown';
 import { chosenLanguage, languageName, MINUTES_LANGUAGE, spokenLanguage } from './languages';
 
@@ -117,7 +118,7 @@ async function ask<Texts>(record: Recording, name: SideName, side: Side<Texts>, 
     if (!asked.texts) {
       tell(side.failure);
       untranslated.add(record.id);
-      keepLanguage(now, side.own(now));
+      forgetLanguage(now);
     } else if (isComplete) tell(`已切换至 ${languageName(language)}`);
   }
   repaint();
@@ -140,6 +141,15 @@ function keepLanguage({ id }: Recording, lang: string): void {
   // What can't be saved still holds for as long as the page lives.
   void send('POST', API.recordViewLanguage(id), { lang }).then(settle, () => undefined);
   repaint();
+}
+
+/** Each side stands in its own language again, also the next time. */
+function forgetLanguage(record: Recording): void {
+  const own = words.own(record);
+  if (own === minutes.own(record)) return keepLanguage(record, own);
+  // No single choice says that: one side would be translated into the other's language.
+  unsaved.delete(record.id);
+  void saveMetadata(record.id, () => ({ view_lang: undefined })).catch(() => undefined);
 }
 
 /** Another try for what failed before: only the user asks for it. */
