@@ -16,12 +16,14 @@ async function collect(body: ReadableStream<Uint8Array>) {
 }
 
 test('events come whole, however the bytes are cut', async () => {
-  const bytes = new TextEncoder().encode(
-    ': still here\n\nevent:text_delta\ndata: {"delta":"会议纪要"} \n\nevent: done\n\nevent: text_delta\ndata: no json\n\nevent: status\ndata: {"status":\ndata: "done"}\n\nevent: text_delta\ndata: {"delta":"cut off"}',
-  );
+  const text =
+    ': still here\n\nevent:text_delta\ndata: {"delta":"会议纪要"} \n\nevent: done\n\nevent: text_delta\ndata: no json\n\nevent: status\ndata: {"status":\ndata: "done"}\n\nevent: text_delta\ndata: {"delta":"cut off"}';
   const expected = [{ name: 'text_delta', data: { delta: '会议纪要' } }, { name: 'status', data: { status: 'done' } }];
-  expect(await collect(stream(bytes))).toEqual(expected);
-  expect(await collect(stream(...[...bytes].map((byte) => new Uint8Array([byte]))))).toEqual(expected);
+  for (const lineEnd of ['\n', '\r\n']) {
+    const bytes = new TextEncoder().encode(text.replaceAll('\n', lineEnd));
+    expect(await collect(stream(bytes))).toEqual(expected);
+    expect(await collect(stream(...[...bytes].map((byte) => new Uint8Array([byte]))))).toEqual(expected);
+  }
 });
 
 test('a stream that falls silent is dropped', async () => {

@@ -72,6 +72,9 @@ export async function* streamEvents(path: string, body: object, { signal, idempo
   yield* parseEvents(response.body, signal);
 }
 
+/** Some gateways end lines the way of HTTP. */
+const BLANK_LINE = /\r?\n\r?\n/;
+
 export async function* parseEvents(body: ReadableStream<Uint8Array>, signal?: AbortSignal): AsyncGenerator<StreamEvent> {
   const reader = body.getReader();
   // The request layer hears the caller's signal only until the response head.
@@ -86,7 +89,7 @@ export async function* parseEvents(body: ReadableStream<Uint8Array>, signal?: Ab
       signal?.throwIfAborted();
       if (done) return;
       buffer += decoder.decode(value, { stream: true });
-      const blocks = buffer.split('\n\n');
+      const blocks = buffer.split(BLANK_LINE);
       buffer = blocks.pop()!;
       for (const block of blocks) {
         const event = parseBlock(block);

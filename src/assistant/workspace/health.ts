@@ -3,10 +3,15 @@ import { define, fmtDur } from '../../core';
 import { API } from '../../net';
 import { listScreen, readAnew } from './list-screen';
 
+/** The service leaves out a figure, or says null, while it doesn't know it. */
+const UNKNOWN = '-';
+
+type Figures<Name extends string> = { [name in Name]?: number | null };
+
 interface Health {
-  records: { total: number; indexed: number; indexed_pct: number; total_seconds: number; with_audio: number; with_links: number };
-  meaning: { decisions: number; todos: number; l2_todos: number; avg_decisions_per_record: number };
-  agent: { total_runs: number; done: number; pending: number; error: number; artifacts: number };
+  records: Figures<'total' | 'indexed' | 'indexed_pct' | 'total_seconds' | 'with_audio' | 'with_links'>;
+  meaning: Figures<'decisions' | 'todos' | 'l2_todos' | 'avg_decisions_per_record'>;
+  agent: Figures<'total_runs' | 'done' | 'pending' | 'error' | 'artifacts'>;
 }
 
 export const enter = listScreen<Health>({
@@ -16,8 +21,8 @@ export const enter = listScreen<Health>({
   content: ({ records, meaning, agent }) => html`
     ${figures('录音', {
       总数: records.total,
-      已索引: `${records.indexed} (${records.indexed_pct}%)`,
-      总时长: fmtDur(records.total_seconds),
+      已索引: `${records.indexed ?? UNKNOWN} (${records.indexed_pct ?? UNKNOWN}%)`,
+      总时长: fmtDur(records.total_seconds ?? 0),
       含音频: records.with_audio,
       含关联: records.with_links,
     })}
@@ -27,9 +32,9 @@ export const enter = listScreen<Health>({
 
 define({ loadHealth: () => readAnew('health', enter) });
 
-function figures(title: string, cells: { [label: string]: string | number }) {
+function figures(title: string, cells: { [label: string]: string | number | null | undefined }) {
   return html`<section class="card">
     <h3>${title}</h3>
-    <dl>${Object.entries(cells).map(([label, value]) => html`<div><dd>${value}</dd><dt>${label}</dt></div>`)}</dl>
+    <dl>${Object.entries(cells).map(([label, value]) => html`<div><dd>${value ?? UNKNOWN}</dd><dt>${label}</dt></div>`)}</dl>
   </section>`;
 }

@@ -30,11 +30,12 @@ export const enter = listScreen<{ days?: TimelineDay[] }>({
 
 define({ loadTimeline: () => readAnew('timeline', enter) });
 
-function dayGroup({ day, count, records = [] }: TimelineDay): TemplateResult {
+function dayGroup({ day, count, records: given }: TimelineDay): TemplateResult {
+  const records = listOf(given);
   const weekday = '日一二三四五六'[new Date(`${day}T00:00`).getDay()];
   return html`<section>
     <h3 class="day">${day} · 周${weekday} · ${count ?? records.length} 条</h3>
-    <ul class="desk-rows">${listOf(records).map(row)}</ul>
+    <ul class="desk-rows row-block" style="--rows: ${records.length}">${records.map(row)}</ul>
   </section>`;
 }
 
