@@ -62,6 +62,30 @@ test('the copies of a mail that went out are never offered again, also when the 
   await expect.poll(waiting).toBe(1);
 });
 
+test('of two tabs that let the same mail go, only the one whose text went out says so', async ({ page, person, site, context }) => {
+  person.has({ id: 'a', title: '客户会' });
+  const account = site.service.store.account(person.phone);
+  drafted(account, 'a', '报价');
+  await person.open();
+  const tabs = [page, await context.newPage()];
+  await tabs[1]!.goto('/odalen/app/');
+  for (const [index, tab] of tabs.entries()) {
+    await tab.waitForFunction(() => '__kxNavigateTo' in window);
+    await tab.evaluate(() => window.__kxNavigateTo('confirm'));
+    await card(tab, '报价').getByRole('textbox').fill(`${index}`);
+  }
+  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', delayMs: 300 });
+  const said = await Promise.all(tabs.map(async (tab) => {
+    await card(tab, '报价').getByRole('button', { name: '确认发送' }).click();
+    const outcome = tab.getByText(/已确认 ✓|已经处理过了/);
+    await expect(outcome).toBeVisible();
+    return outcome.innerText();
+  }));
+  const sent = workOf(account).sent.map(({ body }) => body);
+  expect(sent).toHaveLength(1);
+  expect(said.map((text) => text.startsWith('已确认'))).toEqual(['0', '1'].map((text) => text === sent[0]));
+});
+
 test('the second tap of a hasty hand lets no other mail go', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会' });
   for (const subject of ['报价', '合同', '样品']) drafted(site.service.store.account(person.phone), 'a', subject);

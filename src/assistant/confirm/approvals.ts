@@ -84,7 +84,8 @@ export async function load(recordId: string, keepOld = false): Promise<void> {
   try {
     const runs = withApprovals((await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { retries: 2 })).runs);
     if (!isNewest()) return;
-    void dropDuplicates(runs.flatMap((run) => run.pending_approvals.filter(({ id }) => undropped.has(id)).map((approval) => ({ run, approval }))));
+    const givenUp = undropped();
+    void dropDuplicates(runs.flatMap((run) => run.pending_approvals.filter(({ id }) => givenUp.includes(id)).map((approval) => ({ run, approval }))));
     for (const [id, { isBusy }] of decisions) if (!isBusy) decisions.delete(id);
     set({ state: 'ready', runs });
     if (groups().length === 0) await readRefused(recordId, isNewest);
@@ -125,7 +126,8 @@ function outgoing(approval: Approval): { edited_body?: string; problem?: string 
 }
 
 /** Carries out the user's word; true when it is known to have been. */
-export async function decide({ run, approval, duplicates }: ApprovalGroup, approved: boolean): Promise<boolean> {
+export async function decide(group: ApprovalGroup, approved: boolean): Promise<boolean> {
+  const { approval } = group;
   const { recordId } = shown;
   const { id } = approval;
   const before = decisions.get(id);
@@ -137,10 +139,20 @@ export async function decide({ run, approval, duplicates }: ApprovalGroup, appro
     return false;
   }
   decision(id, { approved, isBusy: true, isUnsure: before?.isUnsure });
+  return inTurn(recordId, () => carryOut(recordId, group, approved, text, before?.isUnsure));
+}
+
+/** Open tabs take turns: the second one finds the action decided, and doesn't call a text sent that never went out. */
+function inTurn<Result>(recordId: string, step: () => Promise<Result>): Promise<Result> {
+  // Absent on pages that are served without encryption.
+  return navigator.locks ? navigator.locks.request(`kx-approvals-${recordId}`, step) : step();
+}
+
+async function carryOut(recordId: string, { run, approval: { id }, duplicates }: ApprovalGroup, approved: boolean, text: { edited_body?: string }, wasUnsure?: boolean): Promise<boolean> {
   let isSent = false;
   try {
-    // Another device, or a try whose answer was lost, may have let it go with another text.
-    if ((approved || before?.isUnsure) && !(await isWaiting(recordId, id))) return done(recordId, [id], ALREADY_DONE);
+    // Another tab or device, or a try whose answer was lost, may have let it go.
+    if (!(await isWaiting(recordId, id))) return done(recordId, [id], ALREADY_DONE);
     await dropDuplicates(duplicates);
     isSent = true;
     const { commit } = await send<{ commit?: { sent_artifact?: unknown } }>('POST', API.agentApprove(run.id), { approval_id: id, approved, ...text });
@@ -150,7 +162,7 @@ export async function decide({ run, approval, duplicates }: ApprovalGroup, appro
     const waits = isSent ? await isWaiting(recordId, id).catch(() => undefined) : true;
     // It was waiting before: only the answer was lost.
     if (waits === false) return done(recordId, [id], isRefused ? ALREADY_DONE : saidOf(approved));
-    const isUnsure = isSent ? !isRefused && waits === undefined : before?.isUnsure;
+    const isUnsure = isSent ? !isRefused && waits === undefined : wasUnsure;
     App._lastApproveError = reasonOf(error);
     decision(id, { approved, problem: `操作失败：${App._lastApproveError}。`, isUnsure });
     return false;
@@ -166,30 +178,26 @@ async function isWaiting(recordId: string, approvalId: string): Promise<boolean>
   const { runs } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { signal });
   // An answer that tells of no runs at all doesn't say that the action was carried out.
   if (!Array.isArray(runs)) throw new ServiceError('no runs', 0);
-  return withApprovals(runs).some(({ pending_approvals }) => pending_approvals.some(({ id }) => id === approvalId));
+  return !undropped().includes(approvalId) && withApprovals(runs).some(({ pending_approvals }) => pending_approvals.some(({ id }) => id === approvalId));
 }
 
 const UNDROPPED = 'kx_undropped_drafts';
 
-/** Drafts that were given up for another one of the same action, while the service doesn't know it. Outlives the page. */
-const undropped = new Set(loadJson<string[]>(UNDROPPED) ?? []);
+/** Drafts that were given up for another one of the same action, while the service doesn't know it. Outlives the page, and holds for every tab. */
+const undropped = () => loadJson<string[]>(UNDROPPED) ?? [];
 
 /** Only one draft of an action may go out: the others are never offered again. The service is told until it has heard. */
 async function dropDuplicates(duplicates: Waiting[]): Promise<void> {
   if (duplicates.length === 0) return;
   const ids = duplicates.map(({ approval }) => approval.id);
-  for (const id of ids) {
-    settled.add(id);
-    undropped.add(id);
-  }
-  saveJson(UNDROPPED, [...undropped]);
+  for (const id of ids) settled.add(id);
+  saveJson(UNDROPPED, [...new Set([...undropped(), ...ids])]);
   try {
     await send('POST', API.agentBulk, { items: duplicates.map((one) => itemOf(one, false)), reason: 'dedup' });
   } catch {
     return;
   }
-  for (const id of ids) undropped.delete(id);
-  saveJson(UNDROPPED, [...undropped]);
+  saveJson(UNDROPPED, undropped().filter((id) => !ids.includes(id)));
 }
 
 const itemOf = ({ run, approval }: Waiting, approved: boolean) => ({ run_id: run.id, approval_id: approval.id, approved });
@@ -230,7 +238,7 @@ export async function refuseAll(): Promise<void> {
 
 whenUserLeaves(() => {
   loading.begin();
-  for (const kept of [decisions, edits, settled, undropped]) kept.clear();
+  for (const kept of [decisions, edits, settled]) kept.clear();
   saveItem(UNDROPPED, null);
   set(nothing);
 });
