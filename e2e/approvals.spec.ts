@@ -19,7 +19,7 @@ function drafted(account: Account, record_id: string, subject: string, copies = 
 
 const card = (page: Page, subject: string) => page.locator('article', { hasText: new RegExp(`主题：(关于)?${subject}`) });
 
-test('a text that was changed survives another decision and goes out as it reads', async ({ page, person, site }) => {
+test('a text that was changed survives another decision and a killed page, and goes out as it reads', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会' });
   const account = site.service.store.account(person.phone);
   drafted(account, 'a', '报价', 2);
@@ -29,6 +29,8 @@ test('a text that was changed survives another decision and goes out as it reads
   await card(page, '合同').getByRole('textbox').fill('合同：改过');
   await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
   await expect(card(page, '报价')).toHaveCount(0);
+  await expect(card(page, '合同').getByRole('textbox')).toHaveValue('合同：改过');
+  await page.reload();
   await expect(card(page, '合同').getByRole('textbox')).toHaveValue('合同：改过');
 
   await card(page, '合同').getByRole('textbox').fill(' ');

@@ -18,6 +18,7 @@ import { reportStart } from './telemetry';
 import { installAiMark } from './ui/ai-mark';
 import { installRadioKeys } from './ui/arrow-keys';
 import { installChoiceSheet } from './ui/choice-sheet';
+import { installTyped } from './typed';
 import { checkForUpdate } from './update-check';
 
 declare module './app' {
@@ -42,6 +43,7 @@ const WELCOME_MS = 600;
 
 /** Runs last: by then every feature has added its views and operations. */
 export function installLaterCore(): void {
+  installTyped();
   installMarkdown();
   installChoiceSheet();
   publish({ fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone, __kestroReadWithTimeout: readWithIdleTimeout, __kxMountOverlay: mountOverlay });

@@ -6,7 +6,7 @@ import type { Group, Promised } from './commitments';
 import { dueIn } from './due';
 import { openEvidence } from './evidence';
 import { adopt, channelName, dismiss, draftKey, draftOf, failureOf, scan } from './follow-up';
-import { typed } from './typed';
+import { typed } from '../core/typed';
 
 /** What can be done about one promise. The sheet stays until something has really been done. */
 export function openPromise(promise: Promised, group: Group, followUp: Initiative | undefined, changed: () => void): void {

@@ -2,7 +2,7 @@ import type { Initiative } from '../assistant';
 import { copied } from '../core';
 import { tagText } from '../core/ui/ai-mark';
 import { API, send, ServiceError } from '../net';
-import { typed } from './typed';
+import { typed } from '../core/typed';
 
 // What can be done with a drafted message. Each resolves to the reason when it failed, and changes nothing then.
 

@@ -46,7 +46,7 @@ const older = () => import('./older/operations');
 
 /** Here and not beside the screens: who signs out may never have opened them. */
 function forgetWritten(): void {
-  for (const key of Object.keys(localStorage)) if (key === 'kx_mem_typed_v1' || key.startsWith('kx_refl_')) saveItem(key, null);
+  for (const key of Object.keys(localStorage)) if (key.startsWith('kx_refl_')) saveItem(key, null);
 }
 
 export function installMemory(): void {

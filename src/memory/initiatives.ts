@@ -6,7 +6,7 @@ import { whenUserLeaves } from '../net';
 import { promises } from './commitments';
 import { adopt, channelName, copyDraft, dismiss, draftKey, draftOf, originalOf, scan } from './follow-up';
 import './initiatives.css';
-import { typed } from './typed';
+import { typed } from '../core/typed';
 
 // Messages that the service has drafted because something should be followed up.
 

@@ -1,7 +1,7 @@
 import { html } from 'lit-html';
 import { App, emit, openSheet, toast, type Sheet } from '../core';
 import { API, send } from '../net';
-import { typed } from './typed';
+import { typed } from '../core/typed';
 
 const namesIn = (text: string) => text.split(/[,，]/).map((name) => name.trim()).filter(Boolean);
 

@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html';
 import { openSheet, toast } from '../core';
 import { API, send, ServiceError } from '../net';
 import './memory.css';
-import { typed } from './typed';
+import { typed } from '../core/typed';
 
 export const PREFERENCE_KINDS: [kind: string, name: string][] = [
   ['critic_rule', '评审规则'],

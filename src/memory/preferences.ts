@@ -7,7 +7,7 @@ import { API, listOf, read, send } from '../net';
 import { generalSettings } from './general-settings';
 import { openPreferenceEditor, PREFERENCE_KINDS } from './preference-editor';
 import './preferences.css';
-import { typed } from './typed';
+import { typed } from '../core/typed';
 
 /** A rule about the user, learned from what they decided or written by them. */
 interface Preference {

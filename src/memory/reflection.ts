@@ -5,7 +5,7 @@ import { API, listOf, read, send } from '../net';
 import type { Pattern } from './pattern';
 import './reflection.css';
 import './side-panel.css';
-import { typed } from './typed';
+import { typed } from '../core/typed';
 
 interface Turn {
   role?: string;

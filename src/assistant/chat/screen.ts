@@ -2,6 +2,7 @@ import { html, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, define, followNewest, icon, on, viewElement, type Visit } from '../../core';
 import { whenUserLeaves } from '../../net';
+import { typed } from '../../core/typed';
 import { aiNote } from '../../core/ui/ai-mark';
 import { keepingFocus } from '../keep-focus';
 import { answerBubble, questionBubble } from './bubbles';
@@ -17,6 +18,9 @@ const QUICK = [
 ];
 
 const TIP = '直接问问题，或让 AI 帮你做点事。它会查你的记忆、整理纪要、起草内容（外发类只生成草稿，待你确认）。无需先选录音。';
+
+/** A question that isn't sent yet outlives the page. */
+const QUESTION = 'question';
 
 declare module '../../core/app' {
   interface AppOperations {
@@ -55,6 +59,8 @@ export function enter({ view, signal }: Visit): void {
   on('chat-changed', paintSoon, signal);
   signal.addEventListener('abort', () => clearTimeout(waiting));
   paint();
+  const input = $<HTMLInputElement>('#kx-chat-input', view)!;
+  input.value ||= typed.text(QUESTION);
 }
 
 define({
@@ -75,7 +81,7 @@ function chat(voice: VoiceKey): TemplateResult {
     </div>
     <div id="kx-chat-quick">${QUICK.map(({ label, question }) => html`<button type="button" class="chip" data-kx-ask=${question} data-kx-ask-label=${label}>${label}</button>`)}</div>
     <form class="kx-chat-input-row" @submit=${submit}>
-      <input id="kx-chat-input" class="field" type="text" enterkeyhint="send" autocomplete="off" placeholder=${voice.isListening ? '正在聆听，松开结束…' : '问点什么 · 或让 AI 帮你做点事…'} aria-label="问点什么" @keydown=${keepUnfinished} />
+      <input id="kx-chat-input" class="field" type="text" enterkeyhint="send" autocomplete="off" placeholder=${voice.isListening ? '正在聆听，松开结束…' : '问点什么 · 或让 AI 帮你做点事…'} aria-label="问点什么" @keydown=${keepUnfinished} @input=${typed.keep(QUESTION)} />
       ${voice.button()}
       <button id="kx-chat-send" class="od-send" aria-label="发送">${icon('up')}</button>
     </form>`;
@@ -87,5 +93,6 @@ function submit(event: Event): void {
   const question = input.value.trim();
   if (!question) return;
   input.value = '';
+  typed.forget(QUESTION);
   void sendChat(question);
 }

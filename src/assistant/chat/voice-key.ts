@@ -33,6 +33,7 @@ export class VoiceKey {
       // Late words don't undo what the user has changed since.
       if (this.dictation !== own && field.value !== written) return;
       field.value = written = text;
+      field.dispatchEvent(new Event('input'));
       field.scrollLeft = field.scrollWidth;
     }, this.signal, { sampleRate: 16_000 });
     this.dictation = own;

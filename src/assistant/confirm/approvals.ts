@@ -1,4 +1,5 @@
 import { App, define, emit, latest, toast, type Recording } from '../../core';
+import { typed } from '../../core/typed';
 import { API, listOf, loadJson, read, saveItem, saveJson, send, ServiceError, StreamRefused, whenUserLeaves } from '../../net';
 import { briefing } from '../briefing';
 import type { AgentRun, Approval } from '../runs/agent-run';
@@ -51,8 +52,8 @@ const nothing: Shown = { recordId: '', state: 'loading', runs: [], refused: [] }
 
 export let shown = nothing;
 export const decisions = new Map<string, Decision>();
-/** The user's own versions of drafted texts, by approval. */
-const edits = new Map<string, string>();
+/** The user's own version of a drafted text. */
+const editOf = (approvalId: string) => `mail:${approvalId}`;
 /** Decided here: an older answer that still lists them brings none back. */
 const settled = new Set<string>();
 const loading = latest();
@@ -70,7 +71,7 @@ function decision(approvalId: string, state?: Decision): void {
 
 export function groups(): ApprovalGroup[] {
   const open = shown.runs.map((run) => ({ ...run, pending_approvals: run.pending_approvals?.filter(({ id }) => !settled.has(id)) }));
-  return groupApprovals(open, (id) => edits.has(id) || decisions.has(id));
+  return groupApprovals(open, (id) => typed.has(editOf(id)) || decisions.has(id));
 }
 
 const withApprovals = (runs: AgentRun[] | undefined) =>
@@ -108,10 +109,10 @@ export function reasonOf(error: unknown, lostConnection = '网络异常'): strin
 
 const LONGEST = 8000;
 
-export const textOf = (approval: Approval) => edits.get(approval.id) ?? draftOf(approval).body;
+export const textOf = (approval: Approval) => typed.text(editOf(approval.id), draftOf(approval).body);
 
 export function editText({ id }: Approval, text: string): void {
-  edits.set(id, text);
+  typed.set(editOf(id), text);
   if (decisions.get(id)?.problem) decision(id);
 }
 
@@ -205,9 +206,9 @@ const itemOf = ({ run, approval }: Waiting, approved: boolean) => ({ run_id: run
 function done(recordId: string, approvalIds: string[], said: string): true {
   for (const id of approvalIds) {
     settled.add(id);
-    edits.delete(id);
     decisions.delete(id);
   }
+  typed.forget(...approvalIds.map(editOf));
   toast(said);
   emit('approvals-changed');
   void briefing.refreshRuns();
@@ -238,7 +239,7 @@ export async function refuseAll(): Promise<void> {
 
 whenUserLeaves(() => {
   loading.begin();
-  for (const kept of [decisions, edits, settled]) kept.clear();
+  for (const kept of [decisions, settled]) kept.clear();
   saveItem(UNDROPPED, null);
   set(nothing);
 });
@@ -251,8 +252,8 @@ define({
     const drafts = groups().map((group) => [group, ...group.duplicates]).find((all) => all.some(({ approval }) => approval.id === approvalId));
     const own = drafts?.find(({ run, approval }) => run.id === runId && approval.id === approvalId);
     if (!drafts || !own) return false;
-    if (approved && editedBody?.trim()) edits.set(approvalId, editedBody);
-    else if (approved) edits.delete(approvalId);
+    if (approved && editedBody?.trim()) typed.set(editOf(approvalId), editedBody);
+    else if (approved) typed.forget(editOf(approvalId));
     return decide({ ...own, duplicates: drafts.filter((draft) => draft !== own) }, approved);
   },
 });

@@ -4,6 +4,8 @@ import { briefing } from '../briefing';
 import { fold, nothingYet } from '../runs/progress';
 import { load, reasonOf, shown } from './approvals';
 
+let work = new AbortController();
+
 /** How many steps the drafting of a recording's actions has made, while it goes on. */
 export const drafting = new Map<string, number>();
 
@@ -16,6 +18,7 @@ const DRAFT_ALL =
 /** Has the assistant draft a recording's outward actions. `anew`: those too that the user has refused before. */
 export async function draftActions(recordId: string, anew = false): Promise<void> {
   if (drafting.has(recordId)) return;
+  const { signal } = work;
   const show = (steps: number) => {
     drafting.set(recordId, steps);
     emit('approvals-changed');
@@ -24,11 +27,12 @@ export async function draftActions(recordId: string, anew = false): Promise<void
   try {
     if (anew) await send('POST', API.recordClearRejected(recordId)).catch(() => undefined);
     let run = nothingYet;
-    for await (const event of streamEvents(API.agentRunStream, { record_id: recordId, role: 'founder', prompt: DRAFT_ALL, outcome: '起草对外高风险动作' })) {
+    for await (const event of streamEvents(API.agentRunStream, { record_id: recordId, role: 'founder', prompt: DRAFT_ALL, outcome: '起草对外高风险动作' }, { signal })) {
       run = fold(run, event);
       show(run.steps.length + run.steps.filter(({ output }) => output !== undefined).length);
     }
   } catch (error) {
+    if (signal.aborted) return;
     toast(`起草失败：${reasonOf(error)}`);
   }
   drafting.delete(recordId);
@@ -37,4 +41,9 @@ export async function draftActions(recordId: string, anew = false): Promise<void
   if (shown.recordId === recordId) await load(recordId);
 }
 
-whenUserLeaves(() => drafting.clear());
+/** The next user hears nothing of it. */
+whenUserLeaves(() => {
+  work.abort();
+  work = new AbortController();
+  drafting.clear();
+});

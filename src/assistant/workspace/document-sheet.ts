@@ -1,16 +1,15 @@
 import { html, type TemplateResult } from 'lit-html';
 import { activeView, latest, markdown, openSheet, toast, withLoaderBar, type Sheet } from '../../core';
+import { typed } from '../../core/typed';
 import { API, read, send, ServiceError, whenUserLeaves } from '../../net';
 import './document-sheet.css';
 
-/** Edited texts that haven't been saved, by path: a tap beside the sheet loses none. */
-const unsaved = new Map<string, string>();
 const opening = latest();
 
-whenUserLeaves(() => {
-  opening.begin();
-  unsaved.clear();
-});
+whenUserLeaves(() => opening.begin());
+
+/** An edited text that hasn't been saved: neither a tap beside the sheet nor a killed page loses it. */
+const editOf = (path: string) => `document:${path}`;
 
 const nameOf = (path: string) => path.split('/').at(-1) ?? path;
 
@@ -49,11 +48,11 @@ function reader(path: string, content: string): TemplateResult {
 
 function editor(path: string, content: string, sheet: () => Sheet, saved?: () => unknown): TemplateResult {
   const save = async () => {
-    const text = unsaved.get(path) ?? content;
+    const text = typed.text(editOf(path), content);
     sheet().element.inert = true;
     try {
       const { size = text.length } = await send<{ size?: number }>('PUT', API.artifactWrite(path), { content: text });
-      unsaved.delete(path);
+      typed.forget(editOf(path));
       toast(`保存成功 · ${size} 字符`);
       sheet().close();
       saved?.();
@@ -63,10 +62,10 @@ function editor(path: string, content: string, sheet: () => Sheet, saved?: () =>
     }
   };
   const cancel = () => {
-    unsaved.delete(path);
+    typed.forget(editOf(path));
     sheet().close();
   };
-  return html`<textarea class="field" aria-label="正文" .value=${unsaved.get(path) ?? content} @input=${(event: Event) => unsaved.set(path, (event.target as HTMLTextAreaElement).value)}></textarea>
+  return html`<textarea class="field" aria-label="正文" .value=${typed.text(editOf(path), content)} @input=${typed.keep(editOf(path))}></textarea>
     <div class="sheet-buttons">
       <button type="button" class="button" @click=${cancel}>取消</button>
       <button type="button" class="button primary" @click=${save}>保存</button>
