@@ -1,9 +1,13 @@
+import { readdirSync, readFileSync } from 'node:fs';
 import type { Locator, Page } from '@playwright/test';
 import { silence } from '../local/service/silence';
 import { meeting } from './meeting';
 import { showOlder } from './older';
 import { expect, test } from './site';
 import { drag } from './touch';
+
+/** Only older surfaces ask the service for these. */
+const ADDRESSES = /\/(weekly-digest|threads|time-travel|graph(\/\w+)?|cross-runs|cross-batch|multi-runs|speakers)(\/stream)?$/;
 
 const said = (page: Page) => page.locator('#kx-toast');
 
@@ -107,7 +111,13 @@ test.describe('one recording', () => {
     await expect(page.locator('#kx-minutes .z-ptime')).toContainText(/00:0[1-9]/);
     await bar.getByRole('button', { name: '删除缓存' }).tap();
     site.service.faults.clear();
+    // A download goes on while the user is elsewhere, and is told of when they are back.
+    site.service.faults.add({ path: 'agent/audio/a', delayMs: 1000, times: 1 });
     await bar.getByRole('button', { name: '离线缓存' }).tap();
+    await page.evaluate(() => window.__kxNavigateTo('rec'));
+    await expect(bar).toBeHidden();
+    await page.evaluate(() => window.__kxNavigateTo('summary'));
+    await expect(bar).toContainText('正在缓存');
     await expect(bar).toContainText('750 KB');
 
     // Whoever signs out takes it along, also when the bar hasn't been shown since the start.
@@ -175,6 +185,19 @@ test('minutes are leafed through as cards; the top one opens', async ({ page, pe
   await expect(list.locator('.kx7-card')).toContainText('一对一沟通');
   await list.getByRole('button', { name: '记入档案' }).tap();
   await expect(page.locator('.kx-zdt .t1')).toHaveText('面谈');
+});
+
+test('a single card that is flung aside comes back', async ({ page, person }) => {
+  person.has({ title: '周会' });
+  await person.open();
+  await page.locator('.phone-rec-list').getByText('周会').tap();
+  await showOlder(page, 'kx-sum-list');
+  await page.getByRole('button', { name: '卡片' }).tap();
+  const card = page.locator('.kx7-card');
+  const before = (await card.boundingBox())!;
+  await drag(page, [before.x + 100, before.y + 60], [before.x + 250, before.y + 60]);
+  await expect.poll(async () => (await card.boundingBox())!.x).not.toBeCloseTo(before.x, 0);
+  await expect.poll(async () => (await card.boundingBox())!.x).toBeCloseTo(before.x, 0);
 });
 
 test('a recording from the top bar: its screen has the older words, and the list tells what becomes of it', async ({ page, person, site }) => {
@@ -264,27 +287,42 @@ test('without a network, what can\'t be fetched stays away and interrupts nobody
 });
 
 test('nobody pays for what is hidden', async ({ page, person, site }) => {
+  test.slow();
   const record = meeting(20, { id: 'a' });
-  person.has(record);
+  person.has(record, { id: 'b', title: '乙会' });
   const asked: string[] = [];
-  page.on('request', (request) => asked.push(new URL(request.url()).pathname));
+  page.on('request', (request) => asked.push(`${request.method()} ${new URL(request.url()).pathname}`));
   await person.open();
   await page.locator('.phone-rec-list').getByText(record.title!).tap();
-  for (const tab of ['转写', '问答']) await page.getByRole('tab', { name: tab }).tap();
-  for (const view of ['rec', 'talk', 'agent', 'memory', 'todohub', 'me', 'rec']) {
-    await page.evaluate((name) => window.__kxNavigateTo(name), view);
-    await page.waitForTimeout(300);
-  }
+  for (const tab of ['转写', '问答', '纪要']) await page.getByRole('tab', { name: tab }).tap();
   // What opens later is fetched ahead by now.
   await expect.poll(() => asked.some((path) => path.includes('report-sheet'))).toBe(true);
+  const older = ['outputhub', 'weekly', 'conflicts', 'graph'];
+  const views = await page.locator('.phone-view').evaluateAll((all) => all.map((view) => (view as HTMLElement).dataset.protoState!));
+  expect(views).toEqual(expect.arrayContaining(older));
+  for (const view of views.filter((name) => !older.includes(name))) {
+    await page.evaluate((name) => window.__kxNavigateTo(name), view);
+    await page.waitForTimeout(200);
+  }
+  await page.evaluate(() => window.__kxNavigateTo('rec'));
 
-  const before = asked.length;
+  // The offline copy holds the visible app. The other files belong to older surfaces, each of which has one of its name.
+  const worker = await (await fetch(`${site.origin}/odalen/sw.js`)).text();
+  const isHidden = (file: string) => !worker.includes(`/odalen/assets/${file}"`);
+  const hidden = readdirSync('dist/odalen/assets').filter(isHidden);
+  const surfaces = [...readFileSync('src/older.ts', 'utf8').matchAll(/import\('.+\/(.+)'\)/g)].map(([, name]) => name!);
+  expect(surfaces.length).toBeGreaterThan(20);
+  for (const name of surfaces) expect(hidden.some((file) => file.startsWith(`${name}-`)), name).toBe(true);
+
+  const files = () => asked.flatMap((line) => line.split('/odalen/assets/')[1] ?? []);
+  const requests = () => asked.filter((line) => ADDRESSES.test(line));
+  expect(files().length).toBeGreaterThan(50);
+  expect(files().filter(isHidden)).toEqual([]);
+  expect(requests()).toEqual([]);
+
+  // The same sieve catches them as soon as they are displayed.
   await showOlder(page);
   await expect(page.locator('#kx-home-todo')).toBeVisible();
-  // The same names would prove nothing: these files come only now.
-  const own = asked.slice(before).filter((path) => path.startsWith('/odalen/assets/'));
-  expect(own.length).toBeGreaterThan(5);
-  expect(asked.slice(0, before).filter((path) => own.includes(path) || path.endsWith('/speakers'))).toEqual([]);
-  const worker = await (await fetch(`${site.origin}/odalen/sw.js`)).text();
-  expect(own.filter((path) => /older|home-|hero|short-list/.test(path) && worker.includes(path))).toEqual([]);
+  expect(files().filter(isHidden).length).toBeGreaterThan(5);
+  await expect.poll(() => requests().length).toBeGreaterThan(0);
 });

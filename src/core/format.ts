@@ -34,9 +34,12 @@ export function fmtDayLabel(time: string | number | undefined | null): string {
   const difference = midnight(new Date()) - midnight(date);
   if (difference <= 0) return '今天';
   if (difference <= DAY_MS) return '昨天';
-  if (difference < 7 * DAY_MS) return `周${'日一二三四五六'[date.getDay()]}`;
+  if (difference < 7 * DAY_MS) return fmtWeekday(date);
   return `${date.getMonth() + 1}月${date.getDate()}`;
 }
+
+/** 周三 */
+export const fmtWeekday = (date: Date) => `周${'日一二三四五六'[date.getDay()]}`;
 
 /** 今天, 昨天, 3月7日; also for days to come. */
 export function fmtDate(time: string | number | undefined | null): string {

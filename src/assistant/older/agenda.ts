@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
+import { fmtWeekday } from '../../core';
 import { isoDay } from '../../core/todos';
 import { week, type CalendarEvent } from '../workspace/calendar';
 import { kxWhenLite } from './spoken-date';
@@ -34,7 +35,7 @@ function dateOf(day: string): Date {
 
 function headOf(day: string): string {
   const date = dateOf(day);
-  return `${date.getMonth() + 1}月${date.getDate()}日 · 周${'日一二三四五六'[date.getDay()]}`;
+  return `${date.getMonth() + 1}月${date.getDate()}日 · ${fmtWeekday(date)}`;
 }
 
 function eventRow({ title, when, date, time, with_who = [], due, overdue }: CalendarEvent): TemplateResult {

@@ -1,10 +1,10 @@
 import { html, nothing } from 'lit-html';
 import { App, icon, timeOf, toast, type IconName, type Recording } from '../../core';
+import { riskOf } from '../../core/older/risk';
 import { todos, type Todo } from '../../core/todos';
 import { API } from '../../net';
 import { awaitsApproval, toApproval } from '../chat/bubbles';
 import { fold, nothingYet } from '../runs/progress';
-import { riskOf } from './levels';
 import { statusOf } from './role-runs';
 import { timeline } from './timeline';
 import { workInSheet } from './work-sheet';

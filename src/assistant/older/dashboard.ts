@@ -1,6 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
 import { $, App, icon, on, openRecord, recordings, timeOf, type IconName, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
+import { riskOf } from '../../core/older/risk';
 import { todos, type Todo } from '../../core/todos';
 import { briefing } from '../briefing';
 import '../desk.css';
@@ -9,7 +10,7 @@ import { launchMultiRuns } from './all-roles';
 import { dispatchCrossAct, type CrossAct } from './cross-actions';
 import './dashboard.css';
 import { glance, importantBanner, readLists, type Lists } from './glance';
-import { levelOf, levels, riskOf } from './levels';
+import { levelOf, levels } from './levels';
 import { outcomeCards } from './outcomes';
 import { rolePane } from './role-pane';
 

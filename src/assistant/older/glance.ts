@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, navigateTo, type IconName } from '../../core';
+import { riskOf } from '../../core/older/risk';
 import { todos } from '../../core/todos';
 import { API, listOf, read } from '../../net';
 import { briefing } from '../briefing';
@@ -7,7 +8,6 @@ import { isAwaiting } from '../runs/agent-run';
 import { eventRow, type CalendarEvent } from '../workspace/calendar';
 import { documentRow, type DocumentEntry } from '../workspace/documents';
 import { runRow } from '../workspace/runs';
-import { riskOf } from './levels';
 
 // The beginning of what the assistant has made, with the way to the whole lists.
 

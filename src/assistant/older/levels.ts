@@ -8,7 +8,4 @@ const LEVELS: { [level: string]: { label: string; long: string; about: string; t
 
 export const levels = Object.entries(LEVELS);
 
-/** "L0" unless the service says more. */
-export const riskOf = ({ risk_level }: { risk_level?: string }) => risk_level?.toUpperCase() ?? 'L0';
-
 export const levelOf = (risk = 'L0') => LEVELS[risk.toUpperCase()] ?? { label: risk, long: risk, about: '', tone: '' };

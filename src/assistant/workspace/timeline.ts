@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { define, fmtTime, icon, openRecord, parseTime } from '../../core';
+import { define, fmtTime, fmtWeekday, icon, openRecord, parseTime } from '../../core';
 import { API, listOf } from '../../net';
 import { listScreen, readAnew } from './list-screen';
 
@@ -32,9 +32,8 @@ define({ loadTimeline: () => readAnew('timeline', enter) });
 
 function dayGroup({ day, count, records: given }: TimelineDay): TemplateResult {
   const records = listOf(given);
-  const weekday = '日一二三四五六'[new Date(`${day}T00:00`).getDay()];
   return html`<section>
-    <h3 class="day">${day} · 周${weekday} · ${count ?? records.length} 条</h3>
+    <h3 class="day">${day} · ${fmtWeekday(new Date(`${day}T00:00`))} · ${count ?? records.length} 条</h3>
     <ul class="desk-rows row-block" style="--rows: ${records.length}">${records.map(row)}</ul>
   </section>`;
 }

@@ -38,7 +38,7 @@ export function setRecords(records: Recording[]): void {
 }
 
 export function cardStack(records: Recording[], changed: () => void): TemplateResult {
-  if (records.length === 0) return html`<p class="state kx7-stack-counter">还没有录音，去录一段即可生成卡片</p>`;
+  if (records.length === 0) return html`<p class="state kx7-stack-counter">还没有录音 · 回「录音」tab 录一段即可生成卡片</p>`;
   top %= records.length;
   const next = () => {
     top = (top + 1) % records.length;
@@ -80,21 +80,33 @@ function drag(event: PointerEvent, open: () => void, next: () => void): void {
   const { signal } = scope;
   const [startX, startY] = [event.clientX, event.clientY];
   let last = { x: 0, y: 0, at: event.timeStamp, speed: 0 };
+  const second = element.nextElementSibling as HTMLElement | null;
   element.setPointerCapture(event.pointerId);
   element.addEventListener('pointermove', ({ clientX, clientY, timeStamp }) => {
     const x = clientX - startX;
     last = { x, y: clientY - startY, at: timeStamp, speed: (x - last.x) / Math.max(1, timeStamp - last.at) };
     element.style.transform = pose(last.x, last.y);
+    if (second) second.style.transform = risen(last.x);
   }, { signal });
   const end = ({ type, timeStamp }: PointerEvent) => {
     scope.abort();
     const { x, y, speed } = last;
     element.style.transform = FAN[0]!;
+    const isFlung = type === 'pointerup' && (Math.abs(x) > FLING_PX || Math.abs(speed) > FLING_SPEED);
+    if (second && !isFlung) second.style.transform = FAN[1]!;
     if (type === 'pointerup' && Math.max(Math.abs(x), Math.abs(y)) < TAP_PX) {
       if (timeStamp - event.timeStamp < TAP_MS) open();
-    } else if (type === 'pointerup' && (Math.abs(x) > FLING_PX || Math.abs(speed) > FLING_SPEED)) {
+    } else if (isFlung) {
       const aside = pose(Math.sign(x) * (innerWidth + 200), y);
-      void element.animate([{ transform: pose(x, y) }, { transform: aside, opacity: 0.6 }], { duration: 320, easing: 'ease-out', fill: 'forwards' }).finished.then(next);
+      // Another swipe would fling it twice.
+      element.style.pointerEvents = 'none';
+      const flight = element.animate([{ transform: pose(x, y) }, { transform: aside, opacity: 0.6 }], { duration: 320, easing: 'ease-out', fill: 'forwards' });
+      void flight.finished.then(() => {
+        next();
+        // A single card is its own next one.
+        flight.cancel();
+        element.style.pointerEvents = '';
+      });
     } else {
       element.animate([{ transform: pose(x, y) }, { transform: FAN[0]! }], { duration: 320, easing: 'cubic-bezier(0.2, 1.2, 0.4, 1)' });
     }
@@ -104,6 +116,12 @@ function drag(event: PointerEvent, open: () => void, next: () => void): void {
 }
 
 const pose = (x: number, y: number) => `translate(${x}px, ${y}px) rotate(${x * 0.06}deg)`;
+
+/** The second card comes up as the first one leaves. */
+function risen(x: number): string {
+  const left = 1 - Math.min(1, Math.abs(x) / 200);
+  return `translate(${8 * left}px, ${10 * left}px) rotate(${-2.2 * left}deg) scale(${1 - 0.035 * left})`;
+}
 
 function dealAgain(): void {
   $$('.kx7-card').forEach((element, place) =>

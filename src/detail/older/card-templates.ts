@@ -1,4 +1,4 @@
-import { fmtDur, fmtTime, parseTime, type Recording } from '../../core';
+import { beginningOf, fmtDur, fmtTime, fmtWeekday, parseTime, type Recording } from '../../core';
 import { textOf } from '../says/minutes';
 import { decisionsIn, todosIn } from './newest-minutes';
 
@@ -23,7 +23,6 @@ export interface Card {
 }
 
 const joined = (...parts: (string | undefined | false)[]) => parts.filter(Boolean).join(' · ');
-const beginning = (text = '', length: number) => [...text].slice(0, length).join('');
 /** The first of these that holds anything. */
 const firstOf = (...lists: string[][]) => lists.find((list) => list.length > 0) ?? [];
 
@@ -34,7 +33,7 @@ export function cardOf(record: Recording): Card {
   const todos = todosIn(record);
   const todoLines = todos.map(({ title: text = '', owner, due }) => (owner || due ? `${text} (${joined(owner, due)})` : text));
   const made = parseTime(record.created_at);
-  const time = made ? `${made.getMonth() + 1}/${made.getDate()} ${fmtTime(made)} · 周${'日一二三四五六'[made.getDay()]}` : '';
+  const time = made ? `${made.getMonth() + 1}/${made.getDate()} ${fmtTime(made)} · ${fmtWeekday(made)}` : '';
   const length = fmtDur(record.duration_sec);
 
   switch (record.record_type) {
@@ -42,7 +41,7 @@ export function cardOf(record: Recording): Card {
       return {
         label: 'ONE-ON-ONE', title: '一对一沟通', about: '对象 · 时间 · 时长', facts: joined(people[0] || title || '对方', time, length), action: '记入档案',
         sections: [
-          { title: '反馈 / 期望', lines: firstOf(decisions.slice(0, 3), summary ? [beginning(summary, 110)] : []), none: '对方表态较平稳' },
+          { title: '反馈 / 期望', lines: firstOf(decisions.slice(0, 3), summary ? [beginningOf(summary, 110)] : []), none: '对方表态较平稳' },
           { title: '承诺 / 下次跟进', lines: todos.slice(0, 3).map(({ title: text = '', due }) => (due ? `${text} (· ${due})` : text)), none: '未约定具体跟进项' },
         ],
       };
@@ -59,7 +58,7 @@ export function cardOf(record: Recording): Card {
         label: 'INTERVIEW', title: '客户访谈', about: '受访 · 时间 · 主题', facts: joined(people[0] || '受访者', time, topics[0] || title), action: '归入用研',
         sections: [
           { title: '痛点 / 需求', lines: firstOf(decisions.slice(0, 3), topics.slice(0, 3).map((topic) => `关注：${topic}`)), none: '需求未充分暴露' },
-          { title: '原话引用', lines: summary ? [beginning(summary, 140)] : [], none: '未捕捉到关键原话', as: 'quote' },
+          { title: '原话引用', lines: summary ? [beginningOf(summary, 140)] : [], none: '未捕捉到关键原话', as: 'quote' },
         ],
       };
     case 'learning':

@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html';
-import { copyText, icon, navigateTo, toast, type Recording } from '../../core';
+import { beginningOf, copyText, icon, navigateTo, toast, type Recording } from '../../core';
 import { tagText } from '../../core/ui/ai-mark';
 import { openPage } from '../../core/ui/page';
 import { pendingDrafts } from '../summary/drafts';
@@ -26,7 +26,7 @@ export async function showDraft(record?: Recording): Promise<void> {
     navigateTo('confirm');
   };
   const page = openPage(
-    { title: tool_name === MESSAGES[0] ? '邮件草稿' : '消息草稿', sub: [...(subject || title || record.title || '')].slice(0, 20).join(''), name: 'kx-zdraft' },
+    { title: tool_name === MESSAGES[0] ? '邮件草稿' : '消息草稿', sub: beginningOf(subject || title || record.title || '', 20), name: 'kx-zdraft' },
     html`<p class="warning">${icon('warning')}${risk === 'L2' ? '高风险外发' : '外发内容'} · 确认后才会发给对方</p>
       <section class="card">
         ${to ? html`<p class="line"><small>收件人</small>${[to].flat().join('、')}</p>` : nothing}

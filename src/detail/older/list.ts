@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { App, countOf, fmtDur, fmtTime, icon, navigateTo, parseTime, type IconName, type Recording, type Visit } from '../../core';
+import { App, countOf, fmtDur, fmtTime, fmtWeekday, icon, navigateTo, parseTime, type IconName, type Recording, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
 import { loadItem, saveItem } from '../../net';
 import { cardStack, deal } from './card-stack';
@@ -10,7 +10,6 @@ import './list.css';
 // All minutes, newest first: as a list, or as cards to leaf through.
 
 const SHOWN_AS = 'kx7.summary.view';
-const WEEKDAYS = '日一二三四五六';
 
 export function enter(visit: Visit): void {
   const choose = (view: string) => {
@@ -27,7 +26,7 @@ export function enter(visit: Visit): void {
         <h2 class="lab">所有纪要 <span class="cnt">${records.length} 段</span></h2>
         <span class="kx7-view-toggle">${tab('list', '列表', !isCards)}${tab('cards', '卡片', isCards)}</span>
       </header>
-      ${isCards ? cardStack(records, () => draw()) : records.length ? html`<div class="card kx-sum-rows">${records.map(row)}</div>` : html`<p class="state">还没有录音，去录一段即可生成纪要</p>`}`;
+      ${isCards ? cardStack(records, () => draw()) : records.length ? html`<div class="card kx-sum-rows">${records.map(row)}</div>` : html`<p class="state">还没有录音 · 回"录音"tab 录一段即可生成纪要</p>`}`;
   }, 'records-changed');
 }
 
@@ -36,7 +35,7 @@ function row(record: Recording): TemplateResult {
   const made = parseTime(created_at);
   const count = (name: IconName, list: unknown, label: string) => (countOf(list) ? html`<span aria-label="${label} ${countOf(list)}">${icon(name)}${countOf(list)}</span>` : nothing);
   return html`<button type="button" class="kx-sum-row" data-rec-id=${id} @click=${() => App.setActive(id)}>
-    <span class="r-top">${metadata?.pinned ? icon('pin') : nothing}<b>${title || '未命名'}</b><small>${made ? `周${WEEKDAYS[made.getDay()]} ${fmtTime(made)}` : ''}</small></span>
+    <span class="r-top">${metadata?.pinned ? icon('pin') : nothing}<b>${title || '未命名'}</b><small>${made ? `${fmtWeekday(made)} ${fmtTime(made)}` : ''}</small></span>
     <small class="r-meta">${fmtDur(duration_sec)} ${count('document', decisionsIn(record), '决策')} ${count('check', todosIn(record), '待办')} ${count('person', people, '参会人')}</small>
     ${summary ? html`<span class="r-excerpt">${summary}</span>` : nothing}
   </button>`;

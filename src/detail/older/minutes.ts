@@ -3,6 +3,7 @@ import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
 import { $, App, fmtDur, fmtWhen, icon, type Recording, type RecordTodo, type RelatedRecord, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
+import { riskOf } from '../../core/older/risk';
 import { openActions, openReport } from '../actions/more-sheet';
 import { openExport } from '../export/export-record';
 import { languageChip } from '../language/language-chip';
@@ -48,7 +49,7 @@ function page(record: Recording): TemplateResult {
       : nothing}
     ${guard([record], () => words(record))}
     ${decisions.length
-      ? html`<section class="card">${blockHead('check', `关键决策 · ${decisions.length} 条`)}${decisions.map((decision) => html`<blockquote>${decision}</blockquote>`)}</section>`
+      ? html`<section class="card">${blockHead('check', `关键决策 · ${decisions.length} 条`)}${decisions.map((decision, place) => html`<blockquote>${decision}<small>决策 ${String(place + 1).padStart(2, '0')}</small></blockquote>`)}</section>`
       : nothing}
     ${board(todosIn(said))}
     ${people.length
@@ -109,7 +110,7 @@ function board(todos: RecordTodo[]): TemplateResult | typeof nothing {
   if (todos.length === 0) return nothing;
   return html`<section class="card">${blockHead('list', '待办事项 · Kanban')}<div class="board">
     ${COLUMNS.map(([level, badge, name]) => {
-      const own = todos.filter(({ risk_level }) => (risk_level ?? 'L0').toUpperCase() === level);
+      const own = todos.filter(({ risk_level }) => riskOf({ risk_level }) === level);
       return html`<section class=${level}><h3><span class="chip">${badge}</span>${name} ${own.length}</h3>
         ${own.length ? own.map(({ title, task, owner, due }) => html`<p>${title || task || '未命名'}${owner ? html`<small>${[owner, due].filter(Boolean).join(' · ')}</small>` : nothing}</p>`) : '—'}</section>`;
     })}

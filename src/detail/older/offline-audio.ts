@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { App, icon, toast, type IconName, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
+import { whenUserLeaves } from '../../net';
 import { player } from '../player';
 import { hasAudio } from '../says/minutes';
 import { deleteAudio, storeAudio, storedAudio } from './stored-audio';
@@ -15,41 +16,49 @@ const states = new Map<string, State>();
 /** The stored sound that the player has. */
 let lent: { id: string; url: string } | undefined;
 
+/** Of the newest visit: a download may end after the visit in which it was begun. */
+let draw: () => void = () => undefined;
+
 export function enter(visit: Visit): void {
-  const set = (id: string, state: State) => {
-    states.set(id, state);
-    draw();
-  };
-  const look = async (id: string) => {
-    const entry = await storedAudio(id);
-    if (entry && App.activeRecord?.id === id) lend(id, entry.blob);
-    set(id, entry ? { is: 'stored', size: entry.size } : { is: 'absent' });
-  };
-  const store = async (id: string) => {
-    set(id, { is: 'loading' });
-    await storeAudio(id).then(() => look(id), (error: Error) => set(id, { is: 'failed', why: error.message }));
-  };
-  const forget = async (id: string) => {
-    try {
-      await deleteAudio(id);
-    } catch {
-      return toast('删除失败');
-    }
-    takeBack(id);
-    await look(id);
-  };
-  const content = () => {
-    const record = App.activeRecord;
-    if (!record || !hasAudio(record)) return nothing;
-    const { id } = record;
-    const state = states.get(id);
-    if (!state || (state.is === 'stored' && lent?.id !== id)) {
-      states.set(id, { is: 'looking' });
-      void look(id);
-    }
-    return bar(states.get(id)!, () => store(id), () => forget(id));
-  };
-  const draw = keepDrawn(visit, content, 'record-changed');
+  draw = keepDrawn(visit, content, 'record-changed');
+}
+
+function content(): TemplateResult | typeof nothing {
+  const record = App.activeRecord;
+  if (!record || !hasAudio(record)) return nothing;
+  const { id } = record;
+  const state = states.get(id);
+  if (!state || (state.is === 'stored' && lent?.id !== id)) {
+    states.set(id, { is: 'looking' });
+    void look(id);
+  }
+  return bar(states.get(id)!, () => store(id), () => forget(id));
+}
+
+function set(id: string, state: State): void {
+  states.set(id, state);
+  draw();
+}
+
+async function look(id: string): Promise<void> {
+  const entry = await storedAudio(id);
+  if (entry && App.activeRecord?.id === id) lend(id, entry.blob);
+  set(id, entry ? { is: 'stored', size: entry.size } : { is: 'absent' });
+}
+
+async function store(id: string): Promise<void> {
+  set(id, { is: 'loading' });
+  await storeAudio(id).then(() => look(id), (error: Error) => set(id, { is: 'failed', why: error.message }));
+}
+
+async function forget(id: string): Promise<void> {
+  try {
+    await deleteAudio(id);
+  } catch {
+    return toast('删除失败');
+  }
+  takeBack(id);
+  await look(id);
 }
 
 function bar(state: State, store: () => void, forget: () => void): TemplateResult | typeof nothing {
@@ -84,3 +93,8 @@ function takeBack(id: string): void {
   URL.revokeObjectURL(lent.url);
   lent = undefined;
 }
+
+whenUserLeaves(() => {
+  if (lent) takeBack(lent.id);
+  states.clear();
+});

@@ -20,6 +20,3 @@ export const todoCount = () => todos.counts.all ?? allTodos().length;
 export function refreshTodos(): void {
   void todos.load().catch(() => undefined);
 }
-
-/** "L0" unless the service says more. */
-export const riskOf = (todo: Pick<Todo, 'risk_level'> | string) => (typeof todo === 'string' ? 'L0' : (todo.risk_level?.toUpperCase() ?? 'L0'));

@@ -1,10 +1,6 @@
 import { expect, test } from 'vitest';
-import { linesOf, mostUrgent } from './home';
+import { mostUrgent } from './home';
 import { byPerson, lengthInWords } from './short-list';
-
-test('a digest becomes plain lines, whatever stands between and before them', () => {
-  expect(linesOf('· 预算<b>紧张</b><br/>\n ·· 排期 <BR >a < b\n\n第四')).toEqual(['预算紧张', '排期', 'a < b', '第四']);
-});
 
 test('todos that need consent come first, the riskiest and newest before the others', () => {
   const todo = (id: string, risk_level: string | undefined, day: number) => ({ id, risk_level: risk_level as 'L2', created_at: `2026-03-0${day}` });

@@ -1,10 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, iconInText, latest, navigateTo, on, openRecord, parseTime, type Visit } from '../../core';
+import { linesOf } from '../../core/older/digest';
 import { keepDrawn } from '../../core/older/drawn';
+import { riskOf } from '../../core/older/risk';
 import { isOpen, type Todo } from '../../core/todos';
 import { API, read } from '../../net';
 import { plugin, type UpdateInfo } from '../../shell';
-import { allTodos, refreshTodos, riskOf, todoCount } from './all-todos';
+import { allTodos, refreshTodos, todoCount } from './all-todos';
 import { deck } from './deck';
 import './home.css';
 
@@ -89,15 +91,7 @@ function todosBlock(): TemplateResult {
 
 async function readInsights(): Promise<string[]> {
   const { digest_html } = await read<{ digest_html?: string }>(API.aggDigest);
-  return linesOf(digest_html ?? '').slice(0, SHOWN);
-}
-
-/** The digest's lines as plain text, whatever markup stands in them. */
-export function linesOf(digest: string): string[] {
-  return digest
-    .split(/<br\s*\/?>|\n/i)
-    .map((line) => line.replace(/<[^>]*>/g, '').replace(/^[·\s]+/, '').trim())
-    .filter(Boolean);
+  return linesOf(digest_html).slice(0, SHOWN);
 }
 
 function memoryBlock(insights: Insights): TemplateResult {

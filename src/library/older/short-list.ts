@@ -1,11 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { App, countOf, fmtDur, fmtWhen, icon, openRecord, timeOf, toast, type Recording, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
+import { riskOf } from '../../core/older/risk';
 import { API, read } from '../../net';
 import { pending, type PendingRow } from '../../pipeline';
 import { conditionOf, sourceOf } from '../record-facts';
 import { reprocessRecord } from '../record-actions';
-import { riskOf, todosIn } from './all-todos';
+import { todosIn } from './all-todos';
 import { openLibrary } from './overlay';
 import { weekStart } from './week';
 import './short-list.css';
@@ -127,10 +128,10 @@ function row(record: Recording, retry: TemplateResult): TemplateResult {
   </div>`;
 }
 
-function pendingRow({ recId, title, sub, pct, failed, local, draftReady, draftCount }: PendingRow, retry: TemplateResult): TemplateResult {
+function pendingRow({ recId, kind, title, sub, pct, failed, local, draftReady, draftCount }: PendingRow, retry: TemplateResult): TemplateResult {
   return html`<div class="phone-rec-item is-pending" data-kx-pending=${recId}>
     <button type="button" class="open" ?disabled=${local} @click=${() => pending.open(recId)}>
-      <span class="title"><span class="kx-rec-title-text">${title}</span></span>
+      <span class="title"><span class="kx-rec-title-text">${title}</span>${kind === 'import' ? html`<span class="chip">导入</span>` : nothing}</span>
       <small class="meta">${sub}${draftReady && draftCount ? ` · 已可读 ${draftCount} 条` : ''}</small>
       ${failed ? nothing : html`<i class="kx-pending-bar" style="width: ${pct}%"></i>`}
     </button>

@@ -1,6 +1,7 @@
 import { html, nothing, render, svg, type TemplateResult } from 'lit-html';
 import type { TopicStat } from '../../assistant';
 import { App, fmtTime, latest, navigateTo, on, type Visit } from '../../core';
+import { linesOf } from '../../core/older/digest';
 import { dataOwner, listOf, loadJson, saveJson } from '../../net';
 import { patternName, type Pattern } from '../pattern';
 import './cards.css';
@@ -85,10 +86,8 @@ const card = (title: string, content: unknown, note: unknown = nothing) => html`
 const none = (text: string) => html`<p class="none">${text}</p>`;
 const numberOf = (value: unknown) => Number(value) || 0;
 
-function digestCard({ digest_html = '', patterns, coach_advice, fallback_used }: Digest = {}): TemplateResult {
-  // Its markup is never used as such.
-  const textOf = (line: string) => line.replace(/<[^>]*>/g, '').replace(/^[·\s]+/, '').trim();
-  const lines = String(digest_html).split(/<br\s*\/?>|\n/).map(textOf).filter(Boolean).slice(0, 4);
+function digestCard({ digest_html, patterns, coach_advice, fallback_used }: Digest = {}): TemplateResult {
+  const lines = linesOf(digest_html).slice(0, 4);
   const advice = Array.isArray(coach_advice) ? coach_advice.slice(0, 4) : [];
   if (lines.length + advice.length === 0) return card('本周沉淀', none('本周还没有可沉淀的内容'));
   const count = listOf(patterns).length;

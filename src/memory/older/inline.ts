@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { fmtTime, fmtWhen, icon, navigateTo, openRecord, parseTime, type Visit } from '../../core';
+import { fmtTime, fmtWeekday, fmtWhen, icon, navigateTo, openRecord, parseTime, type Visit } from '../../core';
 import { API, listOf, read } from '../../net';
 import './inline.css';
 
@@ -59,7 +59,7 @@ function timeline(days: Day[]): TemplateResult {
 }
 
 function dayRows({ day, count = 0, records }: Day): TemplateResult {
-  return html`<h3>${day} · 周${'日一二三四五六'[new Date(`${day}T00:00`).getDay()]} · ${count} 条</h3>
+  return html`<h3>${day} · ${fmtWeekday(new Date(`${day}T00:00`))} · ${count} 条</h3>
     <div class="desk-rows">${listOf(records).slice(0, MOST_A_DAY).map(({ id, title, created_at, decisions_count = 0, todos_count = 0 }) => {
       const made = parseTime(created_at);
       return html`<button type="button" class="desk-row" data-rec-id=${id} @click=${() => void openRecord(id)}>

@@ -28,6 +28,7 @@ export function enter({ view, signal }: Visit): void {
   let found: TemplateResult | typeof nothing = nothing;
   let focus = new Set<string>();
   const newest = latest();
+  const questions = latest();
 
   const paint = () => {
     if (signal.aborted) return;
@@ -68,6 +69,7 @@ export function enter({ view, signal }: Visit): void {
     const query = String(new FormData(event.target as HTMLFormElement).get('query')).trim();
     if (!query) return;
     const isNewest = newest.begin();
+    const isLastQuestion = questions.begin();
     answer = nothing;
     found = html`<p class="desk-none" role="status">正在检索录音…</p>`;
     paint();
@@ -87,7 +89,7 @@ export function enter({ view, signal }: Visit): void {
       },
     );
     const hits = await send<{ hits?: Hit[] }>('POST', API.search, { query, top_k: 6 }).then(({ hits }) => listOf(hits), () => undefined);
-    if (isNewest()) found = hits ? recordings(hits) : html`<p class="desk-none" role="alert">检索失败,请重试</p>`;
+    if (isLastQuestion()) found = hits ? recordings(hits) : html`<p class="desk-none" role="alert">检索失败,请重试</p>`;
     paint();
     await recall;
   };

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { App, countOf, fmtPosition, icon, on, openRecord, recordings, reprocess, toast, type Recording, type Visit } from '../../core';
+import { App, beginningOf, countOf, fmtPosition, icon, on, openRecord, recordings, reprocess, toast, type Recording, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
 import { offlineQueue, pending, type PendingEvent } from '../../pipeline';
 import './made-of-it.css';
@@ -65,7 +65,7 @@ function content(now: Act): TemplateResult {
   }
   return html`${icon('warning')}<h2>转写失败</h2>
     <p>可重试或稍后再试 · 录音已安全保存</p>
-    ${now.why ? html`<small class="err">${[...now.why].slice(0, LONGEST_REASON).join('')}</small>` : nothing}
+    ${now.why ? html`<small class="err">${beginningOf(now.why, LONGEST_REASON)}</small>` : nothing}
     ${buttons('回列表', '重试转写', () => retry(now.recId))}`;
 }
 
