@@ -162,6 +162,32 @@ test('a tap means what was under the finger, however often the page is painted m
   await expect.poll(async () => (await state(page)).manualDisconnect).toBe(true);
 });
 
+test('whoever taps twice by haste does one thing; a record opened from a pane is left with one step back', async ({ page, person }) => {
+  person.has({ id: 'a', title: '周会' });
+  await person.openInShell();
+  await pair(page);
+  const twice = async (name: string) => {
+    const { x, y, width, height } = (await act(page, name).boundingBox())!;
+    for (const pause of [180, 500]) {
+      await page.touchscreen.tap(x + width / 2, y + height / 2);
+      await page.waitForTimeout(pause);
+    }
+  };
+  await act(page, 'keys').tap();
+  await twice('back-device');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  expect((await state(page)).state).toBe('ready');
+  await twice('disconnect');
+  // It hasn't called the card back.
+  expect(await state(page)).toMatchObject({ manualDisconnect: true, reconnecting: false });
+
+  await act(page, 'keys').tap();
+  // As a message does it.
+  await page.evaluate(() => window.__kxNavigateTo('summary'));
+  await page.goBack();
+  await expect(act(page, 'keys')).toBeVisible();
+});
+
 test('what is spoken with the voice key becomes a note, and the note a todo', async ({ page, person, site }) => {
   await person.openInShell();
   await pair(page);
@@ -169,11 +195,13 @@ test('what is spoken with the voice key becomes a note, and the note a todo', as
   await page.evaluate(() => window.localCard.press('note'));
   await expect(page.getByText(/录制中 · 0:0\d/)).toBeVisible();
   await page.evaluate(() => window.localCard.release());
-  await page.getByRole('button', { name: '转待办' }).tap();
+  const more = page.getByRole('button', { name: '更多动作' });
+  await more.tap();
+  await page.locator('[data-nm=todo]').tap();
   await expect(page.getByRole('button', { name: '已转' })).toBeVisible();
   const [note] = site.service.shownRecords(person.phone);
   expect(note!.todos!.at(-1)).toMatchObject({ title: note!.transcript!.slice(0, 120), risk_level: 'L0' });
-  await page.getByRole('button', { name: '更多动作' }).tap();
+  await more.tap();
   await page.getByRole('button', { name: '问 AI' }).tap();
   await expect(page.locator('#kx-chat-input')).toHaveValue(note!.transcript!.replace(/\n/g, ''));
 });

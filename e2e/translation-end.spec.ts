@@ -73,9 +73,12 @@ test('two talks that end without a network are both saved later', async ({ page,
 });
 
 test('a page that is killed in the middle of a lecture has it saved when it comes back', async ({ page, person, site }) => {
-  await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain('one two three four');
+  // One sentence, and another that joins its block.
+  await expect(page.locator('.od-ltseg.live')).toHaveCount(0);
+  await speak(page, [5, 6, 7]);
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain('one two three four five six seven');
   await page.reload();
-  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['one two three four']);
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['one two three four five six seven']);
   expect(await page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toBeNull();
 });
 

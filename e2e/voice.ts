@@ -21,16 +21,21 @@ export async function giveVoice(page: Page): Promise<void> {
     };
     Object.assign(window, {
       speakTones(tones: number[], wordMs: number) {
-        const { currentTime } = open();
+        const { sampleRate } = open();
+        const samplesOf = (ms: number) => Math.round((ms / 1000) * sampleRate);
+        // Nobody lets go of a key with the very last sound.
+        const sound = new AudioBuffer({ length: samplesOf(tones.length * wordMs + 60), sampleRate });
+        const samples = sound.getChannelData(0);
         tones.forEach((frequency, index) => {
-          const oscillator = new OscillatorNode(context!, { frequency });
-          const volume = new GainNode(context!, { gain: 0.5 });
-          oscillator.connect(volume).connect(microphone);
-          const start = currentTime + 0.02 + (index * wordMs) / 1000;
-          oscillator.start(start);
-          oscillator.stop(start + (wordMs - 80) / 1000);
+          const start = samplesOf(index * wordMs);
+          const step = (2 * Math.PI * frequency) / sampleRate;
+          for (let at = 0; at < samplesOf(wordMs - 80); at++) samples[start + at] = 0.5 * Math.sin(at * step);
         });
-        return new Promise((resolve) => setTimeout(resolve, tones.length * wordMs + 20));
+        // In one piece: words with times of their own are cut short when a busy machine begins them late.
+        const speaker = new AudioBufferSourceNode(context!, { buffer: sound });
+        speaker.connect(microphone);
+        speaker.start();
+        return new Promise((resolve) => speaker.addEventListener('ended', resolve));
       },
     });
   });

@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html';
-import { on, type Visit } from '../core';
+import { $$, on, type Visit } from '../core';
+import { noteChange } from '../core/ui/double-tap';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { takeSearchWish } from './entry';
 import { readFiles } from './files';
@@ -19,7 +20,13 @@ export function enter({ view, signal }: Visit): void {
   signal.addEventListener('abort', leavePairing, { once: true });
   track('open_device_page', { autoScan: searches });
 
-  const paint = () => keepingFocus(view, () => render(html`<div class="kx-pen-page" data-kx-pen-page="1">${viewOf(card())(card())}</div>`, view));
+  const controls = () => $$('[data-act]', view).map(({ dataset }) => dataset.act).join();
+  const paint = () => {
+    const before = controls();
+    keepingFocus(view, () => render(html`<div class="kx-pen-page" data-kx-pen-page="1">${viewOf(card())(card())}</div>`, view));
+    // "Disconnect" has become "connect" at the same place.
+    if (controls() !== before) noteChange();
+  };
   on('card-changed', whenNobodyPresses(view, paint, signal), signal);
   paint();
 

@@ -25,7 +25,7 @@ const alone = (run: (event: Event) => unknown) => (event: Event) => {
 };
 
 const actions = ({ id }: Recording) => html`<span class="kx-rl-note-acts">
-  <button type="button" class="kx-rl-task-act" data-note-act="todo" @click=${alone(({ currentTarget }) => makeTodo(id, currentTarget as HTMLButtonElement))}>转待办</button>
+  <button type="button" class="kx-rl-task-act" data-note-act="todo" @click=${alone(() => makeTodo(id))}>转待办</button>
   <button type="button" class="kx-rl-task-act" data-note-act="more" aria-label="更多动作" @click=${alone(() => openMenu(id))}>···</button>
 </span>`;
 
@@ -35,7 +35,10 @@ const textOf = ({ transcript, transcript_preview, title }: Recording) => (transc
 const MOST_TODOS = 12;
 const LONGEST_TODO = 120;
 
-async function makeTodo(id: string, button?: HTMLButtonElement): Promise<void> {
+async function makeTodo(id: string): Promise<void> {
+  // The row's own button tells how it goes, also when the menu has asked for it.
+  const button = $<HTMLButtonElement>(`[data-id="${CSS.escape(id)}"] [data-note-act=todo]`);
+  if (button?.disabled) return;
   const show = (label: string, disabled: boolean) => button && Object.assign(button, { textContent: label, disabled });
   show('…', true);
   try {
@@ -75,12 +78,14 @@ function openMenu(id: string): void {
     ${item('del', 'trash', '删除', remove)}`;
 
   const play = async (button: HTMLButtonElement) => {
+    if (!player.paused) return;
     if (!record?.metadata?.audio_path) return alert('这条的音频还没准备好');
     player.src = API.audioGet(id);
     const label = button.querySelector('span')!;
     player.onended = () => (label.textContent = '播放');
     label.textContent = '播放中…';
     await player.play().catch(() => {
+      player.pause();
       label.textContent = '播放';
       if (!sheet.signal.aborted) alert('播放失败');
     });

@@ -29,7 +29,10 @@ function currentEntry(): Partial<NavHistoryState> | null {
 }
 
 function push(view: string): void {
-  history.pushState({ kxNav: view, kxDepth: ++depth } satisfies NavHistoryState, '');
+  depth++;
+  // An inner entry on top belongs to what is left now: nobody wants to go back to it.
+  if (currentEntry()?.kxNav) history.pushState({ kxNav: view, kxDepth: depth } satisfies NavHistoryState, '');
+  else replace(view);
 }
 
 function replace(view: string): void {

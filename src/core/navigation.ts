@@ -28,7 +28,7 @@ export function navigateTo(target: string): void {
 export function switchView(target: string, returning: boolean): void {
   if (!viewOf(target)) return;
   const previous = activeView();
-  const focused = document.activeElement;
+  const focused = $('.phone-screen :focus');
   heading = undefined;
   if (previous !== target) {
     noteChange();
@@ -65,7 +65,7 @@ const leftAt = new Map<string, Element>();
  * view that they return to, else from the heading of the new one.
  */
 function passFocusOn(focused: Element | null, previous: string, target: string, returning: boolean): void {
-  if (!focused?.closest('.phone-screen') || isVisible(focused)) return;
+  if (!focused || isVisible(focused)) return;
   leftAt.set(previous, focused);
   const before = returning ? leftAt.get(target) : undefined;
   if (before && isVisible(before)) (before as HTMLElement).focus({ preventScroll: true });

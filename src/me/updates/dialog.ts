@@ -54,6 +54,8 @@ export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => vo
   };
   const again = async () => {
     download.abort();
+    step = { is: 'running' };
+    paint();
     await cancelDownload();
     if (!dialog.signal.aborted) start();
   };

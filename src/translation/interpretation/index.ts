@@ -50,7 +50,7 @@ class Interpretation {
 
   end(): void {
     this.scope.abort();
-    void this.close();
+    this.close();
     this.chip.remove();
   }
 
@@ -82,7 +82,7 @@ class Interpretation {
       saveItem(LAST_LANGUAGE, language);
       this.open(language);
     } else {
-      void this.close();
+      this.close();
       this.clear();
     }
     this.paint();
@@ -108,12 +108,11 @@ class Interpretation {
     if (!captions.listen((frame, sampleRate) => interpreter.send(to16k(frame, sampleRate)), own.signal)) this.giveUp();
   }
 
-  /** The service may still use what it has heard; nobody waits for it. */
-  private async close(): Promise<void> {
-    const own = this.stream;
+  /** The service is told that this was all; what it still says is read by nobody. */
+  private close(): void {
     this.target = '';
-    await this.interpreter?.finish(0, 0);
-    own.abort();
+    void this.interpreter?.finish(0, 0);
+    this.stream.abort();
   }
 
   private clear(): void {

@@ -43,7 +43,7 @@ export class Lecture implements SpokenTalk {
   }
 
   get finished(): number {
-    return this.cards.length;
+    return this.cards.reduce((sum, { pairs }) => sum + pairs.length, 0);
   }
 
   get seconds(): number {
