@@ -1,5 +1,5 @@
-// A swipe to the left uncovers a row's delete button; a pull at the top refreshes the list. All listeners are passive:
-// the browser scrolls by itself, and rows let it scroll only upwards and downwards.
+// A swipe to the left uncovers a row's delete button; a pull at the top refreshes the list. The browser never waits for
+// a listener here: it scrolls by itself, and rows let it scroll only upwards and downwards.
 
 const OPEN_SHIFT = 136;
 const OPEN_BEYOND = 60;
@@ -11,6 +11,8 @@ interface Finger {
   y: number;
   /** The row under the finger, unless it rests on one of the row's buttons. */
   row: HTMLElement | null;
+  /** The button that a swipe has uncovered, if the finger rests on it. */
+  uncovered: HTMLElement | null;
   shift: number;
   direction?: 'across' | 'along';
   startedAtTop: boolean;
@@ -50,8 +52,9 @@ export function bindGestures(list: HTMLElement, scroller: HTMLElement, refresh: 
     lastMove = -Infinity;
     const { clientX: x, clientY: y } = event.touches[0]!;
     const target = event.target as Element;
-    const row = target.closest('[data-act]') ? null : target.closest<HTMLElement>('.kx-rl-row');
-    finger = { x, y, row, shift: 0, startedAtTop: scroller.scrollTop <= 0, pull: 0 };
+    const button = target.closest<HTMLElement>('[data-act]');
+    const row = button ? null : target.closest<HTMLElement>('.kx-rl-row');
+    finger = { x, y, row, uncovered: button && openRow?.contains(button) ? button : null, shift: 0, startedAtTop: scroller.scrollTop <= 0, pull: 0 };
   };
 
   const move = (event: TouchEvent) => {
@@ -77,8 +80,13 @@ export function bindGestures(list: HTMLElement, scroller: HTMLElement, refresh: 
 
   const end = (event: TouchEvent) => {
     if (!finger) return;
-    const { row, direction, shift, pull } = finger;
+    const { x, y, row, uncovered, direction, shift, pull } = finger;
     finger = null;
+    if (uncovered && !direction && event.cancelable) {
+      // For a moment after the swipe, a browser takes a tap for the stop of a scroll and sends no click.
+      event.preventDefault();
+      uncovered.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1, clientX: x, clientY: y }));
+    }
     if (direction === 'across' && row) {
       event.stopPropagation();
       lastMove = event.timeStamp;
@@ -105,6 +113,6 @@ export function bindGestures(list: HTMLElement, scroller: HTMLElement, refresh: 
 
   list.addEventListener('touchstart', start, { passive: true });
   list.addEventListener('touchmove', move, { passive: true });
-  list.addEventListener('touchend', end, { passive: true });
+  list.addEventListener('touchend', end);
   list.addEventListener('touchcancel', cancel, { passive: true });
 }
