@@ -50,9 +50,9 @@ async function retryUpload({ id }: OfflineItemSummary): Promise<void> {
 
 async function exportSound({ id }: OfflineItemSummary): Promise<void> {
   const file = await offlineQueue.soundOf(id);
-  if (!file) return toast('导出失败，请稍后再试');
-  const { path } = await saveFile(file, file.name);
-  toast(path ? `已保存到手机「${path}」` : '已保存');
+  const saved = file && (await saveFile(file, file.name).catch(() => undefined));
+  if (!saved) return toast('导出失败，请稍后再试');
+  toast(saved.path ? `已保存到手机「${saved.path}」` : '已保存');
 }
 
 const confirmed = (options: Parameters<typeof kxConfirmDialog>[0]) =>
