@@ -9,8 +9,8 @@ const STORED = 'kx_pending_v1';
 const LIFE_MS = 2 * 3_600_000;
 
 let entries: PendingEntry[] = [];
-/** Ended here; another open page may not know that yet. */
-const ended = new Set<string>();
+/** When those had begun that have ended here: another open page may not know that yet, or have begun one of them anew. */
+const ended = new Map<string, number>();
 /** The live captions of these recordings. */
 const drafts = new Map<string, string>();
 
@@ -21,7 +21,6 @@ export const endOfLife = ({ startedAt }: PendingEntry) => startedAt + LIFE_MS;
 
 export function addEntry(entry: PendingEntry, draft = ''): void {
   entries.push(entry);
-  ended.delete(entry.recId);
   if (draft.trim()) drafts.set(entry.recId, draft.trim());
   saveEntries();
   setTimeout(keepAlive, LIFE_MS);
@@ -29,14 +28,14 @@ export function addEntry(entry: PendingEntry, draft = ''): void {
 
 export function removeEntry(entry: PendingEntry): void {
   drafts.delete(entry.recId);
-  ended.add(entry.recId);
+  ended.set(entry.recId, entry.startedAt);
   entries = entries.filter((one) => one !== entry);
   saveEntries();
 }
 
 /** Each open page follows its own recordings; none may forget those of the others. */
 export function saveEntries(): void {
-  const ofOthers = storedEntries().filter(({ recId }) => !ended.has(recId) && !entryOf(recId));
+  const ofOthers = storedEntries().filter(({ recId, startedAt }) => ended.get(recId) !== startedAt && !entryOf(recId));
   saveJson(STORED, [...ofOthers, ...entries]);
   keepAlive();
 }
