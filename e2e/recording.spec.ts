@@ -162,16 +162,15 @@ test('a full disk ends the storing, never the recording; what can be kept nowher
     };
   });
   await reach(page, 5);
-  site.service.faults.add({ path: 'records', method: 'POST', status: 502 });
+  site.service.faults.add({ path: 'records', method: 'POST', status: 502, delayMs: 1500 });
   await control(page, 'done').tap();
+  const asksBeforeLeaving = () => page.evaluate(() => !dispatchEvent(new Event('beforeunload', { cancelable: true })));
+  expect(await asksBeforeLeaving()).toBe(true);
   await expect(page.getByText('录音还没有上传，也没能存到本机')).toBeVisible();
   site.service.faults.clear();
-  await expect(async () => {
-    // Right after Done another tap counts as part of a double tap.
-    await page.getByRole('button', { name: '重试' }).tap();
-    await expect(page.getByRole('button', { name: '重试' })).toHaveCount(0, { timeout: 500 });
-  }).toPass();
+  await page.getByRole('button', { name: '重试' }).tap();
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  await expect.poll(asksBeforeLeaving).toBe(false);
   const { bytes } = site.service.store.loadAudio(site.service.shownRecords(person.phone)[0]!.id)!;
   const seconds = await page.evaluate(async (base64) => {
     const sound = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));

@@ -2,6 +2,7 @@ import { on, toast } from '../core';
 import { offlineQueue } from '../pipeline';
 import { currentRecording, recordingChanged } from './current';
 import { NativeCapture } from './native-capture';
+import { hasUnsavedSound } from './stored-sound';
 import { pausedBySystem } from './warnings';
 
 // The phone stays awake while the recording is in front, and the clock is right again after the page has slept.
@@ -36,7 +37,7 @@ async function catchUp(): Promise<void> {
 
 /** A tap on the browser's back too many would end what is recorded here, or lose what a full disk has refused. */
 function askBeforeLeaving(event: BeforeUnloadEvent): void {
-  if (currentRecording()?.kind === 'web' || offlineQueue.hasUnsaved()) event.preventDefault();
+  if (currentRecording()?.kind === 'web' || hasUnsavedSound() || offlineQueue.hasUnsaved()) event.preventDefault();
 }
 
 export function installBackground(): void {

@@ -55,6 +55,12 @@ const JOINED = 60;
 const slicesOf = (id: string) => IDBKeyRange.bound([id], [id, []]);
 const lockOf = (id: string) => `kx-recording-${id}`;
 
+/** What this page records or still sends. */
+const running = new Set<StoredSound>();
+
+/** True while something of it would end with the page. */
+export const hasUnsavedSound = () => [...running].some((sound) => sound.isUnsaved);
+
 export class StoredSound {
   /** What isn't on disk: just arrived, or refused by a full disk. */
   private readonly unsaved = new Map<number, Slice>();
@@ -68,6 +74,7 @@ export class StoredSound {
   private unlock!: () => void;
 
   constructor(private notes: StoredNotes) {
+    running.add(this);
     const owned = new Promise<void>((resolve) => (this.unlock = resolve));
     this.saving = new Promise((resolve) => {
       void navigator.locks.request(lockOf(notes.id), () => {
@@ -78,6 +85,10 @@ export class StoredSound {
     // When space runs out, the system clears what isn't marked as lasting.
     void navigator.storage.persist().catch(() => undefined);
     this.save();
+  }
+
+  get isUnsaved(): boolean {
+    return this.unsaved.size > 0;
   }
 
   add(sound: Blob, seconds: number): void {
@@ -131,6 +142,7 @@ export class StoredSound {
 
   /** Deletes it from the disk: it was uploaded, queued or cancelled. Until then the next start would take care of it. */
   async drop(): Promise<void> {
+    running.delete(this);
     await this.saved();
     // What can't be deleted stays locked, or another page would take it up.
     await remove(this.notes.id).then(this.unlock, (error) => console.warn('the stored sound stays until the next start', error));
