@@ -53,22 +53,13 @@ function cancel(): void {
 const CONTROLS: { [action: string]: () => unknown } = { mark, pause: togglePause, done, cancel };
 const NOTIFICATION: { [action: string]: () => unknown } = { mark, pause: togglePause, finish: async () => ((await hasStray()) ? finishStray() : done()) };
 
-/** A second tap this soon was meant for the same control. */
-const DOUBLE_TAP_MS = 400;
-
 export function installActions(): void {
-  let doneAt = -Infinity;
   document.addEventListener('click', (event) => {
     const control = (event.target as Element).closest<HTMLElement>('[data-kx-rec-act]');
-    // Done has left the view: a second tap would open whatever lies there now.
-    const isSecond = event.isTrusted && event.timeStamp - doneAt < DOUBLE_TAP_MS;
-    if (!control && !isSecond) return;
+    if (!control) return;
     event.preventDefault();
     event.stopPropagation();
-    if (isSecond || !control) return;
-    const action = control.dataset.kxRecAct!;
-    if (action === 'done') doneAt = event.timeStamp;
-    CONTROLS[action]?.();
+    CONTROLS[control.dataset.kxRecAct!]?.();
   }, { capture: true });
 
   const handle = (action: string) => void NOTIFICATION[action]?.();

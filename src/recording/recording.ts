@@ -1,4 +1,4 @@
-import { App, emit, focusHeading, showError, telemetry, toast, viewElement } from '../core';
+import { App, emit, focusHeading, noteChange, showError, telemetry, toast, viewElement } from '../core';
 import { holdReload } from '../net';
 import { noteNative, pending } from '../pipeline';
 import { injected } from '../shell';
@@ -117,6 +117,8 @@ function end(): void {
   notices.clear();
   App._setRecBtn(false);
   App._switchTo('rec');
+  // Also in the list, where no view changes.
+  noteChange();
   // The list's own controls of a recording have gone with it.
   if (focused?.closest('.kx-recrow-actions')) focusHeading(viewElement('rec'));
 }

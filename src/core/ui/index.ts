@@ -1,5 +1,6 @@
 export { openChoiceSheet, type ChoiceItem, type ChoiceSheetOptions } from './choice-sheet';
 export { kxConfirmDialog, type ConfirmDialogOptions } from './confirm-dialog';
+export { noteChange } from './double-tap';
 export { focusHeading } from './focus';
 export { followNewest } from './follow-newest';
 export { icon, iconInText, type IconName } from './icons';
