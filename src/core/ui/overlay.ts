@@ -78,7 +78,10 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
   };
   if (dismissible) {
     element.__kxClose = close;
-    element.addEventListener('click', ({ target }) => target === element && close());
+    // A press that began elsewhere, on what the overlay now covers or within its content, is no tap beside it.
+    let pressed: EventTarget | null = null;
+    element.addEventListener('pointerdown', ({ target }) => (pressed = target));
+    element.addEventListener('click', ({ target, detail }) => target === element && (detail === 0 || pressed === element) && close());
   }
   document.addEventListener('keydown', (event) => {
     if (stack.at(-1) !== own || event.defaultPrevented || event.isComposing) return;
@@ -119,6 +122,7 @@ function leave(own: OpenOverlay): void {
   for (const other of stack) if (element.contains(other.cameFrom)) other.cameFrom = cameFrom;
   uncoverTop();
   element.inert = true;
+  element.ariaHidden = 'true';
   element.dataset.kxOverlay = 'closing';
   // While it fades, it answers nothing any more.
   element.addEventListener('click', (event) => event.stopPropagation(), { capture: true });
