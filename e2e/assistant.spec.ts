@@ -31,6 +31,11 @@ test('the tab shows what it knew at once, and a lost network takes nothing away'
   await expect(page.locator('#od-ag-top')).toContainText('写周报');
   await page.reload();
   await expect(page.locator('#od-ag-top')).toContainText('写周报');
+  // What happened meanwhile is there once the network is, without a tap.
+  person.has({ title: '周二例会', todos: [{ title: '发报价', owner: '我' }] });
+  site.service.faults.clear();
+  await page.evaluate(() => dispatchEvent(new Event('online')));
+  await expect(page.locator('#od-ag-top')).toContainText('发报价');
 });
 
 test('a todo that is done in one place is done everywhere, and can be taken back', async ({ page, person }) => {

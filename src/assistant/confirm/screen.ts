@@ -3,6 +3,7 @@ import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, App, icon, iconInText, kxConfirmDialog, on, type Recording, type Visit } from '../../core';
 import { keepingFocus } from '../keep-focus';
+import { onReturn } from '../on-return';
 import { roleName, type Approval } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
 import { decide, decisions, editText, groups, load, refuseAll, shown, textOf } from './approvals';
@@ -34,6 +35,7 @@ export async function enter({ view, signal }: Visit): Promise<void> {
     if (record && record.id !== shown.recordId) void load(record.id);
     paint();
   }, signal);
+  onReturn(() => shown.recordId && load(shown.recordId, true), signal);
   paint();
   await App.ensureActiveRecord().catch(() => undefined);
   if (App.activeRecord && !signal.aborted) void load(App.activeRecord.id);

@@ -7,6 +7,7 @@ import { briefing, type Briefing, type Initiative, type TopicStat } from '../bri
 import '../desk.css';
 import { askAloud } from '../chat/ask-aloud';
 import { keepingFocus } from '../keep-focus';
+import { onReturn } from '../on-return';
 import { openPerson } from '../open-person';
 import { isAwaiting, type RunSummary } from '../runs/agent-run';
 import { openToday } from '../todos/hub';
@@ -26,6 +27,7 @@ export function enter({ view, signal }: Visit): void {
   on('todos-changed', paint, signal);
   paint();
   void briefing.refresh();
+  onReturn(() => briefing.refresh(), signal);
 }
 
 function feed(about: Briefing | undefined): TemplateResult {

@@ -6,6 +6,7 @@ import { isOpen, todos, type Todo } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { briefing } from '../briefing';
 import { keepingFocus } from '../keep-focus';
+import { onReturn } from '../on-return';
 import { rowBlocks } from '../row-blocks';
 import { isAwaiting, type RunSummary } from '../runs/agent-run';
 import { openDraft } from './draft-page';
@@ -76,6 +77,7 @@ export function enter({ view, signal }: Visit): void {
   drawn = PIECE;
   on('todos-changed', paint, signal);
   on('briefing-changed', paint, signal);
+  onReturn(readHub, signal);
   isLoading = true;
   paint();
   void readHub().then(() => {

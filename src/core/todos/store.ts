@@ -1,4 +1,4 @@
-import { API, listOf, read, send, whenUserLeaves } from '../../net';
+import { API, listOf, read, send, whenUserLeaves, withoutNulls } from '../../net';
 import { emit } from '../events';
 import { recordings, type Recording, type RecordTodo } from '../records';
 import type { Todo, TodoChange, TodoCounts } from './todo';
@@ -93,8 +93,8 @@ export const todos = {
   },
 };
 
-function show(list: Todo[], counts: TodoCounts = {}): void {
-  Object.assign(todos, { list, counts });
+function show(list: Todo[], counts?: TodoCounts | null): void {
+  Object.assign(todos, { list, counts: withoutNulls(counts ?? {}) });
   emit('todos-changed');
 }
 

@@ -25,6 +25,12 @@ test('todos ticked in a row are each sent and read again once, after a pause', a
   await vi.waitFor(() => expect(todos.find('c')?.status, 'what the service says holds').toBeUndefined());
 });
 
+test.each([[null, {}], [{ today: null, week: 2 }, { week: 2 }]])('counts that the service doesn\'t know are left out: %o', async (counts, known) => {
+  service.answer = () => Response.json({ ok: true, data: { todos: [], counts } });
+  await todos.load();
+  expect(todos.counts).toEqual(known);
+});
+
 test('a refused change is taken back, and a later one of the same todo stays', async () => {
   service.answer = ({ body }) => Response.json({ ok: (body as { status?: string }).status !== 'done', error: { code: 'NO' } });
   const tick = todos.change({ id: 'a' }, { status: 'done' });
