@@ -307,7 +307,7 @@ test('a sound is stopped from wherever the user is, and ends with its recording 
 });
 
 test('what failed for a recording that was deleted elsewhere is not said to be there', async ({ page, person, site }) => {
-  person.has(audible({ id: 'a', title: '甲会' }));
+  person.has(audible({ id: 'gone', title: '甲会' }));
   await person.open();
   await open(page, '甲会');
   site.service.store.account(person.phone).records.length = 0;
@@ -427,6 +427,17 @@ test('arrow keys choose a form for the minutes, and move a long recording by sec
   await page.getByRole('slider', { name: '播放进度' }).press('ArrowRight');
   expect(await position(page)).toBe(5);
   await expect(page.getByRole('button', { name: '播放', exact: true })).toBeVisible();
+
+  // Left in the middle of a drag, the track is free again.
+  await page.getByRole('slider', { name: '播放进度' }).evaluate((track: HTMLInputElement) => {
+    track.value = '900';
+    track.dispatchEvent(new Event('input'));
+  });
+  expect(await position(page)).toBe(900);
+  await page.goBack();
+  await open(page, '新版本进度与发布安排');
+  await tab(page, '转写');
+  expect(await position(page)).toBe(5);
 });
 
 test('arrow keys lead from tab to tab; a search in the words ends with their tab', async ({ page, person }) => {

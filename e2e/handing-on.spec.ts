@@ -177,6 +177,19 @@ test('a recording is read in English and back, with nothing of it lost', async (
   await expect.poll(() => site.service.shownRecords(person.phone)[0]!.metadata!.view_lang).toBe('zh');
 });
 
+test('minutes that were written anew are translated anew', async ({ page, person, site }) => {
+  const translations = { en: { title: 'Weekly', summary: 'Old minutes.' } };
+  person.has({ id: 'a', title: '周会', summary: '旧的纪要。', transcript: '旧的话。', metadata: { view_lang: 'en', translations } });
+  await person.open();
+  await page.locator('.phone-rec-list').getByText('周会').tap();
+  const summary = page.locator('.z-para').first();
+  await expect(summary).toContainText('Old minutes.');
+  site.service.store.account(person.phone).records[0]!.final.transcript = '新的话。';
+  await page.getByRole('button', { name: '更多' }).tap();
+  await page.getByRole('button', { name: '重试生成' }).tap();
+  await expect(summary).toContainText('[en] 新的话。');
+});
+
 test('a translation that fails leaves the recording as it was, and is asked for once', async ({ page, person, site }) => {
   person.has({ ...meeting(5), id: 'a', title: '周会' });
   await person.open();

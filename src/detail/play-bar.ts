@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import { App, fmtLength, fmtPosition, icon, openChoiceSheet, type Recording } from '../core';
+import { App, fmtLength, fmtPosition, icon, on, openChoiceSheet, type Recording } from '../core';
 import { player, SPEEDS, togglePlayback } from './player';
 import { hasAudio } from './says/minutes';
 import { repaint } from './shown';
@@ -13,6 +13,9 @@ const STEPS: { [key: string]: number } = {
 /** Where the finger is on the track while it is being dragged. */
 let dragged: number | undefined;
 
+// Whoever goes back in the middle of it never lets go of this track.
+on('view-entered', () => (dragged = undefined));
+
 export function playBar(record: Recording): TemplateResult {
   const length = player.lengthOf(record);
   const position = dragged ?? player.positionIn(record);
@@ -25,7 +28,8 @@ export function playBar(record: Recording): TemplateResult {
   const drop = (event: Event) => {
     dragged = undefined;
     player.seek(record, Number((event.target as HTMLInputElement).value));
-    player.play(record).catch(() => undefined);
+    // Nothing is left to hear at its end, and nobody who went there wants to begin anew.
+    if (player.positionIn(record) < length) player.play(record).catch(() => undefined);
   };
   const press = (event: KeyboardEvent) => {
     const by = STEPS[event.key];

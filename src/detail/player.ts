@@ -92,6 +92,8 @@ class Player {
   /** Rejects when the sound can't be read; the next start then uses a fresh address. */
   async play(record: Recording): Promise<void> {
     this.take(record);
+    // From its end there is nothing to hear.
+    if (this.position > 0 && this.position >= this.lengthOf(record)) this.seek(record, 0);
     this.wanted = true;
     emit('playback-changed');
     const isNewest = this.starts.begin();
@@ -156,7 +158,6 @@ class Player {
     this.starting = true;
     try {
       if (audio.getAttribute('src')) {
-        if (audio.ended) audio.currentTime = 0;
         // The address may have grown too old since the last pause.
         await this.sound().catch(() => this.startAnew(isNewest));
       } else {

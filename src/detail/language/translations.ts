@@ -42,13 +42,15 @@ interface Side<Texts> {
 /** Each text belongs to what stands at its place; where there is none, the original is read. */
 const textsByPlace = (value: unknown) => (Array.isArray(value) ? value.map((text) => (typeof text === 'string' ? text : '')) : undefined);
 
+const minutesFrom = (fields?: Minutes): Minutes | undefined => fields && { ...fields, decisions: textsByPlace(fields.decisions) };
+
 const minutes: Side<Minutes> = {
   own: () => MINUTES_LANGUAGE,
   source: ({ summary }) => summary,
-  stored: ({ metadata }, language) => metadata?.translations?.[language] as Minutes | undefined,
+  stored: ({ metadata }, language) => minutesFrom(metadata?.translations?.[language] as Minutes | undefined),
   ask: async (id, target_lang) => {
     const { fields } = await send<{ fields?: Minutes }>('POST', API.recordMinutesIn(id), { target_lang });
-    return fields && { ...fields, decisions: textsByPlace(fields.decisions) };
+    return minutesFrom(fields);
   },
   failure: '翻译失败，已恢复中文',
   known: new Map(),
@@ -94,11 +96,17 @@ export function isTranslating(record: Recording, side: SideName): boolean {
 function translationOf<Texts>(record: Recording, name: SideName, side: Side<Texts>): Texts | undefined {
   if (!isTranslated(record, name)) return undefined;
   const language = languageOf(record, name);
-  const known = side.known.get(keyOf(record, language));
+  const key = keyOf(record, language);
+  const known = side.known.get(key);
+  const of = side.source(record);
   if (known?.state === 'asking') return undefined;
-  if (known && known.of === side.source(record)) return known.texts;
-  const stored = side.stored?.(record, language);
-  if (stored) return stored;
+  if (known && known.of === of) return known.texts;
+  const texts = side.stored?.(record, language);
+  // What came along with an earlier text may still do so after that has been written anew.
+  if (texts && JSON.stringify(texts) !== JSON.stringify(known?.texts)) {
+    side.known.set(key, { of, state: 'ready', texts });
+    return texts;
+  }
   void ask(record, name, side, language);
   return undefined;
 }
