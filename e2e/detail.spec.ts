@@ -247,7 +247,6 @@ test('a correction and that of another device both stay; nothing of it outlives 
   site.service.store.account(person.phone).records[0]!.final.transcript = '第一句。第二句。第三句也改过。';
   await page.getByRole('button', { name: '保存' }).tap();
   await expect(page.getByText('纪要已重新生成')).toBeVisible();
-  await page.getByRole('button', { name: '忽略' }).tap();
   expect(site.service.shownRecords(person.phone)[0]!.transcript!.replace(/\n/g, '')).toBe('第一句改过。第二句。第三句也改过。');
 
   await edit();
