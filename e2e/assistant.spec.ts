@@ -54,6 +54,17 @@ test('a todo that is done in one place is done everywhere, and can be taken back
   await expect(page.getByRole('checkbox', { name: '订会议室' })).not.toBeChecked();
 });
 
+test('todos that could not be read are not called none', async ({ page, person, site }) => {
+  person.has({ title: '周一例会', todos: [{ title: '写周报', due: day(0) }] });
+  site.service.faults.add({ path: 'workspace/todos', status: 502, body: '<h1>502</h1>' });
+  await person.open();
+  await go(page, 'todohub');
+  await expect(page.getByText('加载失败')).toBeVisible();
+  site.service.faults.clear();
+  await page.getByRole('button', { name: '重试' }).tap();
+  await expect(page.getByRole('checkbox', { name: '写周报' })).toBeVisible();
+});
+
 test('keys go on from the todo that takes the place of a finished one', async ({ page, person }) => {
   person.has({ title: '周一例会', todos: ['写周报', '订会议室', '发报价'].map((title) => ({ title, due: day(0) })) });
   await person.open();

@@ -152,6 +152,22 @@ test('the news of finished minutes opens those minutes, not the recording that w
   await expect(page.locator('[data-proto-state="summary"]')).toContainText(other.summary!);
 });
 
+test('news of finished minutes waits until it covers no control', async ({ page, person }) => {
+  person.has({ id: 'a', title: '周一例会' });
+  await person.open();
+  const news = page.getByRole('button', { name: '纪要已生成' });
+  await page.evaluate(() => {
+    window.__kxNavigateTo('chat');
+    window.kxShowReadyToast('a');
+  });
+  await expect(page.getByLabel('问点什么')).toBeVisible();
+  await expect(news).toHaveCount(0);
+  await page.goBack();
+  await expect(news).toBeVisible();
+  await page.evaluate(() => window.__kxNavigateTo('vocab'));
+  await expect(news).toHaveCount(0);
+});
+
 test('swipes lead through the screens, but not from a row or while scrolling', async ({ page, person }) => {
   person.has({ title: '周一例会' });
   await person.open();

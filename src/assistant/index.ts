@@ -4,7 +4,6 @@ import { fetchedAll } from '../core/older';
 import { loadTokens } from '../net';
 import { briefing, showSnapshot } from './briefing';
 
-export { avatar } from './avatar';
 export { briefing, type Briefing, type Initiative, type PersonStat, type TopicStat } from './briefing';
 export { openPerson, shownPerson } from './open-person';
 

@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import './desk.css';
+import '../core/ui/desk.css';
 
 const BLOCK_SIZE = 16;
 

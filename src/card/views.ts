@@ -181,7 +181,7 @@ function deviceCard(card: CardState, { on, label, sub }: Condition): TemplateRes
     </div>
     <div class="side">
       <div class="tools">
-        <button type="button" class="icon-button" data-act="keys" aria-label="按键说明" @click=${() => openPane('keys')}>?</button>
+        <button type="button" class="icon-button" data-act="keys" aria-label="按键说明" @click=${() => openPane('keys')}>${icon('info')}</button>
         <button type="button" class="icon-button" data-act="refresh" aria-label="刷新" @click=${refresh}>${FACES[refreshState]()}</button>
       </div>
       ${cardArt()}

@@ -6,6 +6,7 @@ import { PagedList } from './paged-list';
 import { closeRow } from './row-gestures';
 import { recordRow } from './rows';
 import { matches, snippetOf } from './search-text';
+import '../core/ui/bare-input.css';
 import './search.css';
 
 const PAUSE_IN_TYPING_MS = 300;
@@ -95,6 +96,7 @@ class Search implements SearchScreen {
         <label class="kx-rl-sbox ${this.typed ? 'has' : ''}">
           ${icon('search')}
           <input
+            class="bare-input"
             type="search"
             enterkeyhint="search"
             autocomplete="off"

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import type { Initiative } from '../assistant';
 import { icon, latest } from '../core';
+import '../core/ui/desk.css';
 import { API, listOf, read } from '../net';
 import './commitments.css';
 import { openPromise } from './commitment-sheet';

@@ -1,4 +1,5 @@
 import { html, nothing, svg, type TemplateResult } from 'lit-html';
+import '../core/ui/desk.css';
 import type { PersonStat, TopicStat } from '../assistant';
 import './graph.css';
 

@@ -2,6 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { briefing, type Initiative } from '../assistant';
 import { App, icon, latest, on, toast, type IconName, type Visit } from '../core';
+import '../core/ui/desk.css';
 import { whenUserLeaves } from '../net';
 import { promises } from './commitments';
 import { adopt, channelName, copyDraft, dismiss, draftKey, draftOf, originalOf, scan } from './follow-up';

@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { icon, latest, navigateTo, toast, type Visit } from '../core';
+import '../core/ui/desk.css';
 import { API, listOf, loadItem, read, saveItem, send, ServiceError, textsOf } from '../net';
 import { openEvidence } from './evidence';
 import './insight.css';
@@ -50,7 +51,7 @@ export function enter({ view, signal }: Visit): void {
           </div>
           <button type="button" class="kx-insight-regen" ?disabled=${making} @click=${() => load(true)}>${making ? '生成中…' : '↻ 重新生成'}</button>
         </div>
-        <div id="kx-insight-body">${content()}</div>`,
+        <div id="kx-insight-body" class="desk-column">${content()}</div>`,
       view,
     );
   };

@@ -1,6 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
-import { avatar, shownPerson } from '../assistant';
+import { shownPerson } from '../assistant';
 import { fmtWhen, icon, navigateTo, on, openRecord, screenHead, type IconName, type Visit } from '../core';
+import { avatar } from '../core/ui/avatar';
 import '../core/ui/chip-line.css';
 import { ServiceError, whenUserLeaves } from '../net';
 import './memory.css';

@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { avatar, briefing, openPerson, type Briefing, type PersonStat } from '../assistant';
+import { briefing, openPerson, type Briefing, type PersonStat } from '../assistant';
 import { App, fmtWhen, icon, on, screenHead, whenDefined, type Visit } from '../core';
+import { avatar } from '../core/ui/avatar';
 import { graph, nodesOf } from './graph';
 import './memory.css';
 

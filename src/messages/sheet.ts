@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { fmtAge, icon, latest, openSheet, parseTime, toast, type MessageGroup, type Notification, type Sheet, type SheetHead } from '../core';
-import { API, listOf, read, send, ServiceError } from '../net';
+import { API, asText, listOf, read, send, ServiceError } from '../net';
 import { kindOf } from './kinds';
 import './messages.css';
 import { refreshUnread } from './unread';
@@ -36,7 +36,7 @@ async function load(): Promise<void> {
   try {
     const { items } = await read<{ items?: Notification[] }>(`${API.notifications}?limit=30`, { retries: 2 });
     if (!isNewest()) return;
-    messages = listOf(items);
+    messages = listOf(items).map((message) => ({ ...message, title: asText(message.title), body: asText(message.body) }));
     paint();
   } catch (error) {
     if (!isNewest()) return;

@@ -18,7 +18,7 @@ export { readEnvelope, type ApiEnvelope } from './envelope';
 export { readWithIdleTimeout, streamEvents, StreamRefused, type AgentRunSnapshot, type StreamEvent, type StreamEvents, type StreamOptions } from './event-stream';
 export { featureEnabled, loadFeatures } from './features';
 export { fetchJson, fetchTimed } from './fetch-json';
-export { listOf, textsOf, withoutNulls } from './list-of';
+export { asText, listOf, textsOf, withoutNulls } from './list-of';
 export { LiveSocket, growingDelay, type LiveSocketOptions, type LostConnection, type SocketMessage } from './live-socket';
 export { holdReload, mayReload, whenReloadIsSafe } from './reload';
 export { whenRateLimited } from './request';

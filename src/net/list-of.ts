@@ -7,5 +7,8 @@ export function listOf<Entry extends object>(value: Entry[] | null | undefined):
   return value.filter((entry) => entry && typeof entry === 'object').map(withoutNulls);
 }
 
+/** A number is what it reads like; anything else but a text says nothing. */
+export const asText = (value: unknown): string => (typeof value === 'number' ? String(value) : typeof value === 'string' ? value : '');
+
 /** The texts of a service's list of texts. */
 export const textsOf = (value: unknown): string[] => (Array.isArray(value) ? value.filter((text) => typeof text === 'string' && text) : []);

@@ -4,6 +4,7 @@ import { gather } from './gather';
 import type { ResultKind, ResultRow } from './kinds';
 import { forget, forgetAll, recentSearches, remember } from './recent';
 import { loadedRows } from './recordings';
+import '../core/ui/bare-input.css';
 import './search.css';
 import * as views from './views';
 
@@ -75,7 +76,7 @@ export function openSearch(kinds: ResultKind[]): void {
     html`<div class="kx-gsearch-panel">
       <div class="kx-gsearch-head">
         ${icon('search')}
-        <input id="kx-gsearch-input" type="search" enterkeyhint="search" autocomplete="off" aria-label="搜索"
+        <input id="kx-gsearch-input" class="bare-input" type="search" enterkeyhint="search" autocomplete="off" aria-label="搜索"
           placeholder="搜索录音 / 翻译 / 待办 / 产出 / 人物…" @input=${waitForPause} @compositionend=${waitForPause} @keydown=${onKey} />
         <button type="button" data-act="close" aria-label="关闭搜索" @click=${close}><span>ESC</span>${icon('close')}</button>
       </div>

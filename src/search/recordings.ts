@@ -22,11 +22,16 @@ export const foundRecordings: ResultKind = {
     const asked = await send<{ hits?: RecordSearchHit[] }>('POST', API.search, { query, top_k: 5 }).catch((error: unknown) => ({ error, hits: [] as RecordSearchHit[] }));
     const hits = listOf(asked.hits).filter(({ id }) => id);
     const known = new Set(hits.map(({ id }) => String(id)));
-    const rows = [...hits.map((hit) => hitRow(hit, query)), ...loadedRows(query, ' · 本机', known), ...decisionRows(query)];
+    const rows = [...hits.map((hit) => hitRow(hit, query)), ...loadedRows(query, '本机', known), ...decisionRows(query)];
     if ('error' in asked && rows.length === 0) throw asked.error;
     return rows;
   },
 };
+
+const marked = (text: string | undefined, query: string) => text && markedText(beginning(text), query);
+
+/** What there is to say, with dots between. */
+const dotted = (...facts: unknown[]) => facts.filter(Boolean).flatMap((fact, index) => (index > 0 ? [' · ', fact] : [fact]));
 
 /** Loaded recordings that hold the query anywhere. */
 export function loadedRows(query: string, remark = '', except = new Set<string>()): ResultRow[] {
@@ -39,7 +44,7 @@ export function loadedRows(query: string, remark = '', except = new Set<string>(
     .map(({ id, title, summary, transcript }) => ({
       open: () => openRecord(id),
       title: markedText(title || '未命名', query),
-      sub: [markedText(beginning(summary || transcript), query), remark],
+      sub: dotted(marked(summary || transcript, query), remark),
     }));
 }
 
@@ -64,10 +69,10 @@ function hitRow(hit: RecordSearchHit, query: string): ResultRow {
       if ((await openRecord(hit.id)) && second !== undefined) emit('moment-wanted', { id: hit.id, second });
     },
     title: markedText(hit.title || '未命名', query),
-    sub: [
-      second === undefined ? '' : `${fmtDur(second)} · `,
-      markedText(beginning(hit.summary || hit.transcript_preview || hit.segment?.text), query),
-      typeof hit.score !== 'number' ? '' : ` · score ${hit.score}`,
-    ],
+    sub: dotted(
+      second !== undefined && fmtDur(second),
+      marked(hit.summary || hit.transcript_preview || hit.segment?.text, query),
+      typeof hit.score === 'number' && `score ${hit.score}`,
+    ),
   };
 }

@@ -4,6 +4,7 @@ import { segments } from '../core/ui/segments';
 import { stopReading, readAloud } from './aloud/reading';
 import { AUTOMATIC, languageOf, talkLanguages } from './languages';
 import { changeTalkConfig, currentVoice, talkConfig, VOICES } from './settings';
+import '../core/ui/desk.css';
 import './parts.css';
 
 export function pairPill(from: string, to: string, choose: () => void): TemplateResult {

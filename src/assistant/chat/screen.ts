@@ -4,6 +4,7 @@ import { $, define, followNewest, icon, on, viewElement, type Visit } from '../.
 import { whenUserLeaves } from '../../net';
 import { typed } from '../../core/typed';
 import { aiNote } from '../../core/ui/ai-mark';
+import '../../core/ui/chip-line.css';
 import { keepingFocus } from '../keep-focus';
 import { answerBubble, questionBubble } from './bubbles';
 import './chat.css';
@@ -79,7 +80,7 @@ function chat(voice: VoiceKey): TemplateResult {
       <p class="tip">${TIP}</p>
       ${repeat(exchanges, ({ key }) => key, (exchange) => html`${questionBubble(exchange)}${answerBubble(exchange, exchange === current)}`)}
     </div>
-    <div id="kx-chat-quick">${QUICK.map(({ label, question }) => html`<button type="button" class="chip" data-kx-ask=${question} data-kx-ask-label=${label}>${label}</button>`)}</div>
+    <div id="kx-chat-quick" class="chip-line">${QUICK.map(({ label, question }) => html`<button type="button" class="chip" data-kx-ask=${question} data-kx-ask-label=${label}>${label}</button>`)}</div>
     <form class="kx-chat-input-row" @submit=${submit}>
       <input id="kx-chat-input" class="field" type="text" enterkeyhint="send" autocomplete="off" placeholder=${voice.isListening ? '正在聆听，松开结束…' : '问点什么 · 或让 AI 帮你做点事…'} aria-label="问点什么" @keydown=${keepUnfinished} @input=${typed.keep(QUESTION)} />
       ${voice.button()}

@@ -2,9 +2,9 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { icon, iconInText, navigateTo, on, type Visit } from '../../core';
 import { isOpen, todos } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
-import { avatar } from '../avatar';
+import { avatar } from '../../core/ui/avatar';
 import { briefing, type Briefing, type Initiative, type TopicStat } from '../briefing';
-import '../desk.css';
+import '../../core/ui/desk.css';
 import { askAloud } from '../chat/ask-aloud';
 import { keepingFocus } from '../keep-focus';
 import { onReturn } from '../on-return';
@@ -109,7 +109,7 @@ function people(about: Briefing | undefined): TemplateResult {
 function topicRow(topic: TopicStat, { recents, people }: Briefing): TemplateResult {
   const { name, count } = topic;
   return html`<button type="button" class="desk-row od-r" data-kx-ask=${`「${name}」相关的最新结论是什么？`} data-kx-ask-label=${`「${name}」相关的最新结论是什么？`}>
-    <span class="od-ric topic">${icon('topic')}</span>
+    <span class="od-ric">${icon('topic')}</span>
     <span class="body"><span class="t">${name}</span><span class="d">${topicLine(topic, recents, people)}</span></span>
     ${count ? html`<span class="chip accent">${count} 段</span>` : nothing}
   </button>`;

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { fmtWeekday } from '../../core';
 import { isoDay } from '../../core/todos';
+import '../../core/ui/desk.css';
 import { week, type CalendarEvent } from '../workspace/calendar';
 import { kxWhenLite } from './spoken-date';
 

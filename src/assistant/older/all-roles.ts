@@ -2,7 +2,7 @@ import { html } from 'lit-html';
 import { App, toast } from '../../core';
 import { API, type StreamEvent } from '../../net';
 import { toolChip } from '../chat/bubbles';
-import '../desk.css';
+import '../../core/ui/desk.css';
 import { roleName } from '../runs/agent-run';
 import { fold, nothingYet, type RunProgress } from '../runs/progress';
 import { ROLES, statusOf } from './role-runs';

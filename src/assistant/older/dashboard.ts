@@ -4,7 +4,7 @@ import { keepDrawn } from '../../core/older/drawn';
 import { riskOf } from '../../core/older/risk';
 import { todos, type Todo } from '../../core/todos';
 import { briefing } from '../briefing';
-import '../desk.css';
+import '../../core/ui/desk.css';
 import '../workspace/workspace.css';
 import { launchMultiRuns } from './all-roles';
 import { dispatchCrossAct, type CrossAct } from './cross-actions';

@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, navigateTo, type IconName } from '../../core';
 import { riskOf } from '../../core/older/risk';
 import { todos } from '../../core/todos';
+import '../../core/ui/desk.css';
 import { API, listOf, read } from '../../net';
 import { briefing } from '../briefing';
 import { isAwaiting } from '../runs/agent-run';

@@ -5,7 +5,7 @@ import { isOpen, todos } from '../../core/todos';
 import { API, listOf, read } from '../../net';
 import { whenAvailable } from '../../shell';
 import { briefing } from '../briefing';
-import '../desk.css';
+import '../../core/ui/desk.css';
 import { pendingOf, type RunSummary } from '../runs/agent-run';
 import type { DocumentEntry } from '../workspace/documents';
 import { runRow } from '../workspace/runs';

@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 import { icon, type IconName } from '../../core';
+import '../../core/ui/desk.css';
 import { API, listOf } from '../../net';
 import type { CalendarEvent } from '../workspace/calendar';
 import { documentRow, type DocumentEntry } from '../workspace/documents';

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { $, icon, type Recording } from '../../core';
+import '../../core/ui/desk.css';
 import { keepUnfinished } from '../chat/unfinished';
 import { roleName } from '../runs/agent-run';
 import { continueAgentRun, launchAgentRun, roleRun, ROLES, statusOf, type RoleRun } from './role-runs';

@@ -3,7 +3,7 @@ import { activeView, askAssistant, copyText, icon, iconInText, latest, openRecor
 import { todos } from '../../core/todos';
 import { openPage } from '../../core/ui/page';
 import { API, listOf, read, send } from '../../net';
-import { avatar } from '../avatar';
+import { avatar } from '../../core/ui/avatar';
 import { briefing } from '../briefing';
 import type { AgentRun, Approval, RunSummary } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';

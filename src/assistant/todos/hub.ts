@@ -61,7 +61,7 @@ export function enter({ view, signal }: Visit): void {
   let drawing = 0;
   const paint = () => {
     if (signal.aborted) return;
-    keepingFocus(view, '.desk-rows li', () => render(hub(choose), view));
+    keepingFocus(view, '.desk-rows li', () => render(hub(choose, load), view));
     clearTimeout(drawing);
     if (drawn < listed(todos.list ?? []).length) drawing = window.setTimeout(drawMore, 30);
   };
@@ -78,34 +78,39 @@ export function enter({ view, signal }: Visit): void {
   on('todos-changed', paint, signal);
   on('briefing-changed', paint, signal);
   onReturn(readHub, signal);
-  isLoading = true;
-  paint();
-  void readHub().then(() => {
-    isLoading = false;
+  const load = () => {
+    isLoading = true;
     paint();
-  });
+    void readHub().then(() => {
+      isLoading = false;
+      paint();
+    });
+  };
+  load();
 }
 
-function hub(choose: (filter: Filter) => void): TemplateResult {
+function hub(choose: (filter: Filter) => void, retry: () => void): TemplateResult {
   const all = todos.list;
   const { today = 0, overdue = 0, week = 0, later = 0, undated = 0 } = todos.counts;
-  const isKnown = all !== undefined || !isLoading;
+  const isKnown = all !== undefined;
   const chip = (value: Filter, text: string) =>
     html`<button type="button" class="chip ${filter === value ? 'accent' : ''}" data-f=${value} aria-pressed=${filter === value} @click=${() => choose(value)}>${text}</button>`;
   return html`<div class="od-todo-root">
     ${screenHead({
       title: '待办中心',
-      sub: html`<span class="od-th-sub">${isKnown ? `今天 ${today} 件 · 待办共 ${(all ?? []).filter(isOpen).length}` : '加载中…'}</span>`,
+      sub: html`<span class="od-th-sub">${isKnown ? `今天 ${today} 件 · 待办共 ${all.filter(isOpen).length}` : isLoading ? '加载中…' : ''}</span>`,
       back: 'agent',
     })}
     <div class="od-th-filters">
       ${isKnown ? html`${chip('today', `今天 ${today + overdue}`)}${chip('week', `本周 ${week}`)}${chip('later', `以后 ${later + undated}`)}` : nothing}
       <button type="button" class="done" data-f="done" aria-pressed=${filter === 'done'} @click=${() => choose('done')}>已办${iconInText('forward')}</button>
     </div>
-    ${isKnown ? list(listed(all ?? [])) : html`<p class="desk-none od-th-list" role="status">加载中…</p>`}
+    ${all ? list(listed(all)) : isLoading ? html`<p class="desk-none od-th-list" role="status">加载中…</p>` : failure(retry)}
     ${aiNote('foot')}
   </div>`;
 }
+
+const failure = (retry: () => void) => html`<div class="state od-th-list">${icon('warning')}<strong>加载失败</strong><button type="button" class="button primary" @click=${retry}>重试</button></div>`;
 
 function list(shown: Todo[]): TemplateResult {
   const drafts = filter === 'today' ? (briefing.now?.runs ?? []).filter(isAwaiting) : [];
@@ -122,7 +127,7 @@ function draftRow(run: RunSummary): TemplateResult {
   const { record_id, record_title } = run;
   return html`<li>
     <button type="button" class="desk-row od-r" data-apr=${record_id ?? ''} @click=${() => void openDraft(run)}>
-      <span class="od-ric">${icon('warning')}</span>
+      <span class="od-ric warn">${icon('warning')}</span>
       <span class="body"><span class="t">发送：${record_title || 'AI 起草'}</span><span class="d">AI 已起草${record_title ? ` · 来自 ${record_title}` : ''}</span></span>
       <span class="chip warn">需确认</span>
     </button>

@@ -1,7 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { icon, latest, viewElement, withLoaderBar, type IconName, type Visit } from '../../core';
 import { read } from '../../net';
-import '../desk.css';
+import '../../core/ui/desk.css';
 import './workspace.css';
 
 declare module '../../core/app' {
@@ -31,7 +31,7 @@ export interface ListScreen<Data extends object> {
 export function listScreen<Data extends object>({ id, loading, address, content, empty, above }: ListScreen<Data>): (visit: Visit) => Promise<void> {
   const newest = latest();
   return async ({ view, signal }) => {
-    const show = (body: TemplateResult) => !signal.aborted && render(html`${above?.(() => void load())}<div id=${id} class="workspace-list">${body}</div>`, view);
+    const show = (body: TemplateResult) => !signal.aborted && render(html`${above?.(() => void load())}<div id=${id} class="workspace-list desk-column">${body}</div>`, view);
     const load = async () => {
       const isNewest = newest.begin();
       show(html`<p class="state" role="status">加载中…</p>`);

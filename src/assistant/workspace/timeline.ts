@@ -44,7 +44,7 @@ function row({ id, title, created_at, decisions_count = 0, todos_count = 0, peop
   return html`<li>
     <button type="button" class="desk-row" @click=${() => void openRecord(id)}>
       <span class="body">
-        <span class="t">${title}</span><span class="d">${facts.filter(Boolean).join(' · ')}</span>
+        <span class="t">${title || '未命名'}</span><span class="d">${facts.filter(Boolean).join(' · ')}</span>
         ${summary ? html`<span class="more">${summary.slice(0, 140)}</span>` : nothing}
       </span>
       ${icon('forward')}

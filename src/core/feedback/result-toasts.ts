@@ -1,13 +1,17 @@
 import { html, nothing, render } from 'lit-html';
+import { whenUserLeaves } from '../../net';
 import { on } from '../events';
 import { activeView, navigateTo } from '../navigation';
 import { openRecord } from '../records';
 import { icon } from '../ui/icons';
+import { viewOf } from '../views';
 import './feedback.css';
 
 const SHOWN_MS = 8000;
 
 let remove: () => void = () => undefined;
+/** News for somebody who is deeper in the app: a message would lie on that screen's controls. */
+let kept: (() => void) | undefined;
 
 /** Says that a recording's minutes are ready; a tap opens them. Stays away from whoever reads a record or makes one. */
 export function showReadyToast(recordId: string): void {
@@ -21,10 +25,24 @@ export function showFailToast(recordId: string): void {
 
 const isBusy = (view: string | null) => view === 'transcript' || view === 'summary';
 
-on('view-entered', ({ view }) => isBusy(view) && remove());
+const isTab = (view: string | null) => view === null || viewOf(view)?.root;
+
+on('view-entered', ({ view }) => {
+  const news = kept;
+  if (isTab(view) || isBusy(view)) kept = undefined;
+  if (isTab(view)) news?.();
+  else remove();
+});
+
+whenUserLeaves(() => (kept = undefined));
 
 function show(recordId: string, message: string, failed: boolean): void {
-  if (isBusy(activeView())) return;
+  const view = activeView();
+  if (isBusy(view)) return;
+  if (!isTab(view)) {
+    kept = () => show(recordId, message, failed);
+    return;
+  }
   remove();
   const element = document.createElement('div') as HTMLElement & { __kxClose?: () => void };
   element.id = 'kxReadyToast';

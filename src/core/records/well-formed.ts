@@ -1,3 +1,4 @@
+import { asText } from '../../net/list-of';
 import type { Recording, TranscriptSegment } from './recording';
 
 // Services write null for what they don't have, and older recordings have fields of other kinds. Here they become what
@@ -19,9 +20,6 @@ const isOdd = (recording: Recording) =>
 
 const withoutNulls = <Value extends object>(value: Value): Value =>
   Object.fromEntries(Object.entries(value).filter(([, field]) => !holdsNothing(field))) as Value;
-
-/** A number is what it reads like; anything else says nothing. */
-const asText = (value: unknown) => (typeof value === 'number' ? String(value) : typeof value === 'string' ? value : '');
 
 function withTexts<Name extends string>(value: { [name in Name]?: string }, names: readonly Name[]): void {
   for (const name of names) if (!isText(value[name])) value[name] = asText(value[name]);

@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { App, icon, kxConfirmDialog, latest, navigateTo, type Visit } from '../../core';
+import '../../core/ui/desk.css';
 import { API, listOf, read, send } from '../../net';
 import { showMerged } from '../merge';
 import './conflicts.css';

@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { fmtTime, fmtWeekday, fmtWhen, icon, navigateTo, openRecord, parseTime, type Visit } from '../../core';
+import '../../core/ui/desk.css';
 import { API, listOf, read } from '../../net';
 import './inline.css';
 

@@ -1,5 +1,6 @@
 import { html, nothing, render, svg, type TemplateResult } from 'lit-html';
 import { icon, latest, openRecord, openSheet, parseTime, type Visit } from '../../core';
+import '../../core/ui/desk.css';
 import { API, listOf, read, send } from '../../net';
 import './memory-graph.css';
 import { across, HEIGHT, placed, placeOf, WIDTH, type GraphNode, type Placed } from './over-time';

@@ -1,5 +1,6 @@
 import { html, nothing, render, svg, type TemplateResult } from 'lit-html';
 import { App, beginningOf, icon, latest, type Visit } from '../../core';
+import '../../core/ui/desk.css';
 import { API, listOf, read } from '../../net';
 import './relations.css';
 

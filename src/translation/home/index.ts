@@ -43,7 +43,7 @@ export function enter({ view, signal }: Visit): void {
           <button type="button" class="card" @click=${start('talk-live')}>${icon('chat')}<b>对话翻译</b><small>按住说话 · 双向</small></button>
           <button type="button" class="card" @click=${start('talk-listen')}>${icon('headset')}<b>同声传译</b><small>讲座 · 会议</small></button>
         </div>
-        <div class="od-sec"><h3>翻译记录</h3><button type="button" @click=${() => navigateTo('talk-records')}>查看全部${iconInText('forward')}</button></div>
+        <div class="desk-head"><h3>翻译记录</h3><button type="button" @click=${() => navigateTo('talk-records')}>查看全部${iconInText('forward')}</button></div>
         ${list.filters(paint)}
         <div id="od-home-recent" class="od-scroll">
           ${listState(list, () => list.load(paint), list.isFiltered ? '该分类暂无记录' : html`<strong>还没有翻译记录</strong><span>从上方选择对话 / 同传 / 文本开始</span>`)}

@@ -63,7 +63,7 @@ export class SessionList {
 
   rows(sessions: TranslateSession[], changed: () => void): TemplateResult {
     const reload = () => void this.load(changed);
-    return html`<ul class="od-rows">${repeat(sessions, ({ id }) => id, (session) => row(session, reload))}</ul>`;
+    return html`<ul class="desk-rows">${repeat(sessions, ({ id }) => id, (session) => row(session, reload))}</ul>`;
   }
 }
 
@@ -79,9 +79,9 @@ function row(session: TranslateSession, changed: () => void): TemplateResult {
   const [source, target] = languagesOf(session).map(chineseShort);
   const isText = kind === 'text';
   const about = [fmtWhen(created_at), duration_sec ? fmtDur(duration_sec) : '', isText ? '文本' : '', `${source}${kind === 'conversation' ? '↔' : '→'}${target}`];
-  return html`<li><button type="button" class="od-r" @click=${() => openSession(session, changed)}>
-    <span class="od-kind">${icon(picture)}</span>
-    <span class="od-rbody">
+  return html`<li><button type="button" class="desk-row od-r" @click=${() => openSession(session, changed)}>
+    <span class="od-ric">${icon(picture)}</span>
+    <span class="body">
       <span class="t">${title ? (isText ? `“${title}”` : title) : name}</span>
       <span class="d">${about.filter(Boolean).join(' · ')}</span>
     </span>

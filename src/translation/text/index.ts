@@ -175,15 +175,15 @@ export function enter({ view, signal }: Visit): void {
   const history = () => {
     const items = textHistory();
     if (items.length === 0) return html`<p class="od-foot">暂无历史记录</p>`;
-    return html`<ul class="od-rows">${items.map(
-      ({ src, dst, when }) => html`<li><button type="button" class="od-r" @click=${() => {
+    return html`<ul class="desk-rows">${items.map(
+      ({ src, dst, when }) => html`<li><button type="button" class="desk-row od-r" @click=${() => {
         forget();
         draft.text = src;
         if (dst) show({ state: 'done', text: dst });
         view.querySelector('.od-scroll')!.scrollTop = 0;
         paint();
       }}>
-        <span class="od-rbody"><span class="t">${src.slice(0, 40)}</span>
+        <span class="body"><span class="t">${src.slice(0, 40)}</span>
           <span class="d">${languageOf(textPair.sl).short}→${languageOf(textPair.tl).short} · ${fmtWhen(when)}</span></span>${icon('forward')}
       </button></li>`,
     )}</ul>`;
@@ -205,7 +205,7 @@ export function enter({ view, signal }: Visit): void {
         ${field()}
         <div class="od-scroll">
           <div id="od-tt-out" aria-live="polite">${answer()}</div>
-          <div class="od-sec"><h3>历史记录</h3>${textHistory().length > 0
+          <div class="desk-head"><h3>历史记录</h3>${textHistory().length > 0
             ? html`<button type="button" @click=${() => {
                 clearTextHistory();
                 paint();
