@@ -145,9 +145,12 @@ test('a keyboard holds a key as a finger does; a screen reader taps to begin and
   await page.keyboard.up('Enter');
   await expect(page.locator('.od-bub:not(.live) .src')).toHaveText(['一二三']);
   // It sends no more than a click.
-  const tap = () => page.locator('[data-hk=them]').evaluate((key: HTMLElement) => key.click());
-  await tap();
+  const tap = (side: Side) => page.locator(`[data-hk=${side}]`).evaluate((key: HTMLElement) => key.click());
+  await tap('them');
   await speak(page, [4, 5, 6]);
-  await tap();
-  await expect(page.locator('.od-bub:not(.live) .src')).toHaveText(['一二三', 'four five six']);
+  // A tap on the other key does both at once.
+  await tap('me');
+  await speak(page, [7, 8, 9]);
+  await tap('me');
+  await expect(page.locator('.od-bub:not(.live) .src')).toHaveText(['一二三', 'four five six', '七八九']);
 });

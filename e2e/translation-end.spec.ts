@@ -91,6 +91,17 @@ test('left while its last words are awaited, a lecture is saved once', async ({ 
   expect(records()).toBe(1);
 });
 
+test('left and saved, but refused by the archive, a lecture is archived at the next occasion', async ({ page, person, site }) => {
+  site.service.faults.add({ path: 'records', method: 'POST', status: 502, times: 1 });
+  await page.goBack();
+  await expect(page.locator('.od-r')).toContainText('未存档');
+  await page.locator('.phone-bottombar [data-proto-go=rec]').tap();
+  await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
+  await expect(page.getByText('已存纪要')).toBeVisible();
+  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+  expect(await page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toBeNull();
+});
+
 test('a lecture never goes to somebody who signs in meanwhile; it waits for whoever held it', async ({ page, person, site, context }) => {
   const { service } = site;
   const other = await context.newPage();

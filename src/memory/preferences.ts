@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { icon, kxConfirmDialog, latest, toast, type Visit } from '../core';
+import { $, icon, kxConfirmDialog, latest, toast, type Visit } from '../core';
 import '../core/ui/chip-line.css';
 import { refreshHeardLanguage } from '../me';
 import { API, listOf, read, send } from '../net';
@@ -95,10 +95,13 @@ export function enter({ view, signal }: Visit): void {
 
   /** Carries out a change of one rule, and shows what the service holds then. True when it was accepted. */
   const carryOut = async ({ id }: Preference, work: Promise<unknown>): Promise<boolean> => {
+    const focused = document.activeElement as HTMLElement;
     working.add(String(id));
     paint();
     const done = await work.then(() => true, () => false);
     working.delete(String(id));
+    paint();
+    goOnFrom(focused);
     if (!done && !signal.aborted) toast('操作失败，请重试');
     return done;
   };
@@ -116,6 +119,11 @@ export function enter({ view, signal }: Visit): void {
     typed.forget(draftKey(preference));
     editing.delete(String(preference.id));
     paint();
+    goOnFrom($(`[data-pref="${CSS.escape(String(preference.id))}"] footer button`, view));
+  };
+  /** The control that had the focus rested meanwhile, or is gone. */
+  const goOnFrom = (control: HTMLElement | null) => {
+    if (document.activeElement === document.body) control?.focus({ preventScroll: true });
   };
   const edit = ({ id }: Preference, card: Element) => {
     editing.add(String(id));

@@ -33,6 +33,7 @@ export function enter(visit: Visit): void {
   const { view } = visit;
   const keyState: KeyState = { cancelling: false, startY: 0 };
   let headset = '';
+  let isWatching = false;
   let flash = '';
   const screen = new TalkScreen(visit, Conversation, draw);
   const { talk: conversation, paint } = screen;
@@ -54,9 +55,10 @@ export function enter(visit: Visit): void {
       if (conversation.isOffline) return say('网络不可用，恢复后自动继续');
       flash = '';
       keyState.cancelling = false;
-      const isFirst = !conversation.hasBegun;
       conversation.press(side);
-      if (isFirst && !headset) void watchHeadset((name) => {
+      if (isWatching) return;
+      isWatching = true;
+      void watchHeadset((name) => {
         headset = name;
         paint();
       }, screen.signal);

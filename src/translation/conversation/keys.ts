@@ -63,7 +63,11 @@ function key(side: Side, on: boolean, listening: boolean, state: KeyState, { pre
       release(state.cancelling);
     }}
     @keydown=${onHoldKey(() => press(side))} @keyup=${onHoldKey(() => release(false))}
-    @click=${onTapOfReader(() => (on ? release(false) : press(side)))}
+    @click=${onTapOfReader(() => {
+      // A tap on the other key passes the word on.
+      release(false);
+      if (!on) press(side);
+    })}
     @blur=${() => on && state.pointer === undefined && release(false)}>
     <b>${languageOf(language).nm}</b><small lang=${side === 'me' ? 'zh' : language}>${line}</small>
   </button>`;

@@ -13,7 +13,8 @@ export const isNewlySaved = new WeakSet<TranslateSession>();
 
 /** Makes a recording of a spoken translation. Gives the recording's id, nothing when that failed. */
 export function archiveSession(session: TranslateSession, say: (message: string) => void = toast): Promise<string | undefined> {
-  const { id } = session;
+  const { id, archived, record_id } = session;
+  if (archived && record_id) return Promise.resolve(record_id);
   const attempt = underWay.get(id) ?? archive(session, say).finally(() => underWay.delete(id));
   underWay.set(id, attempt);
   return attempt;

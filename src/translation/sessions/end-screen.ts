@@ -26,6 +26,7 @@ export async function showEnd(view: HTMLElement, talk: OwnTalk, draft: SessionDr
     try {
       session ??= await saveTalk(talk, draft);
       recordId = await archiveSession(session);
+      if (recordId) forgetTalk(talk);
     } catch {
       toast('会话未落库（可能未登录）');
     }

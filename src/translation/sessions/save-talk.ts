@@ -2,8 +2,9 @@ import { API, dataOwner, loadJson, read, saveItem, saveJson, send } from '../../
 import { archiveSession, isNewlySaved } from './archive';
 import { sessionsOf, type SessionDraft, type TranslateSession } from './session';
 
-// A spoken translation exists only in the page until it is saved. A copy is kept on the device meanwhile, so that a
-// killed page or a lost network costs nothing that was said. Without a network there may be several.
+// A spoken translation exists only in the page until it is saved, and what isn't archived the service throws away after
+// a week. A copy is kept on the device until then, so that a killed page or a lost network costs nothing that was said.
+// Without a network there may be several.
 
 const UNSAVED = 'od_talk_unsaved';
 const LOCK = 'od-talk';
@@ -18,6 +19,8 @@ interface KeptTalk extends OwnTalk {
   draft: SessionDraft;
   /** It was sent once, and the service may have it although no answer came. */
   sent?: boolean;
+  /** The id that the service gave it; it only has to be archived. */
+  session?: string;
 }
 
 /** Talks of this page that are running or being saved. */
@@ -52,36 +55,42 @@ export function ownTalk(signal: AbortSignal): OwnTalk {
   return { id: `${Date.now()}-${Math.random()}`, owner: dataOwner() };
 }
 
+/** Keeps its copy: call `forgetTalk` once it is archived too. */
 export async function saveTalk(talk: OwnTalk, draft: SessionDraft): Promise<TranslateSession> {
-  const wasSent = keptTalks().some(({ id, sent }) => id === talk.id && sent);
+  const kept = { ...keptTalks().find(({ id }) => id === talk.id), ...talk, draft };
   if (talk.owner !== dataOwner()) {
-    keep({ ...talk, draft, sent: wasSent });
+    keep(kept);
     throw new Error('another user is signed in');
   }
   own++;
   try {
-    const earlier = wasSent ? await findSaved(draft) : undefined;
-    keep({ ...talk, draft, sent: true });
+    const earlier = kept.sent ? await findSaved(kept) : undefined;
+    keep({ ...kept, sent: true });
     const session = earlier ?? (await send<TranslateSession>('POST', API.translateSessions, draft));
     if (!earlier) isNewlySaved.add(session);
-    forgetTalk(talk);
+    keep({ ...kept, sent: true, session: session.id });
     return session;
   } finally {
     own--;
   }
 }
 
-/** What the service has of an attempt whose answer was lost. */
-async function findSaved({ kind, title, duration_sec, turns }: SessionDraft): Promise<TranslateSession | undefined> {
-  const sessions = sessionsOf(await read(API.translateSessionsOf(10, kind)));
-  return sessions.find((saved) => saved.title === title && saved.duration_sec === duration_sec && saved.turns === turns);
+/** What the service has of an earlier attempt, whose answer may have been lost. */
+async function findSaved(talk: KeptTalk): Promise<TranslateSession | undefined> {
+  const { kind, title, duration_sec, turns } = talk.draft;
+  const sessions = sessionsOf(await read(API.translateSessionsOf(50, kind)));
+  if (!talk.session) return sessions.find((saved) => saved.title === title && saved.duration_sec === duration_sec && saved.turns === turns);
+  const saved = sessions.find(({ id }) => id === talk.session);
+  if (saved) return saved;
+  forgetTalk(talk);
+  throw new Error('the user has deleted it');
 }
 
 /** For a talk that nobody looks at any more. If it fails, the copy on the device has its turn later. */
 export async function saveQuietly(talk: OwnTalk, draft: SessionDraft): Promise<boolean> {
   if (!draft.segments?.length) return false;
   try {
-    await archiveSession(await saveTalk(talk, draft), () => undefined);
+    if (await archiveSession(await saveTalk(talk, draft), () => undefined)) forgetTalk(talk);
     return true;
   } catch {
     return false;
