@@ -88,6 +88,17 @@ test('of two tabs that let the same mail go, only the one whose text went out sa
   expect(said.map((text) => text.startsWith('已确认'))).toEqual(['0', '1'].map((text) => text === sent[0]));
 });
 
+test('who has gone on hears that a mail did not go out', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会' });
+  drafted(site.service.store.account(person.phone), 'a', '报价');
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', drop: 'request', delayMs: 500 });
+  await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
+  await page.evaluate(() => window.__kxNavigateTo('rec'));
+  await expect(page.getByText('「报价」操作失败：网络异常。')).toBeVisible();
+});
+
 test('the second tap of a hasty hand lets no other mail go', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会' });
   for (const subject of ['报价', '合同', '样品']) drafted(site.service.store.account(person.phone), 'a', subject);

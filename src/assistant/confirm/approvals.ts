@@ -1,4 +1,4 @@
-import { App, define, emit, latest, toast, type Recording } from '../../core';
+import { activeView, App, define, emit, latest, toast, type Recording } from '../../core';
 import { typed } from '../../core/typed';
 import { API, listOf, loadJson, read, saveItem, saveJson, send, ServiceError, StreamRefused, whenUserLeaves } from '../../net';
 import { briefing } from '../briefing';
@@ -149,7 +149,8 @@ function inTurn<Result>(recordId: string, step: () => Promise<Result>): Promise<
   return navigator.locks ? navigator.locks.request(`kx-approvals-${recordId}`, step) : step();
 }
 
-async function carryOut(recordId: string, { run, approval: { id }, duplicates }: ApprovalGroup, approved: boolean, text: { edited_body?: string }, wasUnsure?: boolean): Promise<boolean> {
+async function carryOut(recordId: string, { run, approval, duplicates }: ApprovalGroup, approved: boolean, text: { edited_body?: string }, wasUnsure?: boolean): Promise<boolean> {
+  const { id } = approval;
   let isSent = false;
   try {
     // Another tab or device, or a try whose answer was lost, may have let it go.
@@ -165,7 +166,10 @@ async function carryOut(recordId: string, { run, approval: { id }, duplicates }:
     if (waits === false) return done(recordId, [id], isRefused ? ALREADY_DONE : saidOf(approved));
     const isUnsure = isSent ? !isRefused && waits === undefined : wasUnsure;
     App._lastApproveError = reasonOf(error);
-    decision(id, { approved, problem: `操作失败：${App._lastApproveError}。`, isUnsure });
+    const problem = `操作失败：${App._lastApproveError}。`;
+    decision(id, { approved, problem, isUnsure });
+    // Whoever has gone on must not believe that it is done.
+    if (activeView() !== 'confirm' || shown.recordId !== recordId) toast(`「${draftOf(approval).subject || '待确认'}」${problem}`);
     return false;
   }
 }
