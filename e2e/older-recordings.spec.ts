@@ -7,7 +7,7 @@ import { expect, test } from './site';
 import { drag } from './touch';
 
 /** Only older surfaces ask the service for these. */
-const ADDRESSES = /\/(weekly-digest|threads|time-travel|graph(\/\w+)?|cross-runs|cross-batch|multi-runs|speakers)(\/stream)?$/;
+const ADDRESSES = /\/(conflicts|weekly-digest|threads|time-travel|graph(\/\w+)?|cross-runs|cross-batch|multi-runs|speakers)(\/stream)?$/;
 
 const said = (page: Page) => page.locator('#kx-toast');
 

@@ -23,14 +23,19 @@ async function countOf(address: string, list: string): Promise<number> {
   return Array.isArray(items) ? items.length : 0;
 }
 
+/** Counts for the badges that the page has; without any, the service isn't asked. */
+async function fill(ids: string[], address: string, list: string): Promise<void> {
+  if (!ids.some((id) => document.getElementById(id))) return;
+  const count = await countOf(address, list);
+  for (const id of ids) updateBadge(id, count);
+}
+
 async function prefetchBadges(): Promise<void> {
-  const [initiatives, conflicts] = await Promise.all([
-    countOf(API.initiativesList, 'initiatives'),
-    countOf(API.conflictsList, 'conflicts'),
+  await Promise.all([
+    fill(['kx-bb-init-badge', 'kx-pill-init-badge'], API.initiativesList, 'initiatives'),
+    // Only pages of earlier designs have it.
+    fill(['kx-pill-conf-badge'], API.conflictsList, 'conflicts'),
   ]);
-  updateBadge('kx-bb-init-badge', initiatives);
-  updateBadge('kx-pill-init-badge', initiatives);
-  updateBadge('kx-pill-conf-badge', conflicts);
   // Makes the service prepare the weekly insight, so that it opens fast; the answer isn't needed.
   void read(API.aggInsightWeekly).catch(() => undefined);
 }
