@@ -62,6 +62,8 @@ test('an export that fails says why and can be tried again; a refused file stays
   await expect(dialog(page).getByRole('alert')).toHaveText('网络不稳，导出没成功，请重试');
   await page.getByRole('button', { name: '重试' }).tap();
   await expect(dialog(page).getByRole('alert')).toHaveText('服务暂时不可用（503），请重试');
+  // By the phone's clock the token still holds.
+  site.service.store.expireAccess(person.phone);
   await page.getByRole('button', { name: '重试' }).tap();
   await expect(dialog(page)).toContainText('会.pdf');
   await page.evaluate(() => {

@@ -1,6 +1,6 @@
 import { API, read, type ServiceError } from '../net';
 
-const ASK_MS = 4000;
+const ASK_MS = 2000;
 
 /** What to say after a failure: that all is still there, or may be tried again, isn't true of a deleted recording. */
 export async function failureText(id: string, text: string): Promise<string> {

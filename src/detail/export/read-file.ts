@@ -1,4 +1,4 @@
-import { absoluteApi } from '../../net';
+import { absoluteApi, refreshAccess } from '../../net';
 
 const READ_MS = 120_000;
 
@@ -7,21 +7,30 @@ export interface Answer {
   body: Blob;
 }
 
-/** Inside the shell an attachment read with `fetch` is cut off. Rejects when no answer came. */
-export function readFile(address: string): Promise<Answer> {
+/** Rejects when no answer came. */
+export async function readFile(address: string): Promise<Answer> {
+  const answer = await request(address);
+  if (answer.status !== 401) return answer;
+  // By this phone's clock the token still held.
+  await refreshAccess().catch(() => undefined);
+  return request(address);
+}
+
+/** Inside the shell an attachment read with `fetch` is cut off. */
+function request(address: string): Promise<Answer> {
   return new Promise((resolve, reject) => {
-    const request = new XMLHttpRequest();
-    request.open('GET', address);
-    request.responseType = 'blob';
-    request.timeout = READ_MS;
-    request.onload = () => {
-      const { status, response: body } = request as { status: number; response: Blob };
+    const asked = new XMLHttpRequest();
+    asked.open('GET', address);
+    asked.responseType = 'blob';
+    asked.timeout = READ_MS;
+    asked.onload = () => {
+      const { status, response: body } = asked as { status: number; response: Blob };
       // A network's sign-in page in place of the file.
       if (status === 200 && body.type.startsWith('text/html')) reject(new Error('not the file'));
       else resolve({ status, body });
     };
-    request.onerror = request.ontimeout = () => reject(new Error('no answer'));
-    request.send();
+    asked.onerror = asked.ontimeout = () => reject(new Error('no answer'));
+    asked.send();
   });
 }
 
