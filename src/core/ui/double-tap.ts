@@ -11,14 +11,25 @@ export function noteChange(): void {
   hasChanged = true;
 }
 
+/** True for a tap that was begun before anybody can have seen the change. */
+function isSecond({ clientX, clientY, timeStamp }: MouseEvent): boolean {
+  return hasChanged && timeStamp - last.at < DOUBLE_TAP_MS && Math.hypot(clientX - last.x, clientY - last.y) < NEAR_PX;
+}
+
 export function installDoubleTap(): void {
+  let isIgnored = false;
+  // Some controls answer the press itself.
+  addEventListener('pointerdown', (event) => {
+    isIgnored = isSecond(event);
+    if (isIgnored) event.stopPropagation();
+  }, { capture: true });
   addEventListener('click', (event) => {
-    const { clientX: x, clientY: y, timeStamp: at, detail } = event;
     // Keys and screen readers don't tap twice by haste.
-    const isSecond = detail > 0 && hasChanged && at - last.at < DOUBLE_TAP_MS && Math.hypot(x - last.x, y - last.y) < NEAR_PX;
-    last = { x, y, at };
-    hasChanged = isSecond;
-    if (!isSecond) return;
+    isIgnored = event.detail > 0 && (isIgnored || isSecond(event));
+    last = { x: event.clientX, y: event.clientY, at: event.timeStamp };
+    hasChanged = isIgnored;
+    if (!isIgnored) return;
+    isIgnored = false;
     event.preventDefault();
     event.stopPropagation();
   }, { capture: true });

@@ -73,16 +73,21 @@ test('a dialog opened from a sheet outlives it and gives the focus back to the p
 
 test('the second tap of a double tap answers nothing in what the first one opened', async () => {
   installDoubleTap();
-  const tap = (target: HTMLElement) => target.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1, clientX: 50, clientY: 50 }));
+  const tap = (target: HTMLElement) => {
+    const place = { bubbles: true, detail: 1, clientX: 50, clientY: 50 };
+    target.dispatchEvent(new PointerEvent('pointerdown', place));
+    target.dispatchEvent(new MouseEvent('click', place));
+  };
   const answers: string[] = [];
   opener().addEventListener('click', () => kxConfirmDialog({ onOk: () => answers.push('ok') }));
   const ok = () => $('[data-kx-overlay="confirm"] .kx-cfm-ok')!;
   tap(opener());
+  ok().addEventListener('pointerdown', () => answers.push('pressed'));
   tap(ok());
   expect(answers).toEqual([]);
   await new Promise((resolve) => setTimeout(resolve, 320));
   tap(ok());
-  expect(answers).toEqual(['ok']);
+  expect(answers).toEqual(['pressed', 'ok']);
 });
 
 describe('confirm dialog', () => {
