@@ -103,6 +103,8 @@ test('an unfinished upload waits for its own user', async ({ page, person, site 
 });
 
 test('an upload that fails says why and can be tried again', async ({ page, person, site }) => {
+  const counted: unknown[] = [];
+  await page.exposeFunction('kestroTrack', (category: string, event: string, props: { status?: number }) => category === 'import' && counted.push([event, props.status]));
   await person.open();
   site.service.faults.add({ path: 'records', method: 'POST', status: 502, body: '<html>', times: 1 });
   await choose(page, [file('一.wav'), file('二.wav')]);
@@ -112,6 +114,7 @@ test('an upload that fails says why and can be tried again', async ({ page, pers
   expect(failed).toMatchObject({ err: 'HTTP 502', retryable: true });
   await page.evaluate((tid) => window.__kxImport.act(tid, 'retry'), failed!.tid);
   await expect.poll(() => states(page)).toEqual(['一.wav done', '二.wav done']);
+  expect(counted).toEqual([['upload_failed', 502], ['upload_ok', undefined], ['upload_ok', undefined]]);
 });
 
 test('an import whose minutes could not be made gets them on another try', async ({ page, person, site }) => {

@@ -1,4 +1,5 @@
 import { hasMinutes, on, stateOf, type Recording } from '../core';
+import { track } from '../core/track';
 import { pending } from '../pipeline';
 import { ERRORS, projectUserState, titleOf, type ImportTask } from './task';
 import { changeTask, importTasks, removeTask, taskOfRecord } from './task-list';
@@ -37,6 +38,7 @@ export function installFollowing(): void {
 }
 
 function finish(task: ImportTask, record: Recording): void {
+  if (pending.get(record.id)?.tries) track('import', hasMinutes(record) ? 'summary_retry_ok' : 'summary_retry_failed', { record_id: record.id });
   if (!task.generateSummary || hasMinutes(record)) changeTask(task, { state: 'done', pct: 100, err: '' });
   else changeTask(task, { state: 'summary_failed', err: ERRORS.minutes });
 }

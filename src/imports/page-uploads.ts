@@ -1,4 +1,5 @@
 import { App, telemetry, type Recording } from '../core';
+import { track } from '../core/track';
 import { holdReload, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
 import { isFinal, isOwn, refusalOf, UPLOAD_LIMITS } from '../pipeline';
 import { followWork } from './follow-work';
@@ -56,15 +57,20 @@ async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
   changeTask(task, { state: 'uploading', pct: 0, err: '' });
   const file = files.get(task.tid) ?? (await readFile(task.tid));
   if (!file) return changeTask(task, { state: 'upload_failed', err: ERRORS.fileGone, retryable: false });
+  const startedAt = Date.now();
   try {
     const progress = (sent: number) => changeTask(task, sent < 1 ? { pct: Math.min(99, Math.round(sent * 100)) } : { pct: 100, state: 'transcribing' });
     const response = await sendFile(task, file, progress, signal);
-    await settle(task, response.status, await readEnvelope<Recording>(response));
+    const reply = await readEnvelope<Recording>(response);
+    if (reply.ok && reply.data?.id) track('import', 'upload_ok', { format: task.fmt, size: task.size, elapsed_ms: Date.now() - startedAt });
+    await settle(task, response.status, reply);
   } catch (error) {
     // Its owner has left; a task that was removed stays removed.
     if (signal.aborted || !isOwn(task.owner)) return wait(task);
     // The service may have the file nevertheless; the next try under the same key finds that out.
-    changeTask(task, { state: 'upload_failed', err: (error as Error).message });
+    const { message } = error as Error;
+    countFailure(task, 0, message);
+    changeTask(task, { state: 'upload_failed', err: message });
   }
 }
 
@@ -83,7 +89,7 @@ async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recor
   if (status === 401 && !loadTokens().access) return wait(task);
   const refusal = refusalOf(reply, status);
   const { message } = refusal;
-  telemetry('import_upload_failed', 'warn', message.slice(0, 160), { format: task.fmt, status });
+  countFailure(task, status, message);
   if (record?.id && /没识别到说话|ASR|empty\s+transcript/i.test(message)) {
     changeTask(task, { recId: record.id, state: 'transcribe_failed', err: ERRORS.transcript });
     return forgetFile(task);
@@ -92,6 +98,12 @@ async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recor
   // The next start of the app would otherwise offer it to the service again.
   if (refusedForGood) await forgetFile(task);
   changeTask(task, { state: 'upload_failed', err: refusalText(status, message), retryable: !refusedForGood });
+}
+
+function countFailure({ fmt: format }: ImportTask, status: number, text: string): void {
+  const message = text.slice(0, 160);
+  telemetry('import_upload_failed', 'warn', message, { format, status });
+  track('import', 'upload_failed', { format, status, message });
 }
 
 async function forgetFile({ tid }: ImportTask): Promise<void> {

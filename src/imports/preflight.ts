@@ -1,4 +1,5 @@
 import { App, toast } from '../core';
+import { track } from '../core/track';
 import type { StagedFile } from '../shell';
 import { probeDuration, refuseFile, refuseLength } from './checks';
 import { holdFile, sendQueued } from './page-uploads';
@@ -48,16 +49,19 @@ function draftOf(source: File | StagedFile): DraftFile {
 /** Checks files and shows them at once; their lengths follow as they become known. */
 export function addFiles(sources: (File | StagedFile)[]): void {
   const added: DraftFile[] = [];
+  const reasons: string[] = [];
   for (const file of sources.map(draftOf)) {
     const isDouble = draft.files.some(({ key }) => key === file.key);
     const why = refuseFile(file) ?? (isDouble ? '重复文件' : null);
     if (why) {
       refuse(file, why);
+      reasons.push(why);
       continue;
     }
     draft.files.push(file);
     added.push(file);
   }
+  if (reasons.length) track('import', 'file_rejected', { count: reasons.length, reasons: reasons.slice(0, 5) });
   draw();
   for (const file of added.filter(({ duration }) => duration === undefined)) void readLength(file);
 }
@@ -69,6 +73,7 @@ async function readLength(file: DraftFile): Promise<void> {
   if (why) {
     draft.files = draft.files.filter((one) => one !== file);
     refuse(file, why);
+    track('import', 'file_rejected', { count: 1, reasons: [why] });
   }
   draw();
 }

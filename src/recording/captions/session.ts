@@ -1,6 +1,7 @@
 import { telemetry } from '../../core';
 import type { Pcm } from '../../core/media';
 import { SpeechSocket } from '../../core/speech';
+import { track } from '../../core/track';
 import type { LostConnection } from '../../net';
 import { openSource, type CaptionOptions, type CaptionSource } from './source';
 import type { CaptionState } from './state';
@@ -10,6 +11,8 @@ const NO_RESULT_MS = 15_000;
 const LAST_WORDS_MS = 2500;
 /** While the recogniser has spoken this recently, nobody else's text is taken. */
 const RECENT_MS = 4000;
+
+const inWords = (facts: object) => Object.entries(facts).map(([name, value]) => `${name}=${value}`).join(' ');
 
 /** The captions of one recording. Everything it opens ends with it, and once closed it changes nothing any more. */
 export class CaptionSession {
@@ -41,10 +44,11 @@ export class CaptionSession {
       if (this.capture.signal.aborted) return;
       this.deaf = true;
       telemetry('stream_audio_fail', 'warn', String(error).slice(0, 200));
+      track('asr', 'stream_audio_fail', { error: String(error).slice(0, 200) });
       return this.showUnavailable();
     }
     if (this.capture.signal.aborted) return;
-    telemetry('stream_audio_ready', 'info', `sampleRate=${this.source.sampleRate} ${this.source.report()}`);
+    telemetry('stream_audio_ready', 'info', `sampleRate=${this.source.sampleRate} ${inWords(this.source.report())}`);
     this.connect(this.source.sampleRate);
     const watchdog = setTimeout(() => this.missResult(), NO_RESULT_MS);
     this.capture.signal.addEventListener('abort', () => clearTimeout(watchdog), { once: true });
@@ -124,7 +128,10 @@ export class CaptionSession {
   }
 
   private missResult(): void {
-    if (!this.heard) this.failed('rt_no_result', `${this.source!.report()} ws=${this.speech!.state}`);
+    if (this.heard) return;
+    const facts: { [fact: string]: unknown } = { ...this.source!.report(), ws: this.speech!.state };
+    this.failed('rt_no_result', inWords(facts));
+    if (facts.path !== 'native') track('asr', 'asr_no_result', facts);
   }
 
   private failed(event: string, detail: string): void {

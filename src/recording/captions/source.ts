@@ -1,5 +1,6 @@
 import { telemetry } from '../../core';
 import { capturePcm, listenToShell, microphoneConstraints, peakOf, rememberRawCapture, SpeechLevel, wantsRawCapture, type Pcm, type ZeroGate } from '../../core/media';
+import { track } from '../../core/track';
 import { injected } from '../../shell';
 
 export interface CaptionOptions {
@@ -12,7 +13,7 @@ export interface CaptionOptions {
 export interface CaptionSource {
   sampleRate: number;
   /** How the capture is doing, for the operators. */
-  report(): string;
+  report(): { [fact: string]: unknown };
 }
 
 /** Opens the recording's audio, from the shell or from the microphone, until the signal aborts. */
@@ -26,7 +27,7 @@ function fromShell(onFrame: (frame: Pcm) => void, signal: AbortSignal): CaptionS
     peak = Math.max(peak, peakOf(frame, 16));
     onFrame(frame);
   }, signal);
-  return { sampleRate: 16_000, report: () => `path=native peak=${peak}` };
+  return { sampleRate: 16_000, report: () => ({ path: 'native', peak }) };
 }
 
 async function fromMicrophone(shared: MediaStream | undefined, onFrame: (frame: Pcm) => void, signal: AbortSignal): Promise<CaptionSource> {
@@ -39,7 +40,7 @@ async function fromMicrophone(shared: MediaStream | undefined, onFrame: (frame: 
   }, signal);
   return {
     sampleRate,
-    report: () => `path=${path} peak=${level.peak} ctx=${state()} sr=${sampleRate} zr=${level.zeroRatio ?? 'n/a'} raw=${level.raw} g=${level.gain.toFixed(1)}`,
+    report: () => ({ path, peak: level.peak, ctx: state(), sr: sampleRate, zr: level.zeroRatio ?? 'n/a', raw: level.raw, g: level.gain.toFixed(1) }),
   };
 }
 
@@ -61,4 +62,5 @@ async function ownMicrophone(signal: AbortSignal): Promise<MediaStream> {
 function reportZeroGate({ ratio, peak }: ZeroGate, wasRaw: boolean): void {
   rememberRawCapture();
   telemetry('capture_gate_detected', 'warn', `zr=${ratio}% peak=${peak} raw=${wasRaw}`);
+  track('asr', 'capture_gate_detected', { zr: ratio, peak, raw: wasRaw });
 }
