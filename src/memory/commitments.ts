@@ -53,12 +53,14 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
   let portrait: { fulfillment_rate?: number; total_commitments?: number } | undefined;
   /** Undefined when they couldn't be read. */
   let all: Promised[] | undefined;
+  let isAsked = false;
 
   const load = async () => {
     const isNewest = newest.begin();
     const ask = <Data extends object>(address: string) => read<Data>(address, { retries: 2, signal }).catch(() => undefined);
     const [figures, list] = await Promise.all([ask<NonNullable<typeof portrait>>(API.aggPortrait), ask<{ commitments?: Promised[] }>(API.commitmentsList)]);
     if (!isNewest()) return;
+    isAsked = true;
     portrait = figures;
     all = list && listOf(list.commitments);
     paint();
@@ -97,7 +99,8 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
     return html`<ul>${shown.map((promise) => row(promise, group, () => openPromise(promise, group, followUpOf(String(promise.id)), reload)))}</ul>`;
   };
 
-  return { load, view };
+  /** Before the first answer nobody knows how much room they take. */
+  return { load, view, isAsked: () => isAsked };
 }
 
 function row({ person_name, content, due }: Promised, group: Group, open: () => void): TemplateResult {

@@ -46,6 +46,8 @@ export function enter({ view, signal }: Visit): void {
   const paint = () => {
     if (signal.aborted) return;
     const shown = all.filter(({ kind }) => kind !== OVERDUE);
+    // What stands below the promises doesn't jump down once they arrive.
+    if (!ring.isAsked()) return render(html`<p class="state" role="status">加载中…</p>`, view);
     render(
       html`<div class="init-root">
         ${ring.view()}
