@@ -60,3 +60,27 @@ test('held on the first screen, the microphone key takes down every word over a 
   await expect(page.locator('#od-tt-in')).toHaveValue('一二三');
   await expect(page.locator('#od-tt-dst')).toHaveText('[en] 一二三');
 });
+
+test('held twice in a row over a slow line, the key loses nothing; what is typed meanwhile stays', async ({ page, person }) => {
+  Object.assign(speech, { tones: true, openingMs: 900, finalMs: 300 });
+  await giveVoice(page);
+  await person.open();
+  await openTab(page);
+  await page.getByRole('button', { name: '翻译输入文字' }).tap();
+  const field = page.locator('#od-tt-in');
+  const dictate = async (words: number[]) => {
+    await page.locator('.od-txtop').focus();
+    await page.keyboard.down('Enter');
+    await expect(page.locator('.od-txtop.on')).toBeVisible();
+    await speak(page, words);
+    await page.keyboard.up('Enter');
+  };
+  await dictate([1, 2]);
+  await dictate([3, 4]);
+  await expect(field).toHaveValue('一二三四');
+  await expect(page.locator('#od-tt-dst')).toHaveText('[en] 一二三四');
+  await dictate([5, 6]);
+  await field.fill('我自己写的');
+  await page.waitForTimeout(2500);
+  await expect(field).toHaveValue('我自己写的');
+});

@@ -12,11 +12,13 @@ import { openTyping } from './text/open';
 
 export { readAloud, stopReading } from './aloud/reading';
 export { detectLanguage, fastLanguage } from './interpretation/detect-language';
+export { onHoldKey, onTapOfReader } from './hold';
 export { languageOf, talkLanguages } from './languages';
 export { pickLanguage, pickVoice } from './parts';
 export { changeTalkConfig, talkConfig, voiceName } from './settings';
 export { to16k } from './speech/resample';
 export { Dictation } from './text/dictation';
+export { SpokenText } from './text/spoken-text';
 
 let shownSheet: { close(): void } | undefined;
 

@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 import { icon, toast } from '../../core';
-import { Dictation } from '../../translation';
+import { Dictation, onHoldKey, onTapOfReader, SpokenText } from '../../translation';
 import { hint } from './ask-aloud';
 
 const HINT_AFTER_MS = 450;
@@ -9,6 +9,7 @@ const HINT_MS = 2400;
 /** Held, it writes what is said into the question's field. Nothing is sent by it: the user looks it over first. */
 export class VoiceKey {
   private dictation: Dictation | undefined;
+  private readonly spoken = new SpokenText();
   /** The microphone is open. Until then nobody is told to speak: the first word would be lost. */
   isListening = false;
   private isHinting = false;
@@ -28,11 +29,11 @@ export class VoiceKey {
     if (this.dictation) return;
     if (!navigator.mediaDevices?.getUserMedia) return toast('当前环境不支持语音输入');
     const field = this.field();
-    let written = field.value;
-    const own: Dictation = new Dictation(field.value, (text) => {
-      // Late words don't undo what the user has changed since.
-      if (this.dictation !== own && field.value !== written) return;
-      field.value = written = text;
+    const take = this.spoken.begin(field.value);
+    const own: Dictation = new Dictation((said) => {
+      const text = take(said, field.value, this.dictation !== own);
+      if (text === undefined) return;
+      field.value = text;
       field.dispatchEvent(new Event('input'));
       field.scrollLeft = field.scrollWidth;
     }, this.signal, { sampleRate: 16_000 });
@@ -57,7 +58,6 @@ export class VoiceKey {
   }
 
   button(): TemplateResult {
-    const isKey = (event: KeyboardEvent) => !event.repeat && (event.key === ' ' || event.key === 'Enter');
     const hold = (event: PointerEvent) => {
       event.preventDefault();
       // The release is felt although the finger has slid off.
@@ -66,7 +66,8 @@ export class VoiceKey {
     };
     return html`<button type="button" id="od-askmic" class="icon-button od-askmic ${this.isListening ? 'on' : ''} ${this.isHinting ? 'hint' : ''}" aria-label="按住说话" aria-pressed=${this.isListening}
       @pointerdown=${hold} @pointerup=${() => this.release()} @pointercancel=${() => this.release()} @contextmenu=${(event: Event) => event.preventDefault()}
-      @keydown=${(event: KeyboardEvent) => isKey(event) && void this.hold()} @keyup=${(event: KeyboardEvent) => isKey(event) && this.release()} @blur=${() => this.release()}
+      @keydown=${onHoldKey(() => void this.hold())} @keyup=${onHoldKey(() => this.release())} @blur=${() => this.release()}
+      @click=${onTapOfReader(() => (this.dictation ? this.release() : void this.hold()))}
     >${icon('microphone')}</button>`;
   }
 }

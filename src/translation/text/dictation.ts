@@ -11,17 +11,16 @@ const CONNECT_MS = 5000;
 
 const inChosenPair = (): SpeechTask => ({ from: textPair.sl === 'auto' ? talkConfig.langMe || 'zh' : textPair.sl, to: textPair.tl });
 
-/** One hold of a microphone key: what is said is added to a text. */
+/** One hold of a microphone key, and what is said in it. */
 export class Dictation {
   private readonly capture = new AbortController();
   private readonly scope = new AbortController();
   private readonly speech: SpeechSocket;
-  private final: string;
+  private final = '';
   private partial = '';
   private delivered: Delivered = async () => undefined;
 
-  constructor(before: string, private readonly onText: (text: string) => void, signal: AbortSignal, task = inChosenPair()) {
-    this.final = before.trim();
+  constructor(private readonly onText: (text: string) => void, signal: AbortSignal, task = inChosenPair()) {
     this.scope.signal.addEventListener('abort', () => this.capture.abort(), { once: true });
     signal.addEventListener('abort', () => this.scope.abort(), { once: true });
     this.speech = new SpeechSocket(task, {

@@ -35,6 +35,7 @@ export function enter({ view, signal }: Visit): void {
   let asked = '';
   const word = new WordCard(() => paint());
   const voice = new VoiceKey({
+    written: () => draft.text,
     onText(text, isLate) {
       draft.text = text;
       if (isLate) translateSoon();
@@ -96,6 +97,7 @@ export function enter({ view, signal }: Visit): void {
 
   const type = ({ target, isComposing }: InputEvent) => {
     draft.text = (target as HTMLTextAreaElement).value;
+    voice.takeOver();
     clearTimeout(typing);
     error = '';
     if (cleanTextInput(draft.text)) {
@@ -110,7 +112,7 @@ export function enter({ view, signal }: Visit): void {
 
   const hold = () => {
     clearTimeout(typing);
-    void voice.hold(draft.text);
+    void voice.hold();
   };
 
   const translateSoon = () => {
@@ -136,6 +138,7 @@ export function enter({ view, signal }: Visit): void {
         ${draft.text
           ? html`<button type="button" class="icon-button" aria-label="清空" @click=${() => {
               draft.text = '';
+              voice.takeOver();
               forget();
               view.querySelector('textarea')!.focus();
             }}>${icon('close')}</button>`

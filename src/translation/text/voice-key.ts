@@ -2,8 +2,11 @@ import { toast } from '../../core';
 import { stopReading } from '../aloud/reading';
 import { unlockSound } from '../aloud/playback';
 import { Dictation } from './dictation';
+import { SpokenText } from './spoken-text';
 
 interface VoiceKeyEvents {
+  /** What the field holds. */
+  written(): string;
   /** `isLate`: the key is free again, and the last words are still coming. */
   onText(text: string, isLate: boolean): void;
   /** The last words are in. */
@@ -17,6 +20,7 @@ export class VoiceKey {
   listening = false;
   private held: Dictation | null = null;
   private ending: Dictation | null = null;
+  private readonly spoken = new SpokenText();
 
   constructor(private readonly events: VoiceKeyEvents, private readonly signal: AbortSignal) {}
 
@@ -24,13 +28,17 @@ export class VoiceKey {
     return this.held !== null;
   }
 
-  /** `before`: what the field holds already. */
-  async hold(before: string): Promise<void> {
+  async hold(): Promise<void> {
     if (this.held) return;
     unlockSound();
     stopReading();
     this.ending = null;
-    const own = (this.held = new Dictation(before, (text) => this.events.onText(text, this.ending === own), this.signal));
+    const take = this.spoken.begin(this.events.written());
+    const own: Dictation = new Dictation((said) => {
+      const text = take(said, this.events.written(), this.held !== own);
+      if (text !== undefined) this.events.onText(text, this.ending !== null);
+    }, this.signal);
+    this.held = own;
     this.events.changed();
     const opened = await own.start();
     if (this.held !== own) return;
@@ -38,6 +46,11 @@ export class VoiceKey {
     if (!opened) this.held = null;
     this.events.changed();
     if (!opened) toast('未开启麦克风权限，请在系统设置开启后重试');
+  }
+
+  /** The user has changed the text: its translation doesn't wait for last words any more. */
+  takeOver(): void {
+    this.ending = null;
   }
 
   /** What was said stays in the field; `wanted`: it is also to be translated. */
