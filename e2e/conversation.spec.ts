@@ -154,3 +154,24 @@ test('a keyboard holds a key as a finger does; a screen reader taps to begin and
   await tap('me');
   await expect(page.locator('.od-bub:not(.live) .src')).toHaveText(['一二三', 'four five six', '七八九']);
 });
+
+test('a correction that could not be translated stays to be tried again, and is saved with the talk', async ({ page, person, site }) => {
+  Object.assign(speech, { tones: true });
+  await giveVoice(page);
+  await person.open();
+  const { press, release } = await openConversation(page);
+  await press('me');
+  await expect(page.locator('.hears')).toBeVisible();
+  await speak(page, [1, 2, 3]);
+  await release();
+  await page.getByRole('button', { name: '编辑重译' }).tap();
+  await page.getByRole('textbox', { name: '原文' }).fill('一二四');
+  site.service.faults.add({ path: 'translate/text', status: 502, times: 1 });
+  const again = page.getByRole('button', { name: '重新翻译' });
+  await again.tap();
+  await expect(page.getByText('重译失败，请重试')).toBeVisible();
+  await again.tap();
+  await expect(page.locator('.od-bub .src')).toHaveText('一二四');
+  await page.goBack();
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二四']);
+});

@@ -10,6 +10,9 @@ test('typed text is translated once the typing pauses, kept, and found again', a
   await person.open();
   await openTab(page);
   await page.locator('#od-home-text').fill('你好');
+  // A look at another tab takes nothing away.
+  await page.locator('[data-proto-go=rec]').first().tap();
+  await openTab(page);
   await page.getByRole('button', { name: '翻译输入文字' }).tap();
   const result = page.locator('#od-tt-dst');
   await expect(result).toHaveText('[en] 你好');

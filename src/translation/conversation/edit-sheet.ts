@@ -1,29 +1,30 @@
-import { html } from 'lit-html';
+import { html, nothing } from 'lit-html';
 import { openSheet, toast } from '../../core';
 import { translateText } from '../translate-text';
 import type { Turn } from './turn';
 
-/** Lets the user correct what was recognised; the translation follows. */
+/** Lets the user correct what was recognised; the translation follows. The sheet stays until there is one. */
 export function correctTurn(turn: Turn, changed: () => void): void {
-  const sheet = openSheet(
-    { title: '编辑原文重译', sub: '识别不准可改字 · 仅最新一条' },
-    html`<div class="od-acts">
-      <textarea id="od-edit-src" class="field" rows="4" aria-label="原文" .value=${turn.text.src}></textarea>
-      <button type="button" class="button primary wide" @click=${() => void retranslate()}>重新翻译</button>
-    </div>`,
-  );
+  const sheet = openSheet({ title: '编辑原文重译', sub: '识别不准可改字 · 仅最新一条' }, nothing);
+  const paint = (busy = false) =>
+    sheet.update(html`<div class="od-acts">
+      <textarea id="od-edit-src" class="field" rows="4" aria-label="原文" ?readonly=${busy} .value=${turn.text.src}></textarea>
+      <button type="button" class="button primary wide" ?disabled=${busy} @click=${retranslate}>${busy ? '重译中…' : '重新翻译'}</button>
+    </div>`);
 
   async function retranslate(): Promise<void> {
     const text = sheet.element.querySelector('textarea')!.value.trim();
     if (!text) return toast('原文不能为空');
-    sheet.close();
-    toast('重译中…');
+    paint(true);
     try {
       turn.correct(text, await translateText(text, turn.languages.from, turn.languages.to));
+      sheet.close();
       changed();
       toast('已更新译文');
     } catch {
+      paint();
       toast('重译失败，请重试');
     }
   }
+  paint();
 }

@@ -16,7 +16,12 @@ const openCamera = opener(() => import('../photo').then(({ openPhoto }) => openP
 
 /** The tab's first screen: the ways to translate, and what was translated last. */
 export function enter({ view, signal }: Visit): void {
-  const text = () => view.querySelector<HTMLTextAreaElement>('#od-home-text')!;
+  /** Handed over, the text leaves its field; until then it stays there, whatever else is looked at. */
+  const translate = () => {
+    const field = view.querySelector<HTMLTextAreaElement>('#od-home-text')!;
+    openText(field.value.trim());
+    field.value = '';
+  };
   const start = (target: string) => () => {
     // Inside this touch, sound may be allowed for later.
     unlockSound();
@@ -35,7 +40,7 @@ export function enter({ view, signal }: Visit): void {
               <button type="button" class="icon-button od-hold" aria-label="语音输入" @pointerdown=${openDictation} @contextmenu=${(event: Event) => event.preventDefault()}
                 @click=${({ detail }: MouseEvent) => detail === 0 && openText()}>${icon('microphone')}</button>
               <button type="button" class="icon-button" aria-label="拍照翻译" @click=${openCamera}>${icon('camera')}</button>
-              <button type="button" class="icon-button od-send" aria-label="翻译输入文字" @click=${() => openText(text().value.trim())}>${icon('send')}</button>
+              <button type="button" class="icon-button od-send" aria-label="翻译输入文字" @click=${translate}>${icon('send')}</button>
             </span>
           </div>
         </div>
@@ -55,7 +60,6 @@ export function enter({ view, signal }: Visit): void {
   }
 
   paint();
-  text().value = '';
   void list.load(paint);
   void saveLostTalks().then((saved) => (saved ? list.load(paint) : undefined));
 }
