@@ -12,14 +12,14 @@ export interface KeepAliveNotice {
 const holders = new Map<symbol, KeepAliveNotice | undefined>();
 
 /**
- * Keeps the app alive in the background until the returned function is called. The notice of the oldest holder
- * that gave one is shown.
+ * Keeps the app alive in the background until the returned function is called. While somebody records or talks, the
+ * service shows its own notice; after that, the oldest of those given here.
  */
 export function holdKeepAlive(notice?: KeepAliveNotice): () => void {
   const holder = Symbol('keep-alive');
-  if (holders.size === 0) quietly(() => injected()?.startRecordingKeepAlive?.());
   holders.set(holder, notice);
-  showNotice();
+  if (notice) showNotice();
+  else start();
   return () => {
     if (!holders.delete(holder)) return;
     if (holders.size === 0) quietly(() => injected()?.stopRecordingKeepAlive?.());
@@ -27,9 +27,15 @@ export function holdKeepAlive(notice?: KeepAliveNotice): () => void {
   };
 }
 
+const start = () => quietly(() => injected()?.startRecordingKeepAlive?.());
+
 function showNotice(): void {
-  const notice = [...holders.values()].find(Boolean);
-  if (notice) quietly(() => injected()?.updateRecordingKeepAlive?.(notice));
+  const notices = [...holders.values()];
+  const [oldest] = notices;
+  if (!oldest || notices.includes(undefined)) return;
+  // The shell ends the service with a recording that it cancels.
+  start();
+  quietly(() => injected()?.updateRecordingKeepAlive?.(oldest));
 }
 
 function quietly(call: () => Promise<unknown> | undefined): void {
