@@ -33,5 +33,8 @@ test('marks are whole seconds, at least two apart', () => {
     return session.mark();
   };
   expect([10.4, 11.4, 11.6, 61.6].map(markAt)).toEqual([10, null, 12, 62]);
-  expect(session.marks).toEqual([10, 12, 62]);
+  // The recorder has measured less than the page's clock showed.
+  session.correctClock(40);
+  expect(session.mark()).toBe(40);
+  expect(session.marks).toEqual([10, 12, 62, 40]);
 });

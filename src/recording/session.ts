@@ -75,7 +75,7 @@ export class RecordingSession {
   mark(): number | null {
     const second = Math.round(this.seconds());
     const last = this.marks.at(-1);
-    if (last !== undefined && second - last < MARK_GAP_SEC) return null;
+    if (last !== undefined && Math.abs(second - last) < MARK_GAP_SEC) return null;
     this.marks.push(second);
     return second;
   }
