@@ -90,6 +90,19 @@ test('the second tap of a double tap answers nothing in what the first one opene
   expect(answers).toEqual(['pressed', 'ok']);
 });
 
+test('an overlay that comes under a finger by itself is not closed by it', async () => {
+  const { element, signal } = openWithButtons(LAYER.notice, 'news');
+  const tapBeside = () => {
+    element.dispatchEvent(new PointerEvent('pointerdown'));
+    element.dispatchEvent(new MouseEvent('click', { detail: 1 }));
+  };
+  tapBeside();
+  expect(signal.aborted).toBe(false);
+  await new Promise((resolve) => setTimeout(resolve, 320));
+  tapBeside();
+  expect(signal.aborted).toBe(true);
+});
+
 describe('confirm dialog', () => {
   const ok = (dialog: HTMLElement) => $('.kx-cfm-ok', dialog)!.click();
   const pick = (index: number) => (dialog: HTMLElement) => $$('input', dialog)[index]!.click();

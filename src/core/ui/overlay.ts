@@ -52,6 +52,8 @@ let stack: OpenOverlay[] = [];
 export const hasOverlay = () => stack.length > 0;
 
 const FADE_MS = 180;
+/** Nobody has seen it sooner: what the system opens may come under a finger that meant something else. */
+const SEEN_MS = 300;
 
 /** Mounts an empty overlay on the body; render into its element. A tap on the element itself is a tap beside the content. */
 export function openOverlay({ name, layer, label, onClose, dismissible = true }: OverlayOptions): Overlay {
@@ -80,7 +82,8 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
     element.__kxClose = close;
     // A press that began elsewhere, on what the overlay now covers or within its content, is no tap beside it.
     let pressed: EventTarget | null = null;
-    element.addEventListener('pointerdown', ({ target }) => (pressed = target));
+    const openedAt = performance.now();
+    element.addEventListener('pointerdown', ({ target, timeStamp }) => (pressed = timeStamp - openedAt > SEEN_MS ? target : null));
     element.addEventListener('click', ({ target, detail }) => target === element && (detail === 0 || pressed === element) && close());
   }
   document.addEventListener('keydown', (event) => {
