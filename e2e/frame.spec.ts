@@ -17,6 +17,8 @@ test('a start without a network shows the list and the record of last time', asy
   const list = page.locator('.phone-rec-list');
   await expect(list.locator('.kx-rl-row')).toHaveCount(2);
   const online = await list.innerText();
+  // An opened record is stored a moment after it is shown.
+  await page.waitForFunction(() => localStorage.getItem('kx_active_cache_v1'));
 
   site.service.faults.add({ path: '*', drop: 'request' });
   await page.goto('/odalen/app/');
