@@ -154,13 +154,15 @@ class Interpretation {
     const cells = choices.filter(({ cell }) => cell);
     rows[0]!.sec = '常用';
     cells[0]!.sec = `全部语言（${offered.length}）`;
-    openChoiceSheet({
+    const { close } = openChoiceSheet({
       icon: 'interpret',
       title: '实时同传',
       sub: `自动识别对方语言（${offered.length} 种）· 仅对之后的语音生效`,
       items: [{ v: '', nm: '关', on: !this.target }, ...rows, ...cells],
-      onPick: (language) => this.scope.signal.aborted || this.choose(language),
+      onPick: (language) => this.choose(language),
     });
+    // The recording may end by the shell's own button.
+    this.scope.signal.addEventListener('abort', close, { once: true });
   }
 }
 

@@ -32,7 +32,8 @@ export function enter(visit: Visit): void {
   const newest = new NewestPill(paint);
 
   async function start(): Promise<void> {
-    state = 'starting';
+    // What was said already stays in sight while the microphone is asked for again.
+    if (state !== 'live') state = 'starting';
     paint();
     try {
       await lecture.listen();
@@ -40,7 +41,8 @@ export function enter(visit: Visit): void {
       headset = await connectedHeadset();
     } catch {
       if (signal.aborted) return;
-      state = 'refused';
+      if (state === 'live') screen.notify({ kind: 'microphone' });
+      else state = 'refused';
       toast('无法访问麦克风，请授权后重试');
     }
     paint();
