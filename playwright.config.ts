@@ -5,7 +5,7 @@ import { defineConfig } from '@playwright/test';
 export default defineConfig({
   testDir: 'e2e',
   fullyParallel: true,
-  workers: 6,
+  workers: 10,
   // Real touches, sockets and seconds: a busy machine can spoil one try.
   retries: 2,
   // Generous: a busy machine is no failure.

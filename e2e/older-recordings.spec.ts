@@ -195,8 +195,13 @@ test('a single card that is flung aside comes back', async ({ page, person }) =>
   await page.getByRole('button', { name: '卡片' }).tap();
   const card = page.locator('.kx7-card');
   const before = (await card.boundingBox())!;
+  // It is away for less than a second.
+  const gone = card.evaluate((element) => new Promise<void>((resolve) => {
+    const look = () => (element.getBoundingClientRect().x > innerWidth ? resolve() : void requestAnimationFrame(look));
+    look();
+  }));
   await drag(page, [before.x + 100, before.y + 60], [before.x + 250, before.y + 60]);
-  await expect.poll(async () => (await card.boundingBox())!.x).not.toBeCloseTo(before.x, 0);
+  await gone;
   await expect.poll(async () => (await card.boundingBox())!.x).toBeCloseTo(before.x, 0);
 });
 

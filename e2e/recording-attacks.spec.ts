@@ -60,7 +60,7 @@ test('an upload takes as long as the line needs', async ({ page, person, site, c
   const uploading = page.evaluate(() => window.__kx_app._uploadAudio(new Blob([new Uint8Array(6_000_000)], { type: 'audio/webm' }), 750));
   // Ten minutes of the page's clock while the sound goes out.
   for (let minute = 0; minute < 10; minute++) {
-    await page.waitForTimeout(400);
+    await page.waitForTimeout(200);
     await page.clock.runFor('01:00');
   }
   expect(site.service.shownRecords(person.phone)).toHaveLength(0);
