@@ -102,6 +102,41 @@ test('left and saved, but refused by the archive, a lecture is archived at the n
   expect(await page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toBeNull();
 });
 
+test('what the service has thrown away before it could be archived is saved again from the device', async ({ page, person, site }) => {
+  site.service.faults.add({ path: 'records', method: 'POST', status: 502 });
+  await page.goBack();
+  const kept = () => page.evaluate(() => localStorage.getItem('od_talk_unsaved') ?? '');
+  await expect.poll(kept).toContain('"session"');
+  const address = page.url();
+  await page.goto('/odalen/manifest.json');
+  // The user comes back after more than a week.
+  site.service.store.account(person.phone).shelves['translate-sessions'] = [];
+  await page.evaluate(() => {
+    const [talk] = JSON.parse(localStorage.getItem('od_talk_unsaved')!);
+    localStorage.setItem('od_talk_unsaved', JSON.stringify([{ ...talk, id: `${Date.now() - 8 * 86_400_000}-0.5` }]));
+  });
+  site.service.faults.clear();
+  await page.goto(address);
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['one two three four']);
+  await expect.poll(kept).toBe('');
+});
+
+test('a lecture that another window has saved meanwhile is not saved twice', async ({ page, person, site, context }) => {
+  const sessions = () => site.service.store.account(person.phone).shelves['translate-sessions'] as unknown[];
+  site.service.faults.add({ path: 'translate-sessions', method: 'POST', status: 502, times: 1 });
+  await page.getByRole('button', { name: '结束' }).tap();
+  const save = page.getByRole('button', { name: '保存存档' });
+  await expect(save).toBeVisible();
+  const other = await context.newPage();
+  await other.goto(page.url());
+  await expect.poll(() => other.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toBeNull();
+  await page.bringToFront();
+  await save.tap();
+  await expect(page.getByText('已自动存档')).toBeVisible();
+  expect(sessions()).toHaveLength(1);
+  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+});
+
 test('a lecture never goes to somebody who signs in meanwhile; it waits for whoever held it', async ({ page, person, site, context }) => {
   const { service } = site;
   const other = await context.newPage();

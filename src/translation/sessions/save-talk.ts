@@ -8,17 +8,20 @@ import { sessionsOf, type SessionDraft, type TranslateSession } from './session'
 
 const UNSAVED = 'od_talk_unsaved';
 const LOCK = 'od-talk';
+/** So long the service keeps what isn't archived. */
+const SERVICE_KEEPS_MS = 7 * 86_400_000;
 
 /** Which talk it is, and whose: it never goes to another account. */
 export interface OwnTalk {
+  /** Begins with the time at which the talk began. */
   id: string;
   owner?: string;
+  /** It was sent once, and the service may have it although no answer came. */
+  sent?: boolean;
 }
 
 interface KeptTalk extends OwnTalk {
   draft: SessionDraft;
-  /** It was sent once, and the service may have it although no answer came. */
-  sent?: boolean;
   /** The id that the service gave it; it only has to be archived. */
   session?: string;
 }
@@ -65,6 +68,8 @@ export async function saveTalk(talk: OwnTalk, draft: SessionDraft): Promise<Tran
   own++;
   try {
     const earlier = kept.sent ? await findSaved(kept) : undefined;
+    // The talk itself remembers it too: another window may save the copy, and remove it.
+    talk.sent = true;
     keep({ ...kept, sent: true });
     const session = earlier ?? (await send<TranslateSession>('POST', API.translateSessions, draft));
     if (!earlier) isNewlySaved.add(session);
@@ -79,9 +84,9 @@ export async function saveTalk(talk: OwnTalk, draft: SessionDraft): Promise<Tran
 async function findSaved(talk: KeptTalk): Promise<TranslateSession | undefined> {
   const { kind, title, duration_sec, turns } = talk.draft;
   const sessions = sessionsOf(await read(API.translateSessionsOf(50, kind)));
-  if (!talk.session) return sessions.find((saved) => saved.title === title && saved.duration_sec === duration_sec && saved.turns === turns);
-  const saved = sessions.find(({ id }) => id === talk.session);
-  if (saved) return saved;
+  const saved = sessions.find((one) => one.id === talk.session || (one.title === title && one.duration_sec === duration_sec && one.turns === turns));
+  const isExpired = Date.now() - parseInt(talk.id) > SERVICE_KEEPS_MS;
+  if (saved || !talk.session || isExpired) return saved;
   forgetTalk(talk);
   throw new Error('the user has deleted it');
 }
