@@ -174,6 +174,22 @@ test('nothing of a list is left for the next user', async ({ page, person }) => 
   await expect(rows(page)).toHaveCount(0);
 });
 
+test('words that a keyboard goes on marking as unfinished are found after a rest', async ({ page, person }) => {
+  person.has(...meetings(3), { title: 'Budget' });
+  await person.open();
+  const keyboard = await page.context().newCDPSession(page);
+  const write = () => keyboard.send('Input.imeSetComposition', { text: 'budget', selectionStart: 6, selectionEnd: 6 });
+  await page.getByRole('button', { name: '搜索', exact: true }).tap();
+  await expect(page.getByRole('searchbox', { name: '搜索录音' })).toBeFocused();
+  await write();
+  await expect(page.locator('.kx-rl-found .kx-rl-row')).toHaveText([/Budget/]);
+  await page.getByRole('button', { name: '取消' }).tap();
+  await page.getByRole('button', { name: '全局搜索' }).tap();
+  await expect(page.locator('#kx-gsearch-input')).toBeFocused();
+  await write();
+  await expect(page.locator('.kx-gsearch-item').first()).toContainText('Budget');
+});
+
 test('a search is led by keys alone, and letters that are becoming a word are none yet', async ({ page, person }) => {
   person.has(...meetings(3), { title: '预算会' });
   await person.open();

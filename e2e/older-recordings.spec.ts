@@ -265,6 +265,18 @@ test('scripts outside the page tell what becomes of a recording', async ({ page,
   await expect(page.locator('.kx-zdt .t1')).toHaveText('周会');
 });
 
+test('what became of a recording is told to nobody else', async ({ page, person }) => {
+  person.has({ title: '周会', transcript: '一 二三' });
+  await person.open();
+  await expect(page.locator('.phone-rec-list').getByText('周会')).toBeVisible();
+  await page.waitForFunction(() => window.kxTxHero);
+  await showOlder(page, 'kx-tx-hero');
+  await page.evaluate(() => window.kxTxHero.enterReady(window.__kx_app.records[0]));
+  await expect(page.locator('#kx-tx-hero')).toContainText('3 字');
+  await page.evaluate(() => window.KestroAuth.logout());
+  await expect(page.locator('#kx-tx-hero section')).toHaveCount(0);
+});
+
 test('a single file without a sound is refused; another goes on to the import', async ({ page, person }) => {
   await person.open();
   await showOlder(page, 'kx-import-one', 'kx-pills');

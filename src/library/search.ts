@@ -10,6 +10,8 @@ import '../core/ui/bare-input.css';
 import './search.css';
 
 const PAUSE_IN_TYPING_MS = 300;
+/** Letters that are still becoming a Chinese word are no query; but many phones mark every word so until it is left. */
+const PAUSE_IN_WORD_MS = 1200;
 
 /** Searches the service, or without a network the recordings that the device has loaded. */
 class Search implements SearchScreen {
@@ -58,9 +60,7 @@ class Search implements SearchScreen {
   private type(text: string, isComposing = false): void {
     this.typed = text;
     clearTimeout(this.timer);
-    // Letters that are still becoming a Chinese word are no query.
-    if (isComposing) return paint();
-    if (text.trim()) this.timer = window.setTimeout(() => void this.run(), PAUSE_IN_TYPING_MS);
+    if (text.trim()) this.timer = window.setTimeout(() => void this.run(), isComposing ? PAUSE_IN_WORD_MS : PAUSE_IN_TYPING_MS);
     else this.list = null;
     paint();
   }

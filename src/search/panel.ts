@@ -9,6 +9,8 @@ import './search.css';
 import * as views from './views';
 
 const TYPING_PAUSE_MS = 220;
+/** Letters that are still becoming a Chinese word are no query; but many phones mark every word so until it is left. */
+const PAUSE_IN_WORD_MS = 1200;
 
 let isOpen = false;
 
@@ -64,8 +66,7 @@ export function openSearch(kinds: ResultKind[]): void {
   const typed = () => input.value.trim();
   const waitForPause = ({ isComposing }: InputEvent) => {
     clearTimeout(typing);
-    // Letters that are still becoming a Chinese word are no query.
-    if (!isComposing) typing = window.setTimeout(() => search(typed()), TYPING_PAUSE_MS);
+    typing = window.setTimeout(() => search(typed()), isComposing ? PAUSE_IN_WORD_MS : TYPING_PAUSE_MS);
   };
   const onKey = ({ key, isComposing }: KeyboardEvent) => {
     if (key !== 'Enter' || isComposing) return;

@@ -34,7 +34,10 @@ on('view-entered', ({ view }) => {
   else remove();
 });
 
-whenUserLeaves(() => (kept = undefined));
+whenUserLeaves(() => {
+  kept = undefined;
+  remove();
+});
 
 function show(recordId: string, message: string, failed: boolean): void {
   const view = activeView();

@@ -24,8 +24,9 @@ export function installDoubleTap(): void {
     if (isIgnored) event.stopPropagation();
   }, { capture: true });
   addEventListener('click', (event) => {
-    // Keys and screen readers don't tap twice by haste.
-    isIgnored = event.detail > 0 && (isIgnored || isSecond(event));
+    // Keys, screen readers and controls that press another one don't tap twice by haste.
+    if (event.detail === 0) return;
+    isIgnored ||= isSecond(event);
     last = { x: event.clientX, y: event.clientY, at: event.timeStamp };
     hasChanged = isIgnored;
     if (!isIgnored) return;

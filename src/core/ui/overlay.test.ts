@@ -79,7 +79,10 @@ test('the second tap of a double tap answers nothing in what the first one opene
     target.dispatchEvent(new MouseEvent('click', place));
   };
   const answers: string[] = [];
-  opener().addEventListener('click', () => kxConfirmDialog({ onOk: () => answers.push('ok') }));
+  const other = document.body.appendChild(document.createElement('button'));
+  other.addEventListener('click', () => kxConfirmDialog({ onOk: () => answers.push('ok') }));
+  // One control may press another.
+  opener().addEventListener('click', () => other.click());
   const ok = () => $('[data-kx-overlay="confirm"] .kx-cfm-ok')!;
   tap(opener());
   ok().addEventListener('pointerdown', () => answers.push('pressed'));

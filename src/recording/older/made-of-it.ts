@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { App, beginningOf, countOf, fmtPosition, icon, on, openRecord, recordings, reprocess, toast, type Recording, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
+import { whenUserLeaves } from '../../net';
 import { offlineQueue, pending, type PendingEvent } from '../../pipeline';
 import './made-of-it.css';
 
@@ -32,6 +33,8 @@ export const enterTranscribing = () => turnTo({ is: 'transcribing', since: Date.
 export const enterReady = (record?: Recording) => turnTo({ is: 'ready', record });
 export const enterFailed = (why = '') => turnTo({ is: 'failed', why });
 export const dismiss = () => turnTo(undefined);
+
+whenUserLeaves(dismiss);
 
 function follow(news: PendingEvent): void {
   const { recId, state } = news;
