@@ -159,3 +159,26 @@ test('a draft leads on to the chat and back, and can be dropped; an edited docum
   await expect(page.getByText('保存成功 · 2 字符')).toBeVisible();
   expect(workOf(account).documents.at(-1)!.content).toBe('改过');
 });
+
+test('an edit that was not saved is carried into a document that has been written anew', async ({ page, person, site }) => {
+  const { documents } = workOf(site.service.store.account(person.phone));
+  documents.push({ path: 'drafts/报价.txt', kind: 'draft_email', content: '王总：报价见附件。', mtime: Date.now() });
+  await person.open();
+  await go(page, 'artifacts');
+  const document = page.getByRole('button', { name: '报价.txt' });
+  const text = page.getByRole('textbox', { name: '正文' });
+  await document.tap();
+  await text.fill('李总：报价见附件。');
+  await page.getByRole('button', { name: '关闭' }).tap();
+  documents[0]!.content = '王总：报价见附件。周五前有效。';
+  await document.tap();
+  await expect(text).toHaveValue('李总：报价见附件。周五前有效。');
+  await page.getByRole('button', { name: '关闭' }).tap();
+  // Nobody can say what is left of the edit here.
+  documents[0]!.content = '陈总，您好！';
+  await document.tap();
+  await expect(text).toHaveValue('陈总，您好！');
+  await page.getByRole('button', { name: '保存' }).tap();
+  await expect(page.getByText('保存成功')).toBeVisible();
+  expect(documents[0]!.content).toBe('陈总，您好！');
+});

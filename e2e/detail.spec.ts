@@ -495,8 +495,12 @@ test('a failed answer is asked again with a tap', async ({ page, person, site })
   site.service.faults.add({ path: 'agent/chat/stream', status: 503, times: 1 });
   await page.getByPlaceholder('问这段录音…').fill('谁来做？');
   await page.getByRole('button', { name: '发送' }).tap();
-  await page.getByText('出错：chat 503（点此重试）').tap();
+  const failed = page.getByText('出错：chat 503（点此重试）');
+  await expect(failed).toBeVisible();
+  await page.getByPlaceholder('问这段录音…').fill('什么时候');
+  await failed.tap();
   await expect(page.getByText('你问的是：“谁来做？”')).toBeVisible();
+  await expect(page.getByPlaceholder('问这段录音…')).toHaveValue('什么时候');
   await expect(page.getByText('《会》')).toBeVisible();
 });
 

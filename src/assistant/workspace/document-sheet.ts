@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
-import { activeView, latest, markdown, openSheet, toast, withLoaderBar, type Sheet } from '../../core';
+import { $, activeView, latest, markdown, openSheet, toast, withLoaderBar, type Sheet } from '../../core';
+import { carriedOver } from '../../core/carried-over';
 import { typed } from '../../core/typed';
 import { API, read, send, ServiceError, whenUserLeaves } from '../../net';
 import './document-sheet.css';
@@ -10,6 +11,13 @@ whenUserLeaves(() => opening.begin());
 
 /** An edited text that hasn't been saved: neither a tap beside the sheet nor a killed page loses it. */
 const editOf = (path: string) => `document:${path}`;
+/** What the document said when it was edited: the service may write it anew before the edit is saved. */
+const editedOf = (path: string) => `document-before:${path}`;
+
+function textFor(path: string, content: string): string {
+  const before = typed.text(editedOf(path), content);
+  return carriedOver(before, typed.text(editOf(path), before), content) ?? content;
+}
 
 const nameOf = (path: string) => path.split('/').at(-1) ?? path;
 
@@ -47,12 +55,17 @@ function reader(path: string, content: string): TemplateResult {
 }
 
 function editor(path: string, content: string, sheet: () => Sheet, saved?: () => unknown): TemplateResult {
+  const keep = ({ target }: Event) => {
+    typed.set(editedOf(path), content);
+    typed.set(editOf(path), (target as HTMLTextAreaElement).value);
+  };
+  const forget = () => typed.forget(editOf(path), editedOf(path));
   const save = async () => {
-    const text = typed.text(editOf(path), content);
+    const text = $<HTMLTextAreaElement>('textarea', sheet().element)!.value;
     sheet().element.inert = true;
     try {
       const { size = text.length } = await send<{ size?: number }>('PUT', API.artifactWrite(path), { content: text });
-      typed.forget(editOf(path));
+      forget();
       toast(`保存成功 · ${size} 字符`);
       sheet().close();
       saved?.();
@@ -62,10 +75,10 @@ function editor(path: string, content: string, sheet: () => Sheet, saved?: () =>
     }
   };
   const cancel = () => {
-    typed.forget(editOf(path));
+    forget();
     sheet().close();
   };
-  return html`<textarea class="field" aria-label="正文" .value=${typed.text(editOf(path), content)} @input=${typed.keep(editOf(path))}></textarea>
+  return html`<textarea class="field" aria-label="正文" .value=${textFor(path, content)} @input=${keep}></textarea>
     <div class="sheet-buttons">
       <button type="button" class="button" @click=${cancel}>取消</button>
       <button type="button" class="button primary" @click=${save}>保存</button>

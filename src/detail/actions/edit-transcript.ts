@@ -1,9 +1,9 @@
 import { html } from 'lit-html';
 import { $, App, hasMinutes, on, openSheet, recordings, reprocess, type Recording, type Sheet } from '../../core';
+import { carriedOver } from '../../core/carried-over';
 import { API, loadJson, saveItem, saveJson, send, whenUserLeaves } from '../../net';
 import { failureText } from '../failure-text';
 import { readAgain } from '../read-again';
-import { carriedOver } from '../says/carried-over';
 import { newWords } from '../says/new-words';
 import { isShown } from '../shown';
 import { offerWords } from './offer-words';

@@ -66,11 +66,12 @@ function onKey(event: KeyboardEvent, record: Recording): void {
   send(record);
 }
 
-/** Sends what is typed, or `question` in its place. While an answer is coming the text stays in the field. */
+/** Sends what is typed, or `question`: what is typed then stays. While an answer is coming the text waits in the field. */
 function send(record: Recording, question?: string): void {
   const conversation = conversationOf(record.id);
   const text = question ?? conversation.draft;
-  conversation.draft = ask(record.id, text.trim()) ? '' : text;
+  if (!ask(record.id, text.trim())) conversation.draft ||= text;
+  else if (question === undefined) conversation.draft = '';
   repaint();
   grow();
 }

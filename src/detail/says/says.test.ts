@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { Recording } from '../../core';
-import { carriedOver } from './carried-over';
+import { carriedOver } from '../../core/carried-over';
 import { drawMindMap, treeOfMinutes } from './mind-tree';
 import { noMinutes, sentencesOf, todosOf } from './minutes';
 import { newWords } from './new-words';
