@@ -175,3 +175,17 @@ test('a correction that could not be translated stays to be tried again, and is 
   await page.goBack();
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二四']);
 });
+
+test('words that come while the page is out of sight are kept on the device too', async ({ page, person }) => {
+  speech.tones = true;
+  await giveVoice(page);
+  await person.open();
+  const { press, release } = await openConversation(page);
+  await press('me');
+  await expect(page.locator('.hears')).toBeVisible();
+  await speak(page, [1, 2, 3]);
+  // A hidden page gets no frames.
+  await page.evaluate(() => (window.requestAnimationFrame = () => 1));
+  await release();
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain(sentenceOf([1, 2, 3], 'zh'));
+});

@@ -34,7 +34,11 @@ export class TalkScreen<Talk extends SpokenTalk> {
 
   constructor(private readonly visit: Visit, Kind: TalkClass<Talk>, private readonly draw: () => void) {
     // Words come many times a second; the screen shows them once a frame.
-    const changed = () => void (this.frame ||= requestAnimationFrame(this.paint));
+    const changed = () => {
+      // A page out of sight gets no frames, and may never come back.
+      this.keep();
+      this.frame ||= requestAnimationFrame(this.paint);
+    };
     this.talk = new Kind(changed, this.notify, this.signal);
     visit.signal.addEventListener('abort', () => {
       this.leave();
@@ -57,11 +61,15 @@ export class TalkScreen<Talk extends SpokenTalk> {
   readonly paint = (): void => {
     this.frame = 0;
     if (this.signal.aborted || this.visit.signal.aborted) return;
-    const { finished } = this.talk;
-    if (finished !== this.kept && !this.isEnding) keepTalk(this.own, this.talk.draft());
-    this.kept = finished;
+    this.keep();
     this.draw();
   };
+
+  private keep(): void {
+    const { finished } = this.talk;
+    if (finished !== this.kept && !this.isEnding && !this.signal.aborted) keepTalk(this.own, this.talk.draft());
+    this.kept = finished;
+  }
 
   /** The user ends the talk. `nothing` is said when it has no words. */
   async end(nothing: string, textsOf: (draft: SessionDraft) => EndTexts): Promise<void> {
