@@ -83,6 +83,17 @@ test('a tapped sentence is heard from its start, and the words follow the sound'
   expect(await position(page)).toBeGreaterThanOrEqual(900);
 });
 
+test('a recording whose length nobody knows yet is heard from the tapped sentence too', async ({ page, person, site }) => {
+  person.has(audible({ id: 'a', duration_sec: undefined }));
+  site.service.store.saveAudio('a', 'audio/wav', silence(1200, 8000));
+  await person.open();
+  await open(page, '新版本进度与发布安排');
+  await tab(page, '转写');
+  await page.locator('[data-i="50"]').tap();
+  await page.getByRole('button', { name: '播放', exact: true }).tap();
+  await expect.poll(() => position(page)).toBeGreaterThan(120);
+});
+
 test('playback goes on when the access token runs out', async ({ page, person, site }) => {
   person.has(audible({ id: 'a' }));
   site.service.store.saveAudio('a', 'audio/wav', silence(1200, 8000));

@@ -92,8 +92,9 @@ class Player {
   /** Rejects when the sound can't be read; the next start then uses a fresh address. */
   async play(record: Recording): Promise<void> {
     this.take(record);
-    // From its end there is nothing to hear.
-    if (this.position > 0 && this.position >= this.lengthOf(record)) this.seek(record, 0);
+    // From its end there is nothing to hear; without a length nobody knows where that is.
+    const length = this.lengthOf(record);
+    if (length > 0 && this.position >= length) this.seek(record, 0);
     this.wanted = true;
     emit('playback-changed');
     const isNewest = this.starts.begin();
