@@ -180,6 +180,7 @@ export function enter({ view, signal }: Visit): void {
     if (items.length === 0) return html`<p class="od-foot">暂无历史记录</p>`;
     return html`<ul class="desk-rows">${items.map(
       ({ src, dst, when }) => html`<li><button type="button" class="desk-row od-r" @click=${() => {
+        voice.takeOver();
         forget();
         draft.text = src;
         if (dst) show({ state: 'done', text: dst });
