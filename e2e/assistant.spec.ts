@@ -10,6 +10,9 @@ const go = (page: Page, view: string) => page.evaluate((to) => window.__kxNaviga
 
 const day = (ahead: number) => new Date(Date.now() + ahead * 86_400_000).toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' });
 
+// What is opened without a network has been fetched before.
+test.use({ fetchesAhead: true });
+
 test('the tab shows what it knew at once, and a lost network takes nothing away', async ({ page, person, site }) => {
   person.has({ title: '周一例会', todos: [{ title: '写周报', owner: '我' }] });
   await person.open();

@@ -2,6 +2,9 @@ import { expect, test } from './site';
 
 const message = (id: string, category: string, title: string, more: object = {}) => ({ id, category, title, created_at: new Date().toISOString(), read_at: null, ...more });
 
+// What is opened without a network has been fetched before.
+test.use({ fetchesAhead: true });
+
 test('a message opens the recording that it names, and the bell follows what is unread', async ({ page, person, site }) => {
   person.has({ title: '周会' }, { title: '客户会' });
   site.service.store.account(person.phone).shelves.notifications = [

@@ -303,43 +303,47 @@ test('without a network, what can\'t be fetched stays away and interrupts nobody
   await expect(page.getByRole('dialog')).toHaveCount(0);
 });
 
-test('nobody pays for what is hidden', async ({ page, person, site }) => {
-  test.slow();
-  const record = meeting(20, { id: 'a' });
-  person.has(record, { id: 'b', title: '乙会' });
-  const asked: string[] = [];
-  page.on('request', (request) => asked.push(`${request.method()} ${new URL(request.url()).pathname}`));
-  await person.open();
-  await page.locator('.phone-rec-list').getByText(record.title!).tap();
-  for (const tab of ['转写', '问答', '纪要']) await page.getByRole('tab', { name: tab }).tap();
-  // What opens later is fetched ahead by now.
-  await expect.poll(() => asked.some((path) => path.includes('report-sheet'))).toBe(true);
-  const older = ['outputhub', 'weekly', 'conflicts', 'graph'];
-  const views = await page.locator('.phone-view').evaluateAll((all) => all.map((view) => (view as HTMLElement).dataset.protoState!));
-  expect(views).toEqual(expect.arrayContaining(older));
-  for (const view of views.filter((name) => !older.includes(name))) {
-    await page.evaluate((name) => window.__kxNavigateTo(name), view);
-    await page.waitForTimeout(200);
-  }
-  await page.evaluate(() => window.__kxNavigateTo('rec'));
+test.describe('with everything fetched that may be opened', () => {
+  test.use({ fetchesAhead: true });
 
-  // The offline copy holds the visible app. The other files belong to older surfaces, each of which has one of its name.
-  const worker = await (await fetch(`${site.origin}/odalen/sw.js`)).text();
-  const isHidden = (file: string) => !worker.includes(`/odalen/assets/${file}"`);
-  const hidden = readdirSync('dist/odalen/assets').filter(isHidden);
-  const surfaces = [...readFileSync('src/older.ts', 'utf8').matchAll(/import\('.+\/(.+)'\)/g)].map(([, name]) => name!);
-  expect(surfaces.length).toBeGreaterThan(20);
-  for (const name of surfaces) expect(hidden.some((file) => file.startsWith(`${name}-`)), name).toBe(true);
+  test('nobody pays for what is hidden', async ({ page, person, site }) => {
+    test.slow();
+    const record = meeting(20, { id: 'a' });
+    person.has(record, { id: 'b', title: '乙会' });
+    const asked: string[] = [];
+    page.on('request', (request) => asked.push(`${request.method()} ${new URL(request.url()).pathname}`));
+    await person.open();
+    await page.locator('.phone-rec-list').getByText(record.title!).tap();
+    for (const tab of ['转写', '问答', '纪要']) await page.getByRole('tab', { name: tab }).tap();
+    // What opens later is fetched ahead by now.
+    await expect.poll(() => asked.some((path) => path.includes('report-sheet'))).toBe(true);
+    const older = ['outputhub', 'weekly', 'conflicts', 'graph'];
+    const views = await page.locator('.phone-view').evaluateAll((all) => all.map((view) => (view as HTMLElement).dataset.protoState!));
+    expect(views).toEqual(expect.arrayContaining(older));
+    for (const view of views.filter((name) => !older.includes(name))) {
+      await page.evaluate((name) => window.__kxNavigateTo(name), view);
+      await page.waitForTimeout(200);
+    }
+    await page.evaluate(() => window.__kxNavigateTo('rec'));
 
-  const files = () => asked.flatMap((line) => line.split('/odalen/assets/')[1] ?? []);
-  const requests = () => asked.filter((line) => ADDRESSES.test(line));
-  expect(files().length).toBeGreaterThan(50);
-  expect(files().filter(isHidden)).toEqual([]);
-  expect(requests()).toEqual([]);
+    // The offline copy holds the visible app. The other files belong to older surfaces, each of which has one of its name.
+    const worker = await (await fetch(`${site.origin}/odalen/sw.js`)).text();
+    const isHidden = (file: string) => !worker.includes(`/odalen/assets/${file}"`);
+    const hidden = readdirSync('dist/odalen/assets').filter(isHidden);
+    const surfaces = [...readFileSync('src/older.ts', 'utf8').matchAll(/import\('.+\/(.+)'\)/g)].map(([, name]) => name!);
+    expect(surfaces.length).toBeGreaterThan(20);
+    for (const name of surfaces) expect(hidden.some((file) => file.startsWith(`${name}-`)), name).toBe(true);
 
-  // The same sieve catches them as soon as they are displayed.
-  await showOlder(page);
-  await expect(page.locator('#kx-home-todo')).toBeVisible();
-  expect(files().filter(isHidden).length).toBeGreaterThan(5);
-  await expect.poll(() => requests().length).toBeGreaterThan(0);
+    const files = () => asked.flatMap((line) => line.split('/odalen/assets/')[1] ?? []);
+    const requests = () => asked.filter((line) => ADDRESSES.test(line));
+    expect(files().length).toBeGreaterThan(50);
+    expect(files().filter(isHidden)).toEqual([]);
+    expect(requests()).toEqual([]);
+
+    // The same sieve catches them as soon as they are displayed.
+    await showOlder(page);
+    await expect(page.locator('#kx-home-todo')).toBeVisible();
+    expect(files().filter(isHidden).length).toBeGreaterThan(5);
+    await expect.poll(() => requests().length).toBeGreaterThan(0);
+  });
 });

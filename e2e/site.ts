@@ -31,7 +31,7 @@ interface Person {
 }
 
 /** A page, a service of its own for each worker, and a person of its own for each test. */
-export const test = base.extend<{ person: Person; failOnPageErrors: void }, { site: Site }>({
+export const test = base.extend<{ person: Person; failOnPageErrors: void; fetchesAhead: boolean }, { site: Site }>({
   site: [
     async ({}, use) => {
       const service = new LocalService({ stepMs: 300 });
@@ -51,6 +51,14 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void }, { si
   ],
 
   baseURL: async ({ site }, use) => use(site.origin),
+
+  /** Whether the page fetches beforehand what may be opened later. Most tests open little of it. */
+  fetchesAhead: [false, { option: true }],
+
+  page: async ({ page, fetchesAhead }, use) => {
+    if (!fetchesAhead) await page.addInitScript(() => (window.requestIdleCallback = () => 0));
+    await use(page);
+  },
 
   failOnPageErrors: [
     async ({ page }, use) => {

@@ -23,11 +23,12 @@ export async function giveVoice(page: Page): Promise<void> {
       speakTones(tones: number[], wordMs: number) {
         const { sampleRate } = open();
         const samplesOf = (ms: number) => Math.round((ms / 1000) * sampleRate);
-        // Nobody lets go of a key with the very last sound.
-        const sound = new AudioBuffer({ length: samplesOf(tones.length * wordMs + 60), sampleRate });
+        // Nobody speaks in the moment in which a key goes down, or lets go of it with the very last sound.
+        const breath = samplesOf(100);
+        const sound = new AudioBuffer({ length: breath + samplesOf(tones.length * wordMs + 60), sampleRate });
         const samples = sound.getChannelData(0);
         tones.forEach((frequency, index) => {
-          const start = samplesOf(index * wordMs);
+          const start = breath + samplesOf(index * wordMs);
           const step = (2 * Math.PI * frequency) / sampleRate;
           for (let at = 0; at < samplesOf(wordMs - 80); at++) samples[start + at] = 0.5 * Math.sin(at * step);
         });
