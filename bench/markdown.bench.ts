@@ -5,6 +5,7 @@ const SECTION = '## 第三项 议程\n\n讨论了**版本进度**与 `release/2.
 
 test('a document of 200 KB holds up the page little longer than its bare text', async ({ page, person }) => {
   await person.open();
+  await page.waitForFunction(() => 'kxRenderMarkdown' in window);
   const times = await page.evaluate((section) => {
     const source = section.repeat(Math.ceil((200 * 1024) / new TextEncoder().encode(section).length));
     const host = document.querySelector<HTMLElement>('.phone-view.active')!;

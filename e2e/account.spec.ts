@@ -176,8 +176,12 @@ test('a sign-in screen that could not be fetched can be asked for again', async 
   const again = page.getByRole('button', { name: '重新打开' });
   await expect(again).toBeVisible();
   await page.unrouteAll();
+  await expect(page.getByRole('button', { name: '同意并继续' })).toBeVisible();
+  // Whichever came last lies on top.
+  const isBelow = await again.evaluate((button) => button.closest('[inert]') !== null);
+  if (isBelow) await agree(page);
   await again.tap();
-  await agree(page);
+  if (!isBelow) await agree(page);
   await expect(page.getByLabel('请输入手机号')).toBeVisible();
 });
 
