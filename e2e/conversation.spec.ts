@@ -108,6 +108,18 @@ test('a conversation through ten cuts keeps every word once, and is saved as it 
   expect(record!.metadata!.source).toBe('conversation');
 });
 
+test('a line cut right after the last words doesn’t bring the last one again', async ({ page, person }) => {
+  Object.assign(speech, { tones: true, finalMs: 50, cutsAtEnd: true });
+  await giveVoice(page);
+  await person.open();
+  const { press, release } = await openConversation(page);
+  await press('me');
+  await expect(page.locator('.hears')).toBeVisible();
+  await speak(page, [1, 2, 3]);
+  await release();
+  await expect(page.locator('.od-bub:not(.live) .src')).toHaveText('一二三');
+});
+
 test('too short, taken back or left by the system’s back key: nothing stays open, and what was said is saved', async ({ page, person, site }) => {
   Object.assign(speech, { tones: true });
   await giveVoice(page);

@@ -24,6 +24,8 @@ export const speech = {
   openingMs: 0,
   /** How late a sentence's final text comes. */
   finalMs: 0,
+  /** After the last words the line is cut instead of closed, as some proxies do. */
+  cutsAtEnd: false,
   /** Understands the tone language of tests in place of growing a prepared text. */
   tones: false,
   /** Keeps each connection in `heard`; off, so that a long run on one machine doesn't fill its memory. */
@@ -34,7 +36,7 @@ export const speech = {
     for (const client of sockets) client.send(JSON.stringify(message));
   },
   calm(): void {
-    Object.assign(speech, { openingMs: 0, finalMs: 0, tones: false, keeps: false, heard: [] });
+    Object.assign(speech, { openingMs: 0, finalMs: 0, cutsAtEnd: false, tones: false, keeps: false, heard: [] });
   },
 };
 
@@ -79,7 +81,7 @@ function accept(client: WebSocket, path: string, query: URLSearchParams): void {
     }
     heard.finished = true;
     recogniser.end();
-    setTimeout(() => client.close(), speech.finalMs + 20);
+    setTimeout(() => (speech.cutsAtEnd ? client.terminate() : client.close()), speech.finalMs + 20);
   });
   if (captions) send({ type: 'ready' });
 }

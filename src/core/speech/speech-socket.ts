@@ -136,7 +136,9 @@ export class SpeechSocket {
     this.understood ||= text !== '';
     this.guess[kind] = final ? '' : text;
     if (kind === 'source') {
-      if (final) this.kept.understood();
+      // Once no more audio comes, no next sentence can have begun: heard again, the last word would be written twice.
+      if (final && this.ending) this.kept.clear();
+      else if (final) this.kept.understood();
       this.events.onSource?.(text, final);
     } else {
       this.events.onTranslation?.(text, final);
@@ -147,8 +149,8 @@ export class SpeechSocket {
     const wasReady = this.ready;
     this.ready = false;
     if (this.ending) {
-      // Having said everything, the service hangs up; a cut is something else.
-      if (CLOSED_PROPERLY.includes(lost.code)) return this.ending.done();
+      // Having said everything, the service hangs up. A cut is something else, unless nothing is left to be heard.
+      if (CLOSED_PROPERLY.includes(lost.code) || (wasReady && this.kept.frames.length === 0)) return this.ending.done();
       this.endIn(this.ending.connectMs);
     }
     // The next connection hears the sentence again and replaces the guess at it, unless its beginning is gone.
