@@ -137,6 +137,41 @@ test('a lecture that another window has saved meanwhile is not saved twice', asy
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
+test('a lecture whose saving takes its time is saved once, whatever other windows do meanwhile', async ({ page, person, site, context }) => {
+  await page.route('**/translate-sessions', async (route) => {
+    if (route.request().method() === 'POST') await new Promise((resolve) => setTimeout(resolve, 2500));
+    await route.fallback();
+  });
+  const other = await context.newPage();
+  await other.goto('/odalen/manifest.json');
+  await page.bringToFront();
+  await page.goBack();
+  await other.goto('/odalen/app/');
+  // The list that was read before it was saved learns of it.
+  await expect(page.getByText('已存纪要')).toBeVisible();
+  await other.waitForTimeout(1000);
+  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+});
+
+test('a lecture that goes on in another window is not taken for a lost one', async ({ page, person, site, context }) => {
+  const other = await context.newPage();
+  await giveVoice(other);
+  await other.goto('/odalen/app/');
+  await other.evaluate(() => window.__kxNavigateTo('talk-listen'));
+  await expect(other.locator('.od-ears')).toBeVisible();
+  await speak(other, [5, 6, 7]);
+  await expect(other.locator('.od-ltseg:not(.live)')).toContainText('five six seven');
+  await page.bringToFront();
+  await page.goBack();
+  await expect(page.getByText('已存纪要')).toBeVisible();
+  await page.waitForTimeout(1000);
+  const texts = () => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text).sort();
+  expect(texts()).toEqual(['one two three four']);
+  await other.bringToFront();
+  await other.goBack();
+  await expect.poll(texts).toEqual(['five six seven', 'one two three four']);
+});
+
 test('a lecture never goes to somebody who signs in meanwhile; it waits for whoever held it', async ({ page, person, site, context }) => {
   const { service } = site;
   const other = await context.newPage();

@@ -1,9 +1,9 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { fmtWhen, focusHeading, icon, navigateTo, screenHead, toast } from '../../core';
-import { archiveSession, leaveForMinutes } from './archive';
+import { leaveForMinutes } from './archive';
 import './end-screen.css';
 import { forgetTalk, saveTalk, type OwnTalk } from './save-talk';
-import type { SessionDraft, TranslateSession } from './session';
+import type { SessionDraft } from './session';
 
 export interface EndTexts {
   title: string;
@@ -17,16 +17,13 @@ export interface EndTexts {
 /** What follows a conversation or a lecture: it is saved and archived by itself, and what fails can be tried again. */
 export async function showEnd(view: HTMLElement, talk: OwnTalk, draft: SessionDraft, texts: EndTexts, signal: AbortSignal): Promise<void> {
   let state: 'working' | 'archived' | 'failed' = 'working';
-  let session: TranslateSession | undefined;
   let recordId: string | undefined;
 
   async function save(): Promise<void> {
     state = 'working';
     paint();
     try {
-      session ??= await saveTalk(talk, draft);
-      recordId = await archiveSession(session);
-      if (recordId) forgetTalk(talk);
+      recordId = await saveTalk(talk, draft);
     } catch {
       toast('会话未落库（可能未登录）');
     }

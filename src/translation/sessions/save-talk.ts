@@ -7,7 +7,6 @@ import { sessionsOf, type SessionDraft, type TranslateSession } from './session'
 // Without a network there may be several.
 
 const UNSAVED = 'od_talk_unsaved';
-const LOCK = 'od-talk';
 /** So long the service keeps what isn't archived. */
 const SERVICE_KEEPS_MS = 7 * 86_400_000;
 
@@ -26,8 +25,29 @@ interface KeptTalk extends OwnTalk {
   session?: string;
 }
 
-/** Talks of this page that are running or being saved. */
-let own = 0;
+/** The talks that this page runs or saves, and how it lets go of them. */
+const held = new Map<string, { over: Promise<void>; letGo(): void }>();
+
+/** Makes a talk this page's own: no window takes it for a lost one, or saves it a second time. False when another one has it. */
+function hold(id: string, ifAvailable = false): Promise<boolean> {
+  let letGo = () => {};
+  const over = new Promise<void>((resolve) => (letGo = resolve));
+  held.set(id, { over, letGo });
+  return new Promise((resolve) => {
+    const take = async (lock: unknown) => {
+      if (!lock) held.delete(id);
+      resolve(Boolean(lock));
+      if (lock) await over;
+    };
+    if (navigator.locks) void navigator.locks.request(`od-talk-${id}`, { ifAvailable }, take);
+    else void take(true);
+  });
+}
+
+function letGo(id: string): void {
+  held.get(id)?.letGo();
+  held.delete(id);
+}
 
 function keptTalks(): KeptTalk[] {
   const kept = loadJson<unknown>(UNSAVED);
@@ -43,41 +63,51 @@ export function keepTalk(talk: OwnTalk, draft: SessionDraft): void {
   if (draft.segments?.length) keep({ ...talk, draft });
 }
 
-export function forgetTalk(forgotten: OwnTalk): void {
-  const others = keptTalks().filter(({ id }) => id !== forgotten.id);
+/** Nothing of it is left to be saved. */
+export function forgetTalk({ id }: OwnTalk): void {
+  const others = keptTalks().filter((talk) => talk.id !== id);
   if (others.length > 0) saveJson(UNSAVED, others);
   else saveItem(UNSAVED, null);
+  letGo(id);
 }
 
-/** A new talk of the signed-in user. Until the signal aborts, nobody takes a kept talk for a lost one, in other tabs neither. */
-export function ownTalk(signal: AbortSignal): OwnTalk {
-  own++;
-  signal.addEventListener('abort', () => own--, { once: true });
-  const ended = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve(), { once: true }));
-  void navigator.locks?.request(LOCK, { ifAvailable: true }, () => ended);
-  return { id: `${Date.now()}-${Math.random()}`, owner: dataOwner() };
+/** A new talk of the signed-in user. This page holds it until it is saved or forgotten. */
+export function ownTalk(): OwnTalk {
+  const id = `${Date.now()}-${Math.random()}`;
+  void hold(id);
+  return { id, owner: dataOwner() };
 }
 
-/** Keeps its copy: call `forgetTalk` once it is archived too. */
-export async function saveTalk(talk: OwnTalk, draft: SessionDraft): Promise<TranslateSession> {
+/**
+ * Saves a talk and makes a recording of it. Gives the recording's id, nothing when only that has failed. What isn't done
+ * yet stays on the device, and may be asked for again from any window.
+ */
+export async function saveTalk(talk: OwnTalk, draft: SessionDraft, say?: (message: string) => void): Promise<string | undefined> {
+  // Another window may be saving what this one couldn't.
+  if (!held.has(talk.id)) await hold(talk.id);
+  try {
+    const recordId = await archiveSession(await sendTalk(talk, draft), say);
+    if (recordId) forgetTalk(talk);
+    return recordId;
+  } finally {
+    letGo(talk.id);
+  }
+}
+
+async function sendTalk(talk: OwnTalk, draft: SessionDraft): Promise<TranslateSession> {
   const kept = { ...keptTalks().find(({ id }) => id === talk.id), ...talk, draft };
   if (talk.owner !== dataOwner()) {
     keep(kept);
     throw new Error('another user is signed in');
   }
-  own++;
-  try {
-    const earlier = kept.sent ? await findSaved(kept) : undefined;
-    // The talk itself remembers it too: another window may save the copy, and remove it.
-    talk.sent = true;
-    keep({ ...kept, sent: true });
-    const session = earlier ?? (await send<TranslateSession>('POST', API.translateSessions, draft));
-    if (!earlier) isNewlySaved.add(session);
-    keep({ ...kept, sent: true, session: session.id });
-    return session;
-  } finally {
-    own--;
-  }
+  const earlier = kept.sent ? await findSaved(kept) : undefined;
+  // The talk itself remembers it too: another window may save the copy, and remove it.
+  talk.sent = true;
+  keep({ ...kept, sent: true });
+  const session = earlier ?? (await send<TranslateSession>('POST', API.translateSessions, draft));
+  if (!earlier) isNewlySaved.add(session);
+  keep({ ...kept, sent: true, session: session.id });
+  return session;
 }
 
 /** What the service has of an earlier attempt, whose answer may have been lost. */
@@ -93,24 +123,33 @@ async function findSaved(talk: KeptTalk): Promise<TranslateSession | undefined> 
 
 /** For a talk that nobody looks at any more. If it fails, the copy on the device has its turn later. */
 export async function saveQuietly(talk: OwnTalk, draft: SessionDraft): Promise<boolean> {
-  if (!draft.segments?.length) return false;
+  if (!draft.segments?.length) {
+    forgetTalk(talk);
+    return false;
+  }
   try {
-    if (await archiveSession(await saveTalk(talk, draft), () => undefined)) forgetTalk(talk);
+    await saveTalk(talk, draft, () => undefined);
     return true;
   } catch {
     return false;
   }
 }
 
-/** Saves what earlier visits couldn't; true when there was something. */
+/** Saves what earlier visits couldn't, and waits for what is being saved already; true when there was something. */
 export async function saveLostTalks(): Promise<boolean> {
-  if (keptTalks().length === 0) return false;
-  const rescue = async (free: unknown = true) => {
-    let saved = false;
-    for (const { id, owner, draft } of free && own === 0 ? keptTalks() : []) {
-      if (owner === dataOwner() && (await saveQuietly({ id, owner }, draft))) saved = true;
+  let saved = false;
+  for (const { id, owner } of keptTalks()) {
+    const own = held.get(id);
+    if (own) {
+      await own.over;
+      saved = true;
+      continue;
     }
-    return saved;
-  };
-  return navigator.locks ? navigator.locks.request(LOCK, { ifAvailable: true }, rescue) : rescue();
+    if (owner !== dataOwner() || !(await hold(id, true))) continue;
+    // Another window may have saved it since.
+    const talk = keptTalks().find((kept) => kept.id === id);
+    if (!talk) letGo(id);
+    else if (await saveQuietly({ id, owner }, talk.draft)) saved = true;
+  }
+  return saved;
 }

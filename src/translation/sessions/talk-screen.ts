@@ -3,7 +3,7 @@ import { navigateTo, toast, type Visit } from '../../core';
 import { whenUserLeaves } from '../../net';
 import type { Notice } from '../speech/banner';
 import { showEnd, type EndTexts } from './end-screen';
-import { keepTalk, ownTalk, saveQuietly } from './save-talk';
+import { forgetTalk, keepTalk, ownTalk, saveQuietly } from './save-talk';
 import type { SessionDraft } from './session';
 
 /** A conversation or a lecture. */
@@ -28,7 +28,7 @@ export class TalkScreen<Talk extends SpokenTalk> {
   /** The last words are awaited; then the end screen follows. */
   isEnding = false;
   private readonly scope = new AbortController();
-  private readonly own = ownTalk(this.scope.signal);
+  private readonly own = ownTalk();
   private frame = 0;
   private kept = 0;
 
@@ -81,6 +81,7 @@ export class TalkScreen<Talk extends SpokenTalk> {
     const { view, signal } = this.visit;
     if (signal.aborted) return void saveQuietly(this.own, draft);
     if (draft.segments?.length) return showEnd(view, this.own, draft, textsOf(draft), signal);
+    forgetTalk(this.own);
     toast(nothing);
     navigateTo('talk');
   }
