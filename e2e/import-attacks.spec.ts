@@ -95,6 +95,41 @@ test('a page killed right after an upload knows that the service has the file', 
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
+test('a copied tab and one that is restored late neither send an import again nor call it lost', async ({ page, person, site, context }) => {
+  await person.open();
+  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 3000 });
+  const uploads: Request[] = [];
+  context.on('request', (request) => isUpload(request) && uploads.push(request));
+  await choose(page, file('一.wav'));
+  await send(page);
+  await expect.poll(() => uploads.length).toBe(1);
+  const rows = await page.evaluate(() => sessionStorage.getItem('kx_import_tasks_v1')!);
+  const copying = page.waitForEvent('popup');
+  await page.evaluate(() => void open(location.href));
+  const copy = await copying;
+  await expect.poll(() => copy.evaluate(() => window.__kxImport?.tasks())).toEqual([]);
+  await expect.poll(() => states(page)).toEqual(['一.wav done']);
+
+  const restored = await context.newPage();
+  await restored.addInitScript((stored) => sessionStorage.setItem('kx_import_tasks_v1', stored), rows);
+  await restored.goto('/odalen/app/');
+  await expect.poll(() => states(restored)).toEqual(['一.wav done']);
+  expect(uploads).toHaveLength(1);
+});
+
+test('a page that is served without encryption imports and opens its recordings', async ({ page, person }) => {
+  await page.addInitScript(() => {
+    Object.defineProperty(navigator, 'locks', { value: undefined });
+    Object.assign(crypto, { randomUUID: undefined });
+  });
+  await person.open();
+  await choose(page, file('一.wav'));
+  await send(page);
+  await expect.poll(() => states(page)).toEqual(['一.wav done']);
+  await page.getByText('一.wav').first().tap();
+  await expect(page.getByRole('tab', { name: '转写' })).toBeVisible();
+});
+
 test('a file that is too long is refused however quickly it is confirmed', async ({ page, person }) => {
   await page.addInitScript(() => {
     Object.defineProperty(HTMLMediaElement.prototype, 'duration', { get: () => 6 * 3600 });

@@ -1,13 +1,14 @@
+import { App, firstAnswers } from '../core';
 import { pending } from '../pipeline';
 import { whenAvailable } from '../shell';
 import { canShellImport } from './can-shell-import';
-import { waitFor } from './follow-work';
+import { followWork, waitFor } from './follow-work';
 import { dropUpload, hasFile, sendQueued } from './page-uploads';
 import { addStaged } from './preflight';
 import { mirrorShell, newNativeTask } from './shell-importer';
-import { takeLeftBehind } from './stored-files';
+import { isElsewhere, takeLeftBehind } from './stored-files';
 import type { ImportTask } from './task';
-import { addTask, changeTask, importTasks } from './task-list';
+import { addTask, changeTask, importTasks, removeTask } from './task-list';
 
 /** Goes on with what the ended page has left. */
 export async function startImports(): Promise<void> {
@@ -33,12 +34,21 @@ async function resumeUploads(): Promise<void> {
     // Killed when the service had it already.
     if (task.recId) await dropUpload(task);
   }
-  for (const task of importTasks().filter(isInterrupted)) {
-    if (await hasFile(task)) changeTask(task, { state: 'queued', pct: 0 });
-    else changeTask(task, { state: 'upload_failed', err: '刷新前上传失败', retryable: false });
+  for (const task of importTasks().filter(isUnsent)) {
+    if (await isElsewhere(task.tid)) removeTask(task);
+    else if (task.state !== 'upload_failed') await goOn(task);
   }
   await sendQueued();
 }
 
-/** Its upload had no answer yet. */
-const isInterrupted = ({ native, recId, state }: ImportTask) => !native && recId === null && ['queued', 'uploading', 'transcribing'].includes(state);
+/** The service has no recording of it, as far as this tab knows. */
+const isUnsent = ({ native, recId }: ImportTask) => !native && recId === null;
+
+async function goOn(task: ImportTask): Promise<void> {
+  if (await hasFile(task)) return changeTask(task, { state: 'queued', pct: 0 });
+  // Another page may have sent it while this tab was closed.
+  await firstAnswers;
+  const record = App.records.find(({ metadata }) => metadata?.client_ref === task.clientRef);
+  if (record) followWork(task, record);
+  else changeTask(task, { state: 'upload_failed', err: '刷新前上传失败', retryable: false });
+}

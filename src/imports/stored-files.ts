@@ -3,15 +3,13 @@ import { isOwn } from '../pipeline';
 import type { ImportTask } from './task';
 
 // A confirmed file is copied to the page's own disk, so that its upload goes on after the page was closed or killed.
-// The copy goes as soon as the service has the file. Every page holds a lock for its life: what belongs to a page
-// whose lock is free was left behind.
+// The copy goes as soon as the service has the file. Each one is locked by the page that uploads it: what no page has
+// locked was left behind.
 
 interface StoredImport {
   tid: string;
   task: ImportTask;
   file: File;
-  /** The page that uploads it. */
-  owner: string;
   /** It must never end up with somebody else's recordings. */
   user: string;
 }
@@ -20,14 +18,6 @@ interface Schema extends DBSchema {
   files: { key: string; value: StoredImport };
 }
 
-const owner = `kx-imports-${crypto.randomUUID()}`;
-const locked = new Promise<void>((resolve) => {
-  void navigator.locks.request(owner, () => {
-    resolve();
-    return new Promise<never>(() => undefined);
-  });
-});
-
 const open = () => openDB<Schema>('kx_import_files', 1, { upgrade: (db) => void db.createObjectStore('files', { keyPath: 'tid' }) });
 
 let database: ReturnType<typeof open> | null = null;
@@ -35,7 +25,6 @@ let database: ReturnType<typeof open> | null = null;
 /** A failed open is tried again by the next step; without a disk the upload works from the chosen file alone. */
 async function onDisk<Result>(step: (db: Awaited<ReturnType<typeof open>>) => Promise<Result>): Promise<Result | undefined> {
   try {
-    await locked;
     return await step(await (database ??= open()));
   } catch (error) {
     database = null;
@@ -44,21 +33,44 @@ async function onDisk<Result>(step: (db: Awaited<ReturnType<typeof open>>) => Pr
   }
 }
 
-export const keepFile = (task: ImportTask, file: File) => onDisk((db) => db.put('files', { tid: task.tid, task: { ...task }, file, owner, user: task.owner ?? '' }));
+/** What this page has locked, with what gives it up. */
+const locked = new Map<string, () => void>();
 
-export const dropFile = (tid: string) => onDisk((db) => db.delete('files', tid));
+/** True once the file is this page's alone, for as long as it lives; false while another open page has it. */
+function claim(tid: string): Promise<boolean> {
+  if (locked.has(tid)) return Promise.resolve(true);
+  return new Promise((resolve, reject) => {
+    const hold = (lock: Lock | null) => {
+      resolve(lock !== null);
+      return lock && new Promise<void>((release) => locked.set(tid, release));
+    };
+    navigator.locks.request(`kx-import-${tid}`, { ifAvailable: true }, hold).catch(reject);
+  });
+}
+
+export const keepFile = (task: ImportTask, file: File) => onDisk(async (db) => {
+  await claim(task.tid);
+  await db.put('files', { tid: task.tid, task: { ...task }, file, user: task.owner ?? '' });
+});
+
+export async function dropFile(tid: string): Promise<void> {
+  await onDisk((db) => db.delete('files', tid));
+  locked.get(tid)?.();
+  locked.delete(tid);
+}
 
 export const readFile = (tid: string) => onDisk(async (db) => (await db.get('files', tid))?.file);
 
+/** True when another open page has the file: a copied tab begins with the rows of the one that it was copied from. */
+export const isElsewhere = async (tid: string) => (await onDisk(async () => !(await claim(tid)))) === true;
+
 /** Takes over this user's imports from pages that are gone. */
 export async function takeLeftBehind(): Promise<ImportTask[]> {
-  const { held = [] } = await navigator.locks.query();
-  const alive = new Set(held.map(({ name }) => name));
   const taken = await onDisk(async (db) => {
-    const change = db.transaction('files', 'readwrite');
-    const found = (await change.store.getAll()).filter((stored) => isOwn(stored.user) && !alive.has(stored.owner));
-    await Promise.all([...found.map((stored) => change.store.put({ ...stored, owner })), change.done]);
-    return found.map(({ task, user }) => ({ ...task, owner: user || undefined }));
+    const left = (await db.getAll('files')).filter(({ tid, user }) => isOwn(user) && !locked.has(tid));
+    // Another page may have sent it until just now.
+    const isFree = await Promise.all(left.map(async ({ tid }) => (await claim(tid)) && (await db.getKey('files', tid)) !== undefined));
+    return left.filter((_, index) => isFree[index]).map(({ task, user }) => ({ ...task, owner: user || undefined }));
   });
   return taken ?? [];
 }

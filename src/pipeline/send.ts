@@ -12,6 +12,11 @@ import type { NativeUploadPayload, WebUploadPayload } from './types';
 /** What the service takes as a draft transcript. */
 export const DRAFT_LENGTH = 20_000;
 
+/** The service answers a second upload under the same key with the record that it already has. */
+export function newClientRef(): string {
+  return crypto.randomUUID?.() ?? `cr_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 10)}`;
+}
+
 export function sendUpload(item: OfflineUpload): Promise<Recording> {
   return item.type === 'web' ? sendFromPage(item.payload, item.userId) : sendFromShell(item.payload, item.userId);
 }

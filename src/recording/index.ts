@@ -1,5 +1,6 @@
 import { App, define } from '../core';
 import { whenUserLeaves } from '../net';
+import { newClientRef } from '../pipeline';
 import { installActions } from './actions';
 import { installBackground } from './background';
 import { installCaptions } from './captions';
@@ -15,7 +16,6 @@ import { installRecordingView } from './recording-view';
 import { installStaleCheck } from './stale-recording';
 import { installStickyBar } from './sticky-bar';
 import { installNativeWarnings } from './warnings';
-import { newClientRef } from './upload';
 import './recording.css';
 
 export { paragraphsOf } from './captions/paragraphs';

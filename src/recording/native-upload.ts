@@ -1,8 +1,8 @@
 import { within } from '../net';
 import { emit, showError, telemetry, type Recording } from '../core';
-import { checkUploadable, forgetNative, longestUploadMs, nativeNote, noteNative, offlineQueue, sendFromShell, type LocalAudio, type NativeUploadPayload } from '../pipeline';
+import { checkUploadable, forgetNative, longestUploadMs, nativeNote, newClientRef, noteNative, offlineQueue, sendFromShell, type LocalAudio, type NativeUploadPayload } from '../pipeline';
 import { fileAddress, type NativeRecordingInfo } from '../shell';
-import { accepted, draftOf, messageOf, newClientRef, TITLE, uploadFailed, type Origin, type UploadResult } from './upload';
+import { accepted, draftOf, messageOf, TITLE, uploadFailed, type Origin, type UploadResult } from './upload';
 
 const sending = new Map<string, Promise<UploadResult>>();
 

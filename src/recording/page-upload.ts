@@ -1,6 +1,6 @@
 import { showError, type Recording } from '../core';
-import { sendFromPage, type WebUploadPayload } from '../pipeline';
-import { accepted, draftOf, newClientRef, TITLE, uploadFailed, type Origin, type UploadResult } from './upload';
+import { newClientRef, sendFromPage, type WebUploadPayload } from '../pipeline';
+import { accepted, draftOf, TITLE, uploadFailed, type Origin, type UploadResult } from './upload';
 
 /** Less than this holds no speech. */
 export const SMALLEST_BYTES = 1000;

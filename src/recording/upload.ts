@@ -12,11 +12,6 @@ export type Origin = Pick<RecordingSession, 'clientRef' | 'owner' | 'marks' | 'd
 
 export const TITLE = '本机录音';
 
-/** The service answers a second upload under the same key with the record that it already has. */
-export function newClientRef(): string {
-  return crypto.randomUUID?.() ?? `cr_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 10)}`;
-}
-
 export const draftOf = (origin?: Pick<Origin, 'draft'>) => origin?.draft.trim().slice(0, DRAFT_LENGTH) ?? '';
 
 export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
