@@ -30,6 +30,13 @@ test('a text that was changed survives another decision and a killed page, and g
   await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
   await expect(card(page, '报价')).toHaveCount(0);
   await expect(card(page, '合同').getByRole('textbox')).toHaveValue('合同：改过');
+  // The same draft among the todos.
+  await page.evaluate(() => window.__kxNavigateTo('todohub'));
+  await page.locator('[data-apr]').tap();
+  await expect(page.locator('#od-apr-body')).toHaveText('合同：改过');
+  await page.getByRole('button', { name: '返回' }).last().tap();
+  await expect(page.locator('#od-apr-body')).toBeHidden();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
   await page.reload();
   await expect(card(page, '合同').getByRole('textbox')).toHaveValue('合同：改过');
 

@@ -61,6 +61,8 @@ test('todos that could not be read are not called none', async ({ page, person, 
   person.has({ title: '周一例会', todos: [{ title: '写周报', due: day(0) }] });
   site.service.faults.add({ path: 'workspace/todos', status: 502, body: '<h1>502</h1>' });
   await person.open();
+  await go(page, 'agent');
+  await expect(page.getByRole('button', { name: '待处理事项没有加载出来 · 点此重试' })).toBeVisible();
   await go(page, 'todohub');
   await expect(page.getByText('加载失败')).toBeVisible();
   site.service.faults.clear();

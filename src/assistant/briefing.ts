@@ -87,27 +87,27 @@ let reading: Promise<boolean> | undefined;
 /** Grows when answers to earlier questions are of no use any more: they are somebody else's, or from before a change. */
 let era = 0;
 
-const ask = <Data extends object>(address: string) => read<Data>(address, { timeoutMs: LIMIT_MS });
+type Read = (signal?: AbortSignal) => Promise<Partial<Briefing>>;
 
-async function readRuns(): Promise<Partial<Briefing>> {
-  const data = await ask<{ runs?: RunSummary[]; pending_total?: number }>(API.wsRuns);
+const ask = <Data extends object>(address: string, signal?: AbortSignal) => read<Data>(address, { timeoutMs: LIMIT_MS, signal });
+
+async function readRuns(signal?: AbortSignal): Promise<Partial<Briefing>> {
+  const data = await ask<{ runs?: RunSummary[]; pending_total?: number }>(API.wsRuns, signal);
   return { runs: listOf(data.runs), pending: Number(data.pending_total) || 0 };
 }
 
-async function readInitiatives(): Promise<Partial<Briefing>> {
-  const data = await ask<{ initiatives?: Initiative[]; items?: Initiative[] }>(API.initiativesList);
+async function readInitiatives(signal?: AbortSignal): Promise<Partial<Briefing>> {
+  const data = await ask<{ initiatives?: Initiative[]; items?: Initiative[] }>(API.initiativesList, signal);
   return { inits: listOf(data.initiatives ?? data.items) };
 }
 
 /** What has to be done now is shown together; the rest may come later. */
-const URGENT = [
-  readRuns,
-  readInitiatives,
-  async () => todos.load().then(() => ({})),
-];
+const URGENT: Read[] = [readRuns, readInitiatives, () => todos.load().then(() => ({}))];
 
-const REST = [
-  async () => ({ people: listOf((await ask<{ people?: PersonStat[] }>(API.aggPeople)).people).filter(({ name }) => name) }),
+const readPeople: Read = async () => ({ people: listOf((await ask<{ people?: PersonStat[] }>(API.aggPeople)).people).filter(({ name }) => name) });
+
+const REST: Read[] = [
+  readPeople,
   async () => ({ topics: listOf((await ask<{ topics?: TopicStat[] }>(API.aggTopics)).topics).filter(({ name }) => name) }),
   async () => ({ stats: await ask<Briefing['stats']>(API.stats) }),
   async () => {
@@ -116,15 +116,36 @@ const REST = [
   },
 ];
 
-/** A read that fails leaves what was known. False when one did. */
-async function take(reads: (() => Promise<Partial<Briefing>>)[]): Promise<boolean> {
+/** Whether the service has answered a read at last, and which question that answer belongs to. */
+const outcomes = new Map<Read, { isRead: boolean; asked: number }>();
+let questions = 0;
+
+/** A read that fails leaves what was known, and so does the late answer to an older question. False when one failed. */
+async function take(reads: Read[], signal?: AbortSignal): Promise<boolean> {
   const asking = era;
-  const answers = await Promise.allSettled(reads.map((readPart) => readPart()));
+  const asked = ++questions;
+  const answers = await Promise.allSettled(reads.map((readPart) => readPart(signal)));
   if (asking !== era) return false;
-  const parts = answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : []));
+  const parts = answers.flatMap((answer, index) => {
+    const part = reads[index]!;
+    if (asked < (outcomes.get(part)?.asked ?? 0)) return [];
+    const isRead = answer.status === 'fulfilled';
+    outcomes.set(part, { isRead, asked });
+    return isRead ? [answer.value] : [];
+  });
   known = Object.assign({}, known ?? NOTHING, ...parts) as Briefing;
   emit('briefing-changed');
-  return parts.length === reads.length;
+  return answers.every(({ status }) => status === 'fulfilled');
+}
+
+/** After a change: an answer that is already on its way, which reads share otherwise, doesn't know of it. */
+const takeAnew = (part: Read) => take([part], new AbortController().signal);
+
+type Outcome = 'loading' | 'failed' | 'read';
+
+function outcomeOf(...reads: Read[]): Outcome {
+  const all = reads.map((part) => outcomes.get(part)?.isRead);
+  return all.includes(false) ? 'failed' : all.includes(undefined) ? 'loading' : 'read';
 }
 
 async function readAll(): Promise<boolean> {
@@ -149,6 +170,11 @@ export const briefing = {
     return known;
   },
 
+  /** Whether an empty list means that there is nothing. */
+  get outcome(): { matters: Outcome; drafts: Outcome; people: Outcome } {
+    return { matters: outcomeOf(...URGENT), drafts: outcomeOf(readRuns), people: outcomeOf(readPeople) };
+  },
+
   /**
    * Asks the service unless everything is from the last minute, or `anew` in any case. Never rejects: what fails stays as it was, and the
    * answer is false.
@@ -162,11 +188,11 @@ export const briefing = {
 
   /** Asks again what waits for the user's approval, after one of them was decided. */
   async refreshRuns(): Promise<void> {
-    await take([readRuns]);
+    await takeAnew(readRuns);
   },
 
   /** Asks again what there is to follow up. False when that failed. */
-  refreshInitiatives: (): Promise<boolean> => take([readInitiatives]),
+  refreshInitiatives: (): Promise<boolean> => takeAnew(readInitiatives),
 };
 
 // The copy on the device, so that the tab is there at once on the next start. It is short: storage is small.
@@ -225,6 +251,7 @@ on('todos-changed', () => {
 whenUserLeaves(() => {
   startAnew();
   known = undefined;
+  outcomes.clear();
   saveItem(SNAPSHOT, null);
   emit('briefing-changed');
 });

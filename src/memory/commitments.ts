@@ -94,7 +94,7 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
   };
 
   const rows = (shown: Promised[], group: Group) => {
-    if (!all) return html`<button type="button" class="desk-none again" @click=${load}>承诺没有加载出来 · 点此重试</button>`;
+    if (!all) return html`<button type="button" class="desk-none" @click=${load}>承诺没有加载出来 · 点此重试</button>`;
     if (shown.length === 0) return html`<p class="desk-none">这一档暂时没有</p>`;
     return html`<ul>${shown.map((promise) => row(promise, group, () => openPromise(promise, group, followUpOf(String(promise.id)), reload)))}</ul>`;
   };

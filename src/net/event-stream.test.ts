@@ -1,5 +1,6 @@
+import { service } from './service.fixture';
 import { expect, test, vi } from 'vitest';
-import { parseEvents, readWithIdleTimeout, type StreamEvent } from './event-stream';
+import { parseEvents, readWithIdleTimeout, streamEvents, type StreamEvent } from './event-stream';
 
 const stream = (...chunks: Uint8Array[]) =>
   new ReadableStream<Uint8Array>({
@@ -24,6 +25,11 @@ test('events come whole, however the bytes are cut', async () => {
     expect(await collect(stream(bytes))).toEqual(expected);
     expect(await collect(stream(...[...bytes].map((byte) => new Uint8Array([byte]))))).toEqual(expected);
   }
+});
+
+test('the sign-in page of a public network is no empty answer', async () => {
+  service.reset(() => new Response('<html>', { headers: { 'Content-Type': 'text/html; charset=utf-8' } }));
+  await expect(streamEvents('/x', {}).next()).rejects.toThrow(TypeError);
 });
 
 test('a stream that falls silent is dropped', async () => {

@@ -69,6 +69,8 @@ export async function* streamEvents(path: string, body: object, { signal, idempo
     signal,
   });
   if (!response.ok || !response.body) throw new StreamRefused(response.status, (await response.text()).slice(0, 200));
+  // The sign-in page of a hotel's network. It counts as what it is: a lost connection.
+  if (response.headers.get('Content-Type')?.startsWith('text/html')) throw new TypeError('a page in place of a stream');
   yield* parseEvents(response.body, signal);
 }
 

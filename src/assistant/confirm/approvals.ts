@@ -2,9 +2,10 @@ import { activeView, App, define, emit, latest, toast, type Recording } from '..
 import { typed } from '../../core/typed';
 import { API, listOf, loadJson, read, saveItem, saveJson, send, ServiceError, StreamRefused, whenUserLeaves } from '../../net';
 import { briefing } from '../briefing';
-import type { AgentRun, Approval } from '../runs/agent-run';
+import type { AgentRun } from '../runs/agent-run';
 import { draftOf, hasOwnText } from '../runs/draft';
-import { groupApprovals, type ApprovalGroup, type Waiting } from './groups';
+import { groupApprovals, idOf, type ApprovalGroup, type Waiting } from './groups';
+import { editOf, textOf } from './text';
 
 // The user's word on what the assistant wants to send. Each action is decided once and goes out with the text that was
 // on screen; what became of a decision whose answer was lost is found out before it is sent again.
@@ -52,8 +53,6 @@ const nothing: Shown = { recordId: '', state: 'loading', runs: [], refused: [] }
 
 export let shown = nothing;
 export const decisions = new Map<string, Decision>();
-/** The user's own version of a drafted text. */
-const editOf = (approvalId: string) => `mail:${approvalId}`;
 /** Decided here: an older answer that still lists them brings none back. */
 const settled = new Set<string>();
 const loading = latest();
@@ -63,19 +62,21 @@ function set(change: Partial<Shown>): void {
   emit('approvals-changed');
 }
 
-function decision(approvalId: string, state?: Decision): void {
-  if (state) decisions.set(approvalId, state);
-  else decisions.delete(approvalId);
+function decision(id: string, state?: Decision): void {
+  if (state) decisions.set(id, state);
+  else decisions.delete(id);
   emit('approvals-changed');
 }
 
 export function groups(): ApprovalGroup[] {
-  const open = shown.runs.map((run) => ({ ...run, pending_approvals: run.pending_approvals?.filter(({ id }) => !settled.has(id)) }));
+  const open = shown.runs.map((run) => ({ ...run, pending_approvals: run.pending_approvals?.filter((approval) => !settled.has(idOf({ run, approval }))) }));
   return groupApprovals(open, (id) => typed.has(editOf(id)) || decisions.has(id));
 }
 
 const withApprovals = (runs: AgentRun[] | undefined) =>
   listOf(runs).map((run) => ({ ...run, pending_approvals: listOf(run.pending_approvals).filter(({ id }) => id) }));
+
+const waitingIn = (runs: AgentRun[]): Waiting[] => runs.flatMap((run) => (run.pending_approvals ?? []).map((approval) => ({ run, approval })));
 
 /** Reads what waits for a recording. `keepOld`: what is on screen is good enough when that fails. */
 export async function load(recordId: string, keepOld = false): Promise<void> {
@@ -86,7 +87,7 @@ export async function load(recordId: string, keepOld = false): Promise<void> {
     const runs = withApprovals((await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { retries: 2 })).runs);
     if (!isNewest()) return;
     const givenUp = undropped();
-    void dropDuplicates(runs.flatMap((run) => run.pending_approvals.filter(({ id }) => givenUp.includes(id)).map((approval) => ({ run, approval }))));
+    void dropDuplicates(waitingIn(runs).filter((draft) => givenUp.includes(idOf(draft))));
     for (const [id, { isBusy }] of decisions) if (!isBusy) decisions.delete(id);
     set({ state: 'ready', runs });
     if (groups().length === 0) await readRefused(recordId, isNewest);
@@ -109,18 +110,17 @@ export function reasonOf(error: unknown, lostConnection = '网络异常'): strin
 
 const LONGEST = 8000;
 
-export const textOf = (approval: Approval) => typed.text(editOf(approval.id), draftOf(approval).body);
-
-export function editText({ id }: Approval, text: string): void {
+export function editText(draft: Waiting, text: string): void {
+  const id = idOf(draft);
   typed.set(editOf(id), text);
   if (decisions.get(id)?.problem) decision(id);
 }
 
 /** The text to send: the one in its field. A text that is longer than the service takes back goes out as it was drafted. */
-function outgoing(approval: Approval): { edited_body?: string; problem?: string } {
-  if (!hasOwnText(approval)) return {};
-  const drafted = draftOf(approval).body;
-  const text = textOf(approval);
+function outgoing(draft: Waiting): { edited_body?: string; problem?: string } {
+  if (!hasOwnText(draft.approval)) return {};
+  const drafted = draftOf(draft.approval).body;
+  const text = textOf(draft);
   if (!text.trim()) return drafted.trim() ? { problem: '正文不能为空' } : {};
   if (text.length <= LONGEST) return { edited_body: text };
   return text === drafted ? {} : { problem: `正文不能超过 ${LONGEST} 字` };
@@ -128,12 +128,11 @@ function outgoing(approval: Approval): { edited_body?: string; problem?: string 
 
 /** Carries out the user's word; true when it is known to have been. */
 export async function decide(group: ApprovalGroup, approved: boolean): Promise<boolean> {
-  const { approval } = group;
   const { recordId } = shown;
-  const { id } = approval;
+  const id = idOf(group);
   const before = decisions.get(id);
   if (before?.isBusy || settled.has(id)) return false;
-  const { problem, ...text } = approved ? outgoing(approval) : {};
+  const { problem, ...text } = approved ? outgoing(group) : {};
   if (problem) {
     App._lastApproveError = problem;
     decision(id, { approved, problem });
@@ -149,15 +148,16 @@ function inTurn<Result>(recordId: string, step: () => Promise<Result>): Promise<
   return navigator.locks ? navigator.locks.request(`kx-approvals-${recordId}`, step) : step();
 }
 
-async function carryOut(recordId: string, { run, approval, duplicates }: ApprovalGroup, approved: boolean, text: { edited_body?: string }, wasUnsure?: boolean): Promise<boolean> {
-  const { id } = approval;
+async function carryOut(recordId: string, group: ApprovalGroup, approved: boolean, text: { edited_body?: string }, wasUnsure?: boolean): Promise<boolean> {
+  const { run, approval, duplicates } = group;
+  const id = idOf(group);
   let isSent = false;
   try {
     // Another tab or device, or a try whose answer was lost, may have let it go.
     if (!(await isWaiting(recordId, id))) return done(recordId, [id], ALREADY_DONE);
     await dropDuplicates(duplicates);
     isSent = true;
-    const { commit } = await send<{ commit?: { sent_artifact?: unknown } }>('POST', API.agentApprove(run.id), { approval_id: id, approved, ...text });
+    const { commit } = await send<{ commit?: { sent_artifact?: unknown } }>('POST', API.agentApprove(run.id), { approval_id: approval.id, approved, ...text });
     return done(recordId, [id], saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
   } catch (error) {
     const isRefused = error instanceof ServiceError && error.isRefusal;
@@ -177,13 +177,13 @@ async function carryOut(recordId: string, { run, approval, duplicates }: Approva
 const saidOf = (approved: boolean) => (approved ? '已确认 ✓' : '已撤回');
 const ALREADY_DONE = '这条已经处理过了';
 
-async function isWaiting(recordId: string, approvalId: string): Promise<boolean> {
+async function isWaiting(recordId: string, id: string): Promise<boolean> {
   // With a signal of its own it never shares the answer to an older question.
   const { signal } = new AbortController();
   const { runs } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { signal });
   // An answer that tells of no runs at all doesn't say that the action was carried out.
   if (!Array.isArray(runs)) throw new ServiceError('no runs', 0);
-  return !undropped().includes(approvalId) && withApprovals(runs).some(({ pending_approvals }) => pending_approvals.some(({ id }) => id === approvalId));
+  return !undropped().includes(id) && waitingIn(withApprovals(runs)).some((draft) => idOf(draft) === id);
 }
 
 const UNDROPPED = 'kx_undropped_drafts';
@@ -194,7 +194,7 @@ const undropped = () => loadJson<string[]>(UNDROPPED) ?? [];
 /** Only one draft of an action may go out: the others are never offered again. The service is told until it has heard. */
 async function dropDuplicates(duplicates: Waiting[]): Promise<void> {
   if (duplicates.length === 0) return;
-  const ids = duplicates.map(({ approval }) => approval.id);
+  const ids = duplicates.map(idOf);
   for (const id of ids) settled.add(id);
   saveJson(UNDROPPED, [...new Set([...undropped(), ...ids])]);
   try {
@@ -207,12 +207,12 @@ async function dropDuplicates(duplicates: Waiting[]): Promise<void> {
 
 const itemOf = ({ run, approval }: Waiting, approved: boolean) => ({ run_id: run.id, approval_id: approval.id, approved });
 
-function done(recordId: string, approvalIds: string[], said: string): true {
-  for (const id of approvalIds) {
+function done(recordId: string, ids: string[], said: string): true {
+  for (const id of ids) {
     settled.add(id);
     decisions.delete(id);
   }
-  typed.forget(...approvalIds.map(editOf));
+  typed.forget(...ids.map(editOf));
   toast(said);
   emit('approvals-changed');
   void briefing.refreshRuns();
@@ -225,17 +225,17 @@ function done(recordId: string, approvalIds: string[], said: string): true {
 /** Refuses everything on screen that isn't being decided already. */
 export async function refuseAll(): Promise<void> {
   const { recordId } = shown;
-  const open = groups().filter(({ approval }) => !decisions.get(approval.id)?.isBusy);
+  const open = groups().filter((group) => !decisions.get(idOf(group))?.isBusy);
   const all = open.flatMap((group) => [group, ...group.duplicates]);
   if (all.length === 0) return;
-  for (const { approval } of open) decision(approval.id, { approved: false, isBusy: true });
+  for (const group of open) decision(idOf(group), { approved: false, isBusy: true });
   try {
     const { results = [] } = await send<{ results?: { ok?: boolean }[] }>('POST', API.agentBulk, { items: all.map((one) => itemOf(one, false)) });
-    for (const { approval } of open) decision(approval.id);
+    for (const group of open) decision(idOf(group));
     const refused = all.filter((_, index) => results[index]?.ok);
-    done(recordId, refused.map(({ approval }) => approval.id), `已拒绝 ${refused.length}/${results.length}`);
+    done(recordId, refused.map(idOf), `已拒绝 ${refused.length}/${results.length}`);
   } catch (error) {
-    for (const { approval } of open) decision(approval.id);
+    for (const group of open) decision(idOf(group));
     toast(`批量失败: ${error instanceof ServiceError && error.isRefusal ? 'bulk fail' : reasonOf(error)}`);
     if (shown.recordId === recordId) void load(recordId, true);
   }
@@ -256,8 +256,8 @@ define({
     const drafts = groups().map((group) => [group, ...group.duplicates]).find((all) => all.some(({ approval }) => approval.id === approvalId));
     const own = drafts?.find(({ run, approval }) => run.id === runId && approval.id === approvalId);
     if (!drafts || !own) return false;
-    if (approved && editedBody?.trim()) typed.set(editOf(approvalId), editedBody);
-    else if (approved) typed.forget(editOf(approvalId));
+    if (approved && editedBody?.trim()) typed.set(editOf(idOf(own)), editedBody);
+    else if (approved) typed.forget(editOf(idOf(own)));
     return decide({ ...own, duplicates: drafts.filter((draft) => draft !== own) }, approved);
   },
 });

@@ -10,12 +10,19 @@ const groups = (runs: AgentRun[], chosen = '') =>
 test('one action drafted several times is one group, led by its newest draft or the one that the user changes', () => {
   const runs = [run('a', 1, mail('1', '王总', '关于报价的确认')), run('b', 5, mail('2', ' 王总 ', '「报价」确认！')), run('c', 5, mail('3', '王总', '报价确认')), run('d', 9, mail('4', '李总', '报价确认'))];
   expect(groups(runs)).toEqual(['2+1+3', '4']);
-  expect(groups(runs, '1')).toEqual(['1+2+3', '4']);
+  expect(groups(runs, 'a 1')).toEqual(['1+2+3', '4']);
 });
 
 test('important actions come first; unknown tools are never merged', () => {
   const other = (id: string): Approval => ({ id, tool_name: 'archive', risk: 'L1', args: { x: 1 } });
   expect(groups([run('a', 1, other('1'), other('2'), mail('3', '王总', '合同'))])).toEqual(['3', '1', '2']);
+});
+
+test('actions that differ are never taken for copies: one of them would be dropped unread', () => {
+  const bare = (id: string, to?: string): Approval => ({ id, tool_name: 'draft_external_email', args: { to, subject: to && '报价' } });
+  expect(groups([run('a', 1, bare('1', '王总')), run('b', 2, bare('2', '李总')), run('c', 3, bare('3')), run('d', 4, bare('4'))])).toEqual(['1', '2', '3', '4']);
+  const message = (id: string, preview: string): Approval => ({ id, tool_name: 'draft_im_message', preview: { details: { to: '小林', preview } } });
+  expect(groups([run('a', 1, message('1', '发报价'), message('2', '订会议室')), run('b', 2, message('3', '请发报价'))])).toEqual(['3+1', '2']);
 });
 
 test('what a mail carries beside its text is shown too', () => {

@@ -8,6 +8,9 @@ export interface Waiting {
   approval: Approval;
 }
 
+/** Ids of actions may repeat from run to run. */
+export const idOf = ({ run, approval }: Waiting) => `${run.id} ${approval.id}`;
+
 export interface ApprovalGroup extends Waiting {
   /** The other drafts of the same action. */
   duplicates: Waiting[];
@@ -17,31 +20,35 @@ export interface ApprovalGroup extends Waiting {
 const plain = (value: unknown) =>
   String(value ?? '').normalize('NFKC').toLowerCase().replace(/[\s\p{P}\p{S}]+/gu, '').replace(/^关于/, '').replaceAll('的', '');
 
-function keyOf({ id, tool_name, preview }: Approval): string {
-  const details = preview?.details ?? {};
-  switch (tool_name) {
-    case 'draft_external_email': return `email|${plain(details.to)}|${plain(details.subject)}`;
-    case 'schedule_external_meeting': return `meeting|${plain(details.subject)}`;
-    case 'draft_im_message': return `im|${plain(details.to)}`;
-    case 'create_project': return `project|${plain(details.name)}`;
-    default: return `other|${id}`;
+/** What is done to whom; undefined when nothing tells one action from another. */
+function deedOf(approval: Approval): string | undefined {
+  const { to, subject } = draftOf(approval);
+  const named = (kind: string, ...names: string[]) => (names.some(plain) ? [kind, ...names.map(plain)].join('|') : undefined);
+  switch (approval.tool_name) {
+    case 'draft_external_email': return named('email', to, subject);
+    case 'schedule_external_meeting': return named('meeting', subject);
+    case 'draft_im_message': return named('im', to);
+    case 'create_project': return named('project', subject);
+    default: return undefined;
   }
 }
 
 /**
  * One group for each action, the important ones first. The newest draft stands for its group, unless the user is
- * at work on another one: `chosen` tells.
+ * at work on another one: `chosen` tells. Two texts by one and the same run are two actions.
  */
-export function groupApprovals(runs: AgentRun[], chosen: (approvalId: string) => boolean): ApprovalGroup[] {
+export function groupApprovals(runs: AgentRun[], chosen: (id: string) => boolean): ApprovalGroup[] {
   const byKey = new Map<string, Waiting[]>();
   for (const run of runs) {
     for (const approval of run.pending_approvals ?? []) {
-      const key = keyOf(approval);
-      byKey.set(key, [...(byKey.get(key) ?? []), { run, approval }]);
+      const draft = { run, approval };
+      let key = deedOf(approval) ?? idOf(draft);
+      while (byKey.get(key)?.some((other) => other.run === run && draftOf(other.approval).body !== draftOf(approval).body)) key += '|next';
+      byKey.set(key, [...(byKey.get(key) ?? []), draft]);
     }
   }
   const groups = [...byKey.values()].map((drafts): ApprovalGroup => {
-    const rank = ({ run, approval }: Waiting) => (chosen(approval.id) ? Infinity : (run.updated_at ?? 0));
+    const rank = (draft: Waiting) => (chosen(idOf(draft)) ? Infinity : (draft.run.updated_at ?? 0));
     const best = drafts.reduce((first, other) => (rank(other) > rank(first) ? other : first));
     return { ...best, duplicates: drafts.filter((draft) => draft !== best) };
   });

@@ -6,10 +6,11 @@ import { keepingFocus } from '../keep-focus';
 import { onReturn } from '../on-return';
 import { roleName, type Approval } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
-import { decide, decisions, editText, groups, load, refuseAll, shown, textOf } from './approvals';
+import { decide, decisions, editText, groups, load, refuseAll, shown } from './approvals';
 import './confirm.css';
 import { draftActions, drafting } from './draft-actions';
-import { furtherDetails, type ApprovalGroup } from './groups';
+import { furtherDetails, idOf, type ApprovalGroup } from './groups';
+import { textOf } from './text';
 
 /** As long as the second tap of a hasty hand may take. */
 const STEADY_MS = 400;
@@ -21,7 +22,7 @@ export async function enter({ view, signal }: Visit): Promise<void> {
   const paint = () => {
     if (signal.aborted) return;
     keepingFocus(view, 'article', () => render(screen(App.activeRecord), view));
-    const now = groups().map(({ approval }) => approval.id).join();
+    const now = groups().map(idOf).join();
     if (now === listed) return;
     listed = now;
     // The actions have moved: a tap that was meant for one of them must not let another go.
@@ -58,7 +59,7 @@ function card(record: Recording): TemplateResult {
   }
   const waiting = groups();
   if (waiting.length === 0) return nothingWaits(record);
-  return html`${waiting.length > 1 ? bulkBar(waiting) : nothing}${repeat(waiting, ({ approval }) => approval.id, approvalCard)}`;
+  return html`${waiting.length > 1 ? bulkBar(waiting) : nothing}${repeat(waiting, idOf, approvalCard)}`;
 }
 
 function draftingState(steps: number): TemplateResult {
@@ -99,7 +100,7 @@ function bulkBar(waiting: ApprovalGroup[]): TemplateResult {
 /** One action, with its text to look over, and the user's word on it. */
 export function approvalCard(group: ApprovalGroup): TemplateResult {
   const { approval, duplicates } = group;
-  const decision = decisions.get(approval.id);
+  const decision = decisions.get(idOf(group));
   const busy = (approved: boolean, label: TemplateResult | string) => (decision?.isBusy && decision.approved === approved ? '处理中…' : label);
   return html`<article class="card" data-approval=${approval.id} aria-busy=${decision?.isBusy === true}>
     ${said(group)}
@@ -115,7 +116,8 @@ export function approvalCard(group: ApprovalGroup): TemplateResult {
 }
 
 /** The action in words: what it is, whom it reaches and, where there is one, the text to look over. */
-function said({ run, approval }: ApprovalGroup): TemplateResult {
+function said(group: ApprovalGroup): TemplateResult {
+  const { run, approval } = group;
   const { tool_name, risk, args, preview } = approval;
   const { to, subject } = draftOf(approval);
   switch (tool_name) {
@@ -124,11 +126,11 @@ function said({ run, approval }: ApprovalGroup): TemplateResult {
       return html`<h3>${icon('warning')}<span>${subject || tool_name} · 重要需审批</span></h3>
         <p>AI 助手（${roleName(run.role)}）起草了发给 <b>${to || '对方'}</b> 的外部沟通（草稿，不会自动发出）。必须经你<b>二次确认</b>后才发送。</p>
         ${subject ? html`<p><b>主题：</b>${subject}</p>` : nothing}
-        ${further(approval)}${editor(approval, 6, '✎ 可直接修改正文，确认后按你改的内容发送')}`;
+        ${further(approval)}${editor(group, 6, '✎ 可直接修改正文，确认后按你改的内容发送')}`;
     case 'draft_im_message':
       return html`<h3>${to || '同事'} · 执行前确认</h3>
         <p>AI 助手起草了 IM 消息给 <b>${to}</b>（草稿），确认后才发出。</p>
-        ${further(approval)}${editor(approval, 4, '✎ 可直接修改后再发送')}`;
+        ${further(approval)}${editor(group, 4, '✎ 可直接修改后再发送')}`;
     case 'create_project':
       return html`<h3>登记项目「${preview?.details?.name ?? subject}」 · 执行前确认</h3>
         <p>负责人 <b>${preview?.details?.owner}</b></p>
@@ -148,9 +150,9 @@ function further(approval: Approval): unknown {
 /** About as many as the text takes on a phone: it is to be read whole before it goes out. */
 const linesOf = (text: string) => text.split('\n').reduce((lines, line) => lines + 1 + Math.floor(line.length / 18), 0);
 
-function editor(approval: Approval, rows: number, hint: string): TemplateResult {
-  const decision = decisions.get(approval.id);
-  const text = textOf(approval);
+function editor(group: ApprovalGroup, rows: number, hint: string): TemplateResult {
+  const decision = decisions.get(idOf(group));
+  const text = textOf(group);
   return html`<textarea
       class="field"
       rows=${Math.max(rows, linesOf(text))}
@@ -158,7 +160,7 @@ function editor(approval: Approval, rows: number, hint: string): TemplateResult 
       aria-label="正文"
       .value=${live(text)}
       ?readonly=${decision?.isBusy || decision?.isUnsure}
-      @input=${(event: Event) => editText(approval, (event.target as HTMLTextAreaElement).value)}
+      @input=${(event: Event) => editText(group, (event.target as HTMLTextAreaElement).value)}
     ></textarea>
     <p class="hint">${hint}</p>`;
 }

@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { icon, iconInText, navigateTo, on, type Visit } from '../../core';
+import { icon, iconInText, navigateTo, on, withLoaderBar, type Visit } from '../../core';
 import { isOpen, todos } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { avatar } from '../../core/ui/avatar';
@@ -48,7 +48,7 @@ function feed(about: Briefing | undefined): TemplateResult {
       <h2>今日待处理</h2>
       <button type="button" id="od-ag-thlink" @click=${() => navigateTo('todohub')}>待办中心${total ? ` · ${total}` : ''}${iconInText('forward')}</button>
     </div>
-    <div id="od-ag-top" class="desk-rows">${about ? matters(about) : html`<p class="desk-none" role="status">加载中…</p>`}</div>
+    <div id="od-ag-top" class="desk-rows">${about ? matters(about) : LOADING}</div>
 
     <div class="desk-head">
       <h2>记忆脉络</h2>
@@ -61,13 +61,22 @@ function feed(about: Briefing | undefined): TemplateResult {
   </div>`;
 }
 
+const LOADING = html`<p class="desk-none" role="status">加载中…</p>`;
+
+/** What couldn't be read isn't called nothing. */
+const NO_MATTERS = {
+  loading: LOADING,
+  failed: html`<button type="button" class="desk-none" @click=${() => void withLoaderBar('正在加载', briefing.refresh(true))}>待处理事项没有加载出来 · 点此重试</button>`,
+  read: html`<p class="desk-none">暂无待处理事项 · 录音或对话后自动生成</p>`,
+};
+
 function matters(about: Briefing): TemplateResult {
   const run = about.runs.find(isAwaiting);
   const initiative = about.inits.find(initiativeText);
   const rows = [run && runRow(run, about), initiative && initiativeRow(initiative, about, run ? 1 : 0)].filter(Boolean);
   // Whoever ticks a todo sees it ticked until the list is read again.
   const first = firstTodos(todos.list ?? [], MOST_ROWS - rows.length);
-  if (rows.length + first.length === 0) return html`<p class="desk-none">暂无待处理事项 · 录音或对话后自动生成</p>`;
+  if (rows.length + first.length === 0) return NO_MATTERS[briefing.outcome.matters];
   return html`${rows}<ul>${first.map((todo) => todoRow(todos.now(todo)))}</ul>`;
 }
 
@@ -99,7 +108,10 @@ function initiativeRow(initiative: Initiative, about: Briefing, index: number): 
 }
 
 function people(about: Briefing | undefined): TemplateResult {
-  if (!about?.people.length) return html`<span class="body"><b class="t">记忆构建中</b><span class="d">随录音与对话自动沉淀</span></span>`;
+  if (!about?.people.length) {
+    const [state, more] = briefing.outcome.people === 'failed' ? ['记忆没有加载出来', '联网后会自动更新'] : ['记忆构建中', '随录音与对话自动沉淀'];
+    return html`<span class="body"><b class="t">${state}</b><span class="d">${more}</span></span>`;
+  }
   return html`<span class="avatars">
       ${about.people.slice(0, 4).map(({ name }, index) => html`<button type="button" data-person=${name} aria-label=${name} @click=${() => openPerson(name)}>${avatar(name, index)}</button>`)}
     </span>

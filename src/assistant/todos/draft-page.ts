@@ -5,6 +5,7 @@ import { openPage } from '../../core/ui/page';
 import { API, listOf, read, send } from '../../net';
 import { avatar } from '../../core/ui/avatar';
 import { briefing } from '../briefing';
+import { textOf } from '../confirm/text';
 import type { AgentRun, Approval, RunSummary } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
 import { FAILED } from './changes';
@@ -37,7 +38,8 @@ export async function openDraft(summary: RunSummary): Promise<void> {
     void refresh();
     return;
   }
-  const draft = { ...draftOf(approval), subject: draftOf(approval).subject || '待确认草稿' };
+  const { to, subject } = draftOf(approval);
+  const draft = { to, subject: subject || '待确认草稿', body: textOf({ run, approval }) };
   const drop = async () => {
     page.element.inert = true;
     const dropped = await send('POST', API.agentApprove(run.id), { approval_id: idOf(approval), approved: false }).then(() => true, () => false);

@@ -105,15 +105,16 @@ function hub(choose: (filter: Filter) => void, retry: () => void): TemplateResul
       ${isKnown ? html`${chip('today', `今天 ${today + overdue}`)}${chip('week', `本周 ${week}`)}${chip('later', `以后 ${later + undated}`)}` : nothing}
       <button type="button" class="done" data-f="done" aria-pressed=${filter === 'done'} @click=${() => choose('done')}>已办${iconInText('forward')}</button>
     </div>
-    ${all ? list(listed(all)) : isLoading ? html`<p class="desk-none od-th-list" role="status">加载中…</p>` : failure(retry)}
+    ${all ? list(listed(all), retry) : isLoading ? html`<p class="desk-none od-th-list" role="status">加载中…</p>` : failure(retry)}
     ${aiNote('foot')}
   </div>`;
 }
 
 const failure = (retry: () => void) => html`<div class="state od-th-list">${icon('warning')}<strong>加载失败</strong><button type="button" class="button primary" @click=${retry}>重试</button></div>`;
 
-function list(shown: Todo[]): TemplateResult {
+function list(shown: Todo[], retry: () => void): TemplateResult {
   const drafts = filter === 'today' ? (briefing.now?.runs ?? []).filter(isAwaiting) : [];
+  if (shown.length + drafts.length === 0 && filter === 'today' && briefing.outcome.drafts === 'failed') return failure(retry);
   if (shown.length + drafts.length === 0) return html`<p class="desk-rows desk-none od-th-list">这里空空如也 · 录音或对话后自动生成</p>`;
   const readonly = filter === 'done';
   const row = (todo: Todo) => todoRow(todo, { readonly });

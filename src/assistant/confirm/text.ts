@@ -1,0 +1,9 @@
+import { typed } from '../../core/typed';
+import { draftOf } from '../runs/draft';
+import { idOf, type Waiting } from './groups';
+
+/** The user's own version of a drafted text; it outlasts the page. */
+export const editOf = (id: string) => `mail:${id}`;
+
+/** What would go out: the draft, or what the user has made of it. */
+export const textOf = (draft: Waiting) => typed.text(editOf(idOf(draft)), draftOf(draft.approval).body);
