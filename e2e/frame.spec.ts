@@ -40,6 +40,16 @@ test('a first start without a network can record, and fills the list once the ne
   await expect(row(page)).toBeVisible();
 });
 
+test('on a bad line, what follows the first screen is fetched again before anybody is bothered', async ({ page, person }) => {
+  person.has({ title: '周一例会', summary: '讨论了发布安排' });
+  let lost = 0;
+  await page.route('**/later-*.js', (route) => (++lost > 2 ? route.continue() : route.abort()));
+  await person.open();
+  await expect.poll(() => lost).toBe(3);
+  await row(page).tap();
+  await expect(page.getByText('讨论了发布安排')).toBeVisible();
+});
+
 for (const [name, fault] of Object.entries({
   'a refusal': { status: 500, body: '{"ok":false,"error":{"code":"INTERNAL","message":"x"}}' },
   'an empty body': { status: 200, body: '' },

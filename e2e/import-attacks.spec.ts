@@ -1,4 +1,5 @@
-import type { Page, Request } from '@playwright/test';
+import { rmSync, writeFileSync } from 'node:fs';
+import type { BrowserContext, Page, Request } from '@playwright/test';
 import { silence } from '../local/service/silence';
 import { expect, test } from './site';
 
@@ -115,6 +116,34 @@ test('a copied tab and one that is restored late neither send an import again no
   await restored.goto('/odalen/app/');
   await expect.poll(() => states(restored)).toEqual(['一.wav done']);
   expect(uploads).toHaveLength(1);
+});
+
+test('a file that is deleted while it waits is sent from the copy; without one it can be chosen again', async ({ page, person, site, playwright, launchOptions }, info) => {
+  const importThenDelete = async (on: Page) => {
+    const paths = ['一', '二'].map((name) => info.outputPath(`${name}.wav`));
+    for (const path of paths) writeFileSync(path, silence(3));
+    site.service.faults.add({ path: 'records', method: 'POST', delayMs: 2000, times: 1 });
+    const chooser = on.waitForEvent('filechooser');
+    await on.evaluate(() => window.__kxImport.pick('home'));
+    await (await chooser).setFiles(paths);
+    const sent = on.waitForRequest(isUpload);
+    await sheet(on).getByRole('button', { name: /导入 \d 个文件/ }).click();
+    await sent;
+    await on.waitForTimeout(500);
+    rmSync(paths[1]!);
+  };
+  // A private window keeps no copies of its own.
+  await person.open();
+  await importThenDelete(page);
+  await expect(page.getByRole('button', { name: '重新选择' })).toBeVisible();
+
+  const disk: BrowserContext = await playwright.chromium.launchPersistentContext(info.outputPath('profile'), { ...launchOptions, serviceWorkers: 'block' });
+  const kept = await disk.newPage();
+  await person.signInOn(kept);
+  await kept.goto(`${site.origin}/odalen/app/`);
+  await importThenDelete(kept);
+  await expect.poll(() => states(kept)).toEqual(['一.wav done', '二.wav done']);
+  await disk.close();
 });
 
 test('a page that is served without encryption imports and opens its recordings', async ({ page, person }) => {

@@ -52,6 +52,28 @@ for (const open of ['open', 'openInShell'] as const) {
   }
 }
 
+for (const open of ['open', 'openInShell'] as const) {
+  test(`a sign-in that ends at the moment of the upload holds nothing up; one that the user ends leaves no trace (${open})`, async ({ page, person, site }) => {
+    await person[open]();
+    await record(page, 2);
+    site.service.faults.add({ path: 'records', method: 'POST', times: 1, status: 401, body: '{"ok":false,"error":{"code":"UNAUTHORIZED","message":"token expired"}}' });
+    await control(page, 'done').tap();
+    await expect.poll(() => site.service.shownRecords(person.phone).length, { timeout: 5000 }).toBe(1);
+    expect(await items(page)).toEqual([]);
+
+    await record(page, 2);
+    site.service.faults.add({ path: 'records', method: 'POST', times: 1, delayMs: 1500 });
+    const sent = page.waitForRequest((request) => request.method() === 'POST' && request.url().endsWith('/records'));
+    await control(page, 'done').tap();
+    await sent;
+    await page.evaluate(() => void window.KestroAuth.logout());
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(2);
+    // The placeholder goes once the answer was taken in.
+    await expect(rows(page)).toHaveCount(0);
+    expect(await page.evaluate(() => localStorage.getItem('kx_pending_v1'))).toBe('[]');
+  });
+}
+
 test('an upload takes as long as the line needs', async ({ page, person, site, context }) => {
   await page.clock.install();
   await person.open();

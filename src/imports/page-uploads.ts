@@ -55,8 +55,9 @@ const nextTask = () => (loadTokens().access ? importTasks().find(({ native, stat
 
 async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
   changeTask(task, { state: 'uploading', pct: 0, err: '' });
-  const file = files.get(task.tid) ?? (await readFile(task.tid));
-  if (!file) return changeTask(task, { state: 'upload_failed', err: ERRORS.fileGone, retryable: false });
+  // The chosen file may have been changed or deleted since; the page's own copy is as it was.
+  const file = (await readFile(task.tid)) ?? files.get(task.tid);
+  if (!file) return fileGone(task);
   const startedAt = Date.now();
   try {
     const progress = (sent: number) => changeTask(task, sent < 1 ? { pct: Math.min(99, Math.round(sent * 100)) } : { pct: 100, state: 'transcribing' });
@@ -67,12 +68,17 @@ async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
   } catch (error) {
     // Its owner has left; a task that was removed stays removed.
     if (signal.aborted || !isOwn(task.owner)) return wait(task);
+    if (!(await isReadable(file))) return fileGone(task);
     // The service may have the file nevertheless; the next try under the same key finds that out.
     const { message } = error as Error;
     countFailure(task, 0, message);
     changeTask(task, { state: 'upload_failed', err: message });
   }
 }
+
+const fileGone = (task: ImportTask) => changeTask(task, { state: 'upload_failed', err: ERRORS.fileGone, retryable: false });
+
+const isReadable = (file: File) => file.slice(0, 1).arrayBuffer().then(() => true, () => false);
 
 /** Goes on by itself, here or at the next start, once its owner is signed in again. */
 const wait = (task: ImportTask) => changeTask(task, { state: 'queued', pct: 0, err: '' });

@@ -13,7 +13,7 @@ export async function patchedFetch(input: Input, init: KestroInit = {}): Promise
   if (!isKestroApi(url)) return fetchWithRetry(target, init);
   if (isAuthEndpoint(url)) return fetchWithRetry(target, withAppKey(target, init));
   if (requestMethod(target, init) === 'GET') {
-    if (Date.now() < rateCooldownUntil) return rateLimitedResponse();
+    if (performance.now() < rateCooldownUntil) return rateLimitedResponse();
     if (!(target instanceof Request) && !init.signal) return coalesceGet(url, () => sendKestroApi(target, init));
   }
   return sendKestroApi(target, init);
@@ -84,7 +84,7 @@ export function whenRateLimited(show: (message: string) => void): void {
 
 function noteRateLimited(response: Response): void {
   const wait = Number(response.headers.get('Retry-After')) || 5;
-  rateCooldownUntil = Date.now() + Math.min(20, Math.max(1, wait)) * 1000;
+  rateCooldownUntil = performance.now() + Math.min(20, Math.max(1, wait)) * 1000;
   response.clone().json().then(
     (body: ApiEnvelope) => showRateMessage(body?.error?.message || RATE_MESSAGE),
     () => undefined,

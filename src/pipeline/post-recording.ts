@@ -25,12 +25,16 @@ export interface PostOptions {
 /** Rejects with a text for the user, or with the signal's reason. */
 export async function postRecording(form: FormData, options: PostOptions = {}): Promise<Response> {
   await KestroAuth.freshAccess();
+  return withRenewal(() => post(form, options));
+}
+
+/** Uploads once more with a new token: the phone's clock may be wrong about how long the sign-in lasts. */
+export async function withRenewal<Reply extends { status: number }>(upload: () => Promise<Reply>): Promise<Reply> {
   const { access } = loadTokens();
-  const response = await post(form, options);
-  if (response.status !== 401) return response;
-  // The phone's clock may be wrong about how long the sign-in lasts.
+  const reply = await upload();
+  if (reply.status !== 401) return reply;
   if (loadTokens().access === access) await refreshAccess().catch(() => undefined);
-  return loadTokens().access ? post(form, options) : response;
+  return loadTokens().access ? upload() : reply;
 }
 
 /** Only the platform's older request object tells how far an upload has come. */

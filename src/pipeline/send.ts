@@ -3,7 +3,7 @@ import { absoluteApi, API, APP_KEY, KestroAuth, loadTokens, readEnvelope, Servic
 import { injected } from '../shell';
 import type { OfflineUpload } from './offline-store';
 import { isOwn } from './owner';
-import { longestMs, postRecording } from './post-recording';
+import { longestMs, postRecording, withRenewal } from './post-recording';
 import type { NativeUploadPayload, WebUploadPayload } from './types';
 
 // Sends a recording, for the first time or again. What comes back is the record that the service has made of it, or a
@@ -56,24 +56,24 @@ export async function sendFromShell(recording: NativeUploadPayload, owner?: stri
   const shell = injected();
   if (!shell?.uploadRecording) throw new Error('native bridge missing');
   const { id, format = 'wav', client_ref, dft, capture_recovered = false, segment_count = 0 } = recording;
-  const access = await KestroAuth.freshAccess().catch(() => loadTokens().access ?? '');
-  if (!isOwn(owner)) throw new Error('aborted: another account is signed in');
-  const reply = await shell.uploadRecording(
-    id,
-    absoluteApi(API.records).href,
-    { 'X-App-Key': APP_KEY, ...(access && { Authorization: `Bearer ${access}` }) },
-    {
-      format,
-      duration_sec: String(recording.duration_sec || 0),
-      language: 'zh',
-      ...(client_ref && { client_ref }),
-      metadata: recording.metadata
-        ?? JSON.stringify({ client_session_id: id || '', capture_engine: 'native_android', capture_recovered, segment_count }),
-      ...(dft && { draft_transcript: dft.slice(0, DRAFT_LENGTH) }),
-    },
-  );
-  // A shell without a network answers with status 0, which no response can have.
-  return createdRecord(new Response(reply?.body), reply?.status ?? 0);
+  await KestroAuth.freshAccess().catch(() => undefined);
+  const fields = {
+    format,
+    duration_sec: String(recording.duration_sec || 0),
+    language: 'zh',
+    ...(client_ref && { client_ref }),
+    metadata: recording.metadata
+      ?? JSON.stringify({ client_session_id: id || '', capture_engine: 'native_android', capture_recovered, segment_count }),
+    ...(dft && { draft_transcript: dft.slice(0, DRAFT_LENGTH) }),
+  };
+  const { status, body } = await withRenewal(async () => {
+    if (!isOwn(owner)) throw new Error('aborted: another account is signed in');
+    const { access } = loadTokens();
+    const headers = { 'X-App-Key': APP_KEY, ...(access && { Authorization: `Bearer ${access}` }) };
+    // A shell without a network answers with status 0, which no response can have.
+    return (await shell.uploadRecording!(id, absoluteApi(API.records).href, headers, fields)) ?? { status: 0, body: undefined };
+  });
+  return createdRecord(new Response(body), status);
 }
 
 /** What a second of sound takes when the shell doesn't tell the size. */

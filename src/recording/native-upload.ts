@@ -47,7 +47,7 @@ async function send(id: string, seconds: number, info: NativeRecordingInfo, orig
   const arrived = (record: Recording) => {
     telemetry('upload_success', 'info', 'records returned ok', { tookMs: Date.now() - started });
     forgetNative(id);
-    accepted(record, { nativeId: id, draft: payload.dft, localAudio: localAudioOf(info) });
+    accepted(record, owner, { nativeId: id, draft: payload.dft, localAudio: localAudioOf(info) });
     emit('offline-changed');
     return record;
   };

@@ -33,7 +33,7 @@ export async function uploadAudio(sound: Blob, seconds: number, origin?: Origin)
     await uploadFailed('web', payload, error, { owner: origin?.owner, whenSafe: origin?.forgetSound });
     return false;
   }
-  accepted(record, { draft: payload.dft, localAudio: { url: URL.createObjectURL(sound), dur: seconds } });
+  accepted(record, origin?.owner, { draft: payload.dft, localAudio: { url: URL.createObjectURL(sound), dur: seconds } });
   origin?.forgetSound();
   return record;
 }

@@ -1,5 +1,5 @@
 import { activeView, App, classifyError, isTerminalError, showError, telemetry, toast, type ErrorKind, type Recording } from '../core';
-import { DRAFT_LENGTH, isFinal, offlineQueue, pending, reasonOf, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
+import { DRAFT_LENGTH, isFinal, isOwn, offlineQueue, pending, reasonOf, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
 import type { RecordingSession } from './session';
 
 // What the uploads of the page and of the shell have in common: what they send along, and what follows.
@@ -20,7 +20,9 @@ export const messageOf = (error: unknown) => (error instanceof Error ? error.mes
 const READING = ['summary', 'confirm', 'agent', 'transcript'];
 
 /** The service has the recording: from here on the pending queue follows it. */
-export function accepted(record: Recording, options: EnqueueOptions): void {
+export function accepted(record: Recording, owner: string | undefined, options: EnqueueOptions): void {
+  // Whoever has signed out during the upload finds it in the list; the next person must not.
+  if (!isOwn(owner)) return;
   pending.enqueue(record, 'rec', options);
   App._freshRecId = record.id;
   void refresh(record.id);
