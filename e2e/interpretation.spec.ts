@@ -44,3 +44,21 @@ test('a recording with live interpretation ends as whole as one without', async 
   for (const { metadata } of site.service.shownRecords(person.phone)) expect(metadata!.audio_path).toBeTruthy();
   await expect.poll(openSockets).toBe(0);
 });
+
+test('another language chosen in the middle of a sentence costs none of it', async ({ page, person }) => {
+  Object.assign(speech, { tones: true, finalMs: 600 });
+  await giveVoice(page);
+  await person.open();
+  await page.getByRole('button', { name: '开始录音' }).first().tap();
+  await page.getByRole('button', { name: '同传 · 关' }).tap();
+  await page.getByRole('button', { name: '中文' }).tap();
+  await speak(page, [1, 2, 3, 4]);
+  await page.waitForTimeout(400);
+  const speaking = speak(page, [5, 6, 7, 8, 9]);
+  await page.waitForTimeout(700);
+  await page.getByRole('button', { name: /同传 · / }).tap();
+  await page.getByRole('button', { name: 'English' }).tap();
+  await speaking;
+  // What was said before stays as it was.
+  await expect(page.locator('.kx-stream-trg')).toHaveText('一二三四five six seven eight nine');
+});

@@ -2,20 +2,25 @@ import { App } from '../core';
 import { listenToShell, type Pcm } from '../core/media';
 import { SpeechSocket } from '../core/speech';
 import { growingDelay, loadTokens, whenUserLeaves } from '../net';
-import { detectLanguage, to16k } from '../translation';
+import { detectLanguage, Interpreter, to16k, type Pair } from '../translation';
 import { settings } from './settings';
 import { card, changeCard, NO_LIVE_TEXT } from './state';
 
 // While the card records, it streams its sound through the shell: that becomes words, and subtitles if they are
 // wanted. The recording itself never depends on it; its minutes come from the file.
 
-interface Channel {
-  socket: SpeechSocket;
-  close(): void;
+let words: { socket: SpeechSocket; close(): void } | null = null;
+
+/** The sentences that one stream has brought, in whatever languages. */
+interface Subtitles {
+  interpreter: Interpreter;
+  from: string;
+  to: string;
+  pairs: Pair[];
+  scope: AbortController;
 }
 
-let words: Channel | null = null;
-let subtitles: (Channel & { from: string; to: string }) | null = null;
+let subtitles: Subtitles | null = null;
 
 const RATE = 16_000;
 
@@ -30,7 +35,7 @@ function hear(frame: Pcm, sampleRate = RATE): void {
   words.socket.send(frame);
   if (settings.subtitles() && !transErr) {
     subtitles ??= openSubtitles();
-    subtitles.socket.send(to16k(frame, sampleRate || RATE));
+    subtitles.interpreter.send(to16k(frame, sampleRate || RATE));
   }
 }
 
@@ -40,7 +45,7 @@ function whileStreaming(): () => boolean {
   return () => [name, ''].includes(card().realtimeName);
 }
 
-function openWords(sampleRate: number): Channel {
+function openWords(sampleRate: number): NonNullable<typeof words> {
   const scope = new AbortController();
   const isCurrent = whileStreaming();
   const socket = new SpeechSocket({ sampleRate }, {
@@ -64,38 +69,38 @@ export function sourceFor(target: string, said = card().liveFinal): string {
   return target === 'zh' ? 'en' : 'zh';
 }
 
-function openSubtitles(): NonNullable<typeof subtitles> {
-  const scope = new AbortController();
+/** `earlier` ones in other languages are gone on with: the sentence under way is heard anew. */
+function openSubtitles(earlier: Subtitles | null = null): Subtitles {
+  const pairs: Pair[] = earlier?.pairs ?? card().transPairs.map(({ src, trg }) => ({ src, dst: trg }));
+  const scope = earlier?.scope ?? new AbortController();
   const isCurrent = whileStreaming();
   const to = settings.subtitles();
   const from = sourceFor(to);
-  const socket = new SpeechSocket({ from, to }, {
-    onSource: (src, final) => final && isCurrent() && changeCard({ transPairs: [...card().transPairs, { src, trg: '' }] }),
-    onTranslation(trg, final) {
+  const interpreter: Interpreter = new Interpreter({ from, to }, {
+    onPair: (pair) => pairs.push(pair),
+    onText() {
       if (!isCurrent()) return;
-      if (!final) return changeCard({ transPartial: trg });
-      const pairs = [...card().transPairs];
-      const last = pairs.at(-1);
-      if (last && !last.trg) pairs[pairs.length - 1] = { ...last, trg };
-      else pairs.push({ src: '', trg });
-      changeCard({ transPairs: pairs, transPartial: '' });
+      const { src, dst } = interpreter.subtitles.live;
+      const shown = src ? [...pairs, { src, dst: '' }] : pairs;
+      changeCard({ transPairs: shown.map((pair) => ({ src: pair.src, trg: pair.dst })), transPartial: dst });
     },
     onComplaint() {
       if (isCurrent()) changeCard({ transErr: '翻译已断开 · 转写不受影响' });
       closeSubtitles();
     },
   }, scope.signal);
-  return { socket, from, to, close: () => scope.abort() };
+  earlier?.interpreter.passOn(interpreter);
+  return { interpreter, from, to, pairs, scope };
 }
 
 function closeSubtitles(): void {
-  subtitles?.close();
+  subtitles?.scope.abort();
   subtitles = null;
 }
 
 /** The subtitles change over when somebody goes on in another language. */
 function followSpeaker(): void {
-  if (subtitles && sourceFor(subtitles.to) !== subtitles.from) closeSubtitles();
+  if (subtitles && sourceFor(subtitles.to) !== subtitles.from) subtitles = openSubtitles(subtitles);
 }
 
 const LAST_WORDS_MS = 1500;
@@ -115,7 +120,7 @@ export const live = {
   /** What was said stays to be read. */
   end(): void {
     void words?.socket.finish(LAST_WORDS_MS);
-    void subtitles?.socket.finish(LAST_SUBTITLE_MS);
+    void subtitles?.interpreter.finish(LAST_SUBTITLE_MS, 0);
     words = subtitles = null;
   },
 
@@ -137,7 +142,8 @@ export const live = {
   /** "" switches them off. */
   setSubtitles(language: string): void {
     settings.setSubtitles(language);
-    closeSubtitles();
+    if (language && subtitles) subtitles = openSubtitles(subtitles);
+    else closeSubtitles();
     changeCard({ transErr: '', transPartial: '', ...(!language && { transPairs: [] }) });
   },
 };

@@ -16,6 +16,8 @@ export { onHoldKey, onTapOfReader } from './hold';
 export { languageOf, talkLanguages } from './languages';
 export { pickLanguage, pickVoice } from './parts';
 export { changeTalkConfig, talkConfig, voiceName } from './settings';
+export { Interpreter } from './speech/interpreter';
+export type { Pair } from './speech/subtitles';
 export { to16k } from './speech/resample';
 export { Dictation } from './text/dictation';
 export { SpokenText } from './text/spoken-text';

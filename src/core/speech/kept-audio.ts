@@ -1,23 +1,33 @@
-import type { Pcm } from '../media';
+import { peakOf, type Pcm } from '../media';
 
 const KEPT_SECONDS = 40;
 /** A final text comes after the pause that ends its sentence; by then the next one may have begun. */
 const OVERLAP_SECONDS = 0.5;
+/** Between two sentences. */
+const PAUSE_SECONDS = 0.3;
+/** In a pause, a frame is this much quieter than the loudest one. */
+const QUIET = 0.2;
 
 /** The audio of the sentence under way: what the next connection has to hear if this one breaks. */
 export class KeptAudio {
-  frames: Pcm[] = [];
   /** False once the beginning of a very long sentence is gone. */
   whole = true;
+  private pieces: { frame: Pcm; peak: number }[] = [];
   private samples = 0;
+  /** How much of it belongs to a sentence that is understood. */
+  private known = 0;
 
   constructor(private readonly sampleRate: number) {}
+
+  get frames(): Pcm[] {
+    return this.pieces.map(({ frame }) => frame);
+  }
 
   /** While the service listens, the newest audio is kept; while it doesn't, the first words are. */
   add(frame: Pcm, heard: boolean): void {
     const limit = KEPT_SECONDS * this.sampleRate;
     if (!heard && this.samples >= limit) return;
-    this.frames.push(frame);
+    this.pieces.push({ frame, peak: peakOf(frame, 10) });
     this.samples += frame.length;
     if (this.samples <= limit || !heard) return;
     this.whole = false;
@@ -26,7 +36,8 @@ export class KeptAudio {
 
   /** The sentence has its final text. */
   understood(): void {
-    this.shorten(OVERLAP_SECONDS * this.sampleRate);
+    this.shorten(this.nextSentence() ?? OVERLAP_SECONDS * this.sampleRate);
+    this.known = Math.min(this.samples, OVERLAP_SECONDS * this.sampleRate);
     this.whole = true;
   }
 
@@ -35,7 +46,30 @@ export class KeptAudio {
     this.whole = true;
   }
 
+  /** Over a slow line the final text comes late: how much was said since the pause behind its sentence. */
+  private nextSentence(): number | undefined {
+    const loud = QUIET * Math.max(...this.pieces.map(({ peak }) => peak));
+    let since = 0;
+    let pause = 0;
+    let isSpoken = false;
+    for (const { frame, peak } of [...this.pieces].reverse()) {
+      if (peak > loud) {
+        if (pause >= PAUSE_SECONDS * this.sampleRate) return isSpoken && this.samples - since > this.known ? since : undefined;
+        isSpoken = true;
+        pause = 0;
+      } else {
+        pause += frame.length;
+      }
+      since += frame.length;
+    }
+    return undefined;
+  }
+
   private shorten(samples: number): void {
-    while (this.samples > samples) this.samples -= this.frames.shift()!.length;
+    while (this.samples > samples) {
+      const { length } = this.pieces.shift()!.frame;
+      this.samples -= length;
+      this.known = Math.max(0, this.known - length);
+    }
   }
 }

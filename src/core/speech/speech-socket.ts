@@ -40,6 +40,8 @@ export class SpeechSocket {
   private readonly kept: KeptAudio;
   private readonly guess = { source: '', translation: '' };
   private understood = false;
+  /** No more audio comes, and the newest text is final. */
+  private saidLast = false;
   private ready = false;
   private ending: { wordsMs: number; connectMs: number; slowMs: number; done: () => void } | undefined;
   private endTimer: ReturnType<typeof setTimeout> | undefined;
@@ -91,6 +93,13 @@ export class SpeechSocket {
     this.settle();
   }
 
+  /** Ends at once, and gives the audio of the sentence under way to whoever goes on with it. */
+  passOn(): Pcm[] {
+    this.socket.close();
+    this.dropTorn();
+    return this.kept.frames;
+  }
+
   private async address(): Promise<string> {
     // A long stream outlives its token. Without a network the stored one has to do.
     const token = await KestroAuth.freshAccess().catch(() => loadTokens().access ?? '');
@@ -136,9 +145,8 @@ export class SpeechSocket {
     this.understood ||= text !== '';
     this.guess[kind] = final ? '' : text;
     if (kind === 'source') {
-      // Once no more audio comes, no next sentence can have begun: heard again, the last word would be written twice.
-      if (final && this.ending) this.kept.clear();
-      else if (final) this.kept.understood();
+      if (final) this.kept.understood();
+      this.saidLast = final && this.ending !== undefined;
       this.events.onSource?.(text, final);
     } else {
       this.events.onTranslation?.(text, final);
@@ -149,16 +157,20 @@ export class SpeechSocket {
     const wasReady = this.ready;
     this.ready = false;
     if (this.ending) {
-      // Having said everything, the service hangs up. A cut is something else, unless nothing is left to be heard.
-      if (CLOSED_PROPERLY.includes(lost.code) || (wasReady && this.kept.frames.length === 0)) return this.ending.done();
+      // Having said everything, the service hangs up. A cut is something else, unless it comes right after the last words:
+      // heard again, they would be written twice.
+      if (CLOSED_PROPERLY.includes(lost.code) || (wasReady && this.saidLast)) return this.ending.done();
       this.endIn(this.ending.connectMs);
     }
-    // The next connection hears the sentence again and replaces the guess at it, unless its beginning is gone.
-    if (wasReady && !this.kept.whole) {
-      this.kept.clear();
-      this.settle();
-    }
+    if (wasReady) this.dropTorn();
     this.events.onLost?.(lost);
+  }
+
+  /** The next connection hears the sentence again and replaces the guess at it, unless its beginning is gone. */
+  private dropTorn(): void {
+    if (this.kept.whole) return;
+    this.kept.clear();
+    this.settle();
   }
 
   /** Nothing better will come for these sentences. */

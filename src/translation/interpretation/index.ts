@@ -37,6 +37,7 @@ class Interpretation {
   private readonly chip = document.createElement('div');
   private target = '';
   private source = '';
+  /** Ends when the user switches it off. */
   private stream = new AbortController();
   private interpreter: Interpreter | undefined;
 
@@ -89,30 +90,35 @@ class Interpretation {
   }
 
   private open(target: string): void {
-    this.stream.abort();
-    const own = (this.stream = new AbortController());
+    const earlier = this.interpreter;
+    if (!earlier) this.stream = new AbortController();
     const state = captions._state;
     this.target = target;
     this.source = this.sourceFor(target);
     Object.assign(state, { translating: true, transPartialText: '' });
-    const interpreter = new Interpreter({ from: this.source, to: target }, {
+    this.interpreter = new Interpreter({ from: this.source, to: target }, {
       onSource: (text, final) => captions.acceptSourceFallback(text, final),
       onTranslated: (text) => (state.transFinalText = odJoinSeg(state.transFinalText, text)),
       onText: () => {
-        state.transPartialText = interpreter.subtitles.live.dst;
+        state.transPartialText = this.interpreter?.subtitles.live.dst ?? '';
         captions.repaint();
       },
       onComplaint: () => this.giveUp(),
-    }, own.signal);
-    this.interpreter = interpreter;
-    if (!captions.listen((frame, sampleRate) => interpreter.send(to16k(frame, sampleRate)), own.signal)) this.giveUp();
+    }, this.stream.signal);
+    if (earlier) earlier.passOn(this.interpreter);
+    else if (!captions.listen((frame, sampleRate) => this.interpreter?.send(to16k(frame, sampleRate)), this.stream.signal)) this.giveUp();
   }
 
   /** The service is told that this was all; what it still says is read by nobody. */
   private close(): void {
     this.target = '';
     void this.interpreter?.finish(0, 0);
+    this.stop();
+  }
+
+  private stop(): void {
     this.stream.abort();
+    this.interpreter = undefined;
   }
 
   private clear(): void {
@@ -121,7 +127,7 @@ class Interpretation {
   }
 
   private giveUp(): void {
-    this.stream.abort();
+    this.stop();
     this.target = '';
     this.clear();
     this.paint();

@@ -22,18 +22,14 @@ export class Lecture implements SpokenTalk {
   readonly cards: Card[] = [];
   private startedAt = 0;
   private readonly capture = new AbortController();
-  /** One stream for each pair of languages. */
-  private stream = new AbortController();
+  /** One for each pair of languages, one after another. */
   private interpreter!: Interpreter;
   private readonly sounds: SoundQueue;
   private delivered: Delivered = async () => undefined;
 
-  constructor(private readonly changed: () => void, private readonly notify: (notice: Notice) => void, signal: AbortSignal) {
+  constructor(private readonly changed: () => void, private readonly notify: (notice: Notice) => void, private readonly signal: AbortSignal) {
     this.sounds = new SoundQueue(() => this.askForTouch(), this.capture.signal);
-    signal.addEventListener('abort', () => {
-      this.capture.abort();
-      this.stream.abort();
-    }, { once: true });
+    signal.addEventListener('abort', () => this.capture.abort(), { once: true });
     this.connect();
   }
 
@@ -63,9 +59,9 @@ export class Lecture implements SpokenTalk {
 
   /** The languages have changed: from now on it hears and translates in the new ones. */
   reconnect(): void {
-    this.add(this.live);
-    this.stream.abort();
+    const earlier = this.interpreter;
     this.connect();
+    earlier.passOn(this.interpreter);
     this.changed();
   }
 
@@ -92,7 +88,6 @@ export class Lecture implements SpokenTalk {
   }
 
   private connect(): void {
-    this.stream = new AbortController();
     const { listenSrc: from, listenDst: to } = talkConfig;
     // Only into a headset: among other people, the phone stays silent.
     const aloud = async () => Boolean(await connectedHeadset());
@@ -104,7 +99,7 @@ export class Lecture implements SpokenTalk {
       onLost: () => this.notify({ kind: 'reconnecting' }),
       onReady: () => this.notify({ kind: 'nothing' }),
       retryDelay: () => RETRY_MS,
-    }, this.stream.signal);
+    }, this.signal);
   }
 
   private add(pair: Pair): void {

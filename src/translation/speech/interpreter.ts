@@ -51,6 +51,12 @@ export class Interpreter {
     await this.translateRest();
   }
 
+  /** The languages have changed: another one hears the sentence under way anew, and goes on. */
+  passOn(next: Interpreter): void {
+    for (const frame of this.socket.passOn()) next.send(frame);
+    void this.translateRest();
+  }
+
   /** What was understood before a connection broke isn't heard again; its text is enough for a translation. */
   private async translateRest(): Promise<void> {
     const pair = this.signal.aborted ? undefined : this.subtitles.takeUntranslated();

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { KeptAudio } from './kept-audio';
+
+const RATE = 1000;
+
+/** Each letter is a tenth of a second, "." a quiet one, "|" a final text that comes at this moment. */
+test.each([
+  ['nothing is understood yet', 'aaa...bbb', 'aaa...bbb'],
+  ['the pause behind the sentence stays', 'aaaaaaa.....|', '.....'],
+  ['a text that comes late leaves the next sentence whole', 'aaaaa....bbbbbbbb|b', '....bbbbbbbbb'],
+  ['a breath in the middle of a sentence ends none', 'aaa....aaaa.....|', '.....'],
+  ['the silence before a sentence doesn’t make it the next one', '....aaaaaaaa|', 'aaaaa'],
+  ['what is understood isn’t heard as the beginning of the next sentence', 'aaaaaa....|bbbbbbbb|', 'bbbbb'],
+])('%s', (_, said, kept) => {
+  const audio = new KeptAudio(RATE);
+  for (const letter of said) {
+    if (letter === '|') audio.understood();
+    else audio.add(new Int16Array(RATE / 10).fill(letter === '.' ? 20 : 9000 + letter.charCodeAt(0)), true);
+  }
+  expect(audio.frames.map(([sample]) => (sample === 20 ? '.' : String.fromCharCode(sample! - 9000))).join('')).toBe(kept);
+});
