@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import type { Account } from '../local/service/store';
 import { workOf } from '../local/service/agent';
+import { interruption } from '../local/service/families/assistant';
 import { expect, test } from './site';
 
 let drafts = 0;
@@ -120,6 +121,23 @@ test('the second tap of a hasty hand lets no other mail go', async ({ page, pers
     return document.elementFromPoint(x + 9, y + 9)?.closest('article')?.dataset.approval;
   });
   expect(hit).toBeUndefined();
+});
+
+test('drafting that is cut off half-way is waited for, not offered again', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会', people: ['王总'], todos: [{ title: '发报价', risk_level: 'L2' }] });
+  const { runs } = workOf(site.service.store.account(person.phone));
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  interruption.afterEvents = 4;
+  await page.getByRole('button', { name: '让 AI 起草这些动作' }).tap();
+  await expect.poll(() => runs.length).toBe(1);
+  delete interruption.afterEvents;
+  const { pending_approvals } = runs[0]!;
+  Object.assign(runs[0]!, { status: 'running', pending_approvals: [] });
+  await page.waitForTimeout(1000);
+  await expect(page.getByText('AI 正在起草高风险动作…')).toBeVisible();
+  Object.assign(runs[0]!, { status: 'awaiting_approval', pending_approvals });
+  await expect(card(page, '发报价')).toBeVisible();
 });
 
 test('a service that is out of order is never taken for "nothing to confirm"', async ({ page, person, site }) => {

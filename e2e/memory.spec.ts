@@ -109,6 +109,8 @@ test('a changed draft outlasts a failed copy, a refusal, other cards and a reloa
   const draft = kept.getByRole('textbox');
   await kept.locator('summary').tap();
   await draft.fill('我自己的话');
+  // The service does it, although its answer is lost.
+  site.service.faults.add({ path: 'initiatives/*', method: 'POST', drop: 'reply', times: 1 });
   await card('延后一周').getByRole('button', { name: '忽略' }).tap();
   await expect(page.locator('.init')).toHaveCount(1);
   await expect(draft).toHaveValue('我自己的话');

@@ -26,8 +26,8 @@ export function openPromise(promise: Promised, group: Group, followUp: Initiativ
       busy = undefined;
       paint();
       toast(failure ?? done);
-      if (failure) return;
-      sheet.close();
+      if (!failure) sheet.close();
+      // Also after a failure: only its answer may have been lost.
       changed();
     };
     return html`<button type="button" class="button wide ${look}" ?disabled=${busy !== undefined} @click=${act}>${busy?.[0] === label ? busy[1] : label}</button>`;

@@ -51,7 +51,7 @@ let chosen: Group | undefined;
 export function promises({ paint, reload, followUpOf, signal }: Place) {
   const newest = latest();
   let portrait: { fulfillment_rate?: number; total_commitments?: number } | undefined;
-  /** Undefined when they couldn't be read. */
+  /** Undefined until they could be read. */
   let all: Promised[] | undefined;
   let isAsked = false;
 
@@ -61,8 +61,9 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
     const [figures, list] = await Promise.all([ask<NonNullable<typeof portrait>>(API.aggPortrait), ask<{ commitments?: Promised[] }>(API.commitmentsList)]);
     if (!isNewest()) return;
     isAsked = true;
-    portrait = figures;
-    all = list && listOf(list.commitments);
+    // What can't be read anew stays as it was.
+    portrait = figures ?? portrait;
+    all = list ? listOf(list.commitments) : all;
     paint();
   };
 

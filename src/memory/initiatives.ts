@@ -36,9 +36,10 @@ type State = 'loading' | 'scanning' | 'loaded' | 'failed';
 
 export function enter({ view, signal }: Visit): void {
   const newest = latest();
-  let state: State = 'loading';
+  const known = () => (briefing.now?.inits ?? []).filter(({ id }) => id);
+  let all = known();
+  let state: State = all.length ? 'loaded' : 'loading';
   let isScanning = false;
-  let all: Initiative[] = [];
   /** What a card says on the button that was tapped last. */
   const said = new Map<string, { button: string; text: string; busy?: boolean }>();
   const leaving = new Set<string>();
@@ -69,7 +70,7 @@ export function enter({ view, signal }: Visit): void {
     paint();
     const isRead = await briefing.refreshInitiatives();
     if (!isNewest() || signal.aborted) return;
-    if (isRead) all = (briefing.now?.inits ?? []).filter(({ id }) => id);
+    if (isRead) all = known();
     state = isRead ? 'loaded' : 'failed';
     if (isRead) App._updateBadge('kx-bb-init-badge', all.filter(({ kind }) => kind !== OVERDUE).length);
     if (isRead && all.length === 0 && !hasScanned) {
@@ -116,6 +117,8 @@ export function enter({ view, signal }: Visit): void {
     say('处理中…', true);
     const failure = await work;
     say(failure ?? done, !failure && button !== 'edit');
+    // Only the answer may have been lost.
+    if (failure && button !== 'edit') void load();
     if (!failure && button === 'adopt') setTimeout(() => leave(initiative), READ_MS);
     if (!failure && button === 'dismiss') leave(initiative);
   };

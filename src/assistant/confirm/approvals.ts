@@ -2,7 +2,7 @@ import { activeView, App, define, emit, latest, toast, type Recording } from '..
 import { typed } from '../../core/typed';
 import { API, listOf, loadJson, read, saveItem, saveJson, send, ServiceError, StreamRefused, whenUserLeaves } from '../../net';
 import { briefing } from '../briefing';
-import type { AgentRun } from '../runs/agent-run';
+import { approvalsOf, type AgentRun } from '../runs/agent-run';
 import { draftOf, hasOwnText } from '../runs/draft';
 import { groupApprovals, idOf, type ApprovalGroup, type Waiting } from './groups';
 import { editOf, textOf } from './text';
@@ -74,7 +74,7 @@ export function groups(): ApprovalGroup[] {
 }
 
 const withApprovals = (runs: AgentRun[] | undefined) =>
-  listOf(runs).map((run) => ({ ...run, pending_approvals: listOf(run.pending_approvals).filter(({ id }) => id) }));
+  listOf(runs).map((run) => ({ ...run, pending_approvals: approvalsOf(run) }));
 
 const waitingIn = (runs: AgentRun[]): Waiting[] => runs.flatMap((run) => (run.pending_approvals ?? []).map((approval) => ({ run, approval })));
 

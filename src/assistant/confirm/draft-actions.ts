@@ -1,7 +1,9 @@
 import { emit, toast } from '../../core';
 import { API, send, streamEvents, whenUserLeaves } from '../../net';
 import { briefing } from '../briefing';
-import { fold, nothingYet } from '../runs/progress';
+import type { AgentRun } from '../runs/agent-run';
+import { followRun } from '../runs/follow';
+import { conclude, fold, nothingYet } from '../runs/progress';
 import { load, reasonOf, shown } from './approvals';
 
 let work = new AbortController();
@@ -24,21 +26,33 @@ export async function draftActions(recordId: string, anew = false): Promise<void
     emit('approvals-changed');
   };
   show(0);
+  let run = nothingYet;
+  let problem: unknown;
   try {
     if (anew) await send('POST', API.recordClearRejected(recordId)).catch(() => undefined);
-    let run = nothingYet;
     for await (const event of streamEvents(API.agentRunStream, { record_id: recordId, role: 'founder', prompt: DRAFT_ALL, outcome: '起草对外高风险动作' }, { signal })) {
       run = fold(run, event);
       show(run.steps.length + run.steps.filter(({ output }) => output !== undefined).length);
     }
   } catch (error) {
-    if (signal.aborted) return;
-    toast(`起草失败：${reasonOf(error)}`);
+    problem = error;
   }
+  // Cut off half-way, it goes on at the service: whoever started it once more would have everything drafted twice.
+  const isDone = conclude(run) !== undefined || (await goesOn(recordId, run.id, signal).catch(() => false));
+  if (signal.aborted) return;
+  if (problem && !isDone) toast(`起草失败：${reasonOf(problem)}`);
   drafting.delete(recordId);
   emit('approvals-changed');
   void briefing.refreshRuns();
   if (shown.recordId === recordId) await load(recordId);
+}
+
+/** Waits for the end of a run; true when that is a good one. */
+async function goesOn(recordId: string, runId: string | undefined, signal: AbortSignal): Promise<boolean> {
+  if (!runId) return false;
+  let last: AgentRun | undefined;
+  for await (const found of followRun(recordId, ({ id }) => id === runId, signal)) last = found;
+  return last !== undefined && last.status !== 'error' && last.status !== 'aborted';
 }
 
 /** The next user hears nothing of it. */

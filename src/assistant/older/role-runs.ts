@@ -1,8 +1,9 @@
 import { App, emit, on, parseTime, toast } from '../../core';
-import { API, listOf, read, send, ServiceError, streamEvents, whenUserLeaves, type AgentRunSnapshot } from '../../net';
+import { API, send, ServiceError, streamEvents, whenUserLeaves, type AgentRunSnapshot } from '../../net';
 import { briefing } from '../briefing';
 import { reasonOf, shown } from '../confirm/approvals';
 import type { AgentRun } from '../runs/agent-run';
+import { followRun } from '../runs/follow';
 import { conclude, fold, nothingYet, type RunProgress } from '../runs/progress';
 import { userStays } from './stay';
 import { momentsOf, stepCounts } from './timeline';
@@ -108,8 +109,6 @@ async function ask(run: RoleRun, signal: AbortSignal): Promise<void> {
   }
 }
 
-const LOOK_AGAIN_MS = 3000;
-const MOST_LOOKS = 100;
 const CLOCKS_DIFFER_MS = 60_000;
 
 /**
@@ -117,17 +116,13 @@ const CLOCKS_DIFFER_MS = 60_000;
  * begun again, or everything that it enters or drafts would be there twice.
  */
 async function isFound(run: RoleRun, signal: AbortSignal): Promise<boolean> {
-  for (let looks = 0; looks < MOST_LOOKS; looks++) {
-    const { runs: all } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(run.recordId), { retries: 2, signal });
-    const snapshot = listOf(all).find((one) => isRecordOf(run, one));
-    if (!snapshot) return false;
+  let isThere = false;
+  for await (const snapshot of followRun(run.recordId, (one) => isRecordOf(run, one), signal)) {
+    isThere = true;
     told.add(snapshot.id);
     change(run, { progress: { ...run.progress, id: snapshot.id, snapshot }, problem: undefined });
-    if (snapshot.status !== 'running' && snapshot.status !== 'queued') return true;
-    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
-    signal.throwIfAborted();
   }
-  throw new Error('still at work');
+  return isThere;
 }
 
 /** A run that was lost before it had an id is known by its role and its time. */

@@ -1,3 +1,5 @@
+import { listOf } from '../../net';
+
 // A task that the service carries out for the user, and the actions in it that wait for the user's word.
 
 export type RiskLevel = 'L0' | 'L1' | 'L2';
@@ -34,6 +36,13 @@ export interface AgentRun {
   pending_approvals?: Approval[];
   final_message?: string;
 }
+
+/** The actions of a run that wait; older services name them by `approval_id`. */
+export const approvalsOf = ({ pending_approvals }: AgentRun): Approval[] =>
+  listOf(pending_approvals as (Approval & { approval_id?: string })[]).flatMap((approval) => {
+    const id = approval.id || approval.approval_id;
+    return id ? [{ ...approval, id }] : [];
+  });
 
 /** A run as the lists of runs show it. */
 export interface RunSummary {

@@ -6,7 +6,7 @@ import { API, listOf, read, send } from '../../net';
 import { avatar } from '../../core/ui/avatar';
 import { briefing } from '../briefing';
 import { textOf } from '../confirm/text';
-import type { AgentRun, Approval, RunSummary } from '../runs/agent-run';
+import { approvalsOf, type AgentRun, type Approval, type RunSummary } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
 import { FAILED } from './changes';
 import './draft-page.css';
@@ -29,10 +29,10 @@ export async function openDraft(summary: RunSummary): Promise<void> {
   // A second tap has asked again, or the user has gone on.
   if (!isNewest() || activeView() !== 'todohub') return;
   if (!answer) return toast('加载失败，请重试');
-  const waiting = listOf(answer.runs).filter(({ pending_approvals }) => pending_approvals?.length);
+  const waiting = listOf(answer.runs).filter((one) => approvalsOf(one).length);
   // The list of runs names none by an id; without a match the recording's first draft is the best guess.
   const run = waiting.find((one) => one.role === summary.role && isSameTime(one.created_at, summary.created_at)) ?? waiting[0];
-  const approval = run?.pending_approvals?.[0];
+  const approval = run && approvalsOf(run)[0];
   if (!run || !approval) {
     toast('该草稿已处理或已过期');
     void refresh();
@@ -42,7 +42,7 @@ export async function openDraft(summary: RunSummary): Promise<void> {
   const draft = { to, subject: subject || '待确认草稿', body: textOf({ run, approval }) };
   const drop = async () => {
     page.element.inert = true;
-    const dropped = await send('POST', API.agentApprove(run.id), { approval_id: idOf(approval), approved: false }).then(() => true, () => false);
+    const dropped = await send('POST', API.agentApprove(run.id), { approval_id: approval.id, approved: false }).then(() => true, () => false);
     page.close();
     toast(dropped ? '已拒绝该草稿' : FAILED);
     // Also after a failure: only its answer may have been lost.
@@ -69,8 +69,6 @@ export async function openDraft(summary: RunSummary): Promise<void> {
 }
 
 const isSameTime = (one?: string | number, other?: string | number) => parseTime(one)?.getTime() === parseTime(other)?.getTime();
-
-const idOf = (approval: Approval & { approval_id?: string }) => approval.id || approval.approval_id;
 
 function addressee({ tool_name, args }: Approval, { to, subject }: { to: string; subject: string }): TemplateResult {
   const email = typeof args?.email === 'string' ? args.email : '';
