@@ -167,6 +167,18 @@ test('what was finished overnight is ready in the morning, also when the network
   expect(await states(page)).toEqual([]);
 });
 
+test('a clock that is set anew while a recording is waited for makes it no failure', async ({ page, person, site }) => {
+  site.service.stepMs = 1e9;
+  await person.open();
+  const id = await upload(page, '周会');
+  await moveClock(page, 3 * 3_600_000);
+  const looked = page.waitForResponse(`**/records/${id}`);
+  await page.evaluate(() => window.__kxPending.kick());
+  await looked;
+  await page.waitForTimeout(200);
+  expect(await states(page)).toEqual(['transcribing']);
+});
+
 test('fifty recordings of a day offline are sent once each, below the limit of the service', async ({ page, person, site }) => {
   test.slow();
   await person.open();

@@ -74,6 +74,21 @@ for (const open of ['open', 'openInShell'] as const) {
   });
 }
 
+test('whoever signs out during an upload is at the sign-in screen at once, and the recording arrives', async ({ page, person, site }) => {
+  await person.open();
+  await record(page, 2);
+  site.service.faults.add({ path: 'records', method: 'POST', times: 1, delayMs: 6000 });
+  await control(page, 'done').tap();
+  await page.locator('[data-proto-go="me"]').tap();
+  await page.getByRole('button', { name: /^用户/ }).tap();
+  await page.getByRole('button', { name: '退出登录' }).tap();
+  await page.getByLabel('请输入手机号').fill('13812345678');
+  expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  await page.waitForTimeout(1000);
+  await expect(page.getByLabel('请输入手机号')).toHaveValue('13812345678');
+});
+
 test('an upload takes as long as the line needs', async ({ page, person, site, context }) => {
   await page.clock.install();
   await person.open();

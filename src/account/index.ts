@@ -50,7 +50,7 @@ function isSignedIn(): boolean {
 }
 
 /** The cover is there at once; what stands on it follows. */
-function coverApp(): void {
+export function coverApp(): void {
   const { element: cover } = openOverlay({ name: 'gate', layer: LAYER.gate, label: '登录', dismissible: false });
   cover.id = 'kx-entry-gate';
   void import('./entry-gate').then(({ showEntryGate }) => {

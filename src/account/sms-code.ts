@@ -17,12 +17,12 @@ export class SmsCodeButton {
 
   get label(): string {
     if (this.sending) return '发送中…';
-    const left = Math.ceil((this.freeAt - Date.now()) / 1000);
+    const left = Math.ceil((this.freeAt - performance.now()) / 1000);
     return left > 0 ? `${left}s` : '获取验证码';
   }
 
   get disabled(): boolean {
-    return this.sending || Date.now() < this.freeAt;
+    return this.sending || performance.now() < this.freeAt;
   }
 
   /** Gives what to tell the user; `sent` tells whether the code is on its way. */
@@ -39,7 +39,7 @@ export class SmsCodeButton {
   }
 
   private countDown(): void {
-    this.freeAt = Date.now() + WAIT_MS;
+    this.freeAt = performance.now() + WAIT_MS;
     const timer = setInterval(() => {
       if (!this.disabled) clearInterval(timer);
       this.changed();

@@ -1,15 +1,12 @@
 import { whenReloadIsSafe } from '../net';
 import { kxConfirmDialog, toast } from './ui';
 
-/** Fetches under way that nobody has asked for. */
-let ahead = 0;
+/** Failures of what nobody has asked for. */
+const unasked = new WeakSet<Error>();
 
 /** Fetches a part before it is needed. One that can't be had now is fetched when it is opened; nobody is bothered. */
-export async function fetchAhead<Part>(part: () => Promise<Part>): Promise<Part | undefined> {
-  ahead++;
-  const fetched = await part().catch(() => undefined);
-  ahead--;
-  return fetched;
+export function fetchAhead<Part>(part: () => Promise<Part>): Promise<Part | undefined> {
+  return part().catch((error: Error) => void unasked.add(error));
 }
 
 /**
@@ -36,7 +33,6 @@ export function installMissingParts(): void {
     toast('网络不稳，请稍后再试');
     addEventListener('online', ask, { once: true });
   };
-  addEventListener('vite:preloadError', () => {
-    if (ahead === 0) ask();
-  });
+  // Told before whoever fetches it hears of the failure.
+  addEventListener('vite:preloadError', ({ payload }) => setTimeout(() => unasked.has(payload) || ask()));
 }

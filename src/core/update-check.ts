@@ -19,7 +19,8 @@ const RETRY_MS = 15_000;
 export async function checkForUpdate(isRetry = false): Promise<void> {
   const shell = injected();
   if (!shell?.isAndroid || !shell.checkUpdate) return;
-  if (Date.now() - Number(loadItem(LAST_CHECK)) < PAUSE_MS) return;
+  // A check in the future was noted before the clock was set back.
+  if (Math.abs(Date.now() - Number(loadItem(LAST_CHECK))) < PAUSE_MS) return;
   saveItem(LAST_CHECK, String(Date.now()));
   let update: UpdateInfo | undefined;
   try {

@@ -1,12 +1,13 @@
+import { coverApp } from '../account';
 import { kxConfirmDialog, toast } from '../core';
-import { KestroAuth, ServiceError, whenReloadIsSafe } from '../net';
+import { KestroAuth, ServiceError, mayReload } from '../net';
 
 const READ_MS = 700;
 
-/** The sign-in screen follows with a new start, once no sound exists only in this page. */
+/** The sign-in screen follows with a new start; while a recording is still on its way, it comes without one. */
 function startAnew(message: string): void {
   toast(message);
-  setTimeout(() => whenReloadIsSafe(() => location.reload()), READ_MS);
+  setTimeout(() => (mayReload() ? location.reload() : coverApp()), READ_MS);
 }
 
 export async function logOut(): Promise<void> {

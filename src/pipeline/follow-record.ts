@@ -26,12 +26,14 @@ document.addEventListener('visibilitychange', () => !document.hidden && askNow()
  * nothing when the service refused; it rejects when no answer came.
  */
 export async function follow<Answer>(ask: () => Promise<Answer | 'wait' | undefined>, { signal, pauseMs, until }: FollowOptions): Promise<Answer | Unanswered> {
+  // The phone's clock may be set anew meanwhile.
+  const deadline = performance.now() + until - Date.now();
   for (let misses = 0; ; ) {
     if (signal.aborted) return 'stopped';
     const answer = await ask().catch(() => 'unreachable' as const);
     if (signal.aborted) return 'stopped';
     if (answer !== undefined && answer !== 'wait' && answer !== 'unreachable') return answer;
-    if (answer !== 'unreachable' && Date.now() >= until) return 'late';
+    if (answer !== 'unreachable' && performance.now() >= deadline) return 'late';
     misses = answer === 'wait' ? 0 : misses + 1;
     await pause(pauseMs(misses), signal);
   }

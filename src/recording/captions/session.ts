@@ -29,7 +29,7 @@ export class CaptionSession {
   /** There is no sound to be had. */
   private deaf = false;
   private unavailable = false;
-  private lastResultAt = Date.now();
+  private lastResultAt = performance.now();
 
   constructor(private readonly state: CaptionState) {
     this.signal.addEventListener('abort', () => this.capture.abort(), { once: true });
@@ -71,7 +71,7 @@ export class CaptionSession {
 
   /** Takes text that live interpretation has recognised, once the recogniser itself has fallen silent. */
   accept(text: string, final: boolean): boolean {
-    if (this.capture.signal.aborted || !text || Date.now() - this.lastResultAt <= RECENT_MS) return false;
+    if (this.capture.signal.aborted || !text || performance.now() - this.lastResultAt <= RECENT_MS) return false;
     const repeated = final && this.state.finalText.endsWith(text);
     this.take(repeated ? '' : text, final);
     if (final) this.speech?.forget();
@@ -99,7 +99,7 @@ export class CaptionSession {
   private connect(sampleRate: number): void {
     this.speech = new SpeechSocket({ sampleRate }, {
       onSource: (text, final) => {
-        this.lastResultAt = Date.now();
+        this.lastResultAt = performance.now();
         this.take(text, final);
       },
       onComplaint: (message) => this.failed('rt_ws_err', message.slice(0, 120)),
