@@ -179,11 +179,17 @@ test('an edit that was not saved is carried into a document that has been writte
   await document.tap();
   await expect(text).toHaveValue('李总：报价见附件。周五前有效。');
   await page.getByRole('button', { name: '关闭' }).tap();
-  // Nobody can say what is left of the edit here.
-  documents[0]!.content = '陈总，您好！';
+  // Only the user can say what is right here.
+  documents[0]!.content = '陈总：报价见附件。周五前有效。';
   await document.tap();
-  await expect(text).toHaveValue('陈总，您好！');
-  await page.getByRole('button', { name: '保存' }).tap();
+  await expect(text).toHaveValue('李总：报价见附件。');
+  const save = page.getByRole('button', { name: '保存', exact: true });
+  await save.tap();
+  await page.getByRole('button', { name: '继续编辑' }).tap();
+  expect(documents[0]!.content).toBe('陈总：报价见附件。周五前有效。');
+  await save.tap();
+  await page.getByRole('radio', { name: '别处的：「陈总' }).tap();
+  await save.last().tap();
   await expect(page.getByText('保存成功')).toBeVisible();
-  expect(documents[0]!.content).toBe('陈总，您好！');
+  expect(documents[0]!.content).toBe('陈总：报价见附件。周五前有效。');
 });

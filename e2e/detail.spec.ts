@@ -261,6 +261,15 @@ test('a correction and that of another device both stay; nothing of it outlives 
   expect(site.service.shownRecords(person.phone)[0]!.transcript!.replace(/\n/g, '')).toBe('第一句改过。第二句。第三句也改过。');
 
   await edit();
+  await field.fill('第一句由我改。\n第二句。\n第三句也改过。');
+  site.service.store.account(person.phone).records[0]!.final.transcript = '第一句在别处改。\n第二句。\n第三句也改过。';
+  await page.getByRole('button', { name: '保存' }).tap();
+  await page.getByRole('radio', { name: '我的：「第一句由我改。」' }).check();
+  await page.getByRole('button', { name: '保存' }).last().tap();
+  await expect(field).toHaveCount(0);
+  expect(site.service.shownRecords(person.phone)[0]!.transcript!.replace(/\n/g, '')).toBe('第一句由我改。第二句。第三句也改过。');
+
+  await edit();
   await field.fill('改到一半');
   await page.keyboard.press('Escape');
   const kept = () => page.evaluate(() => localStorage.getItem('kx_unsaved_words') ?? '');

@@ -1,6 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
 import { $, activeView, latest, markdown, openSheet, toast, withLoaderBar, type Sheet } from '../../core';
-import { carriedOver } from '../../core/carried-over';
+import { withChangesElsewhere } from '../../core/ask-which-words';
+import { takenUp } from '../../core/carried-over';
 import { typed } from '../../core/typed';
 import { API, read, send, ServiceError, whenUserLeaves } from '../../net';
 import './document-sheet.css';
@@ -13,11 +14,6 @@ whenUserLeaves(() => opening.begin());
 const editOf = (path: string) => `document:${path}`;
 /** What the document said when it was edited: the service may write it anew before the edit is saved. */
 const editedOf = (path: string) => `document-before:${path}`;
-
-function textFor(path: string, content: string): string {
-  const before = typed.text(editedOf(path), content);
-  return carriedOver(before, typed.text(editOf(path), before), content) ?? content;
-}
 
 const nameOf = (path: string) => path.split('/').at(-1) ?? path;
 
@@ -55,15 +51,23 @@ function reader(path: string, content: string): TemplateResult {
 }
 
 function editor(path: string, content: string, sheet: () => Sheet, saved?: () => unknown): TemplateResult {
+  const corrected = typed.text(editedOf(path), content);
+  const { text: first, corrects } = takenUp({ text: typed.text(editOf(path), corrected), corrects: corrected }, content);
   const keep = ({ target }: Event) => {
-    typed.set(editedOf(path), content);
+    typed.set(editedOf(path), corrects);
     typed.set(editOf(path), (target as HTMLTextAreaElement).value);
   };
   const forget = () => typed.forget(editOf(path), editedOf(path));
   const save = async () => {
-    const text = $<HTMLTextAreaElement>('textarea', sheet().element)!.value;
+    const { value } = $<HTMLTextAreaElement>('textarea', sheet().element)!;
     sheet().element.inert = true;
     try {
+      // The service may have written it anew while it was being edited.
+      const text = await withChangesElsewhere({ text: value, corrects }, await readDocument(path));
+      if (text === undefined) {
+        sheet().element.inert = false;
+        return;
+      }
       const { size = text.length } = await send<{ size?: number }>('PUT', API.artifactWrite(path), { content: text });
       forget();
       toast(`保存成功 · ${size} 字符`);
@@ -78,7 +82,7 @@ function editor(path: string, content: string, sheet: () => Sheet, saved?: () =>
     forget();
     sheet().close();
   };
-  return html`<textarea class="field" aria-label="正文" .value=${textFor(path, content)} @input=${keep}></textarea>
+  return html`<textarea class="field" aria-label="正文" .value=${first} @input=${keep}></textarea>
     <div class="sheet-buttons">
       <button type="button" class="button" @click=${cancel}>取消</button>
       <button type="button" class="button primary" @click=${save}>保存</button>

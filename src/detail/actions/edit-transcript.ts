@@ -1,6 +1,7 @@
 import { html } from 'lit-html';
 import { $, App, hasMinutes, on, openSheet, recordings, reprocess, type Recording, type Sheet } from '../../core';
-import { carriedOver } from '../../core/carried-over';
+import { withChangesElsewhere } from '../../core/ask-which-words';
+import { takenUp, type Correction } from '../../core/carried-over';
 import { API, loadJson, saveItem, saveJson, send, whenUserLeaves } from '../../net';
 import { failureText } from '../failure-text';
 import { readAgain } from '../read-again';
@@ -10,7 +11,7 @@ import { offerWords } from './offer-words';
 
 /** By recording, what stood in the field when it was left: neither a stray tap nor a killed page costs words. */
 interface Unsaved {
-  [id: string]: { text: string; corrects: string } | undefined;
+  [id: string]: Correction | undefined;
 }
 
 const UNSAVED = 'kx_unsaved_words';
@@ -28,12 +29,10 @@ on('record-deleted', ({ id }) => saveJson(UNSAVED, { ...unsaved(), [id]: undefin
 
 /** Corrects the words of a recording as plain text; its minutes are then made again from them. */
 export function editTranscript({ id, transcript = '' }: Recording): void {
-  /** The service's words, which the field began with. */
-  let before = transcript;
-  const textFor = (words: string) => {
-    const kept = unsaved()[id];
-    return (kept && carriedOver(kept.corrects, kept.text, words)) ?? words;
-  };
+  /** With the service's words, or the correction of them that was left behind. */
+  const begin = (words: string) => takenUp(unsaved()[id] ?? { text: words, corrects: words }, words);
+  const start = begin(transcript);
+  let before = start.corrects;
   const field = () => $<HTMLTextAreaElement>('#kx-tx-edit', sheet.element)!;
   const keep = () => {
     const { value: text } = field();
@@ -46,7 +45,7 @@ export function editTranscript({ id, transcript = '' }: Recording): void {
   const sheet = openSheet(
     { title: '编辑转写 · 改完会重新生成纪要', name: 'edit-transcript', onClose: keep },
     html`<p class="sheet-note">改完保存后会自动重新生成纪要：重新抽取决策 / 待办 / 人物 / 话题。</p>
-      <textarea id="kx-tx-edit" class="field kx-edit-area" aria-label="编辑转写" .value=${textFor(before)}></textarea>
+      <textarea id="kx-tx-edit" class="field kx-edit-area" aria-label="编辑转写" .value=${start.text}></textarea>
       <div class="sheet-buttons">
         <button type="button" id="kx-tx-cancel" class="button" @click=${cancel}>取消</button>
         <button type="button" id="kx-tx-save" class="button primary" @click=${save}>保存</button>
@@ -60,8 +59,7 @@ export function editTranscript({ id, transcript = '' }: Recording): void {
   async function startFromNewest(): Promise<void> {
     const { transcript: newest = '' } = await readAgain(id);
     if (sheet.signal.aborted || newest === before || field().value !== before) return;
-    before = newest;
-    field().value = textFor(newest);
+    ({ text: field().value, corrects: before } = begin(newest));
   }
 
   async function save(event: Event): Promise<void> {
@@ -72,11 +70,13 @@ export function editTranscript({ id, transcript = '' }: Recording): void {
     try {
       // What another device has corrected meanwhile must not be undone by this one.
       const { transcript: newest = '' } = await readAgain(id);
-      const transcript = carriedOver(replaced, value, newest) ?? value;
+      const transcript = await withChangesElsewhere({ text: value, corrects: replaced }, newest);
+      if (transcript === undefined) return;
       await send('PATCH', API.record(id), { transcript });
       // Whatever becomes of the minutes, the next correction starts from these words.
       recordings.amend(id, () => ({ transcript }));
       before = value;
+      if (field().value === value) field().value = before = transcript;
       keep();
       App._toast('转写已保存 · 正在重新生成纪要…');
       if (!hasMinutes(await reprocess(id, 'minutes'))) throw new Error('no minutes');

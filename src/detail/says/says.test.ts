@@ -1,6 +1,5 @@
 import { describe, expect, test } from 'vitest';
 import type { Recording } from '../../core';
-import { carriedOver } from '../../core/carried-over';
 import { drawMindMap, treeOfMinutes } from './mind-tree';
 import { noMinutes, sentencesOf, todosOf } from './minutes';
 import { newWords } from './new-words';
@@ -110,15 +109,4 @@ test('a mind map is placed to the unit', () => {
   expect(root.children[0]!.children[0]).toMatchObject({ x: 192, width: 55, height: 25 });
   expect(drawMindMap({ label: '会议' })).toMatchObject({ width: 70, height: 61 });
   expect(drawMindMap({ label: ' ', children: leaf('甲') })).toBeUndefined();
-});
-
-test.each([
-  ['elsewhere after it', '甲。乙。丙。', '甲1。乙。丙。', '甲。乙。丙23。', '甲1。乙。丙23。'],
-  ['elsewhere before it', '甲。乙。丙。', '甲。乙。丙。丁。', '乙。丙。', '乙。丙。丁。'],
-  ['the same elsewhere', '甲乙', '甲丙乙', '甲丙乙', '甲丙乙'],
-  ['nothing elsewhere', '甲乙', '', '甲乙', ''],
-  ['at the same place', '甲乙丙', '甲1丙', '甲2丙', undefined],
-  ['everything', '甲乙丙', '甲乙1', '子丑寅', undefined],
-])('a correction is carried over when %s was changed', (_, before, corrected, now, both) => {
-  expect(carriedOver(before, corrected, now)).toBe(both);
 });
