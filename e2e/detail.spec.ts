@@ -173,12 +173,16 @@ test('the transcript is searched, its voices are named and its words corrected',
   await expect(page.locator('.turn')).toHaveCount(10);
   await search.press('Shift+Enter');
   await expect(page.getByText('10/10')).toBeVisible();
+  // The words are made anew while they are searched.
+  const stored = site.service.store.account(person.phone).records[0]!.final;
+  stored.segments = stored.segments!.map((said, index) => (index === 5 ? { ...said, text: '可以。' } : said));
+  await page.evaluate(() => window.__kx_app.setActive('r1'));
+  await expect(page.getByText('9/9')).toBeVisible();
   await search.press('Escape');
   // Back in the whole text, at the sentence that was found.
   await expect(page.locator('[data-i="59"]')).toBeInViewport();
 
   // What another device has changed since the recording was opened stays.
-  const stored = site.service.store.account(person.phone).records[0]!.final;
   stored.metadata = { ...stored.metadata, view_lang: 'zh', speaker_names: { 说话人3: 'Bo' } };
   await page.getByRole('button', { name: '改名' }).tap();
   await page.getByLabel('说话人2').fill('  Anna  ');
@@ -531,6 +535,9 @@ test('minutes that the service is still writing appear by themselves', async ({ 
   await person.open();
   await open(page, final.title!);
   await expect(page.locator('.kx-zdt-scr')).toContainText('纪要正在生成');
+  await page.getByRole('button', { name: '更多' }).tap();
+  await page.getByRole('button', { name: '编辑转写' }).tap();
+  await expect(said(page)).toHaveText('转写完成后才能修改');
   stored.since = Date.now();
   await expect(page.locator('.kx-zdt-scr')).toContainText('首页已经完成', { timeout: 15_000 });
   await expect(page.locator('.kx-mindmap-svg')).toContainText('周三之前完成离线上传', { timeout: 15_000 });

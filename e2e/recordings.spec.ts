@@ -90,3 +90,26 @@ test('a retry that changes nothing can be tried again', async ({ page, person, s
   await expect(row(page, '没成的').getByRole('button', { name: '重试中' })).toBeDisabled();
   await expect(row(page, '没成的').getByRole('button', { name: '重试', exact: true })).toBeEnabled();
 });
+
+test('one that is made again offers no second try meanwhile, whatever the list still says of it', async ({ page, person, site }) => {
+  site.service.stepMs = 1000;
+  person.has({ id: 'a', title: '没成的', summary: '好', transcript: '我们讨论了排期。', metadata: { pipeline_failed: true } });
+  await person.open();
+  await row(page, '没成的').getByRole('button', { name: '重试' }).tap();
+  await page.waitForResponse('**/records/a');
+  await expect(row(page, '没成的').getByRole('button', { name: '重试中' })).toBeDisabled();
+});
+
+test('what other devices did is seen by whoever comes back to the page, or taps what they deleted', async ({ page, person, site }) => {
+  person.has(...meetings(130));
+  await person.open();
+  await scrollTo(page, '会议 126');
+  const { records } = site.service.store.account(person.phone);
+  records.splice(records.findIndex(({ final }) => final.title === '会议 126'), 1);
+  await row(page, '会议 126').tap();
+  await expect(row(page, '会议 126')).toHaveCount(0);
+  await expect(row(page, '会议 127')).toHaveCount(1);
+  person.has({ id: 'new', title: '在别处录的' });
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await expect(row(page, '在别处录的')).toHaveCount(1);
+});

@@ -153,6 +153,12 @@ export function installLibrary(): void {
     returnToPlace();
     if (previous !== 'rec') void currentSearch()?.refresh();
   });
+  // Somebody comes back to the page: its list may be of yesterday.
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden || activeView() !== 'rec') return;
+    paint();
+    void library.refresh();
+  });
   on('pending-changed', ({ state, data }) => {
     if (data && (state === 'done' || state === 'tr_failed')) showRecord(data);
     void readTasks(false);

@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { $, activeView, icon, type Recording } from '../core';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { imports } from '../imports';
+import { pending } from '../pipeline';
 import { currentNotes } from './guests';
 import { PagedList } from './paged-list';
 import { recordRow, taskRow } from './rows';
@@ -61,7 +62,11 @@ export function setRetrying(id: string, retrying: boolean): void {
   paint();
 }
 
-export const isRetrying = ({ id }: Recording) => state.retrying.has(id);
+/** Its failure may stand in the list for as long as the service works on it again. */
+export function isRetrying({ id }: Recording): boolean {
+  const followed = pending.get(id);
+  return state.retrying.has(id) || (followed !== null && !followed.expiredAt);
+}
 
 async function act(row: TaskRow, action: string): Promise<void> {
   const { runTaskAction } = await import('./task-actions');

@@ -60,27 +60,40 @@ describe('paging', () => {
     expect(pages.failed).toBe(true);
     await readAll(pages);
     expect([pages.records.length, pages.ended, pages.failed]).toEqual([21, true, false]);
-    expect(asked).toEqual([0, 20, 20, 40]);
+    // Each begins with the last one of the page before.
+    expect(asked).toEqual([0, 19, 19, 38]);
   });
 
-  test.each([
-    ['deleted elsewhere', async ({ held }: ReturnType<typeof serve>) => void held.splice(25, 3)],
-    ['deleted here', async ({ held }: ReturnType<typeof serve>) => {
-      recordings.hide((held.splice(25, 1)[0] as Recording).id, true);
-    }],
-    ['made meanwhile', async ({ held }: ReturnType<typeof serve>) => void held.unshift(...from(2005, 3))],
-  ])('no recording is missing behind some that were %s', async (_, happens) => {
+  test.each<[string, (held: (Recording | 'fails')[]) => void, boolean?]>([
+    ['deleted elsewhere', (held) => held.splice(25, 3)],
+    ['deleted elsewhere without a word', (held) => held.splice(25, 3), true],
+    ['deleted here', (held) => recordings.hide((held.splice(25, 1)[0] as Recording).id, true)],
+    ['made meanwhile', (held) => held.unshift(...from(2005, 3))],
+  ])('no recording is missing behind some that were %s', async (_, happens, isUnheard) => {
     const service = serve(...from(2000, 95));
     const pages = new PagedList(() => undefined);
     await pages.loadMore();
     await pages.loadMore();
     await pages.loadMore();
-    await happens(service);
-    pages.refreshHead(service.held.slice(0, 20) as Recording[], false);
+    happens(service.held);
+    if (!isUnheard) pages.refreshHead(service.held.slice(0, 20) as Recording[], false);
     await readAll(pages);
     const shown = new Set(pages.records.map(({ id }) => id));
     expect((service.held as Recording[]).filter(({ id }) => !shown.has(id))).toEqual([]);
     expect(shown.size).toBe(pages.records.length);
+  });
+
+  test('two of the same time that change places from page to page are not asked for again and again', async () => {
+    const { held } = serve(...from(4000, 45));
+    const [one, other] = held.slice(19, 21);
+    held.slice = (start = 0, end) => {
+      const all = [...held];
+      if (start > 0) all.splice(19, 2, other!, one!);
+      return all.slice(start, end);
+    };
+    const pages = new PagedList(() => undefined);
+    await readAll(pages);
+    expect([pages.ended, pages.records.length]).toEqual([true, 45]);
   });
 
   test('only a new recording is listed by itself; an old one waits for its page', async () => {

@@ -33,11 +33,15 @@ export class PagedList {
   /** True once the service has nothing more. */
   ended = false;
   private readonly list = new RecordingList();
-  /** Where the next page begins in the service's list; unknown once that list may have moved. */
+  /** How much of the service's list has been read; unknown once that list has moved. */
   private next: number | undefined = 0;
   /** How many were held when the last page came. */
   private size = 0;
   private moves = 0;
+  /** The last page brought nothing new. The next one is taken as it is: a service with an unsteady order would be asked for ever. */
+  private stands = false;
+  /** Archived translations, which the service lists among the others. */
+  private readonly passed = new Set<string>();
 
   constructor(private readonly changed: () => void, readonly words?: string) {}
 
@@ -53,7 +57,7 @@ export class PagedList {
     // A deletion moves everything behind it.
     if (this.records.length !== this.size) this.next = undefined;
     try {
-      await this.readOn(this.next ?? Math.max(0, this.records.length - 1), this.next !== undefined);
+      await this.readOn(Math.max(0, (this.next ?? this.records.length) - 1));
     } catch {
       this.failed = true;
     }
@@ -61,18 +65,19 @@ export class PagedList {
     this.changed();
   }
 
-  /** Reads the page at `offset`. Unless that is certainly the next one, it must begin with a record that is held. */
-  private async readOn(offset: number, isNext: boolean): Promise<void> {
+  /** Reads the page at `offset`. It must begin with one that is known: nobody tells of what other devices delete. */
+  private async readOn(offset: number): Promise<void> {
     const { records: held, moves } = this;
     const moment = recordings.moment();
     const page = (await read<{ records?: Recording[] }>(API.recordsPage(offset, PAGE_SIZE, this.words))).records ?? [];
     // When the list has moved meanwhile, the page belongs somewhere else; the caller asks again.
     if (moves !== this.moves || held.length !== this.records.length) return;
     const shown = recordings.putList(page.filter((record) => record.id && !isArchivedTranslation(record)), moment);
-    const follows = isNext || offset === 0 || this.records.some(({ id }) => id === shown[0]?.id);
-    // Some were deleted elsewhere: what lies between wasn't read yet.
-    if (!follows) return this.readOn(Math.max(0, offset - PAGE_SIZE + 1), false);
+    const follows = offset === 0 || this.stands || this.records.some(({ id }) => id === shown[0]?.id) || this.passed.has(page[0]?.id ?? '');
+    if (!follows) return this.readOn(Math.max(0, offset - PAGE_SIZE + 1));
+    for (const record of page) if (isArchivedTranslation(record)) this.passed.add(record.id);
     this.list.records = appendPage(this.records, shown);
+    this.stands = this.records.length === held.length;
     this.size = this.records.length;
     this.next = offset + page.length;
     this.ended = page.length < PAGE_SIZE;

@@ -64,6 +64,8 @@ async function open(own: Opening): Promise<void> {
   // The record on screen stays the open one, so that nothing done to it reaches another.
   App.activeId = App.activeRecord?.id ?? null;
   saveItem(LAST_ACTIVE, App.activeId);
+  // Deleted on another device. Whoever is reading it may finish.
+  if (refusal?.code === 'NOT_FOUND' && App.activeId !== id) recordings.drop(id);
   if (!own.silent) toast(refusal ? refusal.message || '打开失败' : '离线 · 该记录未缓存，联网后可看');
 }
 

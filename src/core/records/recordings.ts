@@ -55,6 +55,13 @@ export const recordings = {
     emit('records-changed', { id });
   },
 
+  /** The service no longer has it. It is back should a later list name it. */
+  drop(id: string): void {
+    held.delete(id);
+    changes++;
+    emit('records-changed', { id });
+  },
+
   forgetAll(): void {
     held.clear();
     hidden.clear();

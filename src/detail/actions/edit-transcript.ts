@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import { $, App, hasMinutes, on, openSheet, recordings, reprocess, type Recording, type Sheet } from '../../core';
+import { $, App, hasMinutes, on, openSheet, recordings, reprocess, stateOf, type Recording, type Sheet } from '../../core';
 import { withChangesElsewhere } from '../../core/ask-which-words';
 import { takenUp, type Correction } from '../../core/carried-over';
 import { API, loadJson, saveItem, saveJson, send, whenUserLeaves } from '../../net';
@@ -28,7 +28,10 @@ whenUserLeaves(() => {
 on('record-deleted', ({ id }) => saveJson(UNSAVED, { ...unsaved(), [id]: undefined }));
 
 /** Corrects the words of a recording as plain text; its minutes are then made again from them. */
-export function editTranscript({ id, transcript = '' }: Recording): void {
+export function editTranscript(record: Recording): void {
+  // Saved now, an empty field would stand in place of the words that are on their way.
+  if (stateOf(record) === 'transcribing') return App._toast('转写完成后才能修改');
+  const { id, transcript = '' } = record;
   /** With the service's words, or the correction of them that was left behind. */
   const begin = (words: string) => takenUp(unsaved()[id] ?? { text: words, corrects: words }, words);
   const start = begin(transcript);

@@ -13,17 +13,30 @@ interface Search {
   /** As it stands in the field. */
   text: string;
   words: string;
+  /** What was searched: it can be written anew or translated meanwhile. */
+  within: unknown[];
   found: Turn[];
   /** The sentence that the arrows stand on; -1 before the first step. */
   at: number;
 }
 
-const none: Search = { recordId: '', text: '', words: '', found: [], at: -1 };
+const none: Search = { recordId: '', text: '', words: '', within: [], found: [], at: -1 };
 let search = none;
 
-export function searchIn({ id }: Recording): Search {
-  return search.recordId === id ? search : none;
+export function searchIn(record: Recording): Search {
+  if (search.recordId !== record.id) return none;
+  const within = textsOf(record);
+  if (within.some((texts, place) => texts !== search.within[place])) {
+    const found = find(record, search.words);
+    search = { ...search, within, found, at: Math.min(search.at, found.length - 1) };
+  }
+  return search;
 }
+
+const textsOf = (record: Recording) => [record.segments, record.transcript, record.metadata?.speaker_names, translatedSentences(record)];
+
+const find = (record: Recording, words: string) =>
+  findSentences(segmentsOf(record).segments, words, (label) => nameOf(record, label), translatedSentences(record));
 
 export function endSearch(): void {
   search = none;
@@ -33,7 +46,7 @@ function look(record: Recording, text: string): void {
   const words = text.trim();
   const left = search.found[search.at]?.sentences[0]?.index;
   search = words
-    ? { recordId: record.id, text, words, found: findSentences(segmentsOf(record).segments, words, (label) => nameOf(record, label), translatedSentences(record)), at: -1 }
+    ? { recordId: record.id, text, words, within: textsOf(record), found: find(record, words), at: -1 }
     : none;
   repaint();
   if (!words && left !== undefined) $(`.kx-zdt-scr [data-i="${left}"]`)?.scrollIntoView({ block: 'center' });
