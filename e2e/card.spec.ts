@@ -166,12 +166,17 @@ test('whoever taps twice by haste does one thing; a record opened from a pane is
   person.has({ id: 'a', title: '周会' });
   await person.openInShell();
   await pair(page);
+  const touches = await page.context().newCDPSession(page);
   const twice = async (name: string) => {
     const { x, y, width, height } = (await act(page, name).boundingBox())!;
-    for (const pause of [180, 500]) {
-      await page.touchscreen.tap(x + width / 2, y + height / 2);
-      await page.waitForTimeout(pause);
+    // The second one 180 ms after the first by the touches' own time, however long a busy machine takes for them.
+    const start = Date.now() / 1000;
+    for (const timestamp of [start, start + 0.18]) {
+      await touches.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + width / 2, y: y + height / 2 }], timestamp });
+      await touches.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [], timestamp: timestamp + 0.02 });
+      await page.waitForTimeout(180);
     }
+    await page.waitForTimeout(300);
   };
   await act(page, 'keys').tap();
   await twice('back-device');

@@ -92,6 +92,7 @@ test('a word or pack that could not be stored is taken back, and others\' words 
   await expect(toast(page)).toHaveText('保存失败，请重试');
   await expect(page.locator('.vocab-terms')).not.toContainText('丢失');
   expect(stored()).toMatchObject({ terms: ['灰度发布', '埋点'], packs: ['it'] });
+  await expect(field).toHaveValue('丢失');
   // Back on the Me page, the settings are open as they were left.
   await page.getByRole('button', { name: '返回' }).tap();
   await expect(page.getByRole('dialog', { name: '录音设置' })).toBeVisible();

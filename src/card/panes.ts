@@ -10,7 +10,10 @@ export function openPane(devicePane: Exclude<CardState['devicePane'], ''>): void
 }
 
 export function closePane(): void {
-  if (card().devicePane) history.back();
+  if (!card().devicePane) return;
+  // At once: a second tap must not go back once more.
+  changeCard({ devicePane: '' });
+  history.back();
 }
 
 export function closePanesOnBack(signal: AbortSignal): void {

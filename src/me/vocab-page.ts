@@ -21,19 +21,25 @@ export async function enter({ view, signal }: Visit): Promise<void> {
     await copy.load().catch(() => (failed = true));
     paint();
   };
-  const change = async (change: Change) => {
-    const stored = copy.change(change).catch(() => toast('保存失败，请重试'));
+  /** False when it couldn't be stored. */
+  const change = async (change: Change): Promise<boolean> => {
+    const stored = copy.change(change).then(() => true, () => false);
     paint();
-    await stored;
+    const isStored = await stored;
+    if (!isStored) toast('保存失败，请重试');
     paint();
+    return isStored;
   };
 
-  const add = (event: Event) => {
+  const add = async (event: Event) => {
     event.preventDefault();
     const field = $<HTMLInputElement>('#kx-vt-input', view)!;
     const term = beginningOf(field.value.trim(), MAX_TERM).trim();
     field.value = '';
-    if (term && !copy.shown!.terms.includes(term)) void change({ list: 'terms', value: term, on: true });
+    if (!term || copy.shown!.terms.includes(term)) return;
+    const isStored = await change({ list: 'terms', value: term, on: true });
+    // To be sent again, unless the next one is being written already.
+    if (!isStored) field.value ||= term;
   };
   const remove = (term: string) =>
     kxConfirmDialog({
