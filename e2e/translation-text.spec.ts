@@ -47,6 +47,32 @@ test('a cleared text stays cleared: its late translation is neither shown nor st
   expect(read()).toBe(readBefore);
 });
 
+test('a translation that comes after its screen was left is there on the next visit, and under no other text', async ({ page, person, site }) => {
+  await person.open();
+  await openTab(page);
+  const result = page.locator('#od-tt-dst');
+  const lookAway = async () => {
+    await page.evaluate(() => window.__kxNavigateTo('rec'));
+    await page.goBack();
+  };
+  const translate = async (text: string) => {
+    await page.locator('#od-home-text').fill(text);
+    await page.getByRole('button', { name: '翻译输入文字' }).tap();
+  };
+  site.service.faults.add({ path: 'translate/text', delayMs: 2000, times: 1 });
+  await translate('苹果');
+  await page.goBack();
+  await translate('香蕉');
+  await expect(result).toHaveText('[en] 香蕉');
+  await page.waitForTimeout(2500);
+  await lookAway();
+  await expect(result).toHaveText('[en] 香蕉');
+  // Left before the typing has paused.
+  await page.locator('#od-tt-in').fill('樱桃');
+  await lookAway();
+  await expect(result).toHaveText('[en] 樱桃');
+});
+
 test('held on the first screen, the microphone key takes down every word over a slow line', async ({ page, person }) => {
   Object.assign(speech, { tones: true, openingMs: 800, finalMs: 300 });
   await giveVoice(page);

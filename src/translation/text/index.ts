@@ -27,6 +27,9 @@ const TYPING_PAUSE_MS = 450;
 
 type Result = { state: 'none' | 'pending' | 'failed' } | { state: 'done'; text: string };
 
+/** One that was begun on an earlier visit may still be under way. */
+const requests = latest();
+
 export function enter({ view, signal }: Visit): void {
   let result: Result = draft.translation ? { state: 'done', text: draft.translation } : { state: 'none' };
   let error = '';
@@ -37,14 +40,13 @@ export function enter({ view, signal }: Visit): void {
   const voice = new VoiceKey({
     written: () => draft.text,
     onText(text, isLate) {
-      draft.text = text;
+      draft.text = draft.owed = text;
       if (isLate) translateSoon();
       paint();
     },
     onDone: () => void translate(),
     changed: () => paint(),
   }, signal);
-  const requests = latest();
   signal.addEventListener('abort', () => {
     clearTimeout(typing);
     word.clear();
@@ -61,7 +63,7 @@ export function enter({ view, signal }: Visit): void {
   const forget = () => {
     clearTimeout(typing);
     requests.begin();
-    asked = '';
+    asked = draft.owed = '';
     error = '';
     show({ state: 'none' });
   };
@@ -71,8 +73,7 @@ export function enter({ view, signal }: Visit): void {
     const text = cleanTextInput(draft.text);
     error = text ? '' : '请输入要翻译的内容';
     if (!text || text === asked) return paint();
-    draft.text = text;
-    asked = text;
+    draft.text = draft.owed = asked = text;
     const isNewest = requests.begin();
     show({ state: 'pending' });
     const { sl, tl } = textPair;
@@ -80,12 +81,13 @@ export function enter({ view, signal }: Visit): void {
       const translation = await translateText(text, sl, tl);
       if (!isNewest()) return;
       addToTextHistory(text, translation);
-      show({ state: 'done', text: translation });
+      if (draft.text === text) Object.assign(draft, { translation, owed: '' });
       if (signal.aborted) return;
+      show({ state: 'done', text: translation });
       if (!talkConfig.subOnly) void read(translation, true);
       if (isPhrase(text)) void word.explain(text);
     } catch (failure) {
-      if (!isNewest()) return;
+      if (!isNewest() || signal.aborted) return;
       asked = '';
       show({ state: 'failed' });
       telemetry('translation_failed', 'warn', String((failure as Error).message).slice(0, 180));
@@ -117,6 +119,7 @@ export function enter({ view, signal }: Visit): void {
 
   const translateSoon = () => {
     clearTimeout(typing);
+    if (cleanTextInput(draft.text) !== asked) draft.owed = draft.text;
     typing = window.setTimeout(() => void translate(), TYPING_PAUSE_MS);
   };
 
@@ -237,6 +240,5 @@ export function enter({ view, signal }: Visit): void {
     // The finger is still on the key of the screen before.
     for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => void voice.release(true), { once: true, signal });
   }
-  if (draft.isNew && draft.text) void translate();
-  draft.isNew = false;
+  if (draft.owed && draft.owed === draft.text) void translate();
 }

@@ -6,27 +6,27 @@ const FOCUS_MS = 60;
 export const draft = {
   text: '',
   translation: '',
-  /** The text has just been handed over, and is to be translated. */
-  isNew: false,
+  /** The text whose translation is still to come, also when the screen is left meanwhile. */
+  owed: '',
   /** Listens at once: the microphone key of the tab's first screen is being held. */
   holding: false,
 };
 
 export function openText(text = '', translation = ''): void {
-  Object.assign(draft, { text, translation, isNew: !translation, holding: false });
+  Object.assign(draft, { text, translation, owed: translation ? '' : text, holding: false });
   navigateTo('talk-text');
 }
 
 /** For somebody who will go on typing; nothing is translated before that. */
 export function openTyping(text = ''): void {
-  Object.assign(draft, { text, translation: '', isNew: false, holding: false });
+  Object.assign(draft, { text, translation: '', owed: '', holding: false });
   navigateTo('talk-text');
   setTimeout(() => $('#od-tt-in')?.focus(), FOCUS_MS);
 }
 
 /** For a held microphone key elsewhere; the release is heard on the whole page. */
 export function openDictation(): void {
-  Object.assign(draft, { text: '', translation: '', isNew: false, holding: true });
+  Object.assign(draft, { text: '', translation: '', owed: '', holding: true });
   // Who lets go before the screen is there doesn't want to be heard any more.
   for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => (draft.holding = false), { once: true });
   navigateTo('talk-text');
