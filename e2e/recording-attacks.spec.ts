@@ -235,6 +235,27 @@ test.describe('the shell', () => {
     });
   }
 
+  test('still makes a file of the last recording: the next one begins as soon as it can', async ({ page, person, site }) => {
+    await person.openInShell();
+    await record(page, 2);
+    await page.evaluate(() => {
+      const shell = window.KestroNative!;
+      const { startRecording, stopRecording } = shell;
+      let isBusy = false;
+      shell.stopRecording = async () => {
+        isBusy = true;
+        await new Promise((resolve) => setTimeout(resolve, 2000));
+        return stopRecording!().finally(() => (isBusy = false));
+      };
+      shell.startRecording = async () => (isBusy ? Promise.reject(new Error('busy')) : startRecording!());
+    });
+    await control(page, 'done').tap();
+    await page.waitForTimeout(500);
+    await record(page, 2);
+    await control(page, 'done').tap();
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(2);
+  });
+
   test('heard nothing: the recording has its row at once', async ({ page, person }) => {
     await person.openInShell();
     await record(page, 2);

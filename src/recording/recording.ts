@@ -1,5 +1,5 @@
 import { App, emit, focusHeading, noteChange, showError, telemetry, toast, viewElement } from '../core';
-import { holdReload } from '../net';
+import { holdReload, within } from '../net';
 import { noteNative, pending } from '../pipeline';
 import { injected } from '../shell';
 import { holdKeepAlive } from '../shell/keep-alive';
@@ -9,7 +9,7 @@ import { canRecordNatively, NativeCapture } from './native-capture';
 import { notices } from './notices';
 import { canRecordInPage, PageCapture } from './page-capture';
 import { RecordingSession } from './session';
-import { finishStray, hasStray, sendNativeRecording, sendPageRecording } from './stopped';
+import { finishStray, hasStray, noteEnding, recorderEnds, sendNativeRecording, sendPageRecording } from './stopped';
 import { messageOf } from './upload';
 import { heldBySystem, microphoneLost, warnOfLowStorage } from './warnings';
 
@@ -54,13 +54,20 @@ export async function startNative(): Promise<void> {
   begin(session);
 }
 
-/** A shell that still records what it was to end refuses the next recording. */
+/** So long the next recording may wait for the end of the last one. */
+const ENDING_MS = 60_000;
+
+/** A shell that still saves the last recording, or records what it was to end, refuses the next one. */
 async function openNative(): Promise<NativeCapture> {
   try {
     return await NativeCapture.open();
   } catch (error) {
-    if (!(await hasStray())) throw error;
-    await finishStray();
+    const ending = recorderEnds();
+    if (ending) {
+      toast('上一段录音正在保存 · 稍后自动开始');
+      await within(ENDING_MS, ending).catch(() => undefined);
+    } else if (await hasStray()) await finishStray();
+    else throw error;
     return NativeCapture.open();
   }
 }
@@ -103,7 +110,7 @@ export async function cancelRecording(): Promise<void> {
   if (!session) return;
   end();
   try {
-    await Promise.all([session.capture.discard(), captions.stop()]);
+    await Promise.all([noteEnding(session.capture.discard()), captions.stop()]);
   } catch (error) {
     telemetry('rec_cancel_fail', 'warn', messageOf(error));
   } finally {

@@ -64,9 +64,21 @@ export async function finishStray(): Promise<void> {
   }
 }
 
+/** Settles when the recorder has let go of the last recording; null when it has. */
+let ending: Promise<void> | null = null;
+
+export const recorderEnds = () => ending;
+
+/** A long file takes its time, and until then the shell may refuse the next recording. */
+export function noteEnding<Result>(work: Promise<Result>): Promise<Result> {
+  const settled = work.then(() => undefined, () => undefined).finally(() => ending === settled && (ending = null));
+  ending = settled;
+  return work;
+}
+
 /** The shell keeps the file until it was uploaded. */
 async function stopShell(): Promise<NativeRecordingInfo> {
-  const info = await injected()?.stopRecording?.();
+  const info = await noteEnding(Promise.resolve(injected()?.stopRecording?.()));
   if (!info || Object.keys(info).length === 0) throw new Error('native returned empty info');
   return info;
 }
