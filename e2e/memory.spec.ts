@@ -176,6 +176,24 @@ test('what is written about oneself survives failures and a reload, and is learn
   await expect(rule.locator('.said')).toHaveText('先说最晚的日期');
 });
 
+test('keys go on from what takes the place of a rule or a message that is gone', async ({ page, person, site }) => {
+  person.has(...MEETINGS);
+  const { preferences } = learnedOf(site.service.store.account(person.phone));
+  for (const id of ['一', '二', '三']) preferences.push({ id, kind: 'critic_rule', source: 'manual', confidence: 1, muted: false, statement: `规则${id}` });
+  await person.open();
+  await go(page, 'preferences');
+  const rule = (statement: string) => page.locator('.pref', { hasText: statement });
+  await rule('规则一').getByRole('button', { name: '静音' }).press('Enter');
+  await expect(rule('规则二')).toBeFocused();
+  await rule('规则二').getByRole('button', { name: '删除' }).press('Enter');
+  await page.getByRole('dialog').getByRole('button', { name: '删除' }).press('Enter');
+  await expect(rule('规则三')).toBeFocused();
+  await go(page, 'initiatives');
+  await page.locator('.init').first().getByRole('button', { name: '忽略' }).press('Enter');
+  await expect(page.locator('.init')).toHaveCount(1);
+  await expect(page.locator('.init')).toBeFocused();
+});
+
 test('a topic shows how it went on, and leads to its recordings', async ({ page, person, site }) => {
   person.has(...MEETINGS, { id: 'c', title: '复盘', created_at: daysAgo(2), people: ['林晓'], topics: ['路线图'], decisions: ['恢复原计划'] });
   await person.open();

@@ -20,6 +20,7 @@ export function openPromise(promise: Promised, group: Group, followUp: Initiativ
 
   const button = (label: string, look: string, meanwhile: string, work: () => Promise<string | undefined>, done: string) => {
     const act = async () => {
+      if (busy) return;
       busy = [label, meanwhile];
       paint();
       const failure = await work();
@@ -30,7 +31,7 @@ export function openPromise(promise: Promised, group: Group, followUp: Initiativ
       // Also after a failure: only its answer may have been lost.
       changed();
     };
-    return html`<button type="button" class="button wide ${look}" ?disabled=${busy !== undefined} @click=${act}>${busy?.[0] === label ? busy[1] : label}</button>`;
+    return html`<button type="button" class="button wide ${look}" aria-disabled=${busy !== undefined} @click=${act}>${busy?.[0] === label ? busy[1] : label}</button>`;
   };
 
   const settle = async () => {

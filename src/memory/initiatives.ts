@@ -3,6 +3,7 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { briefing, type Initiative } from '../assistant';
 import { App, icon, latest, on, toast, type IconName, type Visit } from '../core';
 import '../core/ui/desk.css';
+import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { whenUserLeaves } from '../net';
 import { promises } from './commitments';
 import { adopt, channelName, copyDraft, dismiss, draftKey, draftOf, originalOf, scan } from './follow-up';
@@ -49,17 +50,17 @@ export function enter({ view, signal }: Visit): void {
     const shown = all.filter(({ kind }) => kind !== OVERDUE);
     // What stands below the promises doesn't jump down once they arrive.
     if (!ring.isAsked()) return render(html`<p class="state" role="status">加载中…</p>`, view);
-    render(
+    keepingRowFocus(view, 'article', () => render(
       html`<div class="init-root">
         ${ring.view()}
         <div class="desk-head">
           <h2>待跟进的事 <small id="kx-init-count">${shown.length ? `待处理 ${shown.length}` : nothing}</small></h2>
-          <button type="button" id="kx-init-scan" ?disabled=${isScanning} @click=${scanByHand}>${isScanning ? '扫描中…' : '手动扫一次'}</button>
+          <button type="button" id="kx-init-scan" aria-disabled=${isScanning} @click=${scanByHand}>${isScanning ? '扫描中…' : '手动扫一次'}</button>
         </div>
         <div id="kx-init-list">${list(shown)}</div>
       </div>`,
       view,
-    );
+    ));
   };
 
   const load = async () => {
@@ -87,6 +88,7 @@ export function enter({ view, signal }: Visit): void {
   const ring = promises({ paint, reload: load, followUpOf: (id) => all.find(({ kind, target }) => kind === OVERDUE && String(target?.commitment_id) === id), signal });
 
   const scanByHand = async () => {
+    if (isScanning) return;
     isScanning = true;
     paint();
     const failure = await scan();
@@ -138,7 +140,7 @@ export function enter({ view, signal }: Visit): void {
     const about = target?.person_name || target?.topic_name;
     const now = said.get(id);
     const button = (which: string, label: string, look: string, tap: () => void) =>
-      html`<button type="button" class="button ${look}" data-init-act=${which} ?disabled=${now?.busy ?? false} @click=${tap}>${now?.button === which ? now.text : label}</button>`;
+      html`<button type="button" class="button ${look}" data-init-act=${which} aria-disabled=${now?.busy ?? false} @click=${() => now?.busy || tap()}>${now?.button === which ? now.text : label}</button>`;
     return html`<article class="card init ${leaving.has(id) ? 'kx-init-gone' : ''}" data-init=${id}>
       <div class="lead">
         <span class="od-ric">${icon(picture)}</span>

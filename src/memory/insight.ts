@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { icon, latest, navigateTo, toast, type Visit } from '../core';
 import '../core/ui/desk.css';
+import { keepingFocus } from '../core/ui/keeping-focus';
 import { API, listOf, loadItem, read, saveItem, send, ServiceError, textsOf } from '../net';
 import { openEvidence } from './evidence';
 import './insight.css';
@@ -44,16 +45,16 @@ export function enter({ view, signal }: Visit): void {
   let content = (): TemplateResult => html``;
   const paint = () => {
     if (signal.aborted) return;
-    render(
+    keepingFocus(view, () => render(
       html`<div class="insight-head">
           <div class="kx-insight-toggle" role="group" aria-label="时间范围">
             ${SPANS.map(([span, name]) => html`<button type="button" class="chip ${span === days ? 'accent' : ''}" data-insight-win=${span} aria-pressed=${span === days} @click=${() => choose(span)}>${name}</button>`)}
           </div>
-          <button type="button" class="kx-insight-regen" ?disabled=${making} @click=${() => load(true)}>${making ? '生成中…' : '↻ 重新生成'}</button>
+          <button type="button" class="kx-insight-regen" aria-disabled=${making} @click=${() => making || load(true)}>${making ? '生成中…' : '↻ 重新生成'}</button>
         </div>
         <div id="kx-insight-body" class="desk-column">${content()}</div>`,
       view,
-    );
+    ));
   };
   const choose = (span: 7 | 30) => {
     days = span;
@@ -168,7 +169,7 @@ class FollowUps {
 
   button(action: NextAction, label: string): TemplateResult {
     const now = this.says.get(action);
-    return html`<button type="button" class="button" ?disabled=${now !== undefined} @click=${() => this.draft(action)}>${now ?? label}</button>`;
+    return html`<button type="button" class="button" aria-disabled=${now !== undefined} @click=${() => now ?? this.draft(action)}>${now ?? label}</button>`;
   }
 
   private async draft(action: NextAction): Promise<void> {

@@ -2,6 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, icon, kxConfirmDialog, latest, toast, type Visit } from '../core';
 import '../core/ui/chip-line.css';
+import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { refreshHeardLanguage } from '../me';
 import { API, listOf, read, send } from '../net';
 import { generalSettings } from './general-settings';
@@ -53,7 +54,7 @@ export function enter({ view, signal }: Visit): void {
 
   const paint = () => {
     if (signal.aborted) return;
-    render(
+    keepingRowFocus(view, 'article', () => render(
       html`<div class="pref-head">
           <span id="kx-pref-count">${all.length ? `共 ${all.length} 条` : nothing}</span>
           <button type="button" id="kx-pref-add" @click=${() => openPreferenceEditor(load)}>+ 手动添加</button>
@@ -65,7 +66,7 @@ export function enter({ view, signal }: Visit): void {
         <div id="kx-pref-list">${list()}</div>
         ${generalSettings(paint)}`,
       view,
-    );
+    ));
   };
 
   /** Another choice: what is on screen doesn't answer it. */
@@ -95,7 +96,7 @@ export function enter({ view, signal }: Visit): void {
 
   /** Carries out a change of one rule, and shows what the service holds then. True when it was accepted. */
   const carryOut = async ({ id }: Preference, work: Promise<unknown>): Promise<boolean> => {
-    const focused = document.activeElement as HTMLElement;
+    const focused = view.contains(document.activeElement) ? (document.activeElement as HTMLElement) : firstButton(id);
     working.add(String(id));
     paint();
     const done = await work.then(() => true, () => false);
@@ -119,8 +120,9 @@ export function enter({ view, signal }: Visit): void {
     typed.forget(draftKey(preference));
     editing.delete(String(preference.id));
     paint();
-    goOnFrom($(`[data-pref="${CSS.escape(String(preference.id))}"] footer button`, view));
+    goOnFrom(firstButton(preference.id));
   };
+  const firstButton = (id: Preference['id']) => $(`[data-pref="${CSS.escape(String(id))}"] footer button`, view);
   /** The control that had the focus rested meanwhile, or is gone. */
   const goOnFrom = (control: HTMLElement | null) => {
     if (document.activeElement === document.body) control?.focus({ preventScroll: true });

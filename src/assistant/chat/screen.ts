@@ -4,8 +4,8 @@ import { $, define, followNewest, icon, on, viewElement, type Visit } from '../.
 import { whenUserLeaves } from '../../net';
 import { typed } from '../../core/typed';
 import { aiNote } from '../../core/ui/ai-mark';
+import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import '../../core/ui/chip-line.css';
-import { keepingFocus } from '../keep-focus';
 import { answerBubble, questionBubble } from './bubbles';
 import './chat.css';
 import { exchanges, sendChat } from './conversation';
@@ -45,7 +45,7 @@ export function enter({ view, signal }: Visit): void {
   const paint = () => {
     const began = performance.now();
     waiting = 0;
-    keepingFocus(view, '.kx-chat-asst', () => render(chat(voice), view));
+    keepingRowFocus(view, '.kx-chat-asst', () => render(chat(voice), view));
     const messages = $('#kx-chat-msgs', view)!;
     follow ??= followNewest(messages);
     // A new question is always in sight, wherever the reader was.

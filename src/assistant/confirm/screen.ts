@@ -2,11 +2,12 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, App, icon, iconInText, kxConfirmDialog, on, type Recording, type Visit } from '../../core';
-import { keepingFocus } from '../keep-focus';
+import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { onReturn } from '../on-return';
 import { roleName, type Approval } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
 import { decide, decisions, editText, groups, load, refuseAll, shown } from './approvals';
+import '../../core/ui/desk.css';
 import './confirm.css';
 import { draftActions, drafting } from './draft-actions';
 import { furtherDetails, idOf, type ApprovalGroup } from './groups';
@@ -21,7 +22,7 @@ export async function enter({ view, signal }: Visit): Promise<void> {
   let steady = 0;
   const paint = () => {
     if (signal.aborted) return;
-    keepingFocus(view, 'article', () => render(screen(App.activeRecord), view));
+    keepingRowFocus(view, 'article', () => render(screen(App.activeRecord), view));
     const now = groups().map(idOf).join();
     if (now === listed) return;
     listed = now;

@@ -65,11 +65,14 @@ export function firstTodos(todos: Todo[], most: number): Todo[] {
 
 /** Who the user is in touch with, in one line. */
 export function peopleLine(about: Briefing, todos: Todo[]): string {
-  const busy = about.people.flatMap(({ name }) => {
+  const busy: string[] = [];
+  for (const { name } of about.people) {
     const count = openCountOf(about, todos, name);
-    return count ? [`${name} ${count} 件进行中`] : [];
-  });
-  if (busy.length) return busy.slice(0, 3).join(' · ');
+    if (count) busy.push(`${name} ${count} 件进行中`);
+    // Each costs a look at every todo.
+    if (busy.length === 3) break;
+  }
+  if (busy.length) return busy.join(' · ');
   const names = about.people.slice(0, 4).map(({ name }) => name).join(' · ');
   return about.people.length > 4 ? `${names}…` : names;
 }

@@ -5,8 +5,8 @@ import { aiNote } from '../../core/ui/ai-mark';
 import { avatar } from '../../core/ui/avatar';
 import { briefing, type Briefing, type Initiative, type TopicStat } from '../briefing';
 import '../../core/ui/desk.css';
+import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { askAloud } from '../chat/ask-aloud';
-import { keepingFocus } from '../keep-focus';
 import { onReturn } from '../on-return';
 import { openPerson } from '../open-person';
 import { isAwaiting, type RunSummary } from '../runs/agent-run';
@@ -22,7 +22,7 @@ const DRAFT = '根据最近需要跟进的待办，帮我起草一封简洁、�
 
 /** What the user has to do now, and who and what they deal with. */
 export function enter({ view, signal }: Visit): void {
-  const paint = () => !signal.aborted && keepingFocus(view, '.od-r', () => render(feed(briefing.now), view));
+  const paint = () => !signal.aborted && keepingRowFocus(view, '.od-r', () => render(feed(briefing.now), view));
   on('briefing-changed', paint, signal);
   on('todos-changed', paint, signal);
   paint();

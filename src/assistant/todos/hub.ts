@@ -4,8 +4,8 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { activeView, icon, iconInText, navigateTo, on, publish, screenHead, type Visit } from '../../core';
 import { isOpen, todos, type Todo } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
+import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { briefing } from '../briefing';
-import { keepingFocus } from '../keep-focus';
 import { onReturn } from '../on-return';
 import { rowBlocks } from '../row-blocks';
 import { isAwaiting, type RunSummary } from '../runs/agent-run';
@@ -61,7 +61,7 @@ export function enter({ view, signal }: Visit): void {
   let drawing = 0;
   const paint = () => {
     if (signal.aborted) return;
-    keepingFocus(view, '.desk-rows li', () => render(hub(choose, load), view));
+    keepingRowFocus(view, '.desk-rows li', () => render(hub(choose, load), view));
     clearTimeout(drawing);
     if (drawn < listed(todos.list ?? []).length) drawing = window.setTimeout(drawMore, 30);
   };

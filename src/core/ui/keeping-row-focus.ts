@@ -2,7 +2,7 @@
  * Draws anew. When the control that had the focus goes away, keys and screen readers go on from its row or from the one
  * that took its place; never from a control, which a hasty Enter would press.
  */
-export function keepingFocus(view: HTMLElement, rows: string, draw: () => void): void {
+export function keepingRowFocus(view: HTMLElement, rows: string, draw: () => void): void {
   const focused = document.activeElement;
   const row = view.contains(focused) ? focused!.closest(rows) : null;
   const place = row ? [...view.querySelectorAll(rows)].indexOf(row) : 0;
