@@ -201,3 +201,31 @@ test('words that come while the page is out of sight are kept on the device too'
   await release();
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain(sentenceOf([1, 2, 3], 'zh'));
 });
+
+test('a page that is killed while a key is held has kept what was understood until then', async ({ page, person, site }) => {
+  speech.tones = true;
+  await giveVoice(page);
+  await person.open();
+  const { press } = await openConversation(page);
+  await press('me');
+  await expect(page.locator('.hears')).toBeVisible();
+  await speak(page, [1, 2, 3]);
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain('一二三');
+  await page.reload();
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
+});
+
+test('whom the service hasn’t heard yet isn’t told to speak up, and is heard in the end', async ({ page, person, site }) => {
+  Object.assign(speech, { tones: true, openingMs: 5000 });
+  await giveVoice(page);
+  await person.open();
+  const { press, release } = await openConversation(page);
+  await press('me');
+  await expect(page.locator('.hears')).toBeVisible();
+  await speak(page, [1, 2, 3]);
+  await release();
+  await expect(page.getByText('正在重连')).toBeVisible();
+  // Whoever ends it meanwhile waits for these words.
+  await page.getByRole('button', { name: '结束' }).tap();
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
+});

@@ -29,6 +29,9 @@ export function growingDelay(attempt: number): number {
   return Math.min(10_000, Math.round(800 * 1.6 ** Math.min(attempt - 1, 6)));
 }
 
+/** In a dead zone an attempt may hang for minutes after the network is back; a new one gets through. */
+const OPENING_MS = 15_000;
+
 /** A socket that connects again whenever it is cut off, until it is finished or its signal aborts. */
 export class LiveSocket {
   private socket: WebSocket | null = null;
@@ -56,6 +59,11 @@ export class LiveSocket {
     return true;
   }
 
+  /** Something that was sent hasn't left the device yet. */
+  get isBehind(): boolean {
+    return (this.socket?.bufferedAmount ?? 0) > 0;
+  }
+
   /** The service does its work: the next attempt after a cut comes quickly again. */
   proven(): void {
     this.attempts = 0;
@@ -81,13 +89,20 @@ export class LiveSocket {
     }
     this.socket = socket;
     socket.binaryType = 'arraybuffer';
-    socket.onopen = () => this.socket === socket && this.options.onOpen?.();
+    const hanging = setTimeout(() => socket.close(), OPENING_MS);
+    socket.onopen = () => {
+      clearTimeout(hanging);
+      if (this.socket === socket) this.options.onOpen?.();
+    };
     socket.onmessage = ({ data }: MessageEvent<unknown>) => {
       const message = this.socket === socket ? parse(data) : null;
       if (message) this.options.onMessage(message);
     };
     socket.onerror = () => this.socket === socket && this.options.onError?.();
-    socket.onclose = ({ code }) => this.socket === socket && this.lost(code);
+    socket.onclose = ({ code }) => {
+      clearTimeout(hanging);
+      if (this.socket === socket) this.lost(code);
+    };
   }
 
   private lost(code: number | 'constructor'): void {

@@ -1,6 +1,7 @@
 import { peakOf, type Pcm } from '../media';
 
-const KEPT_SECONDS = 40;
+/** No sentence is that long, but an outage may be. */
+const KEPT_SECONDS = 180;
 /** A final text comes after the pause that ends its sentence; by then the next one may have begun. */
 const OVERLAP_SECONDS = 0.5;
 /** Between two sentences. */

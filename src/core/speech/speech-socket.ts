@@ -111,10 +111,18 @@ export class SpeechSocket {
   private endIn(ms: number, slowMs = 0): void {
     clearTimeout(this.endTimer);
     this.endTimer = setTimeout(() => {
+      const ending = this.ending!;
       const { source, translation } = this.guess;
       const isOwedWords = !this.understood || source || translation;
-      if (slowMs > 0 && isOwedWords) this.endIn(LOOK_MS, slowMs - LOOK_MS);
-      else this.ending!.done();
+      if (this.ready && this.socket.isBehind && ending.connectMs > 0) {
+        // Connected, but in a dead zone.
+        ending.connectMs -= ending.wordsMs;
+        this.endIn(ending.wordsMs, slowMs);
+      } else if (slowMs > 0 && isOwedWords) {
+        this.endIn(LOOK_MS, slowMs - LOOK_MS);
+      } else {
+        ending.done();
+      }
     }, ms);
   }
 

@@ -18,8 +18,9 @@ const SHORTEST_MS = 500;
 const NOT_HEARD_MS = 2200;
 /** After the last translated words: more may follow, and a sentence is best spoken whole. */
 const SPEAK_AFTER_MS = 800;
-/** The end waits this long for the last words. */
+/** The end waits this long for the last words, and longer for a connection to those who haven't heard them. */
 const END_MS = 6000;
+const END_OFFLINE_MS = 20_000;
 const RETRY_MS = 1600;
 const OFFLINE_MS = 60_000;
 const OFFLINE_RETRY_MS = 8000;
@@ -67,7 +68,7 @@ export class Conversation implements SpokenTalk {
   }
 
   get finished(): number {
-    return this.turns.filter(({ complete }) => complete).length;
+    return this.turns.reduce((sum, turn) => sum + turn.finished, 0);
   }
 
   press(side: Side): void {
@@ -132,7 +133,7 @@ export class Conversation implements SpokenTalk {
     this.hush();
     const open = this.turns.filter(({ complete }) => !complete);
     const lastWords = Promise.all(open.map((turn) => this.complete(turn)));
-    await within(END_MS, lastWords).catch(() => undefined);
+    await within(open.some(({ offlineSince }) => offlineSince > 0) ? END_OFFLINE_MS : END_MS, lastWords).catch(() => undefined);
     return this.draft();
   }
 
@@ -192,8 +193,9 @@ export class Conversation implements SpokenTalk {
   }
 
   private missed(turn: Turn): void {
-    const isLate = this.capture.signal.aborted || turn.offlineSince > 0;
-    if (this.turns.at(-1) !== turn || isLate) return;
+    if (this.turns.at(-1) !== turn || this.capture.signal.aborted) return;
+    // Nobody has heard it yet.
+    if (turn.offlineSince > 0) return this.notify({ kind: this.isOffline ? 'offline' : 'reconnecting' });
     this.unheard = turn;
     this.notify({ kind: 'not-heard' });
   }

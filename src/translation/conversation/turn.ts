@@ -25,13 +25,13 @@ export class Turn {
   readonly languages: { from: string; to: string };
   /** The last words are in. */
   complete = false;
-  /** Since when it has had no connection; 0 while there is one. */
-  offlineSince = 0;
+  /** Since when it has had no connection; 0 while there is one, or none is needed any more. */
+  offlineSince = Date.now();
   /** Translated but not yet spoken. */
   unspoken = '';
   /** What the user has made of it by hand. */
   private corrected: Pair | undefined;
-  private finished: Promise<void> | undefined;
+  private ending: Promise<void> | undefined;
   private readonly scope = new AbortController();
   private readonly interpreter: Interpreter;
 
@@ -44,6 +44,11 @@ export class Turn {
     return this.corrected ?? this.interpreter.subtitles.text;
   }
 
+  /** How many of its pieces are finished. */
+  get finished(): number {
+    return this.interpreter.subtitles.pairs.length + Number(this.complete);
+  }
+
   get isEmpty(): boolean {
     return !this.text.src && !this.text.dst;
   }
@@ -53,13 +58,14 @@ export class Turn {
   }
 
   finish(): Promise<void> {
-    this.finished ??= this.interpreter.finish(LAST_WORDS_MS, CONNECT_MS, SLOW_WORDS_MS).then(() => this.close());
-    return this.finished;
+    this.ending ??= this.interpreter.finish(LAST_WORDS_MS, CONNECT_MS, SLOW_WORDS_MS).then(() => this.close());
+    return this.ending;
   }
 
   /** At once: what is there stays as it is. */
   close(): void {
     this.complete = true;
+    this.offlineSince = 0;
     this.scope.abort();
   }
 

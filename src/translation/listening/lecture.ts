@@ -13,6 +13,8 @@ import { joined, type Pair } from '../speech/subtitles';
 import { addToCards, type Card } from './cards';
 
 const RETRY_MS = 1500;
+/** What is said after so long an outage is no longer kept. */
+const OFFLINE_MS = 180_000;
 const LAST_WORDS_MS = 1800;
 /** The end waits this long for the last words. */
 const END_MS = 6000;
@@ -21,6 +23,7 @@ const END_MS = 6000;
 export class Lecture implements SpokenTalk {
   readonly cards: Card[] = [];
   private startedAt = 0;
+  private lostAt = 0;
   private readonly capture = new AbortController();
   /** One for each pair of languages, one after another. */
   private interpreter!: Interpreter;
@@ -96,8 +99,14 @@ export class Lecture implements SpokenTalk {
       onPair: (pair) => this.add(pair),
       onAudio: (sound) => this.sounds.add(sound),
       onComplaint: (message) => this.notify({ kind: 'complaint', message }),
-      onLost: () => this.notify({ kind: 'reconnecting' }),
-      onReady: () => this.notify({ kind: 'nothing' }),
+      onLost: () => {
+        this.lostAt ||= Date.now();
+        this.notify({ kind: Date.now() - this.lostAt < OFFLINE_MS ? 'reconnecting' : 'offline' });
+      },
+      onReady: () => {
+        this.lostAt = 0;
+        this.notify({ kind: 'nothing' });
+      },
       retryDelay: () => RETRY_MS,
     }, this.signal);
   }
