@@ -58,6 +58,16 @@ test('a page that is ended at every step still brings each recording to its minu
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
+test('a finished recording is listed, though the list itself cannot be read again', async ({ page, person, site }) => {
+  await person.open();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  site.service.faults.add({ path: 'records', method: 'GET', status: 500 });
+  await upload(page, '周会');
+  await expect(page.getByText('纪要已生成 · 查看')).toBeVisible();
+  await page.evaluate(() => window.__kx_app.loadList());
+  await expect(page.locator('.kx-rl-row')).toContainText('周会');
+});
+
 test('a recording that is waited for shows its own draft and progress, then its minutes', async ({ page, person, site }) => {
   person.has({ title: '另一条', summary: '旧纪要' });
   site.service.stepMs = 1e9;

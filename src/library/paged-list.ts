@@ -107,9 +107,10 @@ export class PagedList {
   }
 
   /** Lists a recording that was made just now. An older one comes with its page. */
-  addNew(record: Recording): void {
+  addNew(record: Recording): boolean {
     const last = lastOf(this.records);
-    const isNew = this.ended || (last && timeOf(record) > timeOf(last));
-    if (isNew && !this.records.some(({ id }) => id === record.id)) this.list.records = [record, ...this.records];
+    const isNew = (this.ended || !last || timeOf(record) > timeOf(last)) && !this.records.some(({ id }) => id === record.id);
+    if (isNew) this.list.records = [record, ...this.records];
+    return isNew;
   }
 }

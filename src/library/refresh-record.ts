@@ -1,10 +1,12 @@
-import { isArchivedTranslation, recordings, type Recording } from '../core';
+import { App, isArchivedTranslation, recordings, type Recording } from '../core';
 import { API, read } from '../net';
 import { browse, paint } from './list-screen';
 
 /** Puts a newer state of a recording, or a new one, into the list. */
 export function showRecord(record: Recording): void {
-  browse.addNew(recordings.put(record));
+  const known = recordings.put(record);
+  // Should the service's list fail now, the one held is laid over this again: it must have the new one too.
+  if (browse.addNew(known)) App.records = [known, ...App.records.filter(({ id }) => id !== known.id)];
   paint();
 }
 
