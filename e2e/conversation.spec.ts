@@ -229,3 +229,27 @@ test('whom the service hasn’t heard yet isn’t told to speak up, and is heard
   await page.getByRole('button', { name: '结束' }).tap();
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
 });
+
+test('a phone call that takes the microphone away leaves what was said before it', async ({ page, person }) => {
+  speech.tones = true;
+  await giveVoice(page);
+  await person.open();
+  await page.evaluate(() => {
+    const ask = navigator.mediaDevices.getUserMedia;
+    navigator.mediaDevices.getUserMedia = async (wanted) => {
+      const stream = await ask(wanted);
+      addEventListener('phone-call', () => {
+        navigator.mediaDevices.getUserMedia = () => Promise.reject(new Error('in use'));
+        for (const track of stream.getTracks()) track.dispatchEvent(new Event('ended'));
+      });
+      return stream;
+    };
+  });
+  const { press } = await openConversation(page);
+  await press('me');
+  await expect(page.locator('.hears')).toBeVisible();
+  await speak(page, [1, 2, 3]);
+  await page.evaluate(() => dispatchEvent(new Event('phone-call')));
+  await expect(page.getByText('需要麦克风权限才能对话')).toBeVisible();
+  await expect(page.locator('.od-bub:not(.live) .src')).toHaveText('一二三');
+});

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, icon, markedText } from '../core';
+import { $, activeView, icon, markedText } from '../core';
 import { browse, currentSearch, footer, isRetrying, paint, sectionHead, skeleton, update, type SearchScreen } from './list-screen';
 import { PagedList } from './paged-list';
 import { closeRow } from './row-gestures';
@@ -158,7 +158,8 @@ const input = () => $<HTMLInputElement>('.kx-rl-sbox input')!;
 const scrollTo = (top: number) => void ($('.phone-rec-list')!.scrollTop = top);
 
 export function openSearch(): void {
-  if (currentSearch()) return;
+  // Over a slow line it comes after the list was left.
+  if (currentSearch() || activeView() !== 'rec') return;
   closeRow();
   const { scrollTop } = $('.phone-rec-list')!;
   update({ search: new Search(scrollTop) });

@@ -150,13 +150,14 @@ export class Conversation implements SpokenTalk {
     };
   }
 
-  private async openMicrophone(): Promise<void> {
+  /** `again`: a call or a headset has taken it away while somebody speaks. */
+  private async openMicrophone(again = false): Promise<void> {
     if (this.listening || this.opening) return;
     this.opening = true;
     try {
       this.delivered = await listenToMicrophone((frame) => this.hear(frame), this.capture.signal, () => {
         this.listening = false;
-        if (this.held) void this.openMicrophone();
+        if (this.held) void this.openMicrophone(true);
       });
       this.listening = true;
       if (!this.startedAt) {
@@ -165,8 +166,11 @@ export class Conversation implements SpokenTalk {
       }
     } catch {
       if (this.capture.signal.aborted) return;
-      if (this.held) this.drop(this.held);
+      const turn = this.held;
       this.held = null;
+      // What was said before counts.
+      if (turn && again) void this.complete(turn);
+      else if (turn) this.drop(turn);
       this.notify({ kind: 'microphone' });
     } finally {
       this.opening = false;

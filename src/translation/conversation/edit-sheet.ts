@@ -17,11 +17,12 @@ export function correctTurn(turn: Turn, changed: () => void): void {
     if (!text) return toast('原文不能为空');
     paint(true);
     try {
-      turn.correct(text, await translateText(text, turn.languages.from, turn.languages.to));
+      turn.correct(text, await translateText(text, turn.languages.from, turn.languages.to, { signal: sheet.signal }));
       sheet.close();
       changed();
       toast('已更新译文');
     } catch {
+      if (sheet.signal.aborted) return;
       paint();
       toast('重译失败，请重试');
     }
