@@ -35,7 +35,7 @@ test('a refused pause puts everything back', async ({ page, person }) => {
   await expect(control(page, 'pause')).toHaveText(/继续/);
 });
 
-test('a pause that the sleeping page missed is shown when the user comes back', async ({ page, person }) => {
+test('a pause that the sleeping page missed is shown when the user comes back, and so is its end', async ({ page, person }) => {
   await person.openInShell();
   await record(page, 1);
   await page.evaluate(() => window.KestroNative!.pauseRecording!());
@@ -44,6 +44,23 @@ test('a pause that the sleeping page missed is shown when the user comes back', 
   await control(page, 'pause').tap();
   await expect(page.locator('.kx-s11-live-state')).toHaveText('录音中');
   expect((await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.paused).toBe(false);
+
+  await control(page, 'pause').tap();
+  await expect(page.locator('.kx-s11-live-state')).toHaveText('已暂停');
+  await page.evaluate(() => window.KestroNative!.resumeRecording!());
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await expect(page.locator('.kx-s11-live-state')).toHaveText('录音中');
+});
+
+test('a recorder that has ended by itself is told of, and what it had recorded is sent', async ({ page, person, site }) => {
+  await person.openInShell();
+  await record(page, 2);
+  await page.evaluate(() => window.localShell.loseRecorder());
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await expect(page.locator('.kx-s11-live-state')).toHaveText('录音已中断');
+  await control(page, 'done').tap();
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  await expect(page.getByText('录音还没有结束')).toHaveCount(0);
 });
 
 test('a failed native upload is sent by the offline queue alone, also after a restart', async ({ page, person, site }) => {

@@ -15,12 +15,14 @@ import { watchUnread } from './messages/unread';
 import { installMe } from './me';
 import { publishOlderNames } from './older-names';
 import { prefetchScreens } from './prefetch';
+import { installGuard } from './recording/guard';
 import { installRecovery } from './recording/recovery';
 import { installTranslation } from './translation';
 
 const FEATURES: (() => unknown)[] = [
   installDetail,
   startImports,
+  installGuard,
   installRecovery,
   installAssistant,
   installCard,

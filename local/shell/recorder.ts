@@ -26,12 +26,18 @@ type Fault = 'reject' | 'empty' | 'refuse' | 'hang';
 declare global {
   interface Window {
     /** For trying out what goes wrong in a shell: `localShell.faults.stopRecording = 'reject'`. */
-    localShell: { faults: { [operation in Operation]?: Fault }; warn(code: string, message?: string): void };
+    localShell: { faults: { [operation in Operation]?: Fault }; warn(code: string, message?: string): void; loseRecorder(): void };
   }
 }
 
 window.localShell = {
   faults: {},
+  // The system takes it away, and what was recorded stays unfinished.
+  loseRecorder() {
+    running?.recorder.stop();
+    running?.end();
+    running = null;
+  },
   warn: (code, message) => window.dispatchEvent(new CustomEvent('kestro-native-warning', { detail: { code, message } })),
 };
 

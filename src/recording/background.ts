@@ -3,7 +3,7 @@ import { offlineQueue } from '../pipeline';
 import { currentRecording, recordingChanged } from './current';
 import { NativeCapture } from './native-capture';
 import { hasUnsavedSound } from './stored-sound';
-import { pausedBySystem } from './warnings';
+import { microphoneLost, pausedBySystem, resumedBySystem } from './warnings';
 
 // The phone stays awake while the recording is in front, and the clock is right again after the page has slept.
 
@@ -29,7 +29,8 @@ async function catchUp(): Promise<void> {
   if (!(session?.capture instanceof NativeCapture)) return;
   const status = await session.capture.status().catch(() => undefined);
   if (!status || currentRecording() !== session) return;
-  if (status.paused && !session.changing) pausedBySystem(session);
+  if (status.recording === false) return microphoneLost(session);
+  if (!session.changing) (status.paused ? pausedBySystem : resumedBySystem)(session);
   const seconds = status.session?.durationSec ?? 0;
   if (seconds > 0) session.correctClock(seconds);
   recordingChanged();

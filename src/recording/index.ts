@@ -6,7 +6,6 @@ import { installBackground } from './background';
 import { installCaptions } from './captions';
 import { installClock } from './clock';
 import { currentRecording, installRecordingState } from './current';
-import { installGuard } from './guard';
 import { NativeCapture } from './native-capture';
 import { uploadNative } from './native-upload';
 import { uploadAudio } from './page-upload';
@@ -63,7 +62,6 @@ export function installRecording(): void {
   installClock();
   installBackground();
   installNativeWarnings();
-  installGuard();
   installCaptions();
   installActions();
   installStaleCheck();

@@ -56,7 +56,7 @@ async function whenQuiet(): Promise<void> {
 let running: Promise<number> | null = null;
 
 /** Finishes the shell's interrupted recordings; the number of those that it could finish. */
-function recoverNative(): Promise<number> {
+export function recoverNative(): Promise<number> {
   running ??= recoverSessions().finally(() => (running = null));
   return running;
 }

@@ -33,6 +33,8 @@ async function wholeSound(capture: PageCapture): Promise<Blob> {
 let unended: { session: RecordingSession; words: Promise<void> } | null = null;
 
 export async function sendNativeRecording(session: RecordingSession, words: Promise<void>): Promise<void> {
+  // The shell has nothing left to end, and keeps it like those of an ended page.
+  if (session.interrupted) return void (await import('./recovery').then(({ recoverNative }) => recoverNative()));
   const stopping = stopShell();
   let info: NativeRecordingInfo;
   try {

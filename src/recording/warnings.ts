@@ -52,6 +52,15 @@ export function pausedBySystem(session: RecordingSession): void {
   recordingChanged();
 }
 
+/** It goes on by itself, after a call perhaps: nobody may believe that they aren't heard. */
+export function resumedBySystem(session: RecordingSession): void {
+  if (!session.paused) return;
+  session.paused = session.wantsPause = false;
+  session.resumeClock();
+  captions.resume();
+  recordingChanged();
+}
+
 function onNativeWarning({ code = 'NATIVE_WARNING', message = '录音状态发生变化' }: NativeWarning): void {
   telemetry('native_recording_warning', 'warn', code, { message });
   const session = currentRecording();

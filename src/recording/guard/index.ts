@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html';
 import { App, fmtPosition, on, publish, telemetry, toast } from '../../core';
 import { injected } from '../../shell';
+import { currentRecording } from '../current';
 import { notices, type NoticeTone } from '../notices';
 import { togglePause } from '../recording';
 import type { RecordingSession } from '../session';
@@ -94,9 +95,11 @@ declare global {
 
 export function installGuard(): void {
   publish({ __odRecGuard: { storageLevel, micQualityState, bannerFor, stamp: fmtPosition } });
-  on('recording-changed', ({ session }) => {
+  const watch = (session: RecordingSession | null) => {
     if (session === (guard?.session ?? null)) return;
     guard?.end();
     guard = session && new Guard(session);
-  });
+  };
+  on('recording-changed', ({ session }) => watch(session));
+  watch(currentRecording());
 }
