@@ -33,6 +33,12 @@ test('a service that says null where it knows nothing ends no answer', () => {
   expect(saidBy(conclude(run)!)).toContain('没有收到回复');
 });
 
+test('fields of another kind than agreed cost no answer', () => {
+  const run = told(['tool_call', { id: '1', name: 7 }], ['tool_result', { id: '1', risk: {}, artifact_path: [] }], ['text_delta', { delta: {} }], ['run', { final_message: true }], ['final_message', { text: '好' }]);
+  expect(run.steps).toEqual([{ id: '1', name: '7', risk: 'L0', output: '' }]);
+  expect(saidBy(conclude(run)!)).toBe('好');
+});
+
 test('steps take their results; a source is cited once', () => {
   const sources = [{ id: 'r', title: '例会' }, { id: 'r', title: '例会' }, {}, null];
   const run = told(['tool_call', { id: '1', name: 'search' }], ['tool_result', { id: '1', risk: 'L1', output: '好', artifact_path: 'a.md', sources }], ['tool_result', { id: '9', sources: 'x' }]);

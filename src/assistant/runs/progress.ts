@@ -1,4 +1,4 @@
-import { withoutNulls, type AgentRunSnapshot, type StreamEvent, type StreamEvents } from '../../net';
+import { asText, withoutNulls, type AgentRunSnapshot, type StreamEvent, type StreamEvents } from '../../net';
 import type { RiskLevel } from './agent-run';
 
 // What a run has shown of itself so far, folded from the events of its stream.
@@ -37,6 +37,7 @@ export interface RunProgress {
 
 export const nothingYet: RunProgress = { text: '', isOldText: false, isFinal: false, warnings: [], steps: [], sources: [] };
 
+/** A field of another kind than agreed must not cost the user the whole talk. */
 export function fold(run: RunProgress, event: StreamEvent): RunProgress {
   if (!event.data || typeof event.data !== 'object') return run;
   const { name, data } = { ...event, data: withoutNulls(event.data) } as StreamEvent;
@@ -46,28 +47,30 @@ export function fold(run: RunProgress, event: StreamEvent): RunProgress {
     case 'turn_start':
       return { ...run, isOldText: true, iteration: data.iteration };
     case 'text_delta':
-      return { ...run, text: (run.isOldText ? '' : run.text) + (data.delta ?? ''), isOldText: false };
+      return { ...run, text: (run.isOldText ? '' : run.text) + asText(data.delta), isOldText: false };
     case 'final_message':
-      return { ...run, text: data.text ?? '', isOldText: false, isFinal: true, warnings: [] };
+      return { ...run, text: asText(data.text), isOldText: false, isFinal: true, warnings: [] };
     case 'tool_call':
-      return { ...run, steps: [...run.steps, { id: data.id, name: data.name, risk: 'L0', args: data.args_preview }] };
+      return { ...run, steps: [...run.steps, { id: data.id, name: asText(data.name), risk: 'L0', args: data.args_preview }] };
     case 'tool_result':
       return { ...run, steps: run.steps.map((step) => (step.id === data.id ? finished(step, data) : step)), sources: merged(run.sources, data.sources) };
     case 'status':
       return { ...run, status: data.status ?? run.status };
     case 'run':
-      return { ...run, snapshot: data.run ?? data };
+      return { ...run, snapshot: snapshotOf(data.run ?? data) };
     case 'error':
-      return { ...run, warnings: [...run.warnings, warning(data.message || '服务暂时不可用，请重试')] };
+      return { ...run, warnings: [...run.warnings, warning(asText(data.message) || '服务暂时不可用，请重试')] };
     default:
       return run;
   }
 }
 
+const snapshotOf = (snapshot: AgentRunSnapshot): AgentRunSnapshot => ({ ...snapshot, final_message: asText(snapshot.final_message) });
+
 const warning = (message: string) => `⚠️ ${message}`;
 
-function finished(step: Step, { risk = 'L0', output = '', artifact_path: path = step.path, pending: isPending }: StreamEvents['tool_result']): Step {
-  return { ...step, risk, output, path, isPending };
+function finished(step: Step, { risk, output = '', artifact_path, pending: isPending }: StreamEvents['tool_result']): Step {
+  return { ...step, risk: (asText(risk) || 'L0') as RiskLevel, output, path: asText(artifact_path) || step.path, isPending };
 }
 
 function merged(known: Source[], found: unknown): Source[] {
