@@ -70,6 +70,24 @@ test('todos that could not be read are not called none', async ({ page, person, 
   await expect(page.getByRole('checkbox', { name: '写周报' })).toBeVisible();
 });
 
+test('what belongs to a deleted recording is gone from the assistant at once', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会', todos: [{ title: '发报价', due: day(0) }] }, { id: 'b', title: '周一例会', todos: [{ title: '写周报', due: day(0) }] });
+  const account = site.service.store.account(person.phone);
+  carryOut(account, { prompt: '起草邮件', record: account.records[0]!.final });
+  await person.open();
+  await go(page, 'agent');
+  const matters = page.locator('#od-ag-top');
+  await expect(matters).toContainText('发报价');
+  await page.evaluate(() => window.__kx_app.setActive('a').then(() => window.__kxNavigateTo('summary')));
+  await page.waitForFunction(() => 'deleteRecord' in window.__kx_app);
+  site.service.faults.add({ path: 'workspace/*', delayMs: 3000 });
+  await page.evaluate(() => window.__kx_app.deleteRecord(window.__kx_app.activeRecord!));
+  await page.getByRole('dialog').getByRole('button', { name: '删除' }).tap();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await go(page, 'agent');
+  await expect(matters).toHaveText(/^\s*写周报\s*未指派 · 指给我\s*$/, { timeout: 2000 });
+});
+
 test('keys go on from the todo that takes the place of a finished one', async ({ page, person }) => {
   person.has({ title: '周一例会', todos: ['写周报', '订会议室', '发报价'].map((title) => ({ title, due: day(0) })) });
   await person.open();

@@ -1,4 +1,4 @@
-import { emit, on, type Recording } from '../core';
+import { emit, on, recordings, type Recording } from '../core';
 import { isOpen, todos, type Todo } from '../core/todos';
 import { API, dataOwner, listOf, loadJson, read, saveJson, whenUserLeaves, saveItem } from '../net';
 import type { RunSummary } from './runs/agent-run';
@@ -83,6 +83,8 @@ const LIMIT_MS = 15_000;
 let known: Briefing | undefined;
 /** When the reads began that everything in `known` is from; 0 when some of it is older. */
 let readAt = 0;
+/** When something happened that earlier questions' answers don't know of. */
+let changedAt = 0;
 let reading: Promise<boolean> | undefined;
 /** Grows when answers to earlier questions are of no use any more: they are somebody else's, or from before a change. */
 let era = 0;
@@ -133,9 +135,15 @@ async function take(reads: Read[], signal?: AbortSignal): Promise<boolean> {
     outcomes.set(part, { isRead, asked });
     return isRead ? [answer.value] : [];
   });
-  known = Object.assign({}, known ?? NOTHING, ...parts) as Briefing;
+  known = withoutDeleted(Object.assign({}, known ?? NOTHING, ...parts) as Briefing);
   emit('briefing-changed');
   return answers.every(({ status }) => status === 'fulfilled');
+}
+
+/** The service may still name what belongs to a recording that the user has just deleted. */
+function withoutDeleted(about: Briefing): Briefing {
+  const isThere = ({ record_id }: { record_id?: string }) => !recordings.isHidden(record_id);
+  return { ...about, runs: about.runs.filter(isThere), inits: about.inits.filter(isThere), recents: about.recents.filter(({ id }) => !recordings.isHidden(id)) };
 }
 
 /** After a change: an answer that is already on its way, which reads share otherwise, doesn't know of it. */
@@ -153,7 +161,7 @@ async function readAll(): Promise<boolean> {
   const asking = era;
   const isWhole = (await Promise.all([take(URGENT), take(REST)])).every(Boolean);
   if (asking !== era) return false;
-  if (isWhole) readAt = began;
+  if (isWhole && began >= changedAt) readAt = began;
   keep();
   return isWhole;
 }
@@ -240,6 +248,20 @@ on('people-merged', ({ name, aliases }) => {
   }
   void briefing.refresh();
 });
+
+function outdate(): void {
+  changedAt = Date.now();
+  readAt = 0;
+}
+
+on('record-deleted', () => {
+  outdate();
+  if (known) known = withoutDeleted(known);
+  emit('briefing-changed');
+});
+
+// New minutes bring new matters.
+on('pending-changed', ({ state }) => state === 'done' && outdate());
 
 let keeping = 0;
 // A todo that was ticked a moment ago isn't open again on the next start.

@@ -1,3 +1,5 @@
+import { KestroTimeoutError } from './timeouts';
+
 /**
  * A read for screens: tried again after 400 and 800 ms on a server error or a failed connection. Gives the last
  * response; the caller reads its status and body.
@@ -8,7 +10,8 @@ export async function fetchJson(url: string, retries = 2, init?: RequestInit): P
       const response = await fetch(url, init);
       if (response.status < 500 || attempt >= retries) return response;
     } catch (error) {
-      if (attempt >= retries || init?.signal?.aborted) throw error;
+      // Whoever has waited for a silent line isn't made to wait all over again.
+      if (attempt >= retries || init?.signal?.aborted || error instanceof KestroTimeoutError) throw error;
     }
     await new Promise((resolve) => setTimeout(resolve, 400 * (attempt + 1)));
   }

@@ -28,6 +28,7 @@ export function enter({ view, signal }: Visit): void {
   paint();
   void briefing.refresh();
   onReturn(() => briefing.refresh(), signal);
+  on('pending-changed', ({ state }) => state === 'done' && void briefing.refresh(), signal);
 }
 
 function feed(about: Briefing | undefined): TemplateResult {

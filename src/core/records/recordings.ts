@@ -17,6 +17,9 @@ const changedAt = new Map<string, number>();
 export const recordings = {
   get: (id: string): Recording | undefined => (hidden.has(id) ? undefined : held.get(id)),
 
+  /** Whether the user has deleted it. */
+  isHidden: (id: string | undefined): boolean => id !== undefined && hidden.has(id),
+
   all: (): Recording[] => [...held.values()].filter(({ id }) => !hidden.has(id)),
 
   /** Remembered by a question, so that its answer undoes nothing that happened meanwhile. */

@@ -1,5 +1,5 @@
 import { API, listOf, read, send, whenUserLeaves, withoutNulls } from '../../net';
-import { emit } from '../events';
+import { emit, on } from '../events';
 import { recordings, type Recording, type RecordTodo } from '../records';
 import type { Todo, TodoChange, TodoCounts } from './todo';
 
@@ -93,7 +93,9 @@ export const todos = {
   },
 };
 
-function show(list: Todo[], counts?: TodoCounts | null): void {
+function show(all: Todo[], counts?: TodoCounts | null): void {
+  // What belongs to a deleted recording goes with it.
+  const list = all.filter(({ record_id }) => !recordings.isHidden(record_id));
   Object.assign(todos, { list, counts: withoutNulls(counts ?? {}) });
   emit('todos-changed');
 }
@@ -115,6 +117,12 @@ function amended(record: Recording, id: string, { status, ...fields }: TodoChang
   const withFields = (todo: RecordTodo | string) => ({ ...(typeof todo === 'string' ? { title: todo } : todo), ...fields });
   return { todos: record.todos!.map((todo, place) => (place === index ? withFields(todo) : todo)) };
 }
+
+on('record-deleted', () => {
+  if (!todos.list) return;
+  show(todos.list, todos.counts);
+  rereadSoon();
+});
 
 whenUserLeaves(() => {
   clearTimeout(rereading);
