@@ -113,3 +113,18 @@ test('what other devices did is seen by whoever comes back to the page, or taps 
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
   await expect(row(page, '在别处录的')).toHaveCount(1);
 });
+
+test('what was read in this session can be read again without a network', async ({ page, person, context }) => {
+  person.has(...meetings(3));
+  await person.open();
+  for (const title of ['会议 1', '会议 2']) {
+    await row(page, title).tap();
+    await expect(heading(page)).toHaveText(title);
+    await back(page);
+  }
+  await context.setOffline(true);
+  await row(page, '会议 1').tap();
+  await expect(heading(page)).toHaveText('会议 1');
+  await page.getByRole('tab', { name: '转写' }).tap();
+  await expect(page.getByText('我们讨论了排期和预算。')).toBeVisible();
+});

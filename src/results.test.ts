@@ -42,11 +42,11 @@ test.each<[string, string, Recording[], { [address: string]: object }, string[][
     'LI',
     [],
     {
-      [API.wsTodos]: { todos: [{ title: 'call', owner: 'Li', risk_level: 'L1', record_title: 'x', due: '周五' }, { title: 'other' }] },
+      [API.wsTodos]: { todos: [{ title: 'call', owner: 'Li', risk_level: 'L1', record_title: 'x', due: '周五' }, { title: 'list', record_title: 'y' }, { title: 'other' }] },
       [API.wsArtifacts()]: { artifacts: [{ filename: 'list.md', path: 'a/list.md', kind: 'doc' }, { path: 'li' }] },
       [API.aggPeople]: { people: [{ name: 'Li', meetings: 2, mentions: 3 }, {}] },
     },
-    [['待办', 'call | L1 · x · 截止 周五'], ['产出', 'list.md | 产出 · doc'], ['人物', 'Li | 2 次会议 · 3 次提及']],
+    [['待办', 'call | L1 · x · 截止 周五', 'list | y'], ['产出', 'list.md | 产出 · doc'], ['人物', 'Li | 2 次会议 · 3 次提及']],
   ],
   ['characters of a pattern are characters', '.*', [{ id: '1', title: 'abc' }], {}, []],
 ])('%s', async (_, query, records, answers, expected) => expect(await found(query, records, answers)).toEqual(expected));

@@ -1,6 +1,6 @@
 import { App, contains, markedText, openRecord } from '../core';
 import { API, listOf, read } from '../net';
-import type { ResultKind } from '../search';
+import { dotted, type ResultKind } from '../search';
 
 interface TodoHit {
   title?: string;
@@ -30,7 +30,7 @@ export const foundTodos: ResultKind = {
         // One that belongs to no recording has nothing to open.
         open: record_id ? () => openRecord(record_id) : undefined,
         title: markedText(title, query),
-        sub: [risk_level, record_title ? [' · ', markedText(record_title, query)] : '', due ? ` · 截止 ${due}` : ''],
+        sub: dotted(risk_level, record_title && markedText(record_title, query), due && `截止 ${due}`),
       }));
   },
 };

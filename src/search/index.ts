@@ -3,8 +3,8 @@ import { whenUserLeaves } from '../net';
 import type { ResultKind } from './kinds';
 import { forgetAll } from './recent';
 
+export { dotted } from './dotted';
 export type { ResultKind } from './kinds';
-
 
 declare module '../core/app' {
   interface AppOperations {

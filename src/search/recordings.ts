@@ -1,5 +1,6 @@
 import { App, beginning, contains, emit, fmtDur, markedText, openRecord } from '../core';
 import { API, listOf, send } from '../net';
+import { dotted } from './dotted';
 import type { ResultKind, ResultRow } from './kinds';
 
 interface RecordSearchHit {
@@ -29,9 +30,6 @@ export const foundRecordings: ResultKind = {
 };
 
 const marked = (text: string | undefined, query: string) => text && markedText(beginning(text), query);
-
-/** What there is to say, with dots between. */
-const dotted = (...facts: unknown[]) => facts.filter(Boolean).flatMap((fact, index) => (index > 0 ? [' · ', fact] : [fact]));
 
 /** Loaded recordings that hold the query anywhere. */
 export function loadedRows(query: string, remark = '', except = new Set<string>()): ResultRow[] {

@@ -60,7 +60,12 @@ async function open(own: Opening): Promise<void> {
     return;
   }
   const refusal = reply instanceof ServiceError && reply.isRefusal ? reply : undefined;
-  if (refusal?.code !== 'NOT_FOUND' && showCachedRecord()) return;
+  if (refusal?.code !== 'NOT_FOUND') {
+    // Read whole earlier in this session, it can be read again without a network.
+    const known = recordings.get(id);
+    if (known?.transcript) return show(known, -1);
+    if (showCachedRecord()) return;
+  }
   // The record on screen stays the open one, so that nothing done to it reaches another.
   App.activeId = App.activeRecord?.id ?? null;
   saveItem(LAST_ACTIVE, App.activeId);
