@@ -8,6 +8,12 @@ export const MIRROR_KEYS = [
 
 const mirrored: ReadonlySet<string> = new Set(MIRROR_KEYS);
 
+/** Copies of what the service has, by far the largest of what is stored. */
+const CACHES = ['kx_list_cache_v1', 'kx_active_cache_v1'];
+
+/** When the store is full, the caches make room for these: without them nobody gets in, or a recording is sent twice. */
+const needed: ReadonlySet<string> = new Set([...MIRROR_KEYS, 'kx_pending_v1', 'kx_native_recordings']);
+
 /** The stored text; null when absent or when storage can't be read. */
 export function loadItem(key: string): string | null {
   try {
@@ -23,7 +29,9 @@ export function saveItem(key: string, value: string | null): boolean {
     if (value === null) localStorage.removeItem(key);
     else localStorage.setItem(key, value);
   } catch {
-    return false;
+    if (!needed.has(key) || !CACHES.some((cache) => loadItem(cache))) return false;
+    for (const cache of CACHES) saveItem(cache, null);
+    return saveItem(key, value);
   }
   if (mirrored.has(key)) backUp(key, value ?? '');
   return true;
