@@ -193,6 +193,19 @@ test('whoever taps twice by haste does one thing; a record opened from a pane is
   await expect(act(page, 'keys')).toBeVisible();
 });
 
+test('while a night’s recordings are transferred, the page still leads on', async ({ page, person }) => {
+  await person.openInShell();
+  await world(page, { transferPerSecond: 100_000 });
+  await page.evaluate(() => window.localCard.holds(20_000));
+  await page.locator('#kx-pen-add').tap();
+  await page.getByRole('button', { name: 'Halvane-07' }).tap();
+  await expect(page.getByText('同步中', { exact: true })).toBeVisible();
+  await act(page, 'trans').tap();
+  await expect(page.getByRole('switch', { name: '实时转写' })).toBeVisible();
+  await act(page, 'back-device').tap();
+  await expect(page.getByText('同步中', { exact: true })).toBeVisible();
+});
+
 test('what is spoken with the voice key becomes a note, and the note a todo', async ({ page, person, site }) => {
   await person.openInShell();
   await pair(page);

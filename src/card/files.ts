@@ -30,7 +30,7 @@ export async function fetchFiles(names = unsynced(card()).map(({ name }) => name
   if (!cardBridge()) return;
   if (!loadTokens().access) return changeCard({ error: '请先登录后同步', brake: newBrake() });
   if (names.length === 0) return;
-  changeCard({ syncing: true, syncTotalCount: names.length, syncDone: 0, error: '', ignoreStaleError: true });
+  changeCard({ syncing: true, paneCovered: true, syncTotalCount: names.length, syncDone: 0, error: '', ignoreStaleError: true });
   track('sync_start', { count: names.length });
   try {
     const { started = [], failed = [] } = (await whileItMoves(async () => call('penSync', names, ...(await importOrder())))) ?? {};

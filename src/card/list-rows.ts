@@ -30,11 +30,13 @@ export function cardRows(card: CardState): TaskRow[] {
   for (const { name, durationMs } of unsynced(card)) {
     const row = { kind: 'guest', key: `pen:${name}`, needs: false } as const;
     const percent = syncTotal > 0 ? Math.min(100, Math.round((syncReceived * 100) / syncTotal)) : 0;
-    rows.push(
-      syncing && syncingName === name
-        ? { ...row, icon: 'clock', title: `同步中 · ${percent}%`, sub: length(durationMs) }
-        : { ...row, icon: 'recorder', title: `待同步录音 · ${length(durationMs)}`, sub: '', primary: { action: 'pen-sync', label: '同步' }, run: () => fetchFile(name) },
-    );
+    if (syncing && syncingName === name) {
+      rows.push({ ...row, icon: 'clock', title: `同步中 · ${percent}%`, sub: length(durationMs) });
+    } else {
+      // The card gives one file after another.
+      const fetch = { primary: { action: 'pen-sync', label: '同步' }, run: () => fetchFile(name) } as const;
+      rows.push({ ...row, icon: 'recorder', title: `待同步录音 · ${length(durationMs)}`, sub: '', ...(!syncing && fetch) });
+    }
   }
   return rows;
 }

@@ -4,9 +4,9 @@ import { card, changeCard, type CardState } from './state';
 // A pane has an entry of its own in the page's history, so that "back" closes it before it leaves the device page.
 
 export function openPane(devicePane: Exclude<CardState['devicePane'], ''>): void {
-  if (card().devicePane === devicePane) return;
-  changeCard({ devicePane });
-  history.pushState({ kxPenPane: devicePane }, '');
+  const isOpen = card().devicePane === devicePane;
+  changeCard({ devicePane, paneCovered: false });
+  if (!isOpen) history.pushState({ kxPenPane: devicePane }, '');
 }
 
 export function closePane(): void {

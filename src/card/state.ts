@@ -83,6 +83,8 @@ export interface CardState {
   transErr: string;
 
   devicePane: '' | 'keys' | 'storage' | 'trans';
+  /** A transfer that has begun since lies over the pane until it ends, or until the user opens one again. */
+  paneCovered: boolean;
 }
 
 export const NO_LIVE_TEXT = { liveFinal: '', livePartial: '', liveErr: '', transPairs: [], transPartial: '', transErr: '' } satisfies Partial<CardState>;
@@ -95,7 +97,7 @@ export const initialState = (): CardState => ({
   entries: [], skippedRecording: 0, syncing: false, syncingName: '', syncReceived: 0, syncTotal: 0, syncDone: 0, syncTotalCount: 0,
   syncSuppressed: false, brake: newBrake(), refreshState: '', noteImports: {}, notesReadAt: 0,
   realtimeName: '', realtimeReceived: 0, interruptedName: '', interruptedBytes: 0, liveSuppressed: false, ...NO_LIVE_TEXT,
-  devicePane: '',
+  devicePane: '', paneCovered: false,
 });
 
 let state = initialState();

@@ -19,8 +19,8 @@ type View = (card: CardState) => TemplateResult;
 
 /** What the device page shows. The first that applies wins; nothing else decides it. */
 export function viewOf(card: CardState): View {
-  const { syncing, devicePane, showGuide, justConnected, state, connectFailed, btOff, devices, paired, scanPhase } = card;
-  if (syncing) return viewSyncing;
+  const { syncing, devicePane, paneCovered, showGuide, justConnected, state, connectFailed, btOff, devices, paired, scanPhase } = card;
+  if (syncing && (paneCovered || !devicePane)) return viewSyncing;
   if (devicePane) return { keys: viewKeys, storage: viewStorage, trans: viewTrans }[devicePane];
   if (showGuide) return viewFirstGuide;
   if (justConnected) return viewJustConnected;

@@ -1,4 +1,4 @@
-import { toast } from '../../core';
+import { beginningOf, toast } from '../../core';
 import { API, type KestroInit } from '../../net';
 import { currentVoice, talkConfig } from '../settings';
 import './aloud.css';
@@ -73,7 +73,7 @@ async function requestSpeech({ text, voice, language = '' }: Job, signal: AbortS
   const response = await fetch(API.translateAloud, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ text: text.slice(0, MAX_LETTERS), voice: voice || currentVoice().tts, speed: talkConfig.speed, language }),
+    body: JSON.stringify({ text: beginningOf(text, MAX_LETTERS), voice: voice || currentVoice().tts, speed: talkConfig.speed, language }),
     signal,
   } satisfies KestroInit);
   if (!response.ok) throw new Error(`HTTP ${response.status}`);

@@ -1,4 +1,4 @@
-import { toast } from '../../core';
+import { beginningOf, toast } from '../../core';
 import type { Pcm } from '../../core/media';
 import { readAloud, stopReading } from '../aloud/reading';
 import { odJoinSeg } from '../joining';
@@ -143,7 +143,7 @@ export class Conversation implements SpokenTalk {
     return {
       kind: 'conversation',
       lang_pair: `${talkConfig.langMe}:${talkConfig.langThem}`,
-      title: `对话 · ${(dst || src).slice(0, 18)}`,
+      title: `对话 · ${beginningOf(dst || src, 18)}`,
       duration_sec: this.startedAt ? Math.round((Date.now() - this.startedAt) / 1000) : 0,
       turns: turns.length,
       segments: turns.map(({ dir, text, t0 }) => ({ dir, ...text, t0, t1: t0 })),

@@ -1,4 +1,4 @@
-import { toast } from '../../core';
+import { beginningOf, toast } from '../../core';
 import { within } from '../../net';
 import { SoundQueue } from '../aloud/sound-queue';
 import type { SessionDraft } from '../sessions/session';
@@ -83,7 +83,7 @@ export class Lecture implements SpokenTalk {
     return {
       kind: 'listen',
       lang_pair: `${talkConfig.listenSrc}:${talkConfig.listenDst}`,
-      title: `同传 · ${(segments[0]?.dst ?? '').slice(0, 20)}`,
+      title: `同传 · ${beginningOf(segments[0]?.dst ?? '', 20)}`,
       duration_sec: Math.round(this.seconds),
       turns: segments.length,
       segments,

@@ -1,3 +1,4 @@
+import { beginningOf } from '../../core';
 import { API, send } from '../../net';
 import { textPair } from '../text/pair';
 import { translateText } from '../translate-text';
@@ -28,7 +29,7 @@ export async function translatePicture(picture: string, signal: AbortSignal): Pr
 export function savePicture(lines: PhotoLine[]): void {
   if (lines.length === 0 || lines.some(({ translation_error }) => translation_error)) return;
   const { sl, tl } = textPair;
-  const session = { kind: 'text', lang_pair: `${sl}:${tl}`, title: `📷 ${lines[0]!.dst.slice(0, 26)}`, segments: lines.slice(0, SAVED_LINES) };
+  const session = { kind: 'text', lang_pair: `${sl}:${tl}`, title: `📷 ${beginningOf(lines[0]!.dst, 26)}`, segments: lines.slice(0, SAVED_LINES) };
   // The translation is on screen; only the list lacks it.
   send('POST', API.translateSessions, session).catch(() => undefined);
 }

@@ -10,16 +10,16 @@ const list = new SessionList();
 export function enter({ view, signal }: Visit): void {
   function paint(): void {
     if (signal.aborted) return;
-    const { items } = list;
+    const { items, isCut } = list;
     render(
       html`<div id="od-talk-records-root" class="od-scr">
-        ${screenHead({ title: '翻译记录', sub: html`<span id="od-rc-count">${items ? `共 ${items.length} 条` : list.failed ? '' : '加载中…'}</span>`, back: () => navigateBack('talk') })}
+        ${screenHead({ title: '翻译记录', sub: html`<span id="od-rc-count">${items ? `${isCut ? '最近' : '共'} ${items.length} 条` : list.failed ? '' : '加载中…'}</span>`, back: () => navigateBack('talk') })}
         ${list.filters(paint)}
         <div id="od-rc-list" class="od-scroll od-lib">
           ${listState(list, () => list.load(paint), '暂无记录')}
           ${items?.length
             ? html`${byDay(items).map(([day, sessions]) => html`<section><h3 class="od-lib-sec">${day}</h3>${list.rows(sessions, paint)}</section>`)}
-                <p class="od-foot">· 没有更多了 ·</p>`
+                <p class="od-foot">· ${isCut ? '仅显示最近的记录' : '没有更多了'} ·</p>`
             : ''}
         </div>
       </div>`,

@@ -1,4 +1,4 @@
-import { fmtWhen, type Recording } from '../../core';
+import { beginningOf, fmtWhen, type Recording } from '../../core';
 import { languagesOf, type TranslateSession } from './session';
 
 const MAX_TEXT = 100_000;
@@ -18,8 +18,8 @@ export function archiveBody(session: TranslateSession): Omit<Recording, 'id'> {
   const spoken = kind === 'conversation';
   const [source, target] = languagesOf(session);
   return {
-    text: textOf(session).slice(0, MAX_TEXT),
-    title: (title || `${spoken ? '对话' : '同传'} · ${fmtWhen(created_at)}`).slice(0, MAX_TITLE),
+    text: beginningOf(textOf(session), MAX_TEXT),
+    title: beginningOf(title || `${spoken ? '对话' : '同传'} · ${fmtWhen(created_at)}`, MAX_TITLE),
     duration_sec,
     language: source === 'zh' || target === 'zh' ? 'zh' : target,
     source_app: 'odalen',

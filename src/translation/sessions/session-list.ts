@@ -17,6 +17,8 @@ const LIMIT = 50;
 export class SessionList {
   items: TranslateSession[] | null = null;
   failed = false;
+  /** The service may have older ones, and doesn't give more at once. */
+  isCut = false;
   private filter: Filter = 'all';
   private readonly loads = latest();
 
@@ -39,7 +41,9 @@ export class SessionList {
     try {
       const reply = await read<{ items?: unknown }>(API.translateSessionsOf(this.isFiltered ? LIMIT : this.unfiltered, kind), { retries: 1 });
       const since = this.filter === 'recent7' ? Date.now() - WEEK_MS : -Infinity;
-      items = sessionsOf(reply).filter(({ created_at }) => (parseTime(created_at)?.getTime() ?? 0) >= since);
+      const sessions = sessionsOf(reply);
+      this.isCut = sessions.length >= LIMIT;
+      items = sessions.filter(({ created_at }) => (parseTime(created_at)?.getTime() ?? 0) >= since);
     } catch {
       // the screen says so
     }

@@ -1,9 +1,11 @@
+import { beginningOf } from '../../core';
+
 const MAX_LETTERS = 5000;
 const CONTROL = /[\u0000-\u0008\u000B\u000C\u000E-\u001F\u007F]/g;
 
 /** What of a field's text is sent. */
 export function cleanTextInput(value: string): string {
-  return value.replace(CONTROL, '').slice(0, MAX_LETTERS).trim();
+  return beginningOf(value.replace(CONTROL, ''), MAX_LETTERS).trim();
 }
 
 /** A word or a short phrase, which is worth a look into the dictionary. */

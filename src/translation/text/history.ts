@@ -1,4 +1,4 @@
-import { latest } from '../../core';
+import { beginningOf, latest } from '../../core';
 import { API, loadJson, read, saveItem, saveJson, send } from '../../net';
 import { sessionsOf } from '../sessions/session';
 import { textPair } from './pair';
@@ -41,7 +41,7 @@ export async function loadTextHistory(changed: () => void): Promise<void> {
 export function addToTextHistory(src: string, dst: string): void {
   items = [{ src, dst, when: new Date().toISOString() }, ...items].slice(0, KEPT);
   saveJson(KEY, items.slice(0, STORED));
-  const session = { kind: 'text', lang_pair: `${textPair.sl}:${textPair.tl}`, title: src.slice(0, 30), segments: [{ src, dst }] };
+  const session = { kind: 'text', lang_pair: `${textPair.sl}:${textPair.tl}`, title: beginningOf(src, 30), segments: [{ src, dst }] };
   // The list among the records may lack it; the translation itself is there.
   send('POST', API.translateSessions, session).catch(() => undefined);
 }

@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
-import { copyText, fmtWhen, icon, latest, navigateBack, publish, screenHead, shareText, telemetry, type Visit } from '../../core';
+import { beginningOf, copyText, fmtWhen, icon, latest, navigateBack, publish, screenHead, shareText, telemetry, type Visit } from '../../core';
 import { readAloud } from '../aloud/reading';
 import { onHoldKey, onTapOfReader } from '../hold';
 import { languageOf } from '../languages';
@@ -190,7 +190,7 @@ export function enter({ view, signal }: Visit): void {
         view.querySelector('.od-scroll')!.scrollTop = 0;
         paint();
       }}>
-        <span class="body"><span class="t">${src.slice(0, 40)}</span>
+        <span class="body"><span class="t">${beginningOf(src, 40)}</span>
           <span class="d">${languageOf(textPair.sl).short}→${languageOf(textPair.tl).short} · ${fmtWhen(when)}</span></span>${icon('forward')}
       </button></li>`,
     )}</ul>`;
