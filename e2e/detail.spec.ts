@@ -154,10 +154,18 @@ test('deleting asks about the recording shown and deletes that one', async ({ pa
   await page.locator('.kx-cfm-cancel').tap();
   await expect(page.locator('.kx-cfm-cancel')).toHaveCount(0);
   expect(left()).toEqual(['a', 'b']);
+  site.service.faults.add({ path: 'records/b/reprocess', delayMs: 2000 });
+  const late = page.waitForResponse('**/reprocess');
+  await page.getByRole('button', { name: '更多' }).tap();
+  await page.getByRole('button', { name: '重试生成' }).tap();
   await ask();
   await page.locator('.kx-cfm-ok').tap();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('留下');
   expect(left()).toEqual(['a']);
+  // What fails for it now is no news about the one on screen.
+  await late;
+  await page.waitForTimeout(500);
+  await expect(said(page)).toHaveText('已删除');
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
   await expect(page.locator('.phone-rec-list')).toContainText('留下');
   await expect(page.locator('.phone-rec-list')).not.toContainText('删掉');

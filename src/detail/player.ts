@@ -1,6 +1,6 @@
-import { App, emit, latest, on, type Recording } from '../core';
+import { emit, latest, on, type Recording } from '../core';
 import { API, holdReload, KestroAuth, loadItem, saveItem } from '../net';
-import { failureText } from './failure-text';
+import { tellFailure } from './failure-text';
 import { hasAudio } from './says/minutes';
 import { afterSilence } from './says/silence';
 
@@ -213,7 +213,7 @@ class Player {
     } catch {
       if (!isNewest()) return;
       this.giveUp();
-      if (record) App._toast(await failureText(record.id, UNREADABLE));
+      if (record) await tellFailure(record.id, UNREADABLE);
     }
   }
 
@@ -253,5 +253,5 @@ export async function togglePlayback(record: Recording): Promise<void> {
 }
 
 export async function playOr(record: Recording, failure: string): Promise<void> {
-  if (hasAudio(record)) await player.play(record).catch(async () => App._toast(await failureText(record.id, failure)));
+  if (hasAudio(record)) await player.play(record).catch(() => tellFailure(record.id, failure));
 }

@@ -3,7 +3,7 @@ import { $, App, hasMinutes, on, openSheet, recordings, reprocess, stateOf, type
 import { withChangesElsewhere } from '../../core/ask-which-words';
 import { takenUp, type Correction } from '../../core/carried-over';
 import { API, loadJson, saveItem, saveJson, send, whenUserLeaves } from '../../net';
-import { failureText } from '../failure-text';
+import { tellFailure } from '../failure-text';
 import { readAgain } from '../read-again';
 import { newWords } from '../says/new-words';
 import { isShown } from '../shown';
@@ -84,7 +84,7 @@ export function editTranscript(record: Recording): void {
       App._toast('转写已保存 · 正在重新生成纪要…');
       if (!hasMinutes(await reprocess(id, 'minutes'))) throw new Error('no minutes');
     } catch {
-      App._toast(await failureText(id, '保存失败'));
+      await tellFailure(id, '保存失败');
       return;
     } finally {
       button.disabled = false;

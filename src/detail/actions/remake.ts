@@ -1,6 +1,6 @@
 import { App, hasMinutes, reprocess, type Recording } from '../../core';
 import { pending } from '../../pipeline';
-import { failureText } from '../failure-text';
+import { tellFailure } from '../failure-text';
 import { isUnfinished } from '../keep-fresh';
 import { isShown, repaint } from '../shown';
 
@@ -24,7 +24,7 @@ export async function remake({ id }: Recording, what: 'minutes' | 'everything', 
     else if (!hasMinutes(made)) App._toast(nothingMade);
     else App._toast(what === 'everything' ? '转写和纪要已更新' : '纪要已重新生成');
   } catch (error) {
-    App._toast(NO_WORDS.test(String(error)) ? '还没有足够的转写文字，可以先回听' : await failureText(id, '这次没有处理完成，录音和已有内容都还在'));
+    await tellFailure(id, NO_WORDS.test(String(error)) ? '还没有足够的转写文字，可以先回听' : '这次没有处理完成，录音和已有内容都还在');
   } finally {
     remaking.delete(id);
     repaint();

@@ -1,6 +1,6 @@
 import { App, opener, publish, recordings, type Recording } from '../../core';
 import { API, send } from '../../net';
-import { failureText } from '../failure-text';
+import { tellFailure } from '../failure-text';
 import { templateOf } from '../says/templates';
 import type { TemplateSheetOptions } from './template-sheet';
 
@@ -28,6 +28,6 @@ async function applyTemplate(id: string, template: string): Promise<void> {
     recordings.amend(id, ({ metadata }) => ({ summary, decisions, todos, metadata: { ...metadata, template } }));
     App._toast(cached === true ? '已切换模板' : '已按新模板生成');
   } catch {
-    App._toast(await failureText(id, '模板还没切换，当前模板已保留'));
+    await tellFailure(id, '模板还没切换，当前模板已保留');
   }
 }

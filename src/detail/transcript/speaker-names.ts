@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html';
 import { $$, App, fmtPosition, openSheet, type Recording } from '../../core';
 import { whenUserLeaves } from '../../net';
-import { failureText } from '../failure-text';
+import { tellFailure } from '../failure-text';
 import { saveMetadata } from '../save-metadata';
 import { initialOf, MAX_NAME, sampleOf, speakersOf, toneOf } from '../says/speakers';
 
@@ -59,7 +59,7 @@ export function openSpeakerNames(record: Recording): void {
     } catch {
       button.disabled = false;
       button.textContent = '保存';
-      App._toast(await failureText(record.id, '保存失败，请重试'));
+      await tellFailure(record.id, '保存失败，请重试');
       return;
     }
     close();
