@@ -6,6 +6,7 @@ import { talkConfig } from '../settings';
 import { listenToMicrophone, type Delivered } from '../speech/microphone';
 import { textPair } from './pair';
 
+const UNAVAILABLE = '语音识别暂不可用';
 const LAST_WORDS_MS = 1800;
 const CONNECT_MS = 5000;
 
@@ -16,6 +17,7 @@ export class Dictation {
   private readonly capture = new AbortController();
   private readonly scope = new AbortController();
   private readonly speech: SpeechSocket;
+  private isHeard = false;
   private final = '';
   private partial = '';
   private delivered: Delivered = async () => undefined;
@@ -25,7 +27,8 @@ export class Dictation {
     signal.addEventListener('abort', () => this.scope.abort(), { once: true });
     this.speech = new SpeechSocket(task, {
       onSource: (text, final) => this.take(odCleanSeg(text), final),
-      onComplaint: (message) => toast(message || '语音识别暂不可用'),
+      onReady: () => (this.isHeard = true),
+      onComplaint: (message) => toast(message || UNAVAILABLE),
     }, this.scope.signal);
   }
 
@@ -46,6 +49,7 @@ export class Dictation {
     await this.delivered();
     this.capture.abort();
     if (!this.scope.signal.aborted) await this.speech.finish(LAST_WORDS_MS, CONNECT_MS);
+    if (!this.isHeard && !this.scope.signal.aborted) toast(UNAVAILABLE);
     this.scope.abort();
   }
 
