@@ -1,6 +1,6 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { shownPerson } from '../assistant';
-import { fmtWhen, icon, navigateTo, on, openRecord, screenHead, type IconName, type Visit } from '../core';
+import { fmtDate, icon, navigateTo, on, openRecord, screenHead, type IconName, type Visit } from '../core';
 import { avatar } from '../core/ui/avatar';
 import '../core/ui/chip-line.css';
 import { ServiceError, whenUserLeaves } from '../net';
@@ -59,10 +59,10 @@ function page(name: string, sub: string, content: TemplateResult): TemplateResul
 function body({ name, timeline, unfulfilled_commitments, assigned_todos, topics }: Person): TemplateResult {
   const open = [
     ...unfulfilled_commitments.slice(0, MOST_OPEN).map(({ content, due, status, record_id }) => row('clock', `承诺：${content ?? ''}`, due ? `截止 ${due}` : (status ?? ''), record_id, 'late')),
-    ...assigned_todos.slice(0, MOST_OPEN).map(({ title, at, record_id }) => row('check', title ?? '', fmtWhen(at), record_id)),
+    ...assigned_todos.slice(0, MOST_OPEN).map(({ title, at, record_id }) => row('check', title ?? '', fmtDate(at), record_id)),
   ];
   const records = timeline.slice(0, MOST_RECORDS).map(({ id, title, created_at, decisions_count, todos_count }) => {
-    const facts = [fmtWhen(created_at), decisions_count && `决策${decisions_count}`, todos_count && `待办${todos_count}`];
+    const facts = [fmtDate(created_at), decisions_count && `决策${decisions_count}`, todos_count && `待办${todos_count}`];
     return row('document', title || '录音', facts.filter(Boolean).join(' · '), id);
   });
   const question = (topic: string) => `和${name}聊过的「${topic}」有什么结论？`;

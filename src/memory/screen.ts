@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { briefing, openPerson, type Briefing, type PersonStat } from '../assistant';
-import { App, fmtWhen, icon, on, screenHead, whenDefined, type Visit } from '../core';
+import { App, fmtDate, icon, on, screenHead, whenDefined, type Visit } from '../core';
 import { avatar } from '../core/ui/avatar';
 import { graph, nodesOf } from './graph';
 import './memory.css';
@@ -50,7 +50,7 @@ function peopleRows(people: PersonStat[]): TemplateResult | TemplateResult[] {
     ({ name, meetings = 0, last_at }, index) => html`<li>
       <button type="button" class="desk-row" data-person=${name} @click=${() => openPerson(name)}>
         ${avatar(name, index)}
-        <span class="body"><b class="t">${name}</b><span class="d">${meetings} 段录音${last_at ? ` · 最近 ${fmtWhen(last_at)}` : nothing}</span></span>
+        <span class="body"><b class="t">${name}</b><span class="d">${meetings} 段录音${last_at ? ` · 最近 ${fmtDate(last_at)}` : nothing}</span></span>
         ${icon('forward')}
       </button>
     </li>`,
