@@ -135,7 +135,10 @@ test('drafting that is cut off half-way is waited for, not offered again', async
   const { pending_approvals } = runs[0]!;
   Object.assign(runs[0]!, { status: 'running', pending_approvals: [] });
   await page.waitForTimeout(1000);
-  await expect(page.getByText('AI 正在起草高风险动作…')).toBeVisible();
+  const working = page.getByText('AI 正在起草高风险动作…');
+  await expect(working).toBeVisible();
+  await page.reload();
+  await expect(working).toBeVisible();
   Object.assign(runs[0]!, { status: 'awaiting_approval', pending_approvals });
   await expect(card(page, '发报价')).toBeVisible();
 });

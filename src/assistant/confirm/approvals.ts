@@ -1,4 +1,4 @@
-import { activeView, App, define, emit, latest, toast, type Recording } from '../../core';
+import { activeView, App, define, emit, latest, parseTime, toast, type Recording } from '../../core';
 import { typed } from '../../core/typed';
 import { API, listOf, loadJson, read, saveItem, saveJson, send, ServiceError, StreamRefused, whenUserLeaves } from '../../net';
 import { briefing } from '../briefing';
@@ -71,6 +71,16 @@ function decision(id: string, state?: Decision): void {
 export function groups(): ApprovalGroup[] {
   const open = shown.runs.map((run) => ({ ...run, pending_approvals: run.pending_approvals?.filter((approval) => !settled.has(idOf({ run, approval }))) }));
   return groupApprovals(open, (id) => typed.has(editOf(id)) || decisions.has(id));
+}
+
+/** Nobody waits longer for a run that may have died. */
+const MOST_WORK_MS = 5 * 60_000;
+
+/** Nothing waits yet, but the assistant is still drafting: in the chat, or since before the page was killed. */
+export function isStillDrafting(): boolean {
+  const isAtWork = ({ status, created_at }: AgentRun) =>
+    (status === 'running' || status === 'queued') && Math.abs(Date.now() - (parseTime(created_at)?.getTime() ?? 0)) < MOST_WORK_MS;
+  return shown.runs.some(isAtWork) && groups().length === 0;
 }
 
 const withApprovals = (runs: AgentRun[] | undefined) =>

@@ -6,7 +6,7 @@ import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { onReturn } from '../on-return';
 import { roleName, type Approval } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
-import { decide, decisions, editText, groups, load, refuseAll, shown } from './approvals';
+import { decide, decisions, editText, groups, isStillDrafting, load, refuseAll, shown } from './approvals';
 import '../../core/ui/desk.css';
 import './confirm.css';
 import { draftActions, drafting } from './draft-actions';
@@ -15,6 +15,7 @@ import { textOf } from './text';
 
 /** As long as the second tap of a hasty hand may take. */
 const STEADY_MS = 400;
+const LOOK_AGAIN_MS = 3000;
 
 /** What the assistant has prepared for the open recording and only the user can let go. */
 export async function enter({ view, signal }: Visit): Promise<void> {
@@ -37,6 +38,8 @@ export async function enter({ view, signal }: Visit): Promise<void> {
     if (record && record.id !== shown.recordId) void load(record.id);
     paint();
   }, signal);
+  const looking = setInterval(() => isStillDrafting() && void load(shown.recordId, true), LOOK_AGAIN_MS);
+  signal.addEventListener('abort', () => clearInterval(looking));
   onReturn(() => shown.recordId && load(shown.recordId, true), signal);
   paint();
   await App.ensureActiveRecord().catch(() => undefined);
@@ -59,6 +62,7 @@ function card(record: Recording): TemplateResult {
       <button type="button" class="button primary" @click=${() => void load(record.id)}>重试</button></div>`;
   }
   const waiting = groups();
+  if (isStillDrafting()) return draftingState(0);
   if (waiting.length === 0) return nothingWaits(record);
   return html`${waiting.length > 1 ? bulkBar(waiting) : nothing}${repeat(waiting, idOf, approvalCard)}`;
 }
