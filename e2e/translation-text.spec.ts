@@ -112,4 +112,7 @@ test('held twice in a row over a slow line, the key loses nothing; what is typed
   await field.fill('我自己写的');
   await page.waitForTimeout(2500);
   await expect(field).toHaveValue('我自己写的');
+  await field.fill('');
+  await dictate([]);
+  await expect(page.getByText('没有识别到清晰语音')).toBeVisible();
 });

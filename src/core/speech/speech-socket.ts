@@ -168,7 +168,8 @@ export class SpeechSocket {
       // Having said everything, the service hangs up. A cut is something else, unless it comes right after the last words:
       // heard again, they would be written twice.
       if (CLOSED_PROPERLY.includes(lost.code) || (wasReady && this.saidLast)) return this.ending.done();
-      this.endIn(this.ending.connectMs);
+      // Further attempts that fail get no more time.
+      if (wasReady) this.endIn(this.ending.connectMs);
     }
     if (wasReady) this.dropTorn();
     this.events.onLost?.(lost);

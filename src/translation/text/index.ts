@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
-import { beginningOf, copyText, fmtWhen, icon, latest, navigateBack, publish, screenHead, shareText, telemetry, type Visit } from '../../core';
+import { beginningOf, copyText, fmtWhen, icon, latest, navigateBack, publish, screenHead, shareText, telemetry, toast, type Visit } from '../../core';
 import { readAloud } from '../aloud/reading';
 import { onHoldKey, onTapOfReader } from '../hold';
 import { languageOf } from '../languages';
@@ -44,7 +44,10 @@ export function enter({ view, signal }: Visit): void {
       if (isLate) translateSoon();
       paint();
     },
-    onDone: () => void translate(),
+    onDone() {
+      if (draft.text) void translate();
+      else toast(navigator.onLine ? '没有识别到清晰语音 · 请重新说一次' : '网络异常，请稍后重试');
+    },
     changed: () => paint(),
   }, signal);
   signal.addEventListener('abort', () => {
