@@ -1,4 +1,4 @@
-import { speech } from '../local/service/sockets';
+import { dropSockets, speech } from '../local/service/sockets';
 import { expect, test } from './site';
 import { giveVoice, speak } from './voice';
 
@@ -79,7 +79,7 @@ test('a page that is killed in the middle of a lecture has it saved when it come
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain('one two three four five six seven');
   await page.reload();
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['one two three four five six seven']);
-  expect(await page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toBeNull();
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toBeNull();
 });
 
 test('left while its last words are awaited, a lecture is saved once', async ({ page, person, site }) => {
@@ -89,6 +89,21 @@ test('left while its last words are awaited, a lecture is saved once', async ({ 
   await expect.poll(records).toBe(1);
   await page.waitForTimeout(3000);
   expect(records()).toBe(1);
+});
+
+test('what was said in an outage is in the lecture that ends before the network is back', async ({ page, site, person, context }) => {
+  await context.setOffline(true);
+  dropSockets();
+  await speak(page, [5, 6, 7]);
+  const end = page.getByRole('button', { name: '结束' });
+  await end.tap();
+  await expect(end).toHaveCount(0);
+  // Who doesn't want to wait can end it without.
+  await expect(end).toBeVisible();
+  await expect(page.getByText('正在重连')).toBeVisible();
+  await context.setOffline(false);
+  await expect(page.getByText('已自动存档')).toBeVisible();
+  expect(site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text }) => text).join(' '))).toEqual(['one two three four five six seven']);
 });
 
 test('left and saved, but refused by the archive, a lecture is archived at the next occasion', async ({ page, person, site }) => {

@@ -2,7 +2,6 @@ import { beginningOf, toast } from '../../core';
 import type { Pcm } from '../../core/media';
 import { readAloud, stopReading } from '../aloud/reading';
 import { odJoinSeg } from '../joining';
-import { within } from '../../net';
 import type { SessionDraft } from '../sessions/session';
 import type { SpokenTalk } from '../sessions/talk-screen';
 import { talkConfig } from '../settings';
@@ -18,9 +17,6 @@ const SHORTEST_MS = 500;
 const NOT_HEARD_MS = 2200;
 /** After the last translated words: more may follow, and a sentence is best spoken whole. */
 const SPEAK_AFTER_MS = 800;
-/** The end waits this long for the last words, and longer for a connection to those who haven't heard them. */
-const END_MS = 6000;
-const END_OFFLINE_MS = 20_000;
 const RETRY_MS = 1600;
 const OFFLINE_MS = 60_000;
 const OFFLINE_RETRY_MS = 8000;
@@ -40,6 +36,7 @@ export class Conversation implements SpokenTalk {
   /** Of this one the speaker was told that nothing was understood. */
   private unheard: Turn | null = null;
   private startedAt = 0;
+  private endedAt = 0;
   private heldAt = 0;
   /** Released a moment ago. The end of what was said is still on its way here, ahead of whatever the next one says. */
   private readonly trailing: Turn[] = [];
@@ -125,16 +122,14 @@ export class Conversation implements SpokenTalk {
     await this.speak(turn, turn.text.dst, { control });
   }
 
-  /** Nobody speaks any more. Resolves with the whole conversation when its last words are in. */
-  async end(): Promise<SessionDraft> {
+  async end(): Promise<void> {
     this.release(false);
     await this.lastPiece;
     this.capture.abort();
     this.hush();
     const open = this.turns.filter(({ complete }) => !complete);
-    const lastWords = Promise.all(open.map((turn) => this.complete(turn)));
-    await within(open.some(({ offlineSince }) => offlineSince > 0) ? END_OFFLINE_MS : END_MS, lastWords).catch(() => undefined);
-    return this.draft();
+    this.endedAt = Date.now();
+    await Promise.all(open.map((turn) => this.complete(turn)));
   }
 
   draft(): SessionDraft {
@@ -144,7 +139,7 @@ export class Conversation implements SpokenTalk {
       kind: 'conversation',
       lang_pair: `${talkConfig.langMe}:${talkConfig.langThem}`,
       title: `对话 · ${beginningOf(dst || src, 18)}`,
-      duration_sec: this.startedAt ? Math.round((Date.now() - this.startedAt) / 1000) : 0,
+      duration_sec: this.startedAt ? Math.round(((this.endedAt || Date.now()) - this.startedAt) / 1000) : 0,
       turns: turns.length,
       segments: turns.map(({ dir, text, t0 }) => ({ dir, ...text, t0, t1: t0 })),
     };

@@ -109,7 +109,8 @@ export function enter(visit: Visit): void {
 
   function draw(): void {
     const { turns, hasBegun } = conversation;
-    const { isEnding, notice, notify } = screen;
+    const { notice, notify } = screen;
+    const isEnding = screen.isEnding && !screen.mayHurry;
     const shown = turns.filter((turn) => !turn.isEmpty).length;
     render(
       html`<div id="od-talk-live-root" class="od-scr" ?inert=${isEnding}>

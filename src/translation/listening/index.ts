@@ -63,7 +63,10 @@ export function enter(visit: Visit): void {
     });
   }
 
+  const isWaiting = () => screen.isEnding && !screen.mayHurry;
+
   function chooseLanguages(): void {
+    if (screen.isEnding) return;
     pickLanguage({ title: '对方说（识别语言）', current: talkConfig.listenSrc }, (listenSrc) => {
       pickLanguage({ title: '译成', current: talkConfig.listenDst }, (listenDst) => {
         changeTalkConfig({ listenSrc, listenDst });
@@ -85,7 +88,7 @@ export function enter(visit: Visit): void {
     if (state === 'starting') return html`<div class="state" role="status"><span class="od-spin"></span>正在开启同声传译…</div>`;
     if (state === 'refused') return html`<div class="state">${icon('microphone')}<strong>无法访问麦克风</strong><button type="button" class="button primary" @click=${start}>重试</button></div>`;
     const pair = `${languageOf(talkConfig.listenSrc).short} → ${languageOf(talkConfig.listenDst).short}`;
-    const { notice, notify, isEnding } = screen;
+    const { notice, notify } = screen;
     const dismiss = () => {
       const again = notice.kind === 'microphone';
       notify({ kind: 'nothing' });
@@ -94,14 +97,14 @@ export function enter(visit: Visit): void {
     return html`<div id="od-ls-flow" class="od-scroll" role="log">${subtitles()}</div>
       <div class="od-tstate">${newest.button('od-ls-newpill', lecture.cards.length)}
         ${banner(notice, dismiss, html`<span class="od-ears">${icon('microphone')}</span><span class="copy"><b>正在收听 · ${pair}</b><small>手机朝向声源即可</small></span>`)}
-        <button type="button" class="button danger" @click=${end}>${isEnding ? html`<span class="od-spin"></span>` : '结束'}</button>
+        <button type="button" class="button danger" @click=${end}>${isWaiting() ? html`<span class="od-spin"></span>` : '结束'}</button>
       </div>`;
   };
 
   function draw(): void {
     const isLive = state === 'live';
     render(
-      html`<div id="od-talk-listen-root" class="od-scr" ?inert=${screen.isEnding}>
+      html`<div id="od-talk-listen-root" class="od-scr" ?inert=${isWaiting()}>
         ${screenHead({
           title: isLive ? `同传 · ${fmtDur(Math.floor(lecture.seconds))}` : '同声传译',
           sub: isLive ? (headset ? '🎧 译文输出至耳机' : '字幕模式（未连接耳机）') : undefined,

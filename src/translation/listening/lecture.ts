@@ -1,5 +1,4 @@
 import { beginningOf, toast } from '../../core';
-import { within } from '../../net';
 import { SoundQueue } from '../aloud/sound-queue';
 import type { SessionDraft } from '../sessions/session';
 import type { SpokenTalk } from '../sessions/talk-screen';
@@ -16,13 +15,16 @@ const RETRY_MS = 1500;
 /** What is said after so long an outage is no longer kept. */
 const OFFLINE_MS = 180_000;
 const LAST_WORDS_MS = 1800;
-/** The end waits this long for the last words. */
-const END_MS = 6000;
+/** On a slow line they come later. */
+const SLOW_WORDS_MS = 4000;
+/** Sound that couldn't be sent yet waits for the network this long. */
+const CONNECT_MS = 3_600_000;
 
 /** Somebody else speaks, for hours if need be; this listens and translates until it ends or the signal aborts. */
 export class Lecture implements SpokenTalk {
   readonly cards: Card[] = [];
   private startedAt = 0;
+  private endedAt = 0;
   private lostAt = 0;
   private readonly capture = new AbortController();
   /** One for each pair of languages, one after another. */
@@ -46,7 +48,7 @@ export class Lecture implements SpokenTalk {
   }
 
   get seconds(): number {
-    return this.startedAt ? (Date.now() - this.startedAt) / 1000 : 0;
+    return this.startedAt ? ((this.endedAt || Date.now()) - this.startedAt) / 1000 : 0;
   }
 
   /** Fails when the microphone can't be had. */
@@ -68,11 +70,11 @@ export class Lecture implements SpokenTalk {
     this.changed();
   }
 
-  async end(): Promise<SessionDraft> {
+  async end(): Promise<void> {
     await this.delivered();
     this.capture.abort();
-    await within(END_MS, this.interpreter.finish(LAST_WORDS_MS, END_MS, END_MS)).catch(() => undefined);
-    return this.draft();
+    this.endedAt = Date.now();
+    await this.interpreter.finish(LAST_WORDS_MS, CONNECT_MS, SLOW_WORDS_MS);
   }
 
   draft(): SessionDraft {

@@ -12,9 +12,12 @@ export interface SpokenTalk {
   readonly finished: number;
   /** All that was said so far. */
   draft(): SessionDraft;
-  /** Nobody speaks any more. Resolves when the last words are in. */
-  end(): Promise<SessionDraft>;
+  /** Nobody speaks any more. Resolves when the last words are in, which may need a connection first. */
+  end(): Promise<void>;
 }
+
+/** Nearly always the last words are in by then. */
+const END_MS = 6000;
 
 type TalkClass<Talk> = new (changed: () => void, notify: (notice: Notice) => void, signal: AbortSignal) => Talk;
 
@@ -27,6 +30,9 @@ export class TalkScreen<Talk extends SpokenTalk> {
   notice: Notice = { kind: 'nothing' };
   /** The last words are awaited; then the end screen follows. */
   isEnding = false;
+  /** They take so long that the user may do without them. */
+  mayHurry = false;
+  private hurry: () => void = () => undefined;
   private readonly scope = new AbortController();
   private readonly own = ownTalk();
   private frame = 0;
@@ -67,18 +73,26 @@ export class TalkScreen<Talk extends SpokenTalk> {
 
   private keep(): void {
     const { finished } = this.talk;
-    if (finished !== this.kept && !this.isEnding && !this.signal.aborted) keepTalk(this.own, this.talk.draft());
+    if (finished !== this.kept && !this.signal.aborted) keepTalk(this.own, this.talk.draft());
     this.kept = finished;
   }
 
   /** The user ends the talk. `nothing` is said when it has no words. */
   async end(nothing: string, textsOf: (draft: SessionDraft) => EndTexts): Promise<void> {
-    if (this.isEnding) return;
+    if (this.isEnding) return this.mayHurry ? this.hurry() : undefined;
     this.isEnding = true;
     this.paint();
-    const draft = await this.talk.end();
-    this.scope.abort();
     const { view, signal } = this.visit;
+    const timer = setTimeout(() => {
+      this.mayHurry = true;
+      if (signal.aborted) this.hurry();
+      else this.paint();
+    }, END_MS);
+    signal.addEventListener('abort', () => this.mayHurry && this.hurry(), { once: true });
+    await Promise.race([this.talk.end(), new Promise<void>((resolve) => (this.hurry = resolve))]);
+    clearTimeout(timer);
+    const draft = this.talk.draft();
+    this.scope.abort();
     if (signal.aborted) return void saveQuietly(this.own, draft);
     if (draft.segments?.length) return showEnd(view, this.own, draft, textsOf(draft), signal);
     forgetTalk(this.own);
