@@ -49,6 +49,26 @@ test('a lost microphone keeps what was said until then; Done sends it', async ({
   await expect.poll(() => site.service.shownRecords(person.phone)[0]?.duration_sec).toBeLessThan(4);
 });
 
+test('an amplified recording and its captions go on when the system has stopped their sound engines', async ({ page, person }) => {
+  await page.addInitScript(() => {
+    localStorage.setItem('kx_raw_capture', '1');
+    const engines: AudioContext[] = [];
+    window.AudioContext = class extends AudioContext {
+      constructor(options?: AudioContextOptions) {
+        super(options);
+        engines.push(this);
+      }
+    };
+    Object.assign(window, { engines });
+  });
+  await person.open();
+  await record(page, 1);
+  const states = () => page.evaluate(() => (window as unknown as { engines: AudioContext[] }).engines.map(({ state }) => state));
+  await expect.poll(states).toEqual(['running', 'running']);
+  await page.evaluate(() => Promise.all((window as unknown as { engines: AudioContext[] }).engines.map((engine) => engine.suspend())));
+  await expect.poll(states).toEqual(['running', 'running']);
+});
+
 test.describe('a network lost at any moment loses nothing and sends nothing twice', () => {
   type Cut = 'offline' | 'request' | 'reply' | 'gateway';
   const stations: [name: string, cut: Cut, when: 'before' | 'recording' | 'done'][] = [

@@ -49,8 +49,10 @@ export class Microphone {
     // A context that isn't allowed to run yet would record silence.
     await Promise.race([context.resume(), new Promise((resolve) => setTimeout(resolve, 500))]);
     if (context.state !== 'running') return;
-    // A phone call stops the context, and not every browser starts it again.
-    this.stream.getAudioTracks()[0]?.addEventListener('unmute', () => void context.resume());
+    // A phone call or another headset stops the context, and not every browser starts it again: it would record silence.
+    const goOn = () => void context.resume().catch(() => undefined);
+    this.stream.getAudioTracks()[0]?.addEventListener('unmute', goOn);
+    context.addEventListener('statechange', goOn);
     const destination = context.createMediaStreamDestination();
     new MediaStreamAudioSourceNode(context, { mediaStream: this.stream }).connect(new AudioWorkletNode(context, 'kx-rec-gain')).connect(destination);
     this.recorded = destination.stream;

@@ -59,12 +59,13 @@ function listenTo(microphone: MediaStream) {
   }
 }
 
-/** Without a user's gesture, and after a phone call, the engine stands still until the page is touched. */
+/** Without a user's gesture the engine stands still until the page is touched; after a phone call it may be enough to ask. */
 function startWhenAllowed(context: AudioContext, signal: AbortSignal): void {
   const resume = () => {
     if (context.state !== 'running' && context.state !== 'closed') context.resume().catch(() => undefined);
   };
   resume();
+  context.addEventListener('statechange', resume, { signal });
   for (const gesture of ['touchend', 'click']) document.addEventListener(gesture, resume, { capture: true, signal });
 }
 
