@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, activeView, icon, markedText } from '../core';
+import { $, activeView, closesOnBack, icon, markedText, on } from '../core';
 import { browse, currentSearch, footer, isRetrying, paint, sectionHead, skeleton, update, type SearchScreen } from './list-screen';
 import { PagedList } from './paged-list';
 import { closeRow } from './row-gestures';
@@ -21,7 +21,21 @@ class Search implements SearchScreen {
   private typed = '';
   private timer = 0;
 
-  constructor(private readonly returnTo: number) {}
+  private readonly scope = new AbortController();
+  private onScreen = new AbortController();
+
+  constructor(private readonly returnTo: number) {
+    this.followBack();
+    on('view-entered', () => this.followBack(), this.scope.signal);
+  }
+
+  /** Over a recording that was found, the back key leads back here instead. */
+  private followBack(): void {
+    this.onScreen.abort();
+    if (this.scope.signal.aborted || activeView() !== 'rec') return;
+    this.onScreen = new AbortController();
+    closesOnBack(this.close, this.onScreen.signal);
+  }
 
   /** Each search has a list of its own, so a late answer of an older one touches nothing that is shown. */
   private async run(): Promise<void> {
@@ -77,6 +91,8 @@ class Search implements SearchScreen {
   };
 
   private close = () => {
+    this.scope.abort();
+    this.onScreen.abort();
     clearTimeout(this.timer);
     closeRow();
     update({ search: null });

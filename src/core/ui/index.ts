@@ -5,7 +5,7 @@ export { focusHeading } from './focus';
 export { followNewest } from './follow-newest';
 export { icon, iconInText, type IconName } from './icons';
 export { languages, type LanguageEntry } from './languages';
-export { hasOverlay, LAYER, openOverlay, type Overlay, type OverlayOptions } from './overlay';
+export { closesOnBack, hasOverlay, LAYER, openOverlay, type Overlay, type OverlayOptions } from './overlay';
 export { opener } from './opener';
 export { screenHead, type ScreenHead } from './screen-head';
 export { openSheet, type Sheet, type SheetHead, type SheetOptions } from './sheet';

@@ -51,6 +51,18 @@ test('the focus stays inside the top overlay and goes back to where it was', asy
   expect(document.activeElement).toBe(opener());
 });
 
+test("a browser's back key closes what lies on top", () => {
+  const watchers: { onclose: (() => void) | null; signal: AbortSignal }[] = [];
+  vi.stubGlobal('CloseWatcher', class { onclose = null; signal; constructor({ signal }: { signal: AbortSignal }) { this.signal = signal; watchers.push(this); } });
+  const pressBack = () => watchers.filter(({ signal }) => !signal.aborted).at(-1)!.onclose!();
+  const [below, above] = [openWithButtons(LAYER.sheet, 'below'), openWithButtons(LAYER.sheet, 'above')];
+  pressBack();
+  expect([below, above].map(({ signal }) => signal.aborted)).toEqual([false, true]);
+  pressBack();
+  expect(below.signal.aborted).toBe(true);
+  vi.unstubAllGlobals();
+});
+
 test('Escape still closes when the focused control was taken away, but not while a word is being composed', async () => {
   const overlay = openWithButtons(LAYER.sheet, 'gone');
   await userEvent.tab();

@@ -46,6 +46,18 @@ interface OpenOverlay {
   cameFrom: Element | null;
 }
 
+declare global {
+  interface Window {
+    /** Absent in older browsers. */
+    CloseWatcher?: new (options: { signal: AbortSignal }) => { onclose: (() => void) | null };
+  }
+}
+
+/** In a browser or an installed app, the phone's back key closes this too: over the first screen it would leave the page. */
+export function closesOnBack(close: () => void, signal: AbortSignal): void {
+  if (window.CloseWatcher) new window.CloseWatcher({ signal }).onclose = close;
+}
+
 /** The overlays on screen, the lowest first. */
 let stack: OpenOverlay[] = [];
 
@@ -80,6 +92,7 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
   };
   if (dismissible) {
     element.__kxClose = close;
+    closesOnBack(close, signal);
     // A press that began elsewhere, on what the overlay now covers or within its content, is no tap beside it.
     let pressed: EventTarget | null = null;
     const openedAt = performance.now();
