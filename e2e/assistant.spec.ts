@@ -133,6 +133,22 @@ test('an answer that breaks off anywhere is finished by a retry, and the work is
   }
 });
 
+test('a question whose answer the page did not live to see is back in its field, once', async ({ page, person, site }) => {
+  person.has({ title: '周一例会' });
+  await person.open();
+  await go(page, 'chat');
+  const field = page.getByRole('textbox');
+  site.service.faults.add({ path: 'agent/chat/stream', delayMs: 5000, times: 1 });
+  for (const question of ['谁负责报价？', '什么时候交？']) {
+    await field.fill(question);
+    await field.press('Enter');
+    await expect(field).toHaveValue('');
+    if (question === '什么时候交？') await expect(page.locator('.kx-chat-asst')).toContainText('示例回答');
+    await page.reload();
+    await expect(field).toHaveValue(question === '什么时候交？' ? '' : question);
+  }
+});
+
 test('what is said while the key is held stands in the field, to be sent by hand', async ({ page, person }) => {
   speech.tones = true;
   await giveVoice(page);

@@ -1,4 +1,5 @@
 import { define, emit } from '../../core';
+import { typed } from '../../core/typed';
 import { API, streamEvents, whenUserLeaves } from '../../net';
 import { conclude, fold, nothingYet, saidBy, type RunProgress } from '../runs/progress';
 import { readDocument } from '../workspace/document-sheet';
@@ -39,6 +40,8 @@ let talk = new AbortController();
 
 const EARLIER_TURNS = 10;
 export const MOST_TRIES = 3;
+/** The question that the user has written last, while it has no answer: a killed page doesn't lose it. */
+export const UNANSWERED = 'unanswered question';
 /** A hasty hand taps twice; nobody means to ask the same again so soon. */
 const DOUBLE_TAP_MS = 600;
 
@@ -78,6 +81,7 @@ async function answer(exchange: Exchange): Promise<void> {
   exchange.state = concluded ? 'answered' : 'failed';
   if (concluded) {
     exchange.answer = concluded;
+    if (typed.text(UNANSWERED) === question) typed.forget(UNANSWERED);
     history.push({ role: 'user', text: question, client_request_id: key }, { role: 'assistant', text: saidBy(concluded) });
   }
   emit('chat-changed');

@@ -8,7 +8,7 @@ import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import '../../core/ui/chip-line.css';
 import { answerBubble, questionBubble } from './bubbles';
 import './chat.css';
-import { exchanges, sendChat } from './conversation';
+import { exchanges, sendChat, UNANSWERED } from './conversation';
 import { keepUnfinished } from './unfinished';
 import { VoiceKey } from './voice-key';
 
@@ -61,6 +61,10 @@ export function enter({ view, signal }: Visit): void {
   signal.addEventListener('abort', () => clearTimeout(waiting));
   paint();
   const input = $<HTMLInputElement>('#kx-chat-input', view)!;
+  if (exchanges.length === 0 && typed.has(UNANSWERED)) {
+    if (!typed.text(QUESTION)) typed.set(QUESTION, typed.text(UNANSWERED));
+    typed.forget(UNANSWERED);
+  }
   input.value ||= typed.text(QUESTION);
 }
 
@@ -95,5 +99,6 @@ function submit(event: Event): void {
   if (!question) return;
   input.value = '';
   typed.forget(QUESTION);
+  typed.set(UNANSWERED, question);
   void sendChat(question);
 }
