@@ -162,8 +162,16 @@ test('what is written about oneself survives failures and a reload, and is learn
   }
   await page.getByRole('button', { name: '去看看 →' }).tap();
 
-  const rule = page.locator('.pref');
-  await expect(rule).toContainText('反思对话学到');
+  // Saved again after a lost answer, a rule is there once.
+  await page.getByRole('button', { name: '+ 手动添加' }).tap();
+  await page.getByLabel('偏好内容').fill('先看转化');
+  await page.route('**/preferences', (route) => route.fetch().then(() => route.abort()), { times: 1 });
+  await page.getByRole('button', { name: '保存' }).tap();
+  await page.getByText('保存失败：网络异常，请重试').waitFor();
+  await page.getByRole('button', { name: '保存' }).tap();
+  await expect(page.locator('.pref', { hasText: '先看转化' })).toHaveCount(1);
+
+  const rule = page.locator('.pref', { hasText: '反思对话学到' });
   await rule.getByRole('button', { name: '编辑' }).tap();
   await rule.getByRole('textbox').fill('先说最晚的日期');
   site.service.faults.add({ path: 'preferences/*', status: 502, body: '<h1>502</h1>' });

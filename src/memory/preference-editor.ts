@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html';
 import { openSheet, toast } from '../core';
-import { API, send, ServiceError } from '../net';
+import { API, listOf, read, send, ServiceError } from '../net';
 import './memory.css';
 import { typed } from '../core/typed';
 
@@ -23,9 +23,16 @@ function objection({ length }: string): string | undefined {
   return length > 240 ? '偏好内容太长了(上限 240 字)' : undefined;
 }
 
+async function isKnown(statement: string): Promise<boolean> {
+  const { preferences } = await read<{ preferences?: { statement?: string }[] }>(API.prefList('all', true));
+  return listOf(preferences).some((preference) => preference.statement === statement);
+}
+
 /** Lets the user write a rule of their own. Only "cancel" throws away what they wrote. */
 export function openPreferenceEditor(added: () => void): void {
   let failure: string | undefined;
+  /** The answer was lost: the service may have the rule already. */
+  let isUnsure = false;
   const save = async (event: Event) => {
     event.preventDefault();
     const statement = typed.text(STATEMENT).trim();
@@ -34,9 +41,10 @@ export function openPreferenceEditor(added: () => void): void {
     if (failure) return paint();
     paint(true);
     try {
-      await send('POST', API.prefCreate, { kind: typed.text(KIND, PREFERENCE_KINDS[0]![0]), statement, ...(rationale && { rationale }) });
+      if (!isUnsure || !(await isKnown(statement))) await send('POST', API.prefCreate, { kind: typed.text(KIND, PREFERENCE_KINDS[0]![0]), statement, ...(rationale && { rationale }) });
     } catch (error) {
       const { status, isRefusal, message } = error as ServiceError;
+      isUnsure ||= !isRefusal;
       failure = `保存失败：${status === 0 ? '网络异常，请重试' : isRefusal && message ? message : `保存失败(${status})`}`;
       return paint();
     }
