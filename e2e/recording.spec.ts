@@ -49,6 +49,22 @@ test('a lost microphone keeps what was said until then; Done sends it', async ({
   await expect.poll(() => site.service.shownRecords(person.phone)[0]?.duration_sec).toBeLessThan(4);
 });
 
+test('a microphone that a call has taken is not called forbidden', async ({ page, person }) => {
+  await page.addInitScript(() => {
+    const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+    let inCall = true;
+    addEventListener('hung-up', () => (inCall = false));
+    navigator.mediaDevices.getUserMedia = async (wanted) => (inCall ? Promise.reject(new DOMException('in use', 'NotReadableError')) : open(wanted));
+  });
+  await person.open();
+  await page.locator('.phone-recbtn').tap();
+  await expect(page.getByText('麦克风可能正被其他应用占用')).toBeVisible();
+  await page.getByRole('button', { name: '关闭' }).tap();
+  await page.evaluate(() => dispatchEvent(new Event('hung-up')));
+  await page.waitForTimeout(400);
+  await record(page, 1);
+});
+
 test('an amplified recording and its captions go on when the system has stopped their sound engines', async ({ page, person }) => {
   await page.addInitScript(() => {
     localStorage.setItem('kx_raw_capture', '1');

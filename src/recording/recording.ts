@@ -35,7 +35,9 @@ async function startInPage(): Promise<void> {
     session = new RecordingSession(capture, App._newClientRef());
     capture.begin(session, { lost: () => microphoneLost(session), heldBySystem });
   } catch (error) {
-    return showError('mic-blocked', { detail: messageOf(error) });
+    // Another app has the microphone, perhaps a call: no permission is missing.
+    const isTaken = (error as Error).name === 'NotReadableError';
+    return showError(isTaken ? 'start-fail' : 'mic-blocked', { detail: messageOf(error) });
   }
   begin(session);
   void warnOfLowStorage();
