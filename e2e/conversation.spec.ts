@@ -253,3 +253,16 @@ test('a phone call that takes the microphone away leaves what was said before it
   await expect(page.getByText('需要麦克风权限才能对话')).toBeVisible();
   await expect(page.locator('.od-bub:not(.live) .src')).toHaveText('一二三');
 });
+
+test('left before the service has answered, a conversation still gets its last words', async ({ page, person, site }) => {
+  Object.assign(speech, { tones: true, openingMs: 2500 });
+  await giveVoice(page);
+  await person.open();
+  const { press } = await openConversation(page);
+  await press('me');
+  await expect(page.locator('.hears')).toBeVisible();
+  await speak(page, [1, 2, 3]);
+  await page.goBack();
+  await expect(page.getByText('已存纪要')).toBeVisible();
+  expect(site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
+});

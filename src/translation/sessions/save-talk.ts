@@ -135,17 +135,14 @@ export async function saveQuietly(talk: OwnTalk, draft: SessionDraft): Promise<b
   }
 }
 
-/** Saves what earlier visits couldn't, and waits for what is being saved already; true when there was something. */
+/** Waits for what is being saved already, and saves what earlier visits couldn't; true when there was something. */
 export async function saveLostTalks(): Promise<boolean> {
-  let saved = false;
-  for (const { id, owner } of keptTalks()) {
-    const own = held.get(id);
-    if (own) {
-      await own.over;
-      saved = true;
-      continue;
-    }
-    if (owner !== dataOwner() || !(await hold(id, true))) continue;
+  const lost = keptTalks().filter(({ id }) => !held.has(id));
+  const own = [...held.values()].map(({ over }) => over);
+  await Promise.all(own);
+  let saved = own.length > 0;
+  for (const { id, owner } of lost) {
+    if (owner !== dataOwner() || held.has(id) || !(await hold(id, true))) continue;
     // Another window may have saved it since.
     const talk = keptTalks().find((kept) => kept.id === id);
     if (!talk) letGo(id);

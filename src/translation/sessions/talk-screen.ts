@@ -47,11 +47,14 @@ export class TalkScreen<Talk extends SpokenTalk> {
     };
     this.talk = new Kind(changed, this.notify, this.signal);
     visit.signal.addEventListener('abort', () => {
-      this.leave();
+      void this.leave();
       // The next talk doesn't begin with the sight of this one.
       render(nothing, visit.view);
     }, { once: true });
-    leaveNewest = () => this.leave();
+    leaveNewest = () => {
+      void this.leave();
+      this.hurry();
+    };
   }
 
   /** Ends with the talk, which may be before the screen is left. */
@@ -77,12 +80,30 @@ export class TalkScreen<Talk extends SpokenTalk> {
     this.kept = finished;
   }
 
-  /** The user ends the talk. `nothing` is said when it has no words. */
+  /** The user ends the talk, or doesn't want to wait for its last words any more. `nothing` is said when it has none. */
   async end(nothing: string, textsOf: (draft: SessionDraft) => EndTexts): Promise<void> {
     if (this.isEnding) return this.mayHurry ? this.hurry() : undefined;
+    const draft = await this.lastWords();
+    const { view, signal } = this.visit;
+    if (signal.aborted) return void saveQuietly(this.own, draft);
+    if (draft.segments?.length) return showEnd(view, this.own, draft, textsOf(draft), signal);
+    forgetTalk(this.own);
+    toast(nothing);
+    navigateTo('talk');
+  }
+
+  /** One that is ending already saves itself. */
+  private async leave(): Promise<void> {
+    if (this.signal.aborted || this.isEnding) return;
+    // The page may be closed before the last words are in.
+    keepTalk(this.own, this.talk.draft());
+    await saveQuietly(this.own, await this.lastWords());
+  }
+
+  private async lastWords(): Promise<SessionDraft> {
     this.isEnding = true;
     this.paint();
-    const { view, signal } = this.visit;
+    const { signal } = this.visit;
     const timer = setTimeout(() => {
       this.mayHurry = true;
       if (signal.aborted) this.hurry();
@@ -93,18 +114,6 @@ export class TalkScreen<Talk extends SpokenTalk> {
     clearTimeout(timer);
     const draft = this.talk.draft();
     this.scope.abort();
-    if (signal.aborted) return void saveQuietly(this.own, draft);
-    if (draft.segments?.length) return showEnd(view, this.own, draft, textsOf(draft), signal);
-    forgetTalk(this.own);
-    toast(nothing);
-    navigateTo('talk');
-  }
-
-  /** One that is ending already saves itself. */
-  leave(): void {
-    if (this.signal.aborted || this.isEnding) return;
-    const draft = this.talk.draft();
-    this.scope.abort();
-    void saveQuietly(this.own, draft);
+    return draft;
   }
 }
