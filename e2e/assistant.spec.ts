@@ -139,14 +139,17 @@ test('a question whose answer the page did not live to see is back in its field,
   await go(page, 'chat');
   const field = page.getByRole('textbox');
   site.service.faults.add({ path: 'agent/chat/stream', delayMs: 5000, times: 1 });
-  for (const question of ['谁负责报价？', '什么时候交？']) {
+  const askAndReload = async (question: string, meanwhile?: () => Promise<void>) => {
     await field.fill(question);
     await field.press('Enter');
     await expect(field).toHaveValue('');
-    if (question === '什么时候交？') await expect(page.locator('.kx-chat-asst')).toContainText('示例回答');
+    await meanwhile?.();
     await page.reload();
-    await expect(field).toHaveValue(question === '什么时候交？' ? '' : question);
-  }
+  };
+  await askAndReload('谁负责报价？');
+  await expect(field).toHaveValue('谁负责报价？');
+  await askAndReload('什么时候交？', () => expect(page.locator('.kx-chat-asst')).toHaveAttribute('aria-busy', 'false'));
+  await expect(field).toHaveValue('');
 });
 
 test('what is said while the key is held stands in the field, to be sent by hand', async ({ page, person }) => {
