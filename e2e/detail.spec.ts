@@ -389,6 +389,9 @@ test('a question that is being typed waits while the reader looks something up',
   await tab(page, '转写');
   await tab(page, '问答');
   await expect(field).toHaveValue('谁负责');
+  await page.reload();
+  await tab(page, '问答');
+  await expect(field).toHaveValue('谁负责');
   await field.press('End');
   await page.keyboard.type('发布？');
   await field.press('Enter');

@@ -3,18 +3,19 @@ import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
 import { live } from 'lit-html/directives/live.js';
 import { $, icon, markdown, openRecord, type Recording } from '../../core';
+import { typed } from '../../core/typed';
 import { repaint, showTab } from '../shown';
-import { ask, conversationOf, type Entry, type Source } from './conversations';
+import { ask, conversationOf, draftOf, type Entry, type Source } from './conversations';
 import './ask.css';
 
 const QUICK_QUESTIONS = ['这次会定了哪些决策？', '有哪些待办和负责人？', '有没有需要我跟进的风险？'];
 const MAX_SOURCES = 6;
 
 export function askTab(record: Recording, suggestions?: TemplateResult): TemplateResult {
-  const conversation = conversationOf(record.id);
-  const { entries, draft, isAnswering } = conversation;
+  const { entries, isAnswering } = conversationOf(record.id);
+  const draft = draftOf(record.id);
   const type = (event: Event) => {
-    conversation.draft = (event.target as HTMLTextAreaElement).value;
+    typed.keep(draft)(event);
     grow();
   };
   return keyed(
@@ -32,7 +33,7 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
             </div>`}
       </div>
       <form class="kx-zchat-inbar" @submit=${(event: Event) => { event.preventDefault(); send(record); }}>
-        <textarea class="field kx-zchat-in" rows="1" placeholder="问这段录音…" aria-label="问这段录音…" enterkeyhint="send" .value=${live(draft)} @input=${type} @focus=${grow} @keydown=${(event: KeyboardEvent) => onKey(event, record)}></textarea>
+        <textarea class="field kx-zchat-in" rows="1" placeholder="问这段录音…" aria-label="问这段录音…" enterkeyhint="send" .value=${live(typed.text(draft))} @input=${type} @focus=${grow} @keydown=${(event: KeyboardEvent) => onKey(event, record)}></textarea>
         <button class="kx-zchat-send" ?disabled=${isAnswering} aria-label="发送">${icon('send')}</button>
       </form>
     </div>`,
@@ -68,10 +69,11 @@ function onKey(event: KeyboardEvent, record: Recording): void {
 
 /** Sends what is typed, or `question`: what is typed then stays. While an answer is coming the text waits in the field. */
 function send(record: Recording, question?: string): void {
-  const conversation = conversationOf(record.id);
-  const text = question ?? conversation.draft;
-  if (!ask(record.id, text.trim())) conversation.draft ||= text;
-  else if (question === undefined) conversation.draft = '';
+  const draft = draftOf(record.id);
+  const text = question ?? typed.text(draft);
+  if (ask(record.id, text.trim())) {
+    if (question === undefined) typed.forget(draft);
+  } else if (!typed.text(draft)) typed.set(draft, text);
   repaint();
   grow();
 }

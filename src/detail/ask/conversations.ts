@@ -1,3 +1,5 @@
+import { on } from '../../core';
+import { typed } from '../../core/typed';
 import { API, listOf, streamEvents, StreamRefused } from '../../net';
 import { repaint } from '../shown';
 
@@ -19,8 +21,6 @@ export interface Entry {
 
 export interface Conversation {
   entries: Entry[];
-  /** What is typed and not sent yet. */
-  draft: string;
   isAnswering: boolean;
 }
 
@@ -28,9 +28,14 @@ const conversations = new Map<string, Conversation>();
 
 export function conversationOf(recordId: string): Conversation {
   let conversation = conversations.get(recordId);
-  if (!conversation) conversations.set(recordId, (conversation = { entries: [], draft: '', isAnswering: false }));
+  if (!conversation) conversations.set(recordId, (conversation = { entries: [], isAnswering: false }));
   return conversation;
 }
+
+/** Under this name a question that isn't sent yet is kept, also when the page is killed. */
+export const draftOf = (recordId: string) => `ask:${recordId}`;
+
+on('record-deleted', ({ id }) => typed.forget(draftOf(id)));
 
 const EARLIER_TURNS = 10;
 
