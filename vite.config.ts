@@ -1,3 +1,4 @@
+import { fileURLToPath } from 'node:url';
 import { defineConfig, type Plugin } from 'vite';
 import { localService } from './local/vite-plugin';
 import { legalPages } from './odalen/legal/vite-plugin';
@@ -22,6 +23,21 @@ const paintSoon: Plugin = {
   },
 };
 
+type ModuleInfo = (id: string) => { importedIds: readonly string[] } | null;
+
+const follows = new Set<string>();
+
+/** Whether a module comes with `src/later.ts`, which follows the first screen. */
+function isLater(id: string, infoOf: ModuleInfo): boolean {
+  const waiting = follows.size === 0 ? [fileURLToPath(new URL('src/later.ts', import.meta.url))] : [];
+  for (let next = waiting.pop(); next; next = waiting.pop()) {
+    if (follows.has(next)) continue;
+    follows.add(next);
+    waiting.push(...(infoOf(next)?.importedIds ?? []));
+  }
+  return follows.has(id);
+}
+
 export default defineConfig({
   appType: 'mpa',
   plugins: [localService(), legalPages(), paintSoon, offlineWorker()],
@@ -36,6 +52,17 @@ export default defineConfig({
     rolldownOptions: {
       // What of these folders only later parts use comes with those, though one index names it all.
       treeshake: { moduleSideEffects: [{ test: /\/src\/(core|net)\/.*\.ts$/, sideEffects: false }] },
+      // The first screen's part fetches from the one that follows it.
+      checks: { ineffectiveDynamicImport: false },
+      output: {
+        codeSplitting: {
+          // What always comes together is one file: on a slow line, fifty small ones take seconds longer.
+          groups: [
+            { name: 'app', tags: ['$initial'], priority: 1 },
+            { name: (id, context) => (isLater(id, (module) => context.getModuleInfo(module)) ? 'later' : null), debugName: 'later' },
+          ],
+        },
+      },
       input: { root: 'index.html', app: 'odalen/app/index.html' },
     },
   },

@@ -26,7 +26,11 @@ test('the home blocks show urgent todos and the week, and say what failed', asyn
 test.describe('one recording', () => {
   test.beforeEach(async ({ page, person, site }) => {
     const record = meeting(20, { id: 'a' });
-    person.has({ ...record, metadata: { ...record.metadata, audio_path: 'audio' } }, { id: 'b', title: '乙会', created_at: '2020-01-01' });
+    person.has(
+      { ...record, metadata: { ...record.metadata, audio_path: 'audio' } },
+      { id: 'b', title: '乙会', created_at: '2020-01-01' },
+      { id: 'c', title: '丙会', created_at: '2019-01-01' },
+    );
     site.service.store.saveAudio('a', 'audio/wav', silence(48, 8000));
     await person.open();
     await page.locator('.phone-rec-list').getByText('新版本进度与发布安排').tap();
@@ -92,8 +96,8 @@ test.describe('one recording', () => {
     await expect(title).toHaveText('乙会');
     await expect(note).toHaveValue('');
 
-    site.service.faults.add({ path: 'records/a', status: 500 });
-    await swipe(title, 150);
+    site.service.faults.add({ path: 'records/c', status: 500 });
+    await swipe(title, -150);
     await expect(said(page)).toContainText('离线');
     await expect(title).toHaveText('乙会');
   });

@@ -7,7 +7,6 @@ const PARTS: (() => Promise<unknown>)[] = [
   () => import('./results'),
   () => import('./messages/sheet'),
   () => import('./core/ui/help'),
-  () => import('./imports/preflight'),
   () => import('./imports/task-actions'),
   () => import('./library/import-failure-sheet'),
   () => import('./legal/reader'),

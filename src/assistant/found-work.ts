@@ -1,4 +1,5 @@
-import { App, contains, markedText, openRecord } from '../core';
+import { App, openRecord } from '../core';
+import { contains, markedText } from '../core/marked-text';
 import { API, listOf, read } from '../net';
 import { dotted, type ResultKind } from '../search';
 

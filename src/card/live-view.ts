@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { $, App, followNewest, icon, iconInText, navigateBack, navigateTo, on, viewElement } from '../core';
+import { $, App, icon, iconInText, navigateBack, navigateTo, on, viewElement } from '../core';
+import { followNewest } from '../core/ui/follow-newest';
 import { paragraphsOf } from '../recording';
 import { UNNAMED } from './actions';
 import { settings } from './settings';

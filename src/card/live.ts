@@ -1,7 +1,8 @@
 import { App } from '../core';
 import { listenToShell, type Pcm } from '../core/media';
 import { SpeechSocket } from '../core/speech';
-import { growingDelay, loadTokens, whenUserLeaves } from '../net';
+import { loadTokens, whenUserLeaves } from '../net';
+import { growingDelay } from '../net/live-socket';
 import { detectLanguage, Interpreter, to16k, type Pair } from '../translation';
 import { settings } from './settings';
 import { card, changeCard, NO_LIVE_TEXT } from './state';

@@ -1,4 +1,5 @@
-import { languages, openChoiceSheet, type ChoiceItem } from '../core';
+import { openChoiceSheet, type ChoiceItem } from '../core/ui/choice-sheet';
+import { languages } from '../core/ui/languages';
 import { live } from './live';
 import { settings } from './settings';
 

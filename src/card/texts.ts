@@ -1,4 +1,5 @@
-import { fmtPosition, fmtTime, languages } from '../core';
+import { fmtPosition, fmtTime } from '../core';
+import { languages } from '../core/ui/languages';
 
 /** 12 MB, 0.5 MB */
 export function mb(bytes: number | undefined): string {

@@ -1,14 +1,9 @@
 export { App, define, publish, whenDefined, type AppOperations, type AppState } from './app';
-export { askAssistant, type Question } from './ask-controls';
 export { closeTopOverlay, navigateBack } from './back-stack';
-export { copied, copyText, shareText } from './copy-text';
 export { $, $$, viewElement } from './dom';
 export { emit, on, type AppEvents } from './events';
 export * from './format';
 export { latest } from './latest';
-export { markdown } from './markdown';
-export { beginning, contains, markedText } from './marked-text';
-export { defineMessageKind, messageKind, type MessageGroup, type MessageKind, type Notification } from './message-kinds';
 export { fetchAhead } from './missing-parts';
 export { activeView, navigateTo } from './navigation';
 export type * from './records';
@@ -16,7 +11,6 @@ export {
   awaitedRecord, countOf, hasMinutes, isArchivedTranslation, isFailed, isListFresh, isNoSpeech, isProcessing, openRecord, RecordingList, recordings, reprocess,
   stateOf, timeOf,
 } from './records';
-export { base64Of, downloadFile, saveFile } from './save-file';
 export { showError, type ShowErrorOptions } from './feedback/error-card';
 export { classifyError, isTerminalError, type ErrorKind } from './feedback/error-kinds';
 export { withLoaderBar } from './feedback/loader-bar';

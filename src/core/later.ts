@@ -1,5 +1,6 @@
 // What the frame offers beyond the first painted screen.
-import { loadFeatures, readWithIdleTimeout, loadTokens, loadItem } from '../net';
+import { loadFeatures, loadTokens, loadItem } from '../net';
+import { readWithIdleTimeout } from '../net/event-stream';
 import { isEmbedded } from '../shell';
 import { App, publish, whenDefined } from './app';
 import { installAskControls } from './ask-controls';

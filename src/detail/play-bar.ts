@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
-import { App, fmtLength, fmtPosition, icon, on, openChoiceSheet, type Recording } from '../core';
+import { App, fmtLength, fmtPosition, icon, on, type Recording } from '../core';
+import { openChoiceSheet } from '../core/ui/choice-sheet';
 import { player, SPEEDS, togglePlayback } from './player';
 import { hasAudio } from './says/minutes';
 import { repaint } from './shown';

@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { fmtDur, fmtSize, icon, iconInText, openSheet, type Sheet } from '../core';
+import { imports } from './index';
 import type { DraftFile, Preflight } from './preflight';
 import './preflight.css';
 
@@ -82,7 +83,7 @@ function length({ duration }: DraftFile) {
   return duration > 0 ? fmtDur(duration) : '时长上传后识别';
 }
 
-const pickMore = () => void import('./index').then(({ imports }) => imports.pick('preflight'));
+const pickMore = () => imports.pick('preflight');
 
 const SUPPORTED = [
   ['Android 手机录音', '系统录音机、可导出的通话录音'],

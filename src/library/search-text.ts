@@ -1,4 +1,5 @@
-import { contains, type Recording } from '../core';
+import { type Recording } from '../core';
+import { contains } from '../core/marked-text';
 
 /** The place of the first match in what the recording says, or its beginning. */
 export function snippetOf({ summary, transcript_preview }: Recording, words: string): string {

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, activeView, closesOnBack, icon, markedText, on } from '../core';
+import { $, activeView, closesOnBack, icon, on } from '../core';
+import { markedText } from '../core/marked-text';
 import { browse, currentSearch, footer, isRetrying, paint, sectionHead, skeleton, update, type SearchScreen } from './list-screen';
 import { PagedList } from './paged-list';
 import { closeRow } from './row-gestures';

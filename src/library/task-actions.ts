@@ -1,4 +1,5 @@
-import { App, kxConfirmDialog, saveFile, toast } from '../core';
+import { App, kxConfirmDialog, toast } from '../core';
+import { saveFile } from '../core/save-file';
 import { imports } from '../imports';
 import { offlineQueue, pending, type OfflineItemSummary } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';

@@ -1,4 +1,5 @@
-import { latest, openChoiceSheet, toast } from '../core';
+import { latest, toast } from '../core';
+import { openChoiceSheet } from '../core/ui/choice-sheet';
 import { API, KestroAuth, type UserProfile } from '../net';
 
 // The language in which recordings are heard. It belongs to the account and holds on all its devices.

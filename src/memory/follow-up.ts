@@ -1,5 +1,5 @@
 import type { Initiative } from '../assistant';
-import { copied } from '../core';
+import { copied } from '../core/copy-text';
 import { tagText } from '../core/ui/ai-mark';
 import { API, send, ServiceError } from '../net';
 import { typed } from '../core/typed';

@@ -1,4 +1,5 @@
-import { App, contains, markedText } from '../core';
+import { App } from '../core';
+import { contains, markedText } from '../core/marked-text';
 import { API, listOf, read } from '../net';
 import type { ResultKind } from '../search';
 

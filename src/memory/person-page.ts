@@ -1,6 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { shownPerson } from '../assistant';
-import { fmtDate, icon, navigateTo, on, openRecord, screenHead, type IconName, type Visit } from '../core';
+import { fmtDate, icon, navigateTo, on, openRecord, type IconName, type Visit } from '../core';
+import { screenHead } from '../core/ui/screen-head';
 import { avatar } from '../core/ui/avatar';
 import '../core/ui/chip-line.css';
 import { ServiceError, whenUserLeaves } from '../net';

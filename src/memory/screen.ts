@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { briefing, openPerson, type Briefing, type PersonStat } from '../assistant';
-import { App, fmtDate, icon, on, screenHead, whenDefined, type Visit } from '../core';
+import { App, fmtDate, icon, on, whenDefined, type Visit } from '../core';
+import { screenHead } from '../core/ui/screen-head';
 import { avatar } from '../core/ui/avatar';
 import { graph, nodesOf } from './graph';
 import './memory.css';

@@ -1,4 +1,5 @@
-import { messageKind, navigateTo, openRecord, type MessageKind, type Notification } from '../core';
+import { navigateTo, openRecord } from '../core';
+import { messageKind, type MessageKind, type Notification } from '../core/message-kinds';
 
 const opensRecord = (view: string) => ({ payload }: Notification) => {
   if (payload?.record_id) void openRecord(payload.record_id, view);

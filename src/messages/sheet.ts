@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { fmtAge, icon, latest, openSheet, parseTime, toast, type MessageGroup, type Notification, type Sheet, type SheetHead } from '../core';
+import { fmtAge, icon, latest, openSheet, parseTime, toast, type Sheet, type SheetHead } from '../core';
+import type { MessageGroup, Notification } from '../core/message-kinds';
 import { API, asText, listOf, read, send, ServiceError } from '../net';
 import { kindOf } from './kinds';
 import './messages.css';

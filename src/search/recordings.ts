@@ -1,4 +1,5 @@
-import { App, beginning, contains, emit, fmtDur, markedText, openRecord } from '../core';
+import { App, emit, fmtDur, openRecord } from '../core';
+import { beginning, contains, markedText } from '../core/marked-text';
 import { API, listOf, send } from '../net';
 import { dotted } from './dotted';
 import type { ResultKind, ResultRow } from './kinds';

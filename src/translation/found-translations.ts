@@ -1,4 +1,5 @@
-import { beginning, contains, markedText, navigateTo } from '../core';
+import { navigateTo } from '../core';
+import { beginning, contains, markedText } from '../core/marked-text';
 import { API, listOf, read } from '../net';
 import type { ResultKind } from '../search';
 

@@ -1,4 +1,4 @@
-import { languages } from '../core';
+import { languages } from '../core/ui/languages';
 
 interface TalkLanguage {
   v: string;

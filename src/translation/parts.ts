@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, openChoiceSheet, openSheet, type ChoiceItem } from '../core';
+import { icon, openSheet } from '../core';
+import { openChoiceSheet, type ChoiceItem } from '../core/ui/choice-sheet';
 import { segments } from '../core/ui/segments';
 import { stopReading, readAloud } from './aloud/reading';
 import { AUTOMATIC, languageOf, talkLanguages } from './languages';

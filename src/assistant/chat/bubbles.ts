@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
-import { icon, iconInText, markdown, openRecord } from '../../core';
+import { icon, iconInText, openRecord } from '../../core';
+import { markdown } from '../../core/markdown';
 import { saidBy, type RunProgress, type Source, type Step } from '../runs/progress';
 import { openToday } from '../todos/hub';
 import { openDocument } from '../workspace/document-sheet';

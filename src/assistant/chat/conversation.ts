@@ -1,6 +1,7 @@
 import { define, emit } from '../../core';
 import { typed } from '../../core/typed';
-import { API, streamEvents, whenUserLeaves } from '../../net';
+import { API, whenUserLeaves } from '../../net';
+import { streamEvents } from '../../net/event-stream';
 import { conclude, fold, nothingYet, saidBy, type RunProgress } from '../runs/progress';
 import { readDocument } from '../workspace/document-sheet';
 

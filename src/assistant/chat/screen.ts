@@ -1,6 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, define, followNewest, icon, on, viewElement, type Visit } from '../../core';
+import { $, define, icon, on, viewElement, type Visit } from '../../core';
+import { followNewest } from '../../core/ui/follow-newest';
 import { whenUserLeaves } from '../../net';
 import { typed } from '../../core/typed';
 import { aiNote } from '../../core/ui/ai-mark';

@@ -1,6 +1,7 @@
 import { activeView, App, define, emit, latest, parseTime, toast, type Recording } from '../../core';
 import { typed } from '../../core/typed';
-import { API, listOf, loadJson, read, saveItem, saveJson, send, ServiceError, StreamRefused, whenUserLeaves } from '../../net';
+import { API, listOf, loadJson, read, saveItem, saveJson, send, ServiceError, whenUserLeaves } from '../../net';
+import { StreamRefused } from '../../net/event-stream';
 import { briefing } from '../briefing';
 import { approvalsOf, type AgentRun } from '../runs/agent-run';
 import { draftOf, hasOwnText } from '../runs/draft';

@@ -1,5 +1,6 @@
 import { emit, toast } from '../../core';
-import { API, send, streamEvents, whenUserLeaves } from '../../net';
+import { API, send, whenUserLeaves } from '../../net';
+import { streamEvents } from '../../net/event-stream';
 import { briefing } from '../briefing';
 import type { AgentRun } from '../runs/agent-run';
 import { followRun } from '../runs/follow';

@@ -1,6 +1,7 @@
 import { html } from 'lit-html';
 import { App, toast } from '../../core';
-import { API, type StreamEvent } from '../../net';
+import { API } from '../../net';
+import type { StreamEvent } from '../../net/event-stream';
 import { toolChip } from '../chat/bubbles';
 import '../../core/ui/desk.css';
 import { roleName } from '../runs/agent-run';

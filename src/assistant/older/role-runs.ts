@@ -1,5 +1,6 @@
 import { App, emit, on, parseTime, toast } from '../../core';
-import { API, send, ServiceError, streamEvents, whenUserLeaves, type AgentRunSnapshot } from '../../net';
+import { API, send, ServiceError, whenUserLeaves } from '../../net';
+import { streamEvents, type AgentRunSnapshot } from '../../net/event-stream';
 import { briefing } from '../briefing';
 import { reasonOf, shown } from '../confirm/approvals';
 import type { AgentRun } from '../runs/agent-run';

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import '../../core/ui/desk.css';
-import type { AgentRunSnapshot } from '../../net';
+import type { AgentRunSnapshot } from '../../net/event-stream';
 import type { Approval, RiskLevel } from '../runs/agent-run';
 import { saidBy, type RunProgress, type Step } from '../runs/progress';
 import { levelOf } from './levels';

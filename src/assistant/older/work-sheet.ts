@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { openSheet, toast, type IconName } from '../../core';
-import { StreamRefused, streamEvents, type StreamEvent } from '../../net';
+import { StreamRefused, streamEvents, type StreamEvent } from '../../net/event-stream';
 import { briefing } from '../briefing';
 import { reasonOf } from '../confirm/approvals';
 import { userStays } from './stay';

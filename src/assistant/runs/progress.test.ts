@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import type { StreamEvent } from '../../net';
+import type { StreamEvent } from '../../net/event-stream';
 import { conclude, fold, nothingYet, saidBy } from './progress';
 
 type Told = [name: StreamEvent['name'], data: object | null];

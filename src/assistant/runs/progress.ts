@@ -1,4 +1,5 @@
-import { asText, withoutNulls, type AgentRunSnapshot, type StreamEvent, type StreamEvents } from '../../net';
+import { asText, withoutNulls } from '../../net';
+import type { AgentRunSnapshot, StreamEvent, StreamEvents } from '../../net/event-stream';
 import type { RiskLevel } from './agent-run';
 
 // What a run has shown of itself so far, folded from the events of its stream.

@@ -1,5 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
-import { activeView, askAssistant, copyText, icon, iconInText, latest, openRecord, parseTime, toast, withLoaderBar } from '../../core';
+import { activeView, icon, iconInText, latest, openRecord, parseTime, toast, withLoaderBar } from '../../core';
+import { askAssistant } from '../../core/ask-controls';
+import { copyText } from '../../core/copy-text';
 import { todos } from '../../core/todos';
 import { openPage } from '../../core/ui/page';
 import { API, listOf, read, send } from '../../net';

@@ -1,7 +1,8 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { activeView, icon, iconInText, navigateTo, on, publish, screenHead, type Visit } from '../../core';
+import { activeView, icon, iconInText, navigateTo, on, publish, type Visit } from '../../core';
+import { screenHead } from '../../core/ui/screen-head';
 import { isOpen, todos, type Todo } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';

@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
-import { $, activeView, latest, markdown, openSheet, toast, withLoaderBar, type Sheet } from '../../core';
+import { $, activeView, latest, openSheet, toast, withLoaderBar, type Sheet } from '../../core';
+import { markdown } from '../../core/markdown';
 import { withChangesElsewhere } from '../../core/ask-which-words';
 import { takenUp } from '../../core/carried-over';
 import { typed } from '../../core/typed';

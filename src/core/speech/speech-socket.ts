@@ -1,4 +1,5 @@
-import { API, KestroAuth, LiveSocket, loadTokens, socketAddress, type LiveSocketOptions, type LostConnection, type SocketMessage } from '../../net';
+import { API, KestroAuth, loadTokens, socketAddress } from '../../net';
+import { LiveSocket, type LiveSocketOptions, type LostConnection, type SocketMessage } from '../../net/live-socket';
 import type { Pcm } from '../media';
 import { KeptAudio } from './kept-audio';
 

@@ -1,13 +1,9 @@
-export { openChoiceSheet, type ChoiceItem, type ChoiceSheetOptions } from './choice-sheet';
 export { kxConfirmDialog, type ConfirmDialogOptions } from './confirm-dialog';
 export { noteChange } from './double-tap';
 export { focusHeading } from './focus';
-export { followNewest } from './follow-newest';
 export { icon, iconInText, type IconName } from './icons';
-export { languages, type LanguageEntry } from './languages';
 export { closesOnBack, hasOverlay, LAYER, openOverlay, type Overlay, type OverlayOptions } from './overlay';
 export { opener } from './opener';
-export { screenHead, type ScreenHead } from './screen-head';
 export { openSheet, type Sheet, type SheetHead, type SheetOptions } from './sheet';
 export { toast } from './toast';
 export { topButton } from './top-button';

@@ -1,6 +1,7 @@
 import { on } from '../../core';
 import { typed } from '../../core/typed';
-import { API, listOf, streamEvents, StreamRefused } from '../../net';
+import { API, listOf } from '../../net';
+import { streamEvents, StreamRefused } from '../../net/event-stream';
 import { repaint } from '../shown';
 
 // Questions about one recording and their answers, kept for as long as the page lives. An answer belongs to its

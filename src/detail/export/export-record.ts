@@ -1,4 +1,5 @@
-import { App, opener, publish, recordings, saveFile, type Recording } from '../../core';
+import { App, opener, publish, recordings, type Recording } from '../../core';
+import { saveFile } from '../../core/save-file';
 import { API } from '../../net';
 import { fileName } from './prefs';
 import { readFile } from './read-file';

@@ -1,4 +1,5 @@
-import { downloadFile, saveFile, toast } from '../../core';
+import { toast } from '../../core';
+import { downloadFile, saveFile } from '../../core/save-file';
 import { plugin } from '../../shell';
 
 // How a finished file reaches the user. Each way resolves to false when the file is still only in the page.

@@ -1,4 +1,5 @@
-import { defineMessageKind, openRecord, toast, type Notification } from '../../core';
+import { openRecord, toast } from '../../core';
+import { defineMessageKind, type Notification } from '../../core/message-kinds';
 import { track } from '../../core/track';
 import { API, send } from '../../net';
 import { handOver } from './hand-over';

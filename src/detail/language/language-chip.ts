@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
-import { icon, iconInText, openChoiceSheet, type Recording } from '../../core';
+import { icon, iconInText, type Recording } from '../../core';
+import { openChoiceSheet } from '../../core/ui/choice-sheet';
 import { languageName, offered, spokenLanguage } from './languages';
 import { chooseLanguage, forgetFailures, isTranslated, isTranslating, languageOf, type SideName } from './translations';
 

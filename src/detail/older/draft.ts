@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html';
-import { beginningOf, copyText, icon, navigateTo, toast, type Recording } from '../../core';
+import { beginningOf, icon, navigateTo, toast, type Recording } from '../../core';
+import { copyText } from '../../core/copy-text';
 import { tagText } from '../../core/ui/ai-mark';
 import { openPage } from '../../core/ui/page';
 import { pendingDrafts } from '../summary/drafts';

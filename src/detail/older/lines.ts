@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { App, countOf, fmtLength, icon, openChoiceSheet, openRecord, type Recording, type TranscriptSegment, type Visit } from '../../core';
+import { App, countOf, fmtLength, icon, openRecord, type Recording, type TranscriptSegment, type Visit } from '../../core';
+import { openChoiceSheet } from '../../core/ui/choice-sheet';
 import { keepDrawn } from '../../core/older/drawn';
 import { playBar } from '../play-bar';
 import { player } from '../player';

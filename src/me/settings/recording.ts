@@ -1,5 +1,6 @@
 import { html } from 'lit-html';
-import { navigateTo, openChoiceSheet, toast } from '../../core';
+import { navigateTo, toast } from '../../core';
+import { openChoiceSheet } from '../../core/ui/choice-sheet';
 import { openPage } from '../../core/ui/page';
 import { openTemplateSheet, templateName } from '../../detail';
 import { loadItem, saveItem } from '../../net';

@@ -1,5 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { copyText, icon, openRecord, parseTime, screenHead, type Recording, type Visit } from '../../core';
+import { icon, openRecord, parseTime, type Recording, type Visit } from '../../core';
+import { copyText } from '../../core/copy-text';
+import { screenHead } from '../../core/ui/screen-head';
 import { isOpen, todos, type Todo } from '../../core/todos';
 import { API, listOf, read } from '../../net';
 import type { Pattern } from '../pattern';

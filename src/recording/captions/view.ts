@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html';
-import { $$, followNewest } from '../../core';
+import { $$ } from '../../core';
+import { followNewest } from '../../core/ui/follow-newest';
 import { paragraphsOf } from './paragraphs';
 import type { CaptionState } from './state';
 import './captions.css';

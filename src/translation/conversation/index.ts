@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html';
-import { icon, navigateTo, publish, screenHead, type Visit } from '../../core';
+import { icon, navigateTo, publish, type Visit } from '../../core';
+import { screenHead } from '../../core/ui/screen-head';
 import { saveItem } from '../../net';
 import { injected } from '../../shell';
 import { languageOf } from '../languages';

@@ -1,5 +1,7 @@
 import { html, render } from 'lit-html';
-import { $, icon, languages, on, openChoiceSheet, publish, toast, viewElement, type ChoiceItem } from '../../core';
+import { $, icon, on, publish, toast, viewElement } from '../../core';
+import { openChoiceSheet, type ChoiceItem } from '../../core/ui/choice-sheet';
+import { languages } from '../../core/ui/languages';
 import { loadItem, saveItem } from '../../net';
 import { captions, currentRecording } from '../../recording';
 import { chineseShort } from '../languages';

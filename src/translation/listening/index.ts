@@ -1,7 +1,8 @@
 import { html, nothing, render } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { fmtDur, icon, navigateBack, publish, screenHead, toast, type Visit } from '../../core';
+import { fmtDur, icon, navigateBack, publish, toast, type Visit } from '../../core';
+import { screenHead } from '../../core/ui/screen-head';
 import { languageOf } from '../languages';
 import { pairPill, pickLanguage } from '../parts';
 import { TalkScreen } from '../sessions/talk-screen';

@@ -1,5 +1,8 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { base64Of, copyText, icon, latest, LAYER, openOverlay, saveFile, screenHead, toast } from '../../core';
+import { icon, latest, LAYER, openOverlay, toast } from '../../core';
+import { copyText } from '../../core/copy-text';
+import { base64Of, saveFile } from '../../core/save-file';
+import { screenHead } from '../../core/ui/screen-head';
 import { keepingFocus } from '../../core/ui/keeping-focus';
 import { featureEnabled } from '../../net';
 import { injected, plugin } from '../../shell';

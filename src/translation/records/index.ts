@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html';
-import { navigateBack, screenHead, type Visit } from '../../core';
+import { navigateBack, type Visit } from '../../core';
+import { screenHead } from '../../core/ui/screen-head';
 import { listState, SessionList } from '../sessions/session-list';
 import { byDay } from './by-day';
 import './records.css';

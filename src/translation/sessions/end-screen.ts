@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { fmtWhen, focusHeading, icon, navigateTo, screenHead, toast } from '../../core';
+import { fmtWhen, focusHeading, icon, navigateTo, toast } from '../../core';
+import { screenHead } from '../../core/ui/screen-head';
 import { leaveForMinutes } from './archive';
 import './end-screen.css';
 import { forgetTalk, saveTalk, type OwnTalk } from './save-talk';

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { followNewest, iconInText } from '../../core';
+import { iconInText } from '../../core';
+import { followNewest } from '../../core/ui/follow-newest';
 
 /** Keeps the newest of a growing list in sight and counts what a reader further up hasn't seen yet. */
 export class NewestPill {

@@ -1,6 +1,8 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
-import { beginningOf, copyText, fmtWhen, icon, latest, navigateBack, publish, screenHead, shareText, telemetry, toast, type Visit } from '../../core';
+import { beginningOf, fmtWhen, icon, latest, navigateBack, publish, telemetry, toast, type Visit } from '../../core';
+import { copyText, shareText } from '../../core/copy-text';
+import { screenHead } from '../../core/ui/screen-head';
 import { readAloud } from '../aloud/reading';
 import { onHoldKey, onTapOfReader } from '../hold';
 import { languageOf } from '../languages';

@@ -1,4 +1,5 @@
-import { API, streamEvents } from '../../net';
+import { API } from '../../net';
+import { streamEvents } from '../../net/event-stream';
 
 /** The dictionary's entry for a word, growing as it is written. */
 export class WordCard {
