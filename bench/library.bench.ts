@@ -2,7 +2,7 @@ import { test } from '../e2e/site';
 import { report } from './report';
 
 const RECORDINGS = 2000;
-const PASSES = 4;
+const PASSES = 6;
 const START = 40_000;
 const FRAMES = 64;
 
@@ -45,7 +45,8 @@ test('a long list scrolls smoothly on a slow phone', async ({ page, person }) =>
   // and the list is drawn again.
   const least: number[] = [];
   for (let pass = 0; pass < PASSES; pass++) {
-    await showFrame(START, false);
+    // Back to its beginning; what that leap costs is over a few frames later.
+    for (let frame = 0; frame < 5; frame++) await showFrame(START, false);
     let before = await worked();
     for (let frame = 0; frame < FRAMES; frame++) {
       await showFrame(START + frame * 400, frame % 16 === 15);

@@ -1,14 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, type IconName, type Recording } from '../core';
+import { icon, type Recording } from '../core';
 import { currentNotes, isNote } from './guests';
 import { conditionOf, metaLine, sourceOf, type Condition, type Source } from './record-facts';
 import type { TaskAction, TaskButton, TaskRow } from './task-rows';
 
-const SOURCES: { [source in Source]: { icon: IconName; badge?: string } } = {
-  phone: { icon: 'document' },
-  import: { icon: 'upload', badge: '导入' },
-  card: { icon: 'card', badge: '卡片' },
-};
+const BADGES: { [source in Source]?: string } = { import: '导入', card: '卡片' };
 
 function tagOf(condition: Condition, busy = false): TemplateResult | typeof nothing {
   switch (condition) {
@@ -33,7 +29,7 @@ export interface RowExtras {
 
 /** A recording; its taps and swipes are handled by the list as a whole. */
 export function recordRow(record: Recording, { busy, title, snippet }: RowExtras = {}): TemplateResult {
-  const source = SOURCES[sourceOf(record)];
+  const source = sourceOf(record);
   const condition = conditionOf(record);
   const needs = condition === 'failed' || condition === 'silent';
   const note = isNote(record);
@@ -41,12 +37,12 @@ export function recordRow(record: Recording, { busy, title, snippet }: RowExtras
   return html`<div class="kx-rl-row ${needs ? 'fail' : ''}" data-id=${record.id}>
     <div class="kx-rl-acts"><button type="button" class="del" data-act="del">${icon('trash')}删除</button></div>
     <div class="kx-rl-face">
-      <span class="kx-rl-ic ${needs ? 'fail' : ''}">${icon(needs ? 'warning' : source.icon)}</span>
+      <span class="kx-rl-ic ${needs ? 'fail' : source}"></span>
       <button type="button" class="kx-rl-bd">
         <span class="kx-rl-t ${note ? 'kx-rl-note' : ''}">
           ${record.metadata?.pinned ? html`<span class="kx-rl-pin" role="img" aria-label="已置顶">${icon('pin')}</span>` : nothing}
           <bdi>${title ?? name}</bdi>
-          ${source.badge && !note ? html`<span class="kx-imp-badge">${source.badge}</span>` : nothing}
+          ${BADGES[source] && !note ? html`<span class="kx-imp-badge">${BADGES[source]}</span>` : nothing}
         </span>
         <span class="kx-rl-d">${metaLine(record)}</span>
         ${snippet ? html`<span class="kx-rl-snip">${snippet}</span>` : nothing}
