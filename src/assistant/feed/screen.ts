@@ -27,7 +27,8 @@ export function enter({ view, signal }: Visit): void {
   on('todos-changed', paint, signal);
   paint();
   void briefing.refresh();
-  onReturn(() => briefing.refresh(), signal);
+  // Reads that began without a network may still be on their way to failing.
+  onReturn(async () => (await briefing.refresh()) || briefing.refresh(), signal);
   on('pending-changed', ({ state }) => state === 'done' && void briefing.refresh(), signal);
 }
 
