@@ -14,10 +14,17 @@ async function openConversation(page: Page) {
   await page.getByRole('button', { name: '对话翻译' }).tap();
   await expect(page.locator('.od-hkeys')).toBeVisible();
   const touches = await page.context().newCDPSession(page);
+  const press = async (side: Side) => {
+    const { x, y, width, height } = (await page.locator(`[data-hk=${side}]`).boundingBox())!;
+    await touches.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + width / 2, y: y + height / 2 }] });
+  };
   return {
-    async press(side: Side) {
-      const { x, y, width, height } = (await page.locator(`[data-hk=${side}]`).boundingBox())!;
-      await touches.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + width / 2, y: y + height / 2 }] });
+    press,
+    /** Holds the first key, and says the first words once they are heard. The key stays held. */
+    async begin() {
+      await press('me');
+      await expect(page.locator('.hears')).toBeVisible();
+      await speak(page, [1, 2, 3]);
     },
     release: () => touches.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] }),
     async slideUp() {
@@ -112,10 +119,8 @@ test('a line cut right after the last words doesn’t bring the last one again',
   Object.assign(speech, { tones: true, finalMs: 50, cutsAtEnd: true });
   await giveVoice(page);
   await person.open();
-  const { press, release } = await openConversation(page);
-  await press('me');
-  await expect(page.locator('.hears')).toBeVisible();
-  await speak(page, [1, 2, 3]);
+  const { begin, release } = await openConversation(page);
+  await begin();
   await release();
   await expect(page.locator('.od-bub:not(.live) .src')).toHaveText('一二三');
 });
@@ -124,10 +129,8 @@ test('too short, taken back or left by the system’s back key: nothing stays op
   Object.assign(speech, { tones: true });
   await giveVoice(page);
   await person.open();
-  const { press, release, slideUp } = await openConversation(page);
-  await press('me');
-  await expect(page.locator('.hears')).toBeVisible();
-  await speak(page, [1, 2, 3]);
+  const { begin, press, release, slideUp } = await openConversation(page);
+  await begin();
   await slideUp();
   await expect(page.getByText('松开手指，取消发送')).toBeVisible();
   await release();
@@ -171,10 +174,8 @@ test('a correction that could not be translated stays to be tried again, and is 
   Object.assign(speech, { tones: true });
   await giveVoice(page);
   await person.open();
-  const { press, release } = await openConversation(page);
-  await press('me');
-  await expect(page.locator('.hears')).toBeVisible();
-  await speak(page, [1, 2, 3]);
+  const { begin, release } = await openConversation(page);
+  await begin();
   await release();
   await page.getByRole('button', { name: '编辑重译' }).tap();
   await page.getByRole('textbox', { name: '原文' }).fill('一二四');
@@ -192,10 +193,8 @@ test('words that come while the page is out of sight are kept on the device too'
   speech.tones = true;
   await giveVoice(page);
   await person.open();
-  const { press, release } = await openConversation(page);
-  await press('me');
-  await expect(page.locator('.hears')).toBeVisible();
-  await speak(page, [1, 2, 3]);
+  const { begin, release } = await openConversation(page);
+  await begin();
   // A hidden page gets no frames.
   await page.evaluate(() => (window.requestAnimationFrame = () => 1));
   await release();
@@ -206,10 +205,8 @@ test('a page that is killed while a key is held has kept what was understood unt
   speech.tones = true;
   await giveVoice(page);
   await person.open();
-  const { press } = await openConversation(page);
-  await press('me');
-  await expect(page.locator('.hears')).toBeVisible();
-  await speak(page, [1, 2, 3]);
+  const { begin } = await openConversation(page);
+  await begin();
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain('一二三');
   await page.reload();
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
@@ -219,10 +216,8 @@ test('whom the service hasn’t heard yet isn’t told to speak up, and is heard
   Object.assign(speech, { tones: true, openingMs: 5000 });
   await giveVoice(page);
   await person.open();
-  const { press, release } = await openConversation(page);
-  await press('me');
-  await expect(page.locator('.hears')).toBeVisible();
-  await speak(page, [1, 2, 3]);
+  const { begin, release } = await openConversation(page);
+  await begin();
   await release();
   await expect(page.getByText('正在重连')).toBeVisible();
   // Whoever ends it meanwhile waits for these words.
@@ -245,10 +240,8 @@ test('a phone call that takes the microphone away leaves what was said before it
       return stream;
     };
   });
-  const { press } = await openConversation(page);
-  await press('me');
-  await expect(page.locator('.hears')).toBeVisible();
-  await speak(page, [1, 2, 3]);
+  const { begin } = await openConversation(page);
+  await begin();
   await page.evaluate(() => dispatchEvent(new Event('phone-call')));
   await expect(page.getByText('需要麦克风权限才能对话')).toBeVisible();
   await expect(page.locator('.od-bub:not(.live) .src')).toHaveText('一二三');
@@ -258,10 +251,8 @@ test('left before the service has answered, a conversation still gets its last w
   Object.assign(speech, { tones: true, openingMs: 2500 });
   await giveVoice(page);
   await person.open();
-  const { press } = await openConversation(page);
-  await press('me');
-  await expect(page.locator('.hears')).toBeVisible();
-  await speak(page, [1, 2, 3]);
+  const { begin } = await openConversation(page);
+  await begin();
   await page.goBack();
   await expect(page.getByText('已存纪要')).toBeVisible();
   expect(site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
