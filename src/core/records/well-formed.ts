@@ -1,4 +1,4 @@
-import { asText } from '../../net/list-of';
+import { asText, withoutNulls } from '../../net/list-of';
 import type { Recording, TranscriptSegment } from './recording';
 
 // Services write null for what they don't have, and older recordings have fields of other kinds. Here they become what
@@ -17,9 +17,6 @@ const isOdd = (recording: Recording) =>
   || LISTS.some((name) => recording[name] !== undefined && (!Array.isArray(recording[name]) || recording[name].some(holdsNothing)))
   || !TEXTS.every((name) => isText(recording[name]))
   || recording.segments?.some((segment) => !isSegment(segment));
-
-const withoutNulls = <Value extends object>(value: Value): Value =>
-  Object.fromEntries(Object.entries(value).filter(([, field]) => !holdsNothing(field))) as Value;
 
 function withTexts<Name extends string>(value: { [name in Name]?: string }, names: readonly Name[]): void {
   for (const name of names) if (!isText(value[name])) value[name] = asText(value[name]);
