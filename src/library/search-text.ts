@@ -1,4 +1,4 @@
-import { type Recording } from '../core';
+import type { Recording } from '../core';
 import { contains } from '../core/marked-text';
 
 /** The place of the first match in what the recording says, or its beginning. */

@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, activeView, closesOnBack, icon, on } from '../core';
 import { markedText } from '../core/marked-text';
+import { PAUSE_IN_WORD_MS } from '../core/ui/pause-in-word';
 import { browse, currentSearch, footer, isRetrying, paint, sectionHead, skeleton, update, type SearchScreen } from './list-screen';
 import { PagedList } from './paged-list';
 import { closeRow } from './row-gestures';
@@ -11,8 +12,6 @@ import '../core/ui/bare-input.css';
 import './search.css';
 
 const PAUSE_IN_TYPING_MS = 300;
-/** Letters that are still becoming a Chinese word are no query; but many phones mark every word so until it is left. */
-const PAUSE_IN_WORD_MS = 1200;
 
 /** Searches the service, or without a network the recordings that the device has loaded. */
 class Search implements SearchScreen {

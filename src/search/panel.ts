@@ -1,5 +1,6 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { $, icon, latest, LAYER, openOverlay } from '../core';
+import { PAUSE_IN_WORD_MS } from '../core/ui/pause-in-word';
 import { gather } from './gather';
 import type { ResultKind, ResultRow } from './kinds';
 import { forget, forgetAll, recentSearches, remember } from './recent';
@@ -9,8 +10,6 @@ import './search.css';
 import * as views from './views';
 
 const TYPING_PAUSE_MS = 220;
-/** Letters that are still becoming a Chinese word are no query; but many phones mark every word so until it is left. */
-const PAUSE_IN_WORD_MS = 1200;
 
 let isOpen = false;
 
