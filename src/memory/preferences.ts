@@ -111,7 +111,7 @@ export function enter({ view, signal }: Visit): void {
     const statement = typed.text(draftKey(preference), preference.statement).trim();
     if (!statement) return stop(preference);
     // What was written stays in its field until the service has it.
-    if (!(await carryOut(preference, send('PATCH', API.prefUpdate(String(preference.id)), { statement })))) return paint();
+    if (!(await carryOut(preference, send('PATCH', API.prefUpdate(String(preference.id)), { statement })))) return;
     preference.statement = statement;
     stop(preference);
     await load();

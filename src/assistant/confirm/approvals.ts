@@ -3,7 +3,7 @@ import { typed } from '../../core/typed';
 import { API, listOf, loadJson, read, saveItem, saveJson, send, ServiceError, whenUserLeaves } from '../../net';
 import { StreamRefused } from '../../net/event-stream';
 import { briefing } from '../briefing';
-import { approvalsOf, type AgentRun } from '../runs/agent-run';
+import { approvalsOf, isAtWork, type AgentRun } from '../runs/agent-run';
 import { draftOf, hasOwnText } from '../runs/draft';
 import { groupApprovals, idOf, type ApprovalGroup, type Waiting } from './groups';
 import { editOf, textOf } from './text';
@@ -79,9 +79,8 @@ const MOST_WORK_MS = 5 * 60_000;
 
 /** Nothing waits yet, but the assistant is still drafting: in the chat, or since before the page was killed. */
 export function isStillDrafting(): boolean {
-  const isAtWork = ({ status, created_at }: AgentRun) =>
-    (status === 'running' || status === 'queued') && Math.abs(Date.now() - (parseTime(created_at)?.getTime() ?? 0)) < MOST_WORK_MS;
-  return shown.runs.some(isAtWork) && groups().length === 0;
+  const isRecent = ({ created_at }: AgentRun) => Math.abs(Date.now() - (parseTime(created_at)?.getTime() ?? 0)) < MOST_WORK_MS;
+  return shown.runs.some((run) => isAtWork(run) && isRecent(run)) && groups().length === 0;
 }
 
 const withApprovals = (runs: AgentRun[] | undefined) =>

@@ -37,6 +37,8 @@ export interface AgentRun {
   final_message?: string;
 }
 
+export const isAtWork = ({ status }: AgentRun) => status === 'running' || status === 'queued';
+
 /** The actions of a run that wait; older services name them by `approval_id`. */
 export const approvalsOf = ({ pending_approvals }: AgentRun): Approval[] =>
   listOf(pending_approvals as (Approval & { approval_id?: string })[]).flatMap((approval) => {

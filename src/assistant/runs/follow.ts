@@ -1,5 +1,5 @@
 import { API, listOf, read } from '../../net';
-import type { AgentRun } from './agent-run';
+import { isAtWork, type AgentRun } from './agent-run';
 
 const LOOK_AGAIN_MS = 3000;
 const MOST_LOOKS = 100;
@@ -14,7 +14,7 @@ export async function* followRun(recordId: string, isIt: (run: AgentRun) => bool
     const found = listOf(runs).find(isIt);
     if (!found) return;
     yield found;
-    if (found.status !== 'running' && found.status !== 'queued') return;
+    if (!isAtWork(found)) return;
     await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
     signal.throwIfAborted();
   }
