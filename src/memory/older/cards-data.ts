@@ -1,5 +1,5 @@
 import type { PersonStat, TopicStat } from '../../assistant';
-import { API, read } from '../../net';
+import { API, read, withoutNulls } from '../../net';
 import type { Pattern } from '../pattern';
 
 export interface Digest {
@@ -53,8 +53,5 @@ export async function readMemory(anew: boolean, signal: AbortSignal): Promise<Me
   ]);
   return { people: people && (people.people ?? []), topics: topics && (topics.topics ?? []), threads: threads && (threads.threads ?? []), digest, portrait };
 }
-
-/** The service may send null for what it doesn't know. */
-const filled = <Data extends object>(data: Data) => Object.fromEntries(Object.entries(data).filter(([, value]) => value !== null)) as Data;
 
 export const percentOf = (rate: unknown): number => Math.min(100, Math.max(0, Math.round(Number(rate) || 0)));

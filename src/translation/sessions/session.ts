@@ -1,3 +1,4 @@
+import { asText } from '../../net';
 /** A saved translation. Spoken ones can become recordings with minutes. */
 export interface TranslateSession {
   id: string;
@@ -27,18 +28,16 @@ interface TranslateSegment {
 export type SessionDraft = Omit<TranslateSession, 'id' | 'created_at' | 'archived' | 'record_id'>;
 
 const isObject = (value: unknown) => typeof value === 'object' && value !== null;
-const textIn = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '');
-
 /** The sessions of a list from the service. One with an odd field doesn't take the others along. */
 export function sessionsOf(reply: { items?: unknown }): TranslateSession[] {
   const items = Array.isArray(reply.items) ? (reply.items as TranslateSession[]) : [];
   return items.filter(isObject).map((session) => ({
     ...session,
-    title: textIn(session.title),
-    lang_pair: textIn(session.lang_pair),
+    title: asText(session.title),
+    lang_pair: asText(session.lang_pair),
     segments: (Array.isArray(session.segments) ? (session.segments as TranslateSegment[]) : [])
       .filter((segment) => isObject(segment))
-      .map((segment) => ({ ...segment, src: textIn(segment.src), dst: textIn(segment.dst) })),
+      .map((segment) => ({ ...segment, src: asText(segment.src), dst: asText(segment.dst) })),
   }));
 }
 
