@@ -1,4 +1,5 @@
 import { asText } from '../../net';
+
 /** A saved translation. Spoken ones can become recordings with minutes. */
 export interface TranslateSession {
   id: string;
@@ -28,6 +29,7 @@ interface TranslateSegment {
 export type SessionDraft = Omit<TranslateSession, 'id' | 'created_at' | 'archived' | 'record_id'>;
 
 const isObject = (value: unknown) => typeof value === 'object' && value !== null;
+
 /** The sessions of a list from the service. One with an odd field doesn't take the others along. */
 export function sessionsOf(reply: { items?: unknown }): TranslateSession[] {
   const items = Array.isArray(reply.items) ? (reply.items as TranslateSession[]) : [];
