@@ -1,22 +1,34 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { gzipSync } from 'node:zlib';
 import type { Page } from '@playwright/test';
-import { test } from '../e2e/site';
-import { median, report } from './report';
+import { expect, test } from '../e2e/site';
+import { report } from './report';
 
-const RUNS = 9;
+const RUNS = 25;
+const COPY = 'dist/odalen/static-copy.html';
+test.afterAll(() => rmSync(COPY, { force: true }));
 
-/** When the last row of the list was painted, in ms since the navigation. */
+declare global {
+  var firstRows: number;
+}
+
+/** When the page was first painted, in ms since the navigation. The rows that fill the screen have to be in that first frame. */
 async function rowsPainted(page: Page, address: string): Promise<number> {
+  // Leaving the page before it isn't part of its start.
+  await page.goto('/odalen/manifest.json');
   await page.goto(address, { waitUntil: 'commit' });
-  return page.evaluate(() => new Promise<number>((resolve) => {
-    const look = () => {
-      if (document.querySelectorAll('.phone-rec-list .kx-rl-row').length < 80) return void requestAnimationFrame(look);
-      // The frame after next has certainly been painted with the rows in it.
-      requestAnimationFrame(() => setTimeout(() => resolve(performance.now())));
-    };
-    look();
-  }));
+  const { rows, ms } = await page.evaluate(async () => {
+    while (performance.getEntriesByName('first-contentful-paint').length === 0) await new Promise((resolve) => setTimeout(resolve, 5));
+    return { rows: firstRows, ms: performance.getEntriesByName('first-contentful-paint')[0]!.startTime };
+  });
+  expect(rows).toBeGreaterThanOrEqual(13);
+  return ms;
+}
+
+/** The mean of the middle half: browsers tell these times only in steps of 4 ms, too coarse for a median. */
+function typical(times: number[]): number {
+  const middle = times.slice().sort((one, other) => one - other).slice(times.length / 4, (times.length * 3) / 4);
+  return middle.reduce((sum, ms) => sum + ms, 0) / middle.length;
 }
 
 test('cached rows are there before any answer, nearly as early as in a static page', async ({ page, person, site }) => {
@@ -27,19 +39,21 @@ test('cached rows are there before any answer, nearly as early as in a static pa
     document.querySelectorAll('script, link[rel=modulepreload]').forEach((element) => element.remove());
     return `<!doctype html>${document.documentElement.outerHTML}`;
   });
-  await page.route('**/static-copy', (route) => route.fulfill({ contentType: 'text/html', body: markup }));
+  // Served like the app itself: a routed page would keep the browser from using its cache.
+  writeFileSync(COPY, markup);
   site.service.faults.add({ path: '*', delayMs: 1000 });
+  await page.addInitScript(() => requestAnimationFrame(() => (window.firstRows = document.querySelectorAll('.phone-rec-list .kx-rl-row').length)));
 
   const app: number[] = [];
   const copy: number[] = [];
   for (let run = 0; run < RUNS; run++) {
     app.push(await rowsPainted(page, '/odalen/app/'));
-    copy.push(await rowsPainted(page, '/odalen/static-copy'));
+    copy.push(await rowsPainted(page, '/odalen/static-copy.html'));
   }
-  // Each start is compared with the copy opened right after it: other work on the machine slows both.
-  report('start against a static page', median(app.map((ms, run) => ms / copy[run]!)), 1.15);
-  console.log(`\nrows painted after ${median(app).toFixed(0)} ms, in a static copy after ${median(copy).toFixed(0)} ms`);
-  report('rows painted, with a service that answers after 1000 ms', median(app), 999, ' ms');
+  const [ours, static_] = [typical(app), typical(copy)];
+  report('start against a static page', ours / static_, 1.15);
+  console.log(`\nrows painted after ${ours.toFixed(1)} ms, in a static copy after ${static_.toFixed(1)} ms`);
+  report('rows painted, with a service that answers after 1000 ms', ours, 999, ' ms');
 });
 
 test('the first screen is small', () => {

@@ -1,7 +1,7 @@
 // The load order: one line a feature, from the ground up. Only what the first screen needs stands here; the rest
 // follows in later.ts once that screen has been painted.
 import './core/styles/index.css';
-import { App, fetchAhead, installCore } from './core';
+import { afterPaint, App, fetchAhead, installCore } from './core';
 import { installNetwork } from './net';
 import { installAccount } from './account';
 import { installImports } from './imports';
@@ -29,4 +29,4 @@ void App.boot();
 
 // On a bad line it is fetched once more before anybody is asked to open the page anew.
 const later = () => import('./later');
-requestAnimationFrame(() => setTimeout(async () => (await fetchAhead(later)) ?? setTimeout(later, 3000)));
+void afterPaint().then(async () => (await fetchAhead(later)) ?? setTimeout(later, 3000));

@@ -1,5 +1,6 @@
 import { loadTokens, loadItem } from '../net';
 import { isEmbedded, plugin } from '../shell';
+import { afterPaint } from './after-paint';
 import { App, define, publish } from './app';
 import { restoreLastView } from './last-view';
 import { lastOpened, showCachedList, showCachedRecord } from './records';
@@ -30,7 +31,7 @@ async function boot(): Promise<void> {
   showCachedRecord();
   restoreLastView();
   const openAtStart = App.activeId;
-  if (warm) await new Promise((resolve) => setTimeout(resolve));
+  if (warm) await afterPaint();
   else {
     const onboarded = loadItem('kx_onboarded') === '1';
     telemetry('list_cache_miss', 'warn', `onboarded=${onboarded} restored_reload=${restoredReload()}`);

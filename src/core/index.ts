@@ -1,3 +1,4 @@
+export { afterPaint } from './after-paint';
 export { App, define, publish, whenDefined, type AppOperations, type AppState } from './app';
 export { closeTopOverlay, navigateBack } from './back-stack';
 export { $, $$, viewElement } from './dom';

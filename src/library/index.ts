@@ -1,7 +1,7 @@
-import { $, activeView, App, define, isListFresh, latest, navigateTo, on, publish, timeOf } from '../core';
+import { $, activeView, afterPaint, App, define, isListFresh, latest, navigateTo, on, publish, timeOf } from '../core';
 import { API, read, whenUserLeaves } from '../net';
 import { pending } from '../pipeline';
-import { browse, catchUp, currentSearch, forgetList, paint, readTasks, showTotal, update, watchHead } from './list-screen';
+import { browse, catchUp, currentSearch, drawRest, forgetList, paint, readTasks, showTotal, update, watchHead } from './list-screen';
 import { refreshRecord, showRecord } from './refresh-record';
 import { addRows, setNotes, type Notes } from './guests';
 import { bindGestures, closeRow, endsMove } from './row-gestures';
@@ -52,14 +52,13 @@ let drawn = '';
 
 function renderRecList(): void {
   browse.refreshHead(App.records, App.recordsComplete);
-  update({ started: true, tasks: taskRows() });
-  countHeld();
+  update({ started: true, tasks: taskRows(), ...heldTotal() });
   // The same list needs no second look at the rest.
   const list = [isListFresh(), new Date().toDateString(), App._recTotal, ...App.records.map(({ id }) => id)].join();
   if (list === drawn) return;
   drawn = list;
   if (isListFresh()) void readTotal();
-  void readTasks(true);
+  void afterPaint().then(() => readTasks(true));
 }
 
 const WEEK_MS = 7 * 86_400_000;
@@ -68,13 +67,12 @@ let counted = false;
 const counting = latest();
 
 /** Until the service has counted, or without a network, the list on the device tells. */
-function countHeld(): void {
-  if (!counted && App._recTotal !== null) showCounts(App._recTotal, App.records.filter((record) => Date.now() - timeOf(record) < WEEK_MS).length);
+function heldTotal(): { total?: string } {
+  if (counted || App._recTotal === null) return {};
+  return { total: countsLine(App._recTotal, App.records.filter((record) => Date.now() - timeOf(record) < WEEK_MS).length) };
 }
 
-function showCounts(total: number, week?: number): void {
-  showTotal(week === undefined ? `共 ${total} 段` : `共 ${total} 段 · 近 7 天 ${week} 段`);
-}
+const countsLine = (total: number, week?: number) => (week === undefined ? `共 ${total} 段` : `共 ${total} 段 · 近 7 天 ${week} 段`);
 
 interface Stats {
   total_records?: number;
@@ -94,7 +92,7 @@ async function readTotal(): Promise<void> {
   }
   counted = true;
   const total = data.total_records ?? data.total ?? data.records ?? browse.records.length;
-  showCounts(total, data.week_records ?? data.recent_7d_records);
+  showTotal(countsLine(total, data.week_records ?? data.recent_7d_records));
 }
 
 /** Where the list was when a row was opened. */
@@ -131,12 +129,16 @@ function onClick(event: MouseEvent): void {
 export function installLibrary(): void {
   define({ _renderRecList: renderRecList });
   publish({ __kxReclib: library });
-  paint();
-  const host = $('.phone-rec-list')!;
-  watchHead(host);
-  const root = $('.kx-rl-ov', host)!;
-  root.addEventListener('click', onClick);
-  bindGestures(root, host, library.refresh);
+  // By then the start has mostly drawn it, with the rows of last time.
+  queueMicrotask(() => {
+    const host = $('.phone-rec-list')!;
+    if (!$('.kx-rl-ov', host)) paint();
+    const root = $('.kx-rl-ov', host)!;
+    watchHead(host);
+    root.addEventListener('click', onClick);
+    bindGestures(root, host, library.refresh);
+  });
+  void afterPaint().then(drawRest);
 
   whenUserLeaves(() => {
     counting.begin();

@@ -135,7 +135,7 @@ function body(): unknown {
   if (records.length > 0) {
     return repeat(sectionsOf(records, state.tasks), ({ name }) => name, ({ name, entries }) => html`<section>
       ${sectionHead(name, entries.length)}
-      <div class="kx-rl-card">${blocksOf(entries).map(blockOfRows)}</div>
+      <div class="kx-rl-card">${blocksOf(entries).map((block, index) => blockOfRows(block, !isFirstFrame || isInFirstFrame(index)))}</div>
     </section>`);
   }
   const tasks = state.tasks.length > 0 && html`<div class="kx-rl-card">${repeat(state.tasks, ({ key }) => key, (task) => taskRow(task, act))}</div>`;
@@ -144,14 +144,24 @@ function body(): unknown {
 
 /** Smaller blocks come and go at nearly every frame of a scroll, larger ones hold up the frame they come in. */
 const BLOCK_SIZE = 16;
+const ROW_HEIGHT = 66;
+
+/** The first frame doesn't wait for rows that it wouldn't show. */
+let isFirstFrame = true;
+const isInFirstFrame = (block: number) => block * BLOCK_SIZE * ROW_HEIGHT < innerHeight;
+
+export function drawRest(): void {
+  isFirstFrame = false;
+  paint();
+}
 
 /** Rows in blocks: a browser passes over a block that is off the screen, and a redraw over one that is unchanged. */
 function blocksOf(entries: Entry[]): Entry[][] {
   return Array.from({ length: Math.ceil(entries.length / BLOCK_SIZE) }, (_, index) => entries.slice(index * BLOCK_SIZE, (index + 1) * BLOCK_SIZE));
 }
 
-const blockOfRows = (entries: Entry[]) => html`<div class="kx-rl-rows" style="--rows: ${entries.length}">
-  ${guard([new Date().getDate(), currentNotes(), ...entries.map(({ record, task }) => record ?? task), entries.some(({ record }) => record && isRetrying(record))], () => repeat(entries, keyOf, entryRow))}
+const blockOfRows = (entries: Entry[], isDue: boolean) => html`<div class="kx-rl-rows" style="--rows: ${entries.length}">
+  ${isDue ? guard([new Date().getDate(), currentNotes(), ...entries.map(({ record, task }) => record ?? task), entries.some(({ record }) => record && isRetrying(record))], () => repeat(entries, keyOf, entryRow)) : nothing}
 </div>`;
 
 const keyOf = ({ record, task }: Entry) => record?.id ?? task!.key;
@@ -217,5 +227,5 @@ function watchEnd(host: HTMLElement): void {
     { root: host, rootMargin: '600px 0px' },
   );
   observer.disconnect();
-  if (state.started && list && !list.loading && !list.failed && !list.ended) observer.observe($('.kx-rl-sentinel', host)!);
+  if (!isFirstFrame && state.started && list && !list.loading && !list.failed && !list.ended) observer.observe($('.kx-rl-sentinel', host)!);
 }

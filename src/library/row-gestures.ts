@@ -1,6 +1,8 @@
 // A swipe to the left uncovers a row's delete button; a pull at the top refreshes the list. The browser never waits for
 // a listener here: it scrolls by itself, and rows let it scroll only upwards and downwards.
 
+import { putDeleteButton } from './rows';
+
 const OPEN_SHIFT = 136;
 const OPEN_BEYOND = 60;
 const PULL_MAX = 60;
@@ -73,6 +75,7 @@ export function bindGestures(list: HTMLElement, scroller: HTMLElement, refresh: 
       // The page would otherwise take it for a swipe to the next tab.
       event.stopPropagation();
       lastMove = event.timeStamp;
+      putDeleteButton(finger.row);
       finger.shift = Math.max(-OPEN_SHIFT, Math.min(0, dx - (finger.row === openRow ? OPEN_SHIFT : 0)));
       drag(finger.row, finger.shift);
     }

@@ -1,4 +1,4 @@
-import { html, nothing, type TemplateResult } from 'lit-html';
+import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { icon, type Recording } from '../core';
 import { currentNotes, isNote } from './guests';
 import { conditionOf, metaLine, sourceOf, type Condition, type Source } from './record-facts';
@@ -35,7 +35,6 @@ export function recordRow(record: Recording, { busy, title, snippet }: RowExtras
   const note = isNote(record);
   const name = (note && (record.transcript_preview || record.summary)) || record.title || '未命名';
   return html`<div class="kx-rl-row ${needs ? 'fail' : ''}" data-id=${record.id}>
-    <div class="kx-rl-acts"><button type="button" class="del" data-act="del">${icon('trash')}删除</button></div>
     <div class="kx-rl-face">
       <span class="kx-rl-ic ${needs ? 'fail' : source}"></span>
       <button type="button" class="kx-rl-bd">
@@ -57,6 +56,15 @@ const QUIET: { [action in TaskAction]?: string } = { delete: 'danger', remove: '
 
 const taskButton = ({ action, label }: TaskButton, run: () => void) =>
   html`<button type="button" class="kx-rl-task-act ${QUIET[action] ?? ''}" data-local-act=${action} @click=${run}>${label}</button>`;
+
+/** What a swipe uncovers: it lies under the row's face. Most rows are never swiped, so a row gets it when it first is. */
+export function putDeleteButton(row: HTMLElement): void {
+  if (row.firstElementChild!.matches('.kx-rl-acts')) return;
+  const under = document.createElement('div');
+  under.className = 'kx-rl-acts';
+  render(html`<button type="button" class="del" data-act="del">${icon('trash')}删除</button>`, under);
+  row.prepend(under);
+}
 
 /** Local work; `act` runs the action of one of its buttons. */
 export function taskRow(row: TaskRow, act: (row: TaskRow, action: string) => void): TemplateResult {
