@@ -4,8 +4,8 @@ import { undoToast } from './undo-toast';
 
 export const FAILED = '操作失败，请重试';
 
-/** Changes a todo and says how it went. The todo's place is remembered: the list may have moved on. */
-export async function changeTodo(todo: Pick<Todo, 'id' | 'record_id'>, fields: TodoChange, done: string, failed = FAILED): Promise<void> {
+/** Changes a todo and says how it went. The list may have moved on since the todo was seen. */
+export async function changeTodo(todo: Todo, fields: TodoChange, done: string, failed = FAILED): Promise<void> {
   try {
     await todos.change(todo, fields);
     toast(done);
@@ -14,8 +14,8 @@ export async function changeTodo(todo: Pick<Todo, 'id' | 'record_id'>, fields: T
   }
 }
 
-export async function tickTodo({ id, record_id }: Todo): Promise<void> {
-  const set = (status: 'open' | 'done') => todos.change({ id, record_id }, { status });
+export async function tickTodo(todo: Todo): Promise<void> {
+  const set = (status: 'open' | 'done') => todos.change(todo, { status });
   try {
     await set('done');
     undoToast('已完成', () => void set('open').catch(() => toast(FAILED)));

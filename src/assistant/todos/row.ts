@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { emit, fmtPosition, icon, iconInText, openRecord } from '../../core';
-import type { Todo } from '../../core/todos';
+import { nameOf, type Todo } from '../../core/todos';
 import { changeTodo, tickTodo } from './changes';
 import { openTodoSheet } from './sheets';
 import './todos.css';
@@ -10,7 +10,7 @@ export const fmtQuote = (ms: number) => fmtPosition(Math.round(ms / 1000)).repla
 
 /** A todo wherever todos are listed; a read-only one can still be opened. */
 export function todoRow(known: Todo, { readonly = false } = {}): TemplateResult {
-  const title = known.title || known.content || '待办';
+  const title = nameOf(known);
   const todo = { ...known, title };
   const { id, status, bucket } = todo;
   const isDone = status === 'done' && !readonly;

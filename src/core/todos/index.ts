@@ -1,2 +1,3 @@
-export { idInRecord, todos } from './store';
+export { idInRecord, nameInRecord, nameOf } from './place';
+export { todos } from './store';
 export { dayOf, isOpen, isoDay, type DayWord, type Todo, type TodoChange, type TodoCounts } from './todo';

@@ -1,6 +1,7 @@
 import { API, listOf, read, send, whenUserLeaves, withoutNulls } from '../../net';
 import { emit, on } from '../events';
-import { recordings, type Recording, type RecordTodo } from '../records';
+import { recordings, type Recording } from '../records';
+import { asNamedNow, placeIn, type KnownTodo } from './place';
 import type { Todo, TodoChange, TodoCounts } from './todo';
 
 // The user's todos, once for the whole app: a change made on one screen shows on all of them. The service owns them.
@@ -68,23 +69,36 @@ export const todos = {
     if (!todos.list) show(list);
   },
 
-  /** Changes one field of a todo: at once on screen, taken back when the service doesn't accept it. Rejects then. */
-  async change({ id, record_id }: Pick<Todo, 'id' | 'record_id'>, fields: TodoChange): Promise<void> {
+  /**
+   * Changes one field of a todo: at once on screen, taken back when the service doesn't accept it. Rejects then.
+   * `readTodos` reads the todos anew from where this one was seen.
+   */
+  async change(todo: KnownTodo, fields: TodoChange, readTodos: () => Promise<KnownTodo[]> = readAll): Promise<void> {
+    const { id, record_id } = todo;
     const change: Change = { fields };
     changes.set(id, [...(changes.get(id) ?? []), change]);
     emit('todos-changed');
+    const takeBack = () => {
+      changes.set(id, (changes.get(id) ?? []).filter((other) => other !== change));
+      emit('todos-changed');
+    };
     const [field, value] = Object.entries(fields)[0] as [keyof TodoChange, string];
     const turn = (sending.get(id) ?? Promise.resolve())
       .catch(() => undefined)
-      .then(() => send('POST', API.wsTodo(id, field, record_id), { [field]: value, record_id }));
+      .then(async () => {
+        const now = await asNamedNow(todo, readTodos);
+        // Another one stands in its place.
+        if (now.id !== id) takeBack();
+        await send('POST', API.wsTodo(now.id, field, record_id), { [field]: value, record_id });
+        return now;
+      });
     sending.set(id, turn);
     try {
-      await turn;
+      const now = await turn;
       change.accepted = ++moment;
-      if (record_id) recordings.amend(record_id, (record) => amended(record, id, fields));
+      if (record_id) recordings.amend(record_id, (record) => amended(record, now, fields));
     } catch (error) {
-      changes.set(id, (changes.get(id) ?? []).filter((other) => other !== change));
-      emit('todos-changed');
+      takeBack();
       throw error;
     } finally {
       if (sending.get(id) === turn) sending.delete(id);
@@ -92,6 +106,8 @@ export const todos = {
     }
   },
 };
+
+const readAll = async () => listOf((await read<{ todos?: Todo[] }>(API.wsTodos, { timeoutMs: LIMIT_MS })).todos);
 
 function show(all: Todo[], counts?: TodoCounts | null): void {
   // What belongs to a deleted recording goes with it.
@@ -106,16 +122,11 @@ function rereadSoon(): void {
   if (sending.size === 0) rereading = window.setTimeout(() => void todos.load().catch(() => undefined), QUIET_MS);
 }
 
-/** The todo's place in its recording; the service names a todo without an id of its own after that place. */
-export const idInRecord = ({ id }: Recording, todo: RecordTodo | string, index: number) =>
-  (typeof todo === 'string' ? undefined : todo.tid) || `${id}:${index}`;
-
-function amended(record: Recording, id: string, { status, ...fields }: TodoChange): Partial<Recording> {
-  const index = record.todos?.findIndex((todo, place) => idInRecord(record, todo, place) === id) ?? -1;
+function amended(record: Recording, todo: KnownTodo, { status, ...fields }: TodoChange): Partial<Recording> {
+  const index = placeIn(record, todo);
   if (index < 0) return {};
   if (status) return { metadata: { ...record.metadata, todo_status: { ...record.metadata?.todo_status, [index]: status } } };
-  const withFields = (todo: RecordTodo | string) => ({ ...(typeof todo === 'string' ? { title: todo } : todo), ...fields });
-  return { todos: record.todos!.map((todo, place) => (place === index ? withFields(todo) : todo)) };
+  return { todos: record.todos!.map((other, place) => (place === index ? { ...(typeof other === 'string' ? { title: other } : other), ...fields } : other)) };
 }
 
 on('record-deleted', () => {

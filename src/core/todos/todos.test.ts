@@ -1,7 +1,7 @@
 import { service } from '../../net/service.fixture';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { App } from '../app';
-import { dayOf, todos } from '.';
+import { dayOf, todos, type TodoChange } from '.';
 
 const listed = (...titles: string[]) => titles.map((id) => ({ id, title: id, record_id: 'r' }));
 const writes = () => service.calls.filter(({ method }) => method === 'POST');
@@ -40,6 +40,21 @@ test('a refused change is taken back, and a later one of the same todo stays', a
   expect(todos.find('a')).toMatchObject({ owner: '我' });
   expect(todos.find('a')?.status).toBeUndefined();
   expect(writes().map(({ url, body }) => [url.split('todos/')[1], body])).toEqual([['a/status', { status: 'done' }], ['a/owner', { owner: '我' }]]);
+});
+
+test.each<[TodoChange, string[], string?]>([
+  [{ status: 'done' }, ['写周报', '订酒店', '打电话'], 'r%3A1'],
+  [{ status: 'done' }, ['打电话', '写周报', '订酒店'], 'r%3A2'],
+  [{ due: '2026-01-01' }, ['写周报', '打电话']],
+])('a change finds a todo that the service names after its place, or is refused: %o in %o', async (fields, titles, sent) => {
+  const now = titles.map((title, index) => ({ id: `r:${index}`, title, record_id: 'r' }));
+  App.activeRecord = { id: 'r', todos: titles };
+  service.answer = () => Response.json({ ok: true, data: { todos: now } });
+  const change = todos.change({ id: 'r:1', title: '订酒店', record_id: 'r' }, fields);
+  await (sent ? change : expect(change).rejects.toThrow());
+  expect(writes().map(({ url }) => url.split('todos/')[1]!.split('/')[0])).toEqual(sent ? [sent] : []);
+  expect(App.activeRecord.metadata?.todo_status).toEqual(sent && { [titles.indexOf('订酒店')]: 'done' });
+  expect(todos.now(now[1]!), 'nothing is said of what stands there now').toEqual(titles[1] === '订酒店' ? expect.objectContaining(fields) : now[1]);
 });
 
 test('an answer to an older question takes no accepted change back, and the recording shows it too', async () => {

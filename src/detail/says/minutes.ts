@@ -1,5 +1,5 @@
 import type { Recording, RecordTodo } from '../../core';
-import { idInRecord } from '../../core/todos';
+import { idInRecord, nameInRecord } from '../../core/todos';
 
 // What a recording's minutes say, and why there are none.
 
@@ -44,7 +44,7 @@ export function todosOf(record: Recording): TodoItem[] {
     const todo: RecordTodo = typeof entry === 'string' ? { title: entry } : (entry ?? {});
     return {
       id: idInRecord(record, todo, index),
-      title: todo.title ?? todo.task ?? '',
+      title: nameInRecord(todo),
       owner: String(todo.owner ?? '').trim(),
       due: todo.due === 'today' ? '今天' : String(todo.due ?? ''),
     };

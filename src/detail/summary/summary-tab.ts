@@ -32,7 +32,7 @@ export function summaryTab(record: Recording): TemplateResult {
           ${icon('edit')}<span><b>初稿</b> · 最终稿到达后自动更新。这份基于录音时的实时转写，可能有错字或漏句。</span>
         </p>`
       : nothing}
-    ${overviewCard(record, read)} ${traceCard(record)} ${todosCard(read)} ${draftsCard(record)} ${chaptersCard(record)} ${mindMapCard(record)}
+    ${overviewCard(record, read)} ${traceCard(record)} ${todosCard(record, read)} ${draftsCard(record)} ${chaptersCard(record)} ${mindMapCard(record)}
   `;
 }
 

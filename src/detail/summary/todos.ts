@@ -1,14 +1,16 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import type { Recording } from '../../core';
 import { dayOf, todos, type DayWord, type TodoChange } from '../../core/todos';
+import { readAgain } from '../read-again';
 import { todosOf, type TodoItem } from '../says/minutes';
 import { blockHead } from './block-head';
 
 const WORDS: DayWord[] = ['今天', '明天', '本周'];
 
-export function todosCard(record: Recording): TemplateResult | typeof nothing {
+/** `read` is the recording in the language in which it is read. */
+export function todosCard(record: Recording, read: Recording): TemplateResult | typeof nothing {
   const { todo_status = {} } = record.metadata ?? {};
-  const listed = todosOf(record)
+  const listed = todosOf(read)
     .map((todo, index) => todos.now<TodoItem & TodoChange>({ ...todo, status: todo_status[index] }))
     .filter(({ title, status }) => title && status !== 'canceled' && status !== 'deleted');
   if (listed.length === 0) return nothing;
@@ -18,9 +20,15 @@ export function todosCard(record: Recording): TemplateResult | typeof nothing {
   </section>`;
 }
 
-function row({ id: record_id }: Recording, { id, title, owner, due, status }: TodoItem & TodoChange): TemplateResult {
-  // The row itself shows what becomes of it.
-  const change = (fields: TodoChange) => void todos.change({ id, record_id }, fields).catch(() => undefined);
+/** The todos of a recording in its own words. */
+const named = (record: Recording) => todosOf(record).map(({ id, title }) => ({ id, title, record_id: record.id }));
+
+function row(record: Recording, { id, title, owner, due, status }: TodoItem & TodoChange): TemplateResult {
+  const change = (fields: TodoChange) => {
+    const todo = named(record).find((own) => own.id === id)!;
+    // The row itself shows what becomes of it.
+    void todos.change(todo, fields, async () => named(await readAgain(record.id))).catch(() => undefined);
+  };
   const done = status === 'done';
   return html`<li class="r ${done ? 'done' : ''}" data-zttodo=${id}>
     <button type="button" class="z-tk" role="checkbox" data-zttick=${id} aria-checked=${done} aria-label=${`完成：${title}`} @click=${() => change({ status: 'done' })}></button>
