@@ -143,8 +143,15 @@ test('inside the shell, five quick taps into the corner tell what it can do', as
   await expect.poll(() => said).toEqual([expect.stringContaining('KestroNative methods: vibrate')]);
 });
 
-test('the back of the browser closes what lies over a view before it leaves the view', async ({ page, person }) => {
+test('the back of the browser closes what lies over a view before it leaves the view, or the app', async ({ page, person }) => {
+  // Where there is one, the browser closes an overlay by itself.
+  await page.addInitScript(() => delete window.CloseWatcher);
   await person.open();
+  await page.locator('#kx-top-search').tap();
+  await expect(page.getByRole('dialog')).toBeVisible();
+  await page.evaluate(() => history.back());
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  expect(await page.evaluate(activeView)).toBe('rec');
   await page.evaluate(() => window.__kxNavigateTo('agent'));
   await page.evaluate(() => window.kxConfirmDialog({ title: '删除？' }));
   await page.evaluate(() => history.back());

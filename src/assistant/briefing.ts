@@ -89,17 +89,17 @@ let reading: Promise<boolean> | undefined;
 /** Grows when answers to earlier questions are of no use any more: they are somebody else's, or from before a change. */
 let era = 0;
 
-type Read = (signal?: AbortSignal) => Promise<Partial<Briefing>>;
+type Read = (anew?: boolean) => Promise<Partial<Briefing>>;
 
-const ask = <Data extends object>(address: string, signal?: AbortSignal) => read<Data>(address, { timeoutMs: LIMIT_MS, signal });
+const ask = <Data extends object>(address: string, anew?: boolean) => read<Data>(address, { timeoutMs: LIMIT_MS, anew });
 
-async function readRuns(signal?: AbortSignal): Promise<Partial<Briefing>> {
-  const data = await ask<{ runs?: RunSummary[]; pending_total?: number }>(API.wsRuns, signal);
+async function readRuns(anew?: boolean): Promise<Partial<Briefing>> {
+  const data = await ask<{ runs?: RunSummary[]; pending_total?: number }>(API.wsRuns, anew);
   return { runs: listOf(data.runs), pending: Number(data.pending_total) || 0 };
 }
 
-async function readInitiatives(signal?: AbortSignal): Promise<Partial<Briefing>> {
-  const data = await ask<{ initiatives?: Initiative[]; items?: Initiative[] }>(API.initiativesList, signal);
+async function readInitiatives(anew?: boolean): Promise<Partial<Briefing>> {
+  const data = await ask<{ initiatives?: Initiative[]; items?: Initiative[] }>(API.initiativesList, anew);
   return { inits: listOf(data.initiatives ?? data.items) };
 }
 
@@ -123,10 +123,10 @@ const outcomes = new Map<Read, { isRead: boolean; asked: number }>();
 let questions = 0;
 
 /** A read that fails leaves what was known, and so does the late answer to an older question. False when one failed. */
-async function take(reads: Read[], signal?: AbortSignal): Promise<boolean> {
+async function take(reads: Read[], anew?: boolean): Promise<boolean> {
   const asking = era;
   const asked = ++questions;
-  const answers = await Promise.allSettled(reads.map((readPart) => readPart(signal)));
+  const answers = await Promise.allSettled(reads.map((readPart) => readPart(anew)));
   if (asking !== era) return false;
   const parts = answers.flatMap((answer, index) => {
     const part = reads[index]!;
@@ -147,7 +147,7 @@ function withoutDeleted(about: Briefing): Briefing {
 }
 
 /** After a change: an answer that is already on its way, which reads share otherwise, doesn't know of it. */
-const takeAnew = (part: Read) => take([part], new AbortController().signal);
+const takeAnew = (part: Read) => take([part], true);
 
 type Outcome = 'loading' | 'failed' | 'read';
 

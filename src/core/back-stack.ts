@@ -39,6 +39,11 @@ function replace(view: string): void {
   history.replaceState({ kxNav: view, kxDepth: depth } satisfies NavHistoryState, '');
 }
 
+/** Over the first view, "back" would leave the page before anything there could close: an entry of the same view takes that step. */
+export function catchBack(): void {
+  if (depth === 0 && currentEntry()?.kxNav) push(currentEntry()!.kxNav!);
+}
+
 function record(view: string, previous: string | null): void {
   if (view === previous) return;
   const parent = parentOf(view);
@@ -66,7 +71,11 @@ function onPop(event: PopStateEvent): void {
   // An overlay's own entry lies on the depth of the view beneath it; that overlay closes itself.
   const leavesView = (state.kxDepth ?? depth) < depth;
   depth = state.kxDepth ?? depth;
-  if (leavesView && !walk && closeTopOverlay()) return history.forward();
+  if (leavesView && !walk) {
+    if (closeTopOverlay()) return history.forward();
+    // An entry that `catchBack` has added is no step for the user.
+    if (view === activeView()) return history.back();
+  }
   if (canReturnTo(view)) {
     if (view !== activeView()) switchView(view, true);
   } else if (depth > 0) {

@@ -71,6 +71,34 @@ test('identical reads under way are one request; each caller reads the whole bod
   expect(service.calls).toHaveLength(3);
 });
 
+test('what is read after a change is never an answer from before it', async () => {
+  const late: ((response: Response) => void)[] = [];
+  service.answer = ({ method }) => (method === 'GET' ? new Promise((answer) => late.push(answer)) : Response.json({ ok: true }));
+  const read = async () => (await patchedFetch(path)).text();
+  const before = read();
+  await vi.waitFor(() => expect(late).toHaveLength(1));
+  await patchedFetch(path, { method: 'POST' });
+  const after = [read(), read()];
+  await vi.waitFor(() => expect(late).toHaveLength(2));
+  late[0]!(new Response('old'));
+  expect(await before).toBe('old');
+  const joined = read();
+  late[1]!(new Response('new'));
+  expect(await Promise.all([...after, joined])).toEqual(['new', 'new', 'new']);
+  expect(late).toHaveLength(2);
+});
+
+test('a long upload is never sent again as somebody who has signed in meanwhile in another tab', async () => {
+  const signIn = (id: string) => saveTokens({ access: `token of ${id}`, access_exp_sec: nowSec() + 3600, refresh: id, refresh_exp_sec: nowSec() + 9000, user: { id } });
+  signIn('A');
+  service.answer = () => {
+    signIn('B');
+    return Response.json({ ok: false }, { status: 401 });
+  };
+  expect((await patchedFetch(path, { method: 'POST', body: new FormData() })).status).toBe(401);
+  expect(service.calls.map(({ headers }) => headers.get('Authorization'))).toEqual(['Bearer token of A']);
+});
+
 test('a rate limit holds reads back, for as long as it says within bounds, and nothing else', async () => {
   vi.useFakeTimers();
   for (const [retryAfter, seconds] of [[null, 5], ['0', 5], ['60', 20], ['0.5', 1]] as const) {

@@ -5,6 +5,7 @@ import { ensureFreshToken, refreshAccess } from './session';
 import { API_PREFIX, APP_KEY } from './settings';
 import { requestMethod, requestUrl, type Input, type KestroInit } from './timeouts';
 import { loadTokens } from './tokens';
+import { dataOwner } from './user-change';
 
 /** Takes the place of the platform's request function: every module calls the server with a bare API path. */
 export async function patchedFetch(input: Input, init: KestroInit = {}): Promise<Response> {
@@ -15,8 +16,10 @@ export async function patchedFetch(input: Input, init: KestroInit = {}): Promise
   if (requestMethod(target, init) === 'GET') {
     if (performance.now() < rateCooldownUntil) return rateLimitedResponse();
     if (!(target instanceof Request) && !init.signal) return coalesceGet(url, () => sendKestroApi(target, init));
+    return sendKestroApi(target, init);
   }
-  return sendKestroApi(target, init);
+  // A read that is under way may not know of the change: whoever asks after it gets an answer of their own.
+  return sendKestroApi(target, init).finally(() => inflightGets.clear());
 }
 
 function addressed(input: Input): Input {
@@ -33,9 +36,12 @@ export function isAuthEndpoint(url: string): boolean {
 }
 
 async function sendKestroApi(input: Input, init: KestroInit): Promise<Response> {
+  const user = dataOwner();
+  // Another tab may sign somebody else in during a long upload: it is never sent as theirs.
+  const accessOf = () => (dataOwner() === user ? loadTokens().access : null);
   await ensureFreshToken();
   const keyed = withAppKey(input, init);
-  const sent = loadTokens().access;
+  const sent = accessOf();
   if (sent && !keyed.headers.has('Authorization')) keyed.headers.set('Authorization', `Bearer ${sent}`);
   // A request record's body can be read once; the resend after a 401 needs a copy of its own.
   const again = input instanceof Request ? input.clone() : input;
@@ -45,7 +51,7 @@ async function sendKestroApi(input: Input, init: KestroInit): Promise<Response> 
   try {
     // Another request may have had the tokens renewed since this one left.
     if (loadTokens().access === sent) await refreshAccess();
-    const renewed = loadTokens().access;
+    const renewed = accessOf();
     if (!renewed) return response;
     keyed.headers.set('Authorization', `Bearer ${renewed}`);
     return await fetchWithRetry(again, keyed);
@@ -66,8 +72,8 @@ const inflightGets = new Map<string, Promise<Response>>();
 async function coalesceGet(key: string, run: () => Promise<Response>): Promise<Response> {
   let shared = inflightGets.get(key);
   if (!shared) {
-    shared = run().finally(() => inflightGets.delete(key));
-    inflightGets.set(key, shared);
+    const own = run().finally(() => inflightGets.get(key) === own && inflightGets.delete(key));
+    inflightGets.set(key, (shared = own));
   }
   return (await shared).clone();
 }

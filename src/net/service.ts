@@ -30,6 +30,8 @@ export interface AskOptions {
   /** Further tries of a read after a server error or a lost connection, for screens that somebody waits for. */
   retries?: number;
   headers?: { [name: string]: string };
+  /** Never takes the answer to an older question, which reads of one address otherwise share. */
+  anew?: boolean;
 }
 
 export function read<Data extends object>(address: string, { retries = 0, ...options }: AskOptions = {}): Promise<Data> {
@@ -40,13 +42,14 @@ export function send<Data extends object>(
   method: 'POST' | 'PATCH' | 'PUT' | 'DELETE',
   address: string,
   body: object = {},
-  options: Omit<AskOptions, 'retries'> = {},
+  options: Omit<AskOptions, 'retries' | 'anew'> = {},
 ): Promise<Data> {
   const init = initOf({ ...options, headers: { 'Content-Type': 'application/json', ...options.headers } });
   return dataOf(() => fetch(address, { ...init, method, body: JSON.stringify(body) }));
 }
 
-const initOf = ({ signal, timeoutMs, headers }: AskOptions): KestroInit => ({
+// The request layer shares only reads that nobody can give up.
+const initOf = ({ anew, signal = anew ? new AbortController().signal : undefined, timeoutMs, headers }: AskOptions): KestroInit => ({
   ...(signal && { signal }),
   ...(timeoutMs && { __kestroTimeoutMs: timeoutMs }),
   ...(headers && { headers }),

@@ -188,9 +188,7 @@ const saidOf = (approved: boolean) => (approved ? '已确认 ✓' : '已撤回')
 const ALREADY_DONE = '这条已经处理过了';
 
 async function isWaiting(recordId: string, id: string): Promise<boolean> {
-  // With a signal of its own it never shares the answer to an older question.
-  const { signal } = new AbortController();
-  const { runs } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { signal });
+  const { runs } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { anew: true });
   // An answer that tells of no runs at all doesn't say that the action was carried out.
   if (!Array.isArray(runs)) throw new ServiceError('no runs', 0);
   return !undropped().includes(id) && waitingIn(withApprovals(runs)).some((draft) => idOf(draft) === id);

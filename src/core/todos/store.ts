@@ -51,9 +51,7 @@ export const todos = {
   /** Reads all todos. Rejects, and keeps what is there, when that fails. */
   async load(): Promise<void> {
     const began = ++moment;
-    // With a signal of its own it never shares the answer to an older question.
-    const { signal } = new AbortController();
-    const data = await read<{ todos?: Todo[]; counts?: TodoCounts }>(API.wsTodos, { signal, timeoutMs: LIMIT_MS });
+    const data = await read<{ todos?: Todo[]; counts?: TodoCounts }>(API.wsTodos, { anew: true, timeoutMs: LIMIT_MS });
     if (began < shown) return;
     shown = began;
     for (const [id, made] of changes) {

@@ -1,6 +1,7 @@
 // Everything that lies over the page: it escapes the page's hiding rule, closes on the back key and on Escape,
 // keeps the focus inside and gives it back.
 
+import { catchBack } from '../back-stack';
 import { noteChange } from './double-tap';
 
 /** Stacking levels, lowest first. */
@@ -56,6 +57,7 @@ declare global {
 /** In a browser or an installed app, the phone's back key closes this too: over the first screen it would leave the page. */
 export function closesOnBack(close: () => void, signal: AbortSignal): void {
   if (window.CloseWatcher) new window.CloseWatcher({ signal }).onclose = close;
+  else catchBack();
 }
 
 /** The overlays on screen, the lowest first. */
