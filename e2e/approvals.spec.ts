@@ -67,9 +67,19 @@ test('the copies of a mail that went out are never offered again, also when the 
   await expect(card(page, '合同')).toBeVisible();
   await expect(card(page, '报价')).toHaveCount(0);
   expect(waiting()).toBe(2);
+  // Nor among the todos, where a draft that belongs to no recording can be read, too.
+  drafted(account, '', '发票');
+  await page.evaluate(() => window.__kxNavigateTo('todohub'));
+  for (const [row, text] of [[page.locator('[data-apr="a"]').last(), '合同：原文'], [page.locator('[data-apr=""]'), '发票：原文']] as const) {
+    await row.tap();
+    await expect(page.locator('#od-apr-body')).toHaveText(text);
+    await page.getByRole('button', { name: '返回' }).last().tap();
+    await expect(page.locator('#od-apr-body')).toBeHidden();
+  }
   site.service.faults.clear();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
   await page.reload();
-  await expect.poll(waiting).toBe(1);
+  await expect.poll(waiting).toBe(2);
 });
 
 test('of two tabs that let the same mail go, only the one whose text went out says so', async ({ page, person, site, context }) => {
@@ -121,6 +131,15 @@ test('the second tap of a hasty hand lets no other mail go', async ({ page, pers
     return document.elementFromPoint(x + 9, y + 9)?.closest('article')?.dataset.approval;
   });
   expect(hit).toBeUndefined();
+
+  // Nor does one go that the assistant has written anew since it was read.
+  const { runs, sent } = workOf(site.service.store.account(person.phone));
+  const before = sent.length;
+  for (const { pending_approvals } of runs) for (const { preview } of pending_approvals ?? []) preview!.details!.to = '李总';
+  await page.getByRole('button', { name: '确认发送' }).first().tap();
+  await expect(page.getByText('草稿刚有更新')).toBeVisible();
+  await expect(page.locator('article').first()).toContainText('发给 李总');
+  expect(sent).toHaveLength(before);
 });
 
 test('drafting that is cut off half-way is waited for, not offered again', async ({ page, person, site }) => {

@@ -156,6 +156,12 @@ test('what is written about oneself survives failures and a reload, and is learn
   await expect(answer).toHaveValue('怕对方失望');
   for (const said of ['怕对方失望', '拖得越久越难开口', '先说最晚哪天能给']) {
     await answer.fill(said);
+    if (said.startsWith('先说')) {
+      // The talk ends at the service, though nobody hears of it: said again, it isn't learned twice.
+      await page.route('**/answer', (route) => route.fetch().then(() => route.abort()), { times: 1 });
+      await page.getByRole('button', { name: '回答' }).tap();
+      await page.getByText('本轮回答上传失败').waitFor();
+    }
     await page.getByRole('button', { name: '回答' }).tap();
     await expect(page.locator('.mine').last()).toHaveText(said);
     await expect(page.getByText('教练正在思考下一问…')).toBeHidden();

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { fmtWhen, icon, navigateTo, openSheet } from '../core';
-import { API, listOf, read, send } from '../net';
+import { API, listOf, read, send, type ServiceError } from '../net';
 import type { Pattern } from './pattern';
 import './reflection.css';
 import './side-panel.css';
@@ -39,6 +39,8 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
   // Whoever comes back to the same pattern finds what they had begun to write.
   const draft = `reflection ${kind} ${text}`;
   let id: string | undefined;
+  /** The service's reply was lost: it may have what was said. */
+  let isUnsure = false;
   let turns: Turn[] = [];
   let waiting = '';
   let trouble: TemplateResult | string = '';
@@ -92,6 +94,14 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
     paint();
   };
 
+  /** The talk, if what was said last has ended it: said once more, it would be learned twice. */
+  const endedBefore = async () => {
+    if (!isUnsure) return undefined;
+    const { reflections } = await read<{ reflections?: Reflection[] }>(API.reflectionList('completed'));
+    const ended = listOf(reflections).find((one) => String(one.id) === id);
+    return ended && { ...ended, finished: true };
+  };
+
   const answer = async (event: Event) => {
     event.preventDefault();
     const said = typed.text(draft).trim();
@@ -105,10 +115,12 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
     [waiting, trouble] = ['教练正在思考下一问…', ''];
     paint();
     try {
-      take(await send<Reflection>('POST', API.reflectionAnswer(id), { user_answer: said }));
+      take((await endedBefore()) ?? (await send<Reflection>('POST', API.reflectionAnswer(id), { user_answer: said })));
+      isUnsure = false;
       // Unless the drawer was closed meanwhile, and something else begun.
       if (typed.text(draft).trim() === said) typed.forget(draft);
-    } catch {
+    } catch (error) {
+      isUnsure ||= !(error as ServiceError).isRefusal;
       // The words are still in the field.
       turns = before;
       trouble = '本轮回答上传失败，可继续重试';

@@ -73,7 +73,8 @@ export const API = {
 
   agentTools: path('agent', 'tools'),
   agentRuns: path('agent', 'runs'),
-  agentRunsOf: (recordId: string) => path('agent', 'runs') + query({ record_id: recordId }),
+  /** Those that belong to no recording have an empty one. */
+  agentRunsOf: (recordId: string) => `${path('agent', 'runs')}?record_id=${encodeURIComponent(recordId)}`,
   agentRunStream: path('agent', 'runs', 'stream'),
   agentContinue: (id: string) => path('agent', 'runs', id, 'continue'),
   agentContinueStream: (id: string) => path('agent', 'runs', id, 'continue', 'stream'),

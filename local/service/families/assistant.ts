@@ -47,7 +47,7 @@ export function assistant({ store }: LocalService): Family {
       const mixed = Array.from({ length: longest }, (_, place) => all.flatMap((events) => events[place] ?? [])).flat();
       return stream([...mixed, { name: 'multi_done', data: {} }], 5);
     },
-    'GET agent/runs': ({ account, query }) => ({ runs: workOf(account).runs.filter(({ record_id }) => record_id === query.get('record_id')) }),
+    'GET agent/runs': ({ account, query }) => ({ runs: workOf(account).runs.filter(({ record_id = '' }) => record_id === query.get('record_id')) }),
     'POST agent/runs': (call) => {
       carryOut(call.account, { prompt: '', record: recordOf(call), role: call.body.role as string });
       return workOf(call.account).runs[0];

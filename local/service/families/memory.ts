@@ -74,10 +74,9 @@ export function memory({ store }: LocalService): Family {
         reflection.turns.push({ role: 'agent', text: next });
         return reflection;
       }
-      reflection.completed_at = Date.now();
       const preference = { id: randomUUID(), kind: 'reflection_belief', source: 'reflection_answer', confidence: 0.6, muted: false, statement: answer };
       learnedOf(call.account).preferences.unshift(preference);
-      return { ...reflection, status: 'completed', finished: true, derived_beliefs: [answer], preferences_created: [preference] };
+      return Object.assign(reflection, { completed_at: Date.now(), status: 'completed', finished: true, derived_beliefs: [answer], preferences_created: [preference] });
     }),
     'POST reflections/:id/abandon': changing((call) => {
       const learned = learnedOf(call.account);

@@ -1,11 +1,12 @@
 import { activeView, App, define, emit, latest, parseTime, toast, type Recording } from '../../core';
 import { typed } from '../../core/typed';
-import { API, listOf, loadJson, read, saveItem, saveJson, send, ServiceError, whenUserLeaves } from '../../net';
+import { API, listOf, read, send, ServiceError, whenUserLeaves } from '../../net';
 import { StreamRefused } from '../../net/event-stream';
 import { briefing } from '../briefing';
 import { approvalsOf, isAtWork, type AgentRun } from '../runs/agent-run';
 import { draftOf, hasOwnText } from '../runs/draft';
-import { groupApprovals, idOf, type ApprovalGroup, type Waiting } from './groups';
+import { givenUp } from './given-up';
+import { groupApprovals, idOf, wordingOf, type ApprovalGroup, type Waiting } from './groups';
 import { editOf, textOf } from './text';
 
 // The user's word on what the assistant wants to send. Each action is decided once and goes out with the text that was
@@ -96,8 +97,8 @@ export async function load(recordId: string, keepOld = false): Promise<void> {
   try {
     const runs = withApprovals((await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { retries: 2 })).runs);
     if (!isNewest()) return;
-    const givenUp = undropped();
-    void dropDuplicates(waitingIn(runs).filter((draft) => givenUp.includes(idOf(draft))));
+    const { ids } = givenUp;
+    void dropDuplicates(waitingIn(runs).filter((draft) => ids.includes(idOf(draft))));
     for (const [id, { isBusy }] of decisions) if (!isBusy) decisions.delete(id);
     set({ state: 'ready', runs });
     if (groups().length === 0) await readRefused(recordId, isNewest);
@@ -164,14 +165,16 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
   let isSent = false;
   try {
     // Another tab or device, or a try whose answer was lost, may have let it go.
-    if (!(await isWaiting(recordId, id))) return done(recordId, [id], ALREADY_DONE);
+    const draft = await findWaiting(recordId, id);
+    if (!draft) return done(recordId, [id], ALREADY_DONE);
+    if (approved && wordingOf(draft.approval) !== wordingOf(approval)) return showAnew(recordId, id);
     await dropDuplicates(duplicates);
     isSent = true;
     const { commit } = await send<{ commit?: { sent_artifact?: unknown } }>('POST', API.agentApprove(run.id), { approval_id: approval.id, approved, ...text });
     return done(recordId, [id], saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
   } catch (error) {
     const isRefused = error instanceof ServiceError && error.isRefusal;
-    const waits = isSent ? await isWaiting(recordId, id).catch(() => undefined) : true;
+    const waits = isSent ? await findWaiting(recordId, id).then(Boolean, () => undefined) : true;
     // It was waiting before: only the answer was lost.
     if (waits === false) return done(recordId, [id], isRefused ? ALREADY_DONE : saidOf(approved));
     const isUnsure = isSent ? !isRefused && waits === undefined : wasUnsure;
@@ -184,33 +187,37 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
   }
 }
 
+/** The assistant has written the draft anew since it was last read here: nothing goes out that the user hasn't seen. */
+function showAnew(recordId: string, id: string): false {
+  App._lastApproveError = '草稿刚有更新，请看过后再确认';
+  decision(id);
+  toast(App._lastApproveError);
+  if (shown.recordId === recordId) void load(recordId, true);
+  return false;
+}
+
 const saidOf = (approved: boolean) => (approved ? '已确认 ✓' : '已撤回');
 const ALREADY_DONE = '这条已经处理过了';
 
-async function isWaiting(recordId: string, id: string): Promise<boolean> {
+async function findWaiting(recordId: string, id: string): Promise<Waiting | undefined> {
   const { runs } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { anew: true });
   // An answer that tells of no runs at all doesn't say that the action was carried out.
   if (!Array.isArray(runs)) throw new ServiceError('no runs', 0);
-  return !undropped().includes(id) && waitingIn(withApprovals(runs)).some((draft) => idOf(draft) === id);
+  return givenUp.ids.includes(id) ? undefined : waitingIn(withApprovals(runs)).find((draft) => idOf(draft) === id);
 }
-
-const UNDROPPED = 'kx_undropped_drafts';
-
-/** Drafts that were given up for another one of the same action, while the service doesn't know it. Outlives the page, and holds for every tab. */
-const undropped = () => loadJson<string[]>(UNDROPPED) ?? [];
 
 /** Only one draft of an action may go out: the others are never offered again. The service is told until it has heard. */
 async function dropDuplicates(duplicates: Waiting[]): Promise<void> {
   if (duplicates.length === 0) return;
   const ids = duplicates.map(idOf);
   for (const id of ids) settled.add(id);
-  saveJson(UNDROPPED, [...new Set([...undropped(), ...ids])]);
+  givenUp.add(ids);
   try {
     await send('POST', API.agentBulk, { items: duplicates.map((one) => itemOf(one, false)), reason: 'dedup' });
   } catch {
     return;
   }
-  saveJson(UNDROPPED, undropped().filter((id) => !ids.includes(id)));
+  givenUp.remove(ids);
 }
 
 const itemOf = ({ run, approval }: Waiting, approved: boolean) => ({ run_id: run.id, approval_id: approval.id, approved });
@@ -230,10 +237,10 @@ function done(recordId: string, ids: string[], said: string): true {
   return true;
 }
 
-/** Refuses everything on screen that isn't being decided already. */
-export async function refuseAll(): Promise<void> {
+/** Refuses those that aren't decided, nor being decided, already. */
+export async function refuseAll(asked: ApprovalGroup[]): Promise<void> {
   const { recordId } = shown;
-  const open = groups().filter((group) => !decisions.get(idOf(group))?.isBusy);
+  const open = asked.filter((group) => !settled.has(idOf(group)) && !decisions.get(idOf(group))?.isBusy);
   const all = open.flatMap((group) => [group, ...group.duplicates]);
   if (all.length === 0) return;
   for (const group of open) decision(idOf(group), { approved: false, isBusy: true });
@@ -252,7 +259,6 @@ export async function refuseAll(): Promise<void> {
 whenUserLeaves(() => {
   loading.begin();
   for (const kept of [decisions, settled]) kept.clear();
-  saveItem(UNDROPPED, null);
   set(nothing);
 });
 

@@ -33,9 +33,12 @@ function deedOf(approval: Approval): string | undefined {
   }
 }
 
+/** Everything that an action says of itself: two that differ in anything are not the same action. */
+export const wordingOf = ({ args, preview }: Approval) => JSON.stringify([args, preview?.details]);
+
 /**
  * One group for each action, the important ones first. The newest draft stands for its group, unless the user is
- * at work on another one: `chosen` tells. Two texts by one and the same run are two actions.
+ * at work on another one: `chosen` tells. Whatever differs within one and the same run is two actions.
  */
 export function groupApprovals(runs: AgentRun[], chosen: (id: string) => boolean): ApprovalGroup[] {
   const byKey = new Map<string, Waiting[]>();
@@ -43,7 +46,7 @@ export function groupApprovals(runs: AgentRun[], chosen: (id: string) => boolean
     for (const approval of run.pending_approvals ?? []) {
       const draft = { run, approval };
       let key = deedOf(approval) ?? idOf(draft);
-      while (byKey.get(key)?.some((other) => other.run === run && draftOf(other.approval).body !== draftOf(approval).body)) key += '|next';
+      while (byKey.get(key)?.some((other) => other.run === run && wordingOf(other.approval) !== wordingOf(approval))) key += '|next';
       byKey.set(key, [...(byKey.get(key) ?? []), draft]);
     }
   }

@@ -10,7 +10,7 @@ import { decide, decisions, editText, groups, isStillDrafting, load, refuseAll, 
 import '../../core/ui/desk.css';
 import './confirm.css';
 import { draftActions, drafting } from './draft-actions';
-import { furtherDetails, idOf, type ApprovalGroup } from './groups';
+import { furtherDetails, idOf, wordingOf, type ApprovalGroup } from './groups';
 import { textOf } from './text';
 
 /** As long as the second tap of a hasty hand may take. */
@@ -24,10 +24,10 @@ export async function enter({ view, signal }: Visit): Promise<void> {
   const paint = () => {
     if (signal.aborted) return;
     keepingRowFocus(view, 'article', () => render(screen(App.activeRecord), view));
-    const now = groups().map(idOf).join();
+    const now = groups().map((group) => idOf(group) + wordingOf(group.approval)).join();
     if (now === listed) return;
     listed = now;
-    // The actions have moved: a tap that was meant for one of them must not let another go.
+    // The actions have moved, or read otherwise: a tap that was meant for one of them must not let another go.
     const card = $('.phone-confirm-card', view)!;
     card.style.pointerEvents = 'none';
     clearTimeout(steady);
@@ -97,7 +97,7 @@ function bulkBar(waiting: ApprovalGroup[]): TemplateResult {
     title: `拒绝 ${waiting.length} 个待确认${duplicates ? `（另有 ${duplicates} 份重复草稿将自动拒绝）` : ''}？`,
     okLabel: '全部拒绝',
     danger: true,
-    onOk: () => void refuseAll(),
+    onOk: () => void refuseAll(waiting),
   });
   return html`<div class="bulk"><span>${waiting.length} 个待确认${duplicates ? `（已归并 ${duplicates} 份重复）` : ''}</span><button type="button" @click=${ask}>全部拒绝</button></div>`;
 }

@@ -1,4 +1,4 @@
-import { html, type TemplateResult } from 'lit-html';
+import { html, nothing, type TemplateResult } from 'lit-html';
 import { activeView, icon, iconInText, latest, openRecord, parseTime, toast, withLoaderBar } from '../../core';
 import { askAssistant } from '../../core/ask-controls';
 import { copyText } from '../../core/copy-text';
@@ -7,6 +7,8 @@ import { openPage } from '../../core/ui/page';
 import { API, listOf, read, send } from '../../net';
 import { avatar } from '../../core/ui/avatar';
 import { briefing } from '../briefing';
+import { givenUp } from '../confirm/given-up';
+import { idOf } from '../confirm/groups';
 import { textOf } from '../confirm/text';
 import { approvalsOf, type AgentRun, type Approval, type RunSummary } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
@@ -31,10 +33,12 @@ export async function openDraft(summary: RunSummary): Promise<void> {
   // A second tap has asked again, or the user has gone on.
   if (!isNewest() || activeView() !== 'todohub') return;
   if (!answer) return toast('加载失败，请重试');
-  const waiting = listOf(answer.runs).filter((one) => approvalsOf(one).length);
+  const { ids } = givenUp;
+  const openIn = (one: AgentRun) => approvalsOf(one).filter((approval) => !ids.includes(idOf({ run: one, approval })));
+  const waiting = listOf(answer.runs).filter((one) => openIn(one).length);
   // The list of runs names none by an id; without a match the recording's first draft is the best guess.
   const run = waiting.find((one) => one.role === summary.role && isSameTime(one.created_at, summary.created_at)) ?? waiting[0];
-  const approval = run && approvalsOf(run)[0];
+  const approval = run && openIn(run)[0];
   if (!run || !approval) {
     toast('该草稿已处理或已过期');
     void refresh();
@@ -60,7 +64,7 @@ export async function openDraft(summary: RunSummary): Promise<void> {
       ${addressee(approval, draft)}
       <h3>正文预览 · ${draft.subject}</h3>
       <div class="card text"><p id="od-apr-body">${draft.body || '（正文为空）'}</p></div>
-      <button type="button" class="chip" @click=${leaveFor(() => openRecord(recordId))}>依据：${run.record_title || '来源录音'}${iconInText('forward')}</button>
+      ${recordId ? html`<button type="button" class="chip" @click=${leaveFor(() => openRecord(recordId))}>依据：${run.record_title || '来源录音'}${iconInText('forward')}</button>` : nothing}
       <button type="button" class="button primary wide" @click=${() => void copyText(`${draft.subject}\n\n${draft.body}`, '已复制 · 可粘贴到邮件/IM 发送')}>复制文本</button>
       <div class="two">
         <button type="button" class="button" @click=${leaveFor(() => askAssistant({ question: `继续编辑刚才起草的「${draft.subject}」，我想调整一下内容。`, returnView: 'todohub' }))}>继续编辑</button>
