@@ -91,7 +91,7 @@ test('left while its last words are awaited, a lecture is saved once', async ({ 
   expect(records()).toBe(1);
 });
 
-test('what was said in an outage is in the lecture that ends before the network is back', async ({ page, site, person, context }) => {
+test('what was said in an outage is saved with the lecture, though that was ended and left before the network is back', async ({ page, site, person, context }) => {
   await context.setOffline(true);
   dropSockets();
   await speak(page, [5, 6, 7]);
@@ -101,8 +101,9 @@ test('what was said in an outage is in the lecture that ends before the network 
   // Who doesn't want to wait can end it without.
   await expect(end).toBeVisible();
   await expect(page.getByText('正在重连')).toBeVisible();
+  await page.goBack();
   await context.setOffline(false);
-  await expect(page.getByText('已自动存档')).toBeVisible();
+  await expect(page.getByText('已存纪要')).toBeVisible();
   expect(site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text }) => text).join(' '))).toEqual(['one two three four five six seven']);
 });
 

@@ -10,8 +10,7 @@ import { pickLanguage, pickVoice } from './parts';
 import { changeTalkConfig, talkConfig, voiceName } from './settings';
 import { openTyping } from './text/open';
 
-export { readAloud, stopReading } from './aloud/reading';
-export { detectLanguage, fastLanguage } from './interpretation/detect-language';
+export { detectLanguage } from './interpretation/detect-language';
 export { onHoldKey, onTapOfReader } from './hold';
 export { languageOf, talkLanguages } from './languages';
 export { pickLanguage, pickVoice } from './parts';

@@ -28,14 +28,20 @@ let shown = false;
 let parked: { kind: UpdateKind; info: UpdateInfo } | undefined;
 let mayRetry = true;
 
-const ageOf = (key: string) => Date.now() - Number(loadItem(key));
+/** A time in the future was written before the clock was set back, and says nothing any more. */
+const ageOf = (key: string) => Math.abs(Date.now() - Number(loadItem(key)));
+
+function isSnoozed(): boolean {
+  const left = Number(loadItem(SNOOZED_UNTIL)) - Date.now();
+  return left > 0 && left <= SNOOZE_MS;
+}
 
 /** Whoever has put a version off isn't asked for it again that day. */
 function mayOffer(info: UpdateInfo): boolean {
   if (shown || isUpdateOpen()) return false;
   if (isMandatory(info)) return true;
   const version = offeredVersion(info);
-  return (version !== '' && version !== loadItem(PROMPTED)) || Number(loadItem(SNOOZED_UNTIL)) <= Date.now();
+  return (version !== '' && version !== loadItem(PROMPTED)) || !isSnoozed();
 }
 
 const isAtHome = () => activeView() === 'rec' && mayReload() && !hasOverlay() && !$('#kx-entry-gate');

@@ -243,7 +243,7 @@ export class Conversation implements SpokenTalk {
     turn.offlineSince = 0;
     if (this.turns.some(({ offlineSince }) => offlineSince > 0)) return;
     this.notify({ kind: 'nothing' });
-    if (wasOffline) toast('网络已恢复，可继续对话');
+    if (wasOffline && !this.capture.signal.aborted) toast('网络已恢复，可继续对话');
     this.changed();
   }
 }

@@ -31,6 +31,7 @@ export class Turn {
   unspoken = '';
   /** What the user has made of it by hand. */
   private corrected: Pair | undefined;
+  private corrections = 0;
   private ending: Promise<void> | undefined;
   private readonly scope = new AbortController();
   private readonly interpreter: Interpreter;
@@ -44,9 +45,9 @@ export class Turn {
     return this.corrected ?? this.interpreter.subtitles.text;
   }
 
-  /** How many of its pieces are finished. */
+  /** How many of its pieces are finished; a correction counts as one more. */
   get finished(): number {
-    return this.interpreter.subtitles.pairs.length + Number(this.complete);
+    return this.interpreter.subtitles.pairs.length + Number(this.complete) + this.corrections;
   }
 
   get isEmpty(): boolean {
@@ -71,6 +72,7 @@ export class Turn {
 
   correct(src: string, dst: string): void {
     this.corrected = { src, dst };
+    this.corrections++;
   }
 }
 

@@ -1,6 +1,6 @@
 import { nothing, render } from 'lit-html';
 import { navigateTo, toast, type Visit } from '../../core';
-import { whenUserLeaves } from '../../net';
+import { holdReload, whenUserLeaves } from '../../net';
 import type { Notice } from '../speech/banner';
 import { showEnd, type EndTexts } from './end-screen';
 import { forgetTalk, keepTalk, ownTalk, saveQuietly } from './save-talk';
@@ -18,11 +18,14 @@ export interface SpokenTalk {
 
 /** Nearly always the last words are in by then. */
 const END_MS = 6000;
+/** After an outage they may still be had, when nobody looks at the talk any more. */
+const LEFT_MS = 600_000;
 
 type TalkClass<Talk> = new (changed: () => void, notify: (notice: Notice) => void, signal: AbortSignal) => Talk;
 
-let leaveNewest: () => void = () => undefined;
-whenUserLeaves(() => leaveNewest());
+/** How to end each talk whose last words aren't in yet. */
+const unfinished = new Set<() => void>();
+whenUserLeaves(() => unfinished.forEach((end) => end()));
 
 /** A talk on its screen. What was said is kept on the device as it grows, and saved however the screen is left. */
 export class TalkScreen<Talk extends SpokenTalk> {
@@ -37,6 +40,8 @@ export class TalkScreen<Talk extends SpokenTalk> {
   private readonly own = ownTalk();
   private frame = 0;
   private kept = 0;
+  /** The user may choose other languages while the last words are awaited. */
+  private languages: Pick<SessionDraft, 'lang_pair'> = {};
 
   constructor(private readonly visit: Visit, Kind: TalkClass<Talk>, private readonly draw: () => void) {
     // Words come many times a second; the screen shows them once a frame.
@@ -51,10 +56,7 @@ export class TalkScreen<Talk extends SpokenTalk> {
       // The next talk doesn't begin with the sight of this one.
       render(nothing, visit.view);
     }, { once: true });
-    leaveNewest = () => {
-      void this.leave();
-      this.hurry();
-    };
+    unfinished.add(this.endAtOnce);
   }
 
   /** Ends with the talk, which may be before the screen is left. */
@@ -74,9 +76,13 @@ export class TalkScreen<Talk extends SpokenTalk> {
     this.draw();
   };
 
+  private draftNow(): SessionDraft {
+    return { ...this.talk.draft(), ...this.languages };
+  }
+
   private keep(): void {
     const { finished } = this.talk;
-    if (finished !== this.kept && !this.signal.aborted) keepTalk(this.own, this.talk.draft());
+    if (finished !== this.kept && !this.signal.aborted) keepTalk(this.own, this.draftNow());
     this.kept = finished;
   }
 
@@ -92,28 +98,39 @@ export class TalkScreen<Talk extends SpokenTalk> {
     navigateTo('talk');
   }
 
+  private readonly endAtOnce = (): void => {
+    void this.leave();
+    this.hurry();
+  };
+
   /** One that is ending already saves itself. */
   private async leave(): Promise<void> {
     if (this.signal.aborted || this.isEnding) return;
     // The page may be closed before the last words are in.
-    keepTalk(this.own, this.talk.draft());
+    keepTalk(this.own, this.draftNow());
     await saveQuietly(this.own, await this.lastWords());
   }
 
   private async lastWords(): Promise<SessionDraft> {
     this.isEnding = true;
+    this.languages = { lang_pair: this.talk.draft().lang_pair };
     this.paint();
+    const allowReload = holdReload('last words');
     const { signal } = this.visit;
     const timer = setTimeout(() => {
       this.mayHurry = true;
-      if (signal.aborted) this.hurry();
-      else this.paint();
+      this.paint();
     }, END_MS);
-    signal.addEventListener('abort', () => this.mayHurry && this.hurry(), { once: true });
-    await Promise.race([this.talk.end(), new Promise<void>((resolve) => (this.hurry = resolve))]);
+    const giveUpLater = () => setTimeout(this.hurry, LEFT_MS);
+    const hurried = new Promise<void>((resolve) => (this.hurry = resolve));
+    if (signal.aborted) giveUpLater();
+    else signal.addEventListener('abort', giveUpLater, { once: true });
+    await Promise.race([this.talk.end(), hurried]);
     clearTimeout(timer);
-    const draft = this.talk.draft();
+    unfinished.delete(this.endAtOnce);
+    const draft = this.draftNow();
     this.scope.abort();
+    allowReload();
     return draft;
   }
 }
