@@ -92,6 +92,10 @@ test('left while its last words are awaited, a lecture is saved once', async ({ 
 });
 
 test('what was said in an outage is saved with the lecture, though that was ended and left before the network is back', async ({ page, site, person, context }) => {
+  await expect(page.locator('#od-ls-live')).toHaveCount(0);
+  // Understood, but not translated yet.
+  speech.say({ type: 'subtitle.source', text: 'well', isFinal: true });
+  await expect(page.locator('#od-ls-live')).toContainText('well');
   await context.setOffline(true);
   dropSockets();
   await speak(page, [5, 6, 7]);
@@ -104,7 +108,8 @@ test('what was said in an outage is saved with the lecture, though that was ende
   await page.goBack();
   await context.setOffline(false);
   await expect(page.getByText('已存纪要')).toBeVisible();
-  expect(site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text }) => text).join(' '))).toEqual(['one two three four five six seven']);
+  const [record] = site.service.shownRecords(person.phone);
+  expect(record!.segments!.map(({ text, trans }) => [text, trans])).toEqual([['one two three four well', '一二三四[zh] well'], ['five six seven', '五六七']]);
 });
 
 test('left and saved, but refused by the archive, a lecture is archived at the next occasion', async ({ page, person, site }) => {

@@ -15,6 +15,8 @@ export interface InterpreterEvents extends Omit<SpeechEvents, 'onTranslation'> {
 export class Interpreter {
   readonly subtitles = new Subtitles();
   private readonly socket: SpeechSocket;
+  /** Understood before a connection broke. It isn't heard again; its text is enough for a translation. */
+  private untranslated: Pair[] = [];
 
   constructor(
     private readonly languages: { from: string; to: string; aloud?: () => Promise<boolean> },
@@ -35,8 +37,12 @@ export class Interpreter {
         events.onText();
       },
       onLost: (lost) => {
-        void this.translateRest();
+        this.setRestAside();
         events.onLost?.(lost);
+      },
+      onReady: () => {
+        void this.translateRest();
+        events.onReady?.();
       },
     }, signal);
   }
@@ -48,26 +54,37 @@ export class Interpreter {
   /** Nobody speaks any more. Resolves when the last words are in. */
   async finish(wordsMs: number, connectMs: number, slowMs = 0): Promise<void> {
     await this.socket.finish(wordsMs, connectMs, slowMs);
+    this.setRestAside();
     await this.translateRest();
   }
 
   /** The languages have changed: another one hears the sentence under way anew, and goes on. */
   passOn(next: Interpreter): void {
     for (const frame of this.socket.passOn()) next.send(frame);
+    this.setRestAside();
     void this.translateRest();
   }
 
-  /** What was understood before a connection broke isn't heard again; its text is enough for a translation. */
-  private async translateRest(): Promise<void> {
+  private setRestAside(): void {
     const pair = this.signal.aborted ? undefined : this.subtitles.takeUntranslated();
     if (!pair) return;
+    this.untranslated.push(pair);
     this.events.onPair?.(pair);
-    try {
-      pair.dst = await translateText(pair.src, this.languages.from, this.languages.to, { signal: this.signal });
-      this.events.onTranslated?.(pair.dst);
-      this.events.onText();
-    } catch {
-      // the source stands alone
-    }
+  }
+
+  /** One that fails has its next turn when the connection is back, or at the end. */
+  private async translateRest(): Promise<void> {
+    const pairs = this.untranslated;
+    this.untranslated = [];
+    await Promise.all(pairs.map(async (pair) => {
+      try {
+        pair.dst = await translateText(pair.src, this.languages.from, this.languages.to, { signal: this.signal });
+        this.events.onTranslated?.(pair.dst);
+        this.events.onText();
+      } catch {
+        // Until then the source stands alone.
+        this.untranslated.push(pair);
+      }
+    }));
   }
 }
