@@ -60,7 +60,8 @@ test('coming back from the minutes shows the list where it was', async ({ page, 
   // The record card has made room.
   await expect(page.locator('.kx-rl-away')).toHaveCount(1);
   const before = await scrollTop(page);
-  await row(page, '会议 25').tap();
+  // With a mouse: many computers have a touch screen too.
+  await row(page, '会议 25').click();
   await expect(minutes(page)).toBeVisible();
   await page.getByRole('button', { name: '返回' }).first().tap();
   await expect(row(page, '会议 25')).toBeInViewport();

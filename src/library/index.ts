@@ -115,8 +115,6 @@ function onClick(event: MouseEvent): void {
     return;
   }
   if (closeRow()) return;
-  // On a touch screen, web views also send mouse clicks that no finger has made.
-  if ((event as PointerEvent).pointerType === 'mouse' && navigator.maxTouchPoints > 0) return;
   row.classList.add('opening');
   place = $('.phone-rec-list')!.scrollTop;
   // While its minutes are awaited, it opens on how far they have come.
