@@ -146,6 +146,29 @@ test('a file that is deleted while it waits is sent from the copy; without one i
   await disk.close();
 });
 
+test('a disk that never answers holds up no import; one that is removed after its upload leaves no recording', async ({ page, person, site }) => {
+  await page.clock.install();
+  await page.addInitScript(() => {
+    indexedDB.open('kx_import_files', 1);
+    // Waits for the connection above, and everybody else's opening for this.
+    indexedDB.deleteDatabase('kx_import_files');
+  });
+  await person.open();
+  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 1000, times: 1 });
+  await choose(page, file('一.wav'), file('二.wav'));
+  const sent = page.waitForRequest(isUpload);
+  await send(page);
+  await page.clock.runFor(6000);
+  await sent;
+  await expect.poll(() => states(page)).toEqual(['一.wav processing', '二.wav uploading']);
+  await page.evaluate(() => window.__kxImport.act(window.__kxImport.tasks()[0]!.tid, 'remove'));
+  await expect(async () => {
+    await page.clock.runFor(6000);
+    expect(await states(page)).toEqual(['二.wav done']);
+  }).toPass();
+  expect(site.service.shownRecords(person.phone).map(({ title }) => title)).toEqual(['二.wav']);
+});
+
 test('a page that is served without encryption imports and opens its recordings', async ({ page, person }) => {
   await page.addInitScript(() => {
     Object.defineProperty(navigator, 'locks', { value: undefined });

@@ -15,8 +15,10 @@ test('the shell records, marks and uploads; its notification works like the scre
   await expect(page.locator('.kx-s11-live-state')).toHaveText('已暂停');
   await page.evaluate(() => window.__recActionHandler('pause'));
   await expect(page.locator('.kx-s11-live-state')).toHaveText('录音中');
-  await page.evaluate(() => window.__recActionHandler('finish'));
+  // Pressed twice, while the shell still makes the file.
+  await page.evaluate(() => ['finish', 'finish'].forEach(window.__recActionHandler));
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  await expect(page.getByText('录音还没有结束')).toHaveCount(0);
   const { metadata } = site.service.shownRecords(person.phone)[0]!;
   expect(metadata).toMatchObject({ capture_engine: 'native_android', capture_recovered: false });
   expect(metadata!.marks).toHaveLength(1);

@@ -48,6 +48,8 @@ for (const open of ['open', 'openInShell'] as const) {
       site.service.faults.clear();
       expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
       expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+      // As was promised.
+      await expect(page.getByText('纪要已生成 · 查看')).toBeVisible();
     });
   }
 }
@@ -247,13 +249,33 @@ test.describe('the shell', () => {
         await new Promise((resolve) => setTimeout(resolve, 2000));
         return stopRecording!().finally(() => (isBusy = false));
       };
-      shell.startRecording = async () => (isBusy ? Promise.reject(new Error('busy')) : startRecording!());
+      shell.startRecording = async () => {
+        if (isBusy) throw new Error('busy');
+        performance.mark('started');
+        return startRecording!();
+      };
     });
     await control(page, 'done').tap();
     await page.waitForTimeout(500);
     await record(page, 2);
     await control(page, 'done').tap();
-    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(2);
+    // Whoever signs out before it can begin isn't recorded.
+    await page.locator('.phone-recbtn').tap();
+    await expect(page.getByText('稍后自动开始')).toBeVisible();
+    await page.evaluate(() => void window.KestroAuth.logout());
+    await expect.poll(() => page.evaluate(async () => (await window.KestroNative!.listRecoverable!())!.items!.map(({ state }) => state))).toEqual(['ready']);
+    expect(await page.evaluate(() => performance.getEntriesByName('started').length)).toBe(1);
+    expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+  });
+
+  test('records for an ended page: the card about that never ends a recording begun since', async ({ page, person }) => {
+    await page.addInitScript(() => addEventListener('DOMContentLoaded', () => (window.AndroidNative!.getCurrentLevel = () => '{"recording":true,"durSec":9}')));
+    await person.openInShell();
+    await expect(page.getByText('上次录音未结束')).toBeVisible();
+    await page.evaluate(() => document.querySelector<HTMLElement>('.phone-recbtn')!.click());
+    await page.waitForFunction(() => window.__kx_app.recording);
+    await page.getByRole('button', { name: '关闭' }).tap();
+    expect((await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.recording).toBe(true);
   });
 
   test('heard nothing: the recording has its row at once', async ({ page, person }) => {

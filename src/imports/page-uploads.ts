@@ -1,4 +1,4 @@
-import { App, telemetry, type Recording } from '../core';
+import { App, recordings, telemetry, type Recording } from '../core';
 import { track } from '../core/track';
 import { holdReload, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
 import { isFinal, isOwn, refusalOf, UPLOAD_LIMITS } from '../pipeline';
@@ -6,7 +6,7 @@ import { followWork } from './follow-work';
 import { sendFile } from './send-file';
 import { dropFile, keepFile, readFile } from './stored-files';
 import { ERRORS, type ImportTask } from './task';
-import { changeTask, importTasks } from './task-list';
+import { changeTask, importTasks, isListed } from './task-list';
 
 // Files that the page itself uploads, one after another.
 
@@ -29,9 +29,12 @@ export async function hasFile({ tid }: ImportTask): Promise<boolean> {
   return files.has(tid) || (await readFile(tid)) !== undefined;
 }
 
-/** Ends the upload of a task that is no longer wanted, and forgets its file. */
+/**
+ * Ends the upload of a task that is no longer wanted, and forgets its file. Once all of it is sent, the service makes a
+ * recording of it in any case: only the answer tells which one is to be deleted.
+ */
 export async function dropUpload(task: ImportTask): Promise<void> {
-  if (running?.task === task) running.scope.abort(new Error('not wanted any more'));
+  if (running?.task === task && task.state === 'uploading') running.scope.abort(new Error('not wanted any more'));
   files.delete(task.tid);
   await dropFile(task.tid);
 }
@@ -86,6 +89,7 @@ const wait = (task: ImportTask) => changeTask(task, { state: 'queued', pct: 0, e
 async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recording>): Promise<void> {
   const record = reply.data;
   if (reply.ok && record?.id) {
+    if (!isListed(task)) return void (await recordings.remove(record.id, { atOnce: true }));
     // In this order: a page killed in between knows that the service has the file.
     followWork(task, record);
     await forgetFile(task);

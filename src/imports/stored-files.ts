@@ -1,4 +1,5 @@
 import { openDB, type DBSchema } from 'idb';
+import { within } from '../net';
 import { isOwn } from '../pipeline';
 import type { ImportTask } from './task';
 
@@ -18,7 +19,10 @@ interface Schema extends DBSchema {
   files: { key: string; value: StoredImport };
 }
 
-const open = () => openDB<Schema>('kx_import_files', 1, { upgrade: (db) => void db.createObjectStore('files', { keyPath: 'tid' }) });
+/** A disk that doesn't answer for so long is taken for one that refuses. */
+const ANSWER_MS = 5000;
+
+const open = () => within(ANSWER_MS, openDB<Schema>('kx_import_files', 1, { upgrade: (db) => void db.createObjectStore('files', { keyPath: 'tid' }) }));
 
 let database: ReturnType<typeof open> | null = null;
 

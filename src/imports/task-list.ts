@@ -22,6 +22,9 @@ function restore(): ImportTask[] {
 /** Those of the person who is signed in. */
 export const importTasks = (): readonly ImportTask[] => tasks.filter(({ owner }) => isOwn(owner));
 
+/** False once it was removed. */
+export const isListed = (task: ImportTask) => tasks.includes(task);
+
 export const taskOfRecord = (recId?: string) => importTasks().find((task) => recId && task.recId === recId);
 
 export function addTask(task: ImportTask): ImportTask {
@@ -39,7 +42,7 @@ export function changeTask(task: ImportTask, change: Partial<ImportTask>): void 
 }
 
 export function removeTask(task: ImportTask): void {
-  if (!tasks.includes(task)) return;
+  if (!isListed(task)) return;
   tasks = tasks.filter((one) => one !== task);
   changed();
 }

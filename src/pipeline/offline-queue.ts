@@ -3,6 +3,7 @@ import { loadTokens, within } from '../net';
 import { injected } from '../shell';
 import { addUpload, allUploads, editUpload, findUpload, heldIds, removeUpload, storeHeld, type OfflineUpload } from './offline-store';
 import { isOwn, recordingOwner } from './owner';
+import { pending } from './pending-queue';
 import { afterFailure, cutMessage, firstRetryAt, isDue, isStoppedForGood, isThrottled, MAX_TRIES, messageOf, refuseRetry, revived, type RetryRefusal } from './retry-policy';
 import { longestUploadMs, sendUpload } from './send';
 import type { NativeUploadPayload, OfflineSummary, WebUploadPayload } from './types';
@@ -220,9 +221,13 @@ function inTurn<Result>({ id }: OfflineUpload, send: () => Promise<Result>): Pro
 
 /** Null when the service has the recording, else why not. */
 async function attempt(item: OfflineUpload): Promise<unknown> {
-  const { id, type, retries } = item;
+  const { id, type, retries, payload } = item;
   // Also when it arrives after the limit: the recording must not be sent again then.
-  const sending = sendUpload(item).then(() => remove(id));
+  const sending = sendUpload(item).then(async (record) => {
+    await remove(id);
+    // The user was promised to hear of it.
+    if (isOwn(item.userId)) pending.enqueue(record, 'rec', { nativeId: 'id' in payload ? payload.id : '', draft: payload.dft });
+  });
   try {
     await (item.type === 'native' ? within(longestUploadMs(item.payload), sending, 'offline upload timeout') : sending);
     telemetry('offline_resend_ok', 'info', '', { type, retries });

@@ -10,13 +10,12 @@ import { countDown, entryRow, percentage, remainingText, totalSeconds } from './
 
 function enqueue(record: Recording, kind: 'rec' | 'import' = 'rec', options: EnqueueOptions = {}): void {
   if (!record?.id) return;
-  const taken = takePlaceholder(kind, options.nativeId);
   const known = entryOf(record.id);
   if (known && !known.expiredAt) return;
   if (known) forget(known);
   const entry: PendingEntry = {
     recId: record.id,
-    nativeId: options.nativeId || taken,
+    nativeId: options.nativeId ?? '',
     kind: kind === 'import' ? 'import' : 'rec',
     title: record.title ?? '',
     durationSec: Number(record.duration_sec) || 0,
@@ -67,7 +66,6 @@ function claimedNativeIds(): { [id: string]: 1 } {
 
 /** Follows recordings until their minutes are ready. Published as `__kxPending`. */
 export const pending = {
-  /** Takes over the upload placeholder. */
   enqueue,
   /** Native sessions that an entry or an upload placeholder already stands for. */
   claimedNativeIds,
@@ -95,6 +93,12 @@ export const pending = {
 
 const published = {
   ...pending,
+  /** Takes over the upload placeholder. Inside the bundle, whoever has put one up takes it down. */
+  enqueue(record: Recording, kind: 'rec' | 'import' = 'rec', options: EnqueueOptions = {}): void {
+    if (!record?.id) return;
+    const taken = takePlaceholder(kind, options.nativeId);
+    enqueue(record, kind, { ...options, nativeId: options.nativeId || taken });
+  },
   list: () => [...pendingEntries()],
   clearPlaceholder,
   subText: (of: string | { recId: string }) => ofEntry(of, (entry) => entryRow(entry).sub, ''),

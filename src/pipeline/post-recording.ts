@@ -40,6 +40,7 @@ export async function withRenewal<Reply extends { status: number }>(upload: () =
 /** Only the platform's older request object tells how far an upload has come. */
 function post(form: FormData, { owner, signal, onProgress, headers = {} }: PostOptions): Promise<Response> {
   if (!isOwn(owner)) throw new Error('aborted: another account is signed in');
+  signal?.throwIfAborted();
   const request = new XMLHttpRequest();
   const abort = () => request.abort();
   // Counted in ticks: the sleep of a phone is no standstill.

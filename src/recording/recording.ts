@@ -1,6 +1,6 @@
 import { App, emit, focusHeading, noteChange, showError, telemetry, toast, viewElement } from '../core';
 import { holdReload, within } from '../net';
-import { noteNative, pending } from '../pipeline';
+import { isOwn, noteNative, pending, recordingOwner } from '../pipeline';
 import { injected } from '../shell';
 import { holdKeepAlive } from '../shell/keep-alive';
 import { captions } from './captions';
@@ -16,6 +16,9 @@ import { heldBySystem, microphoneLost, warnOfLowStorage } from './warnings';
 // The road of every recording: start, pause and resume, done or cancel. What follows a stop is in stopped.ts.
 
 let starting = false;
+
+/** The recorder may run already, and hasn't answered yet. */
+export const isStarting = () => starting;
 
 export async function startRecording(): Promise<void> {
   if (starting || currentRecording()) return;
@@ -45,12 +48,13 @@ async function startInPage(): Promise<void> {
 
 export async function startNative(): Promise<void> {
   vibrate(15);
-  let capture: NativeCapture;
+  let capture: NativeCapture | null;
   try {
     capture = await openNative();
   } catch (error) {
     return showError('start-fail', { detail: messageOf(error) });
   }
+  if (!capture) return;
   const session = new RecordingSession(capture, App._newClientRef());
   noteNative(capture.nativeId, { clientRef: session.clientRef, owner: session.owner });
   begin(session);
@@ -59,8 +63,12 @@ export async function startNative(): Promise<void> {
 /** So long the next recording may wait for the end of the last one. */
 const ENDING_MS = 60_000;
 
-/** A shell that still saves the last recording, or records what it was to end, refuses the next one. */
-async function openNative(): Promise<NativeCapture> {
+/**
+ * A shell that still saves the last recording, or records what it was to end, refuses the next one. Null when whoever
+ * wanted it has signed out before it could begin.
+ */
+async function openNative(): Promise<NativeCapture | null> {
+  const owner = recordingOwner();
   try {
     return await NativeCapture.open();
   } catch (error) {
@@ -70,7 +78,7 @@ async function openNative(): Promise<NativeCapture> {
       await within(ENDING_MS, ending).catch(() => undefined);
     } else if (await hasStray()) await finishStray();
     else throw error;
-    return NativeCapture.open();
+    return isOwn(owner) ? NativeCapture.open() : null;
   }
 }
 

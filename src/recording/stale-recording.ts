@@ -1,5 +1,6 @@
 import { App, showError } from '../core';
 import { injected } from '../shell';
+import { isStarting } from './recording';
 import { finishStray } from './stopped';
 
 /** The shell may still record for a page that is gone. The user decides: finish and send it, or just stop it. */
@@ -10,11 +11,12 @@ function checkForStaleRecording(): void {
   } catch {
     return;
   }
-  if (!running.recording || App.recording) return;
+  if (!running.recording || App.recording || isStarting()) return;
   showError('stale', {
     subOverride: `系统检测到后台还有一段录音在跑（${running.durSec || '?'}s）。选"继续"会接管这段；"丢弃"会停掉它。`,
-    onPrimary: () => void finishStray(),
-    onClose: () => void injected()?.stopRecording?.().catch(() => undefined),
+    // A recording that was begun meanwhile is none of this card's business.
+    onPrimary: () => void (App.recording || finishStray()),
+    onClose: () => void (App.recording || injected()?.stopRecording?.().catch(() => undefined)),
   });
 }
 

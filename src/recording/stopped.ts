@@ -49,9 +49,9 @@ export async function sendNativeRecording(session: RecordingSession, words: Prom
   await sendFinished(info, session);
 }
 
-/** True while the shell records although no recording runs here. */
+/** True while the shell records although no recording runs here. The one that it is just ending is none. */
 export async function hasStray(): Promise<boolean> {
-  return !App.recording && (unended !== null || (await shellRecords()));
+  return !App.recording && (unended !== null || (ending === null && (await shellRecords())));
 }
 
 /** Ends what the shell still records although no recording runs here: its end was refused, or its page is gone. */
