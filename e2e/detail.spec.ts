@@ -520,6 +520,13 @@ test('a todo is ticked, planned and taken; what the service refuses is taken bac
   await tick.tap();
   await expect(tick).toBeChecked();
   await expect(tick).not.toBeChecked();
+
+  // The minutes were made anew elsewhere, and something else stands in its place.
+  site.service.faults.clear();
+  site.service.store.account(person.phone).records[0]!.final.todos = ['订酒店', '写周报'];
+  await tick.tap();
+  await expect(page.getByRole('checkbox', { name: '写周报' })).toBeChecked();
+  await expect(page.getByRole('checkbox', { name: '订酒店' })).not.toBeChecked();
 });
 
 test('a failed answer is asked again with a tap', async ({ page, person, site }) => {

@@ -1,4 +1,5 @@
 import { recordings, toast, type Recording, type RecordTodo } from '../../core';
+import { nameInRecord } from '../../core/todos';
 import { API, send, whenUserLeaves } from '../../net';
 import { saveMetadata } from '../save-metadata';
 import { isShown, repaint } from '../shown';
@@ -46,7 +47,7 @@ const minutesFrom = (fields?: Minutes): Minutes | undefined => fields && { ...fi
 
 const minutes: Side<Minutes> = {
   own: () => MINUTES_LANGUAGE,
-  source: ({ summary }) => summary,
+  source: ({ summary, decisions, todos = [] }) => JSON.stringify([summary, decisions, todos.map(nameInRecord)]),
   stored: ({ metadata }, language) => minutesFrom(metadata?.translations?.[language] as Minutes | undefined),
   ask: async (id, target_lang) => {
     const { fields } = await send<{ fields?: Minutes }>('POST', API.recordMinutesIn(id), { target_lang });
