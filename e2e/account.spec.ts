@@ -70,6 +70,14 @@ test('the sign-in form says what is wrong, and a forgotten password can be set a
   await page.getByRole('button', { name: '获取验证码' }).tap();
   await expect(page.locator('#kx-gate-send')).toHaveText(/^(60|59)s$/);
 
+  // Some private windows store nothing: each sign-in would lead back here.
+  const store = await page.evaluateHandle(() => Storage.prototype.setItem);
+  await page.evaluate(() => (Storage.prototype.setItem = () => { throw new DOMException('', 'QuotaExceededError'); }));
+  await page.getByLabel('短信验证码').fill('123456');
+  await go.tap();
+  await expect(message(page)).toContainText('登录状态没能存到本机');
+  await page.evaluate((setItem) => (Storage.prototype.setItem = setItem), store);
+
   await page.getByRole('tab', { name: '密码登录' }).tap();
   await page.getByPlaceholder('密码', { exact: true }).fill('not-it');
   for (const text of ['手机号或密码错误', '手机号或密码错误', '密码连续输错 3 次，建议改用「验证码登录」']) {

@@ -129,6 +129,11 @@ export function showEntryGate(cover: HTMLElement): () => void {
   };
 
   const enter = () => {
+    // The next page would know nothing of it, and ask again.
+    if (!loadTokens().access) {
+      screen = 'form';
+      return say({ text: '登录状态没能存到本机，请退出无痕模式或清理存储空间后再试' });
+    }
     saveItem('kx_entry', 'phone');
     saveItem('kx_last_view', null);
     screen = 'entering';

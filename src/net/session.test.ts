@@ -52,6 +52,13 @@ test.each([
   vi.useRealTimers();
 });
 
+test('on a device whose clock is ahead, a new session lasts all the same', async () => {
+  saveTokens(session('new', -90 * 86_400, -60 * 86_400));
+  await ensureFreshToken();
+  expect(service.calls).toEqual([]);
+  expect(loadTokens().refresh_exp).toBeGreaterThan(nowSec() + 86_400);
+});
+
 test('a refresh that was under way does not undo a logout', async () => {
   saveTokens(session('old', 100));
   let finish!: (response: Response) => void;

@@ -48,15 +48,18 @@ export function loadTokens(): TokenSet {
   };
 }
 
+/** What has just been issued hasn't run out: when it seems so, this device's clock is ahead. */
+const onThisClock = (expiry: number, leastSec: number) => String(expiry > nowSec() ? expiry : nowSec() + leastSec);
+
 export function saveTokens(reply: AuthReply | null | undefined): void {
   if (!reply) return;
   if (reply.access) {
     saveItem('kestro_auth_expired', null);
     saveItem('kestro_access', reply.access);
   }
-  if (reply.access_exp_sec) saveItem('kestro_access_exp', String(reply.access_exp_sec));
+  if (reply.access_exp_sec) saveItem('kestro_access_exp', onThisClock(reply.access_exp_sec, 600));
   if (reply.refresh) saveItem('kestro_refresh', reply.refresh);
-  if (reply.refresh_exp_sec) saveItem('kestro_refresh_exp', String(reply.refresh_exp_sec));
+  if (reply.refresh_exp_sec) saveItem('kestro_refresh_exp', onThisClock(reply.refresh_exp_sec, 7 * 86_400));
   if (reply.user) saveUser(reply.user);
 }
 
