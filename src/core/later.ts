@@ -19,6 +19,7 @@ import { reportStart } from './telemetry';
 import { installAiMark } from './ui/ai-mark';
 import { installRadioKeys } from './ui/arrow-keys';
 import { installChoiceSheet } from './ui/choice-sheet';
+import { hasOverlay } from './ui/overlay';
 import { installTyped } from './typed';
 import { checkForUpdate } from './update-check';
 
@@ -71,5 +72,5 @@ function askForTheRest(): void {
 /** Looked up late: the shell's backup may just have told that the user knows the app. Who is busy isn't interrupted. */
 async function welcome(): Promise<void> {
   await whenDefined('showOnboarding');
-  if (!loadItem('kx_onboarded') && activeView() === 'rec' && !App.recording) App.showOnboarding();
+  if (!loadItem('kx_onboarded') && activeView() === 'rec' && !App.recording && !hasOverlay()) App.showOnboarding();
 }
