@@ -42,6 +42,8 @@ export function showAccountForm(form: AccountForm): void {
     message = text ? { good, text } : undefined;
     paint();
     markInvalid(element, field);
+    // Between the keyboard and the buttons there is little room.
+    $('[role="alert"]', element)!.scrollIntoView({ block: 'nearest' });
   };
   const refusePhone = (phone: string) => (isPhone(phone) ? form.refusePhone?.(phone) : '请输入正确的 11 位手机号');
 
