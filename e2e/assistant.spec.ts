@@ -68,6 +68,13 @@ test('todos that could not be read are not called none', async ({ page, person, 
   site.service.faults.clear();
   await page.getByRole('button', { name: '重试' }).tap();
   await expect(page.getByRole('checkbox', { name: '写周报' })).toBeVisible();
+  // A screen that only shows reads again by itself once the network is back.
+  site.service.faults.add({ path: 'workspace/projects', status: 502, body: '' });
+  await go(page, 'projects');
+  await expect(page.getByText('加载失败')).toBeVisible();
+  site.service.faults.clear();
+  await page.evaluate(() => dispatchEvent(new Event('online')));
+  await expect(page.getByText('还没有项目')).toBeVisible();
 });
 
 test('what belongs to a deleted recording is gone from the assistant at once', async ({ page, person, site }) => {

@@ -3,6 +3,7 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { briefing, type Initiative } from '../assistant';
 import { App, icon, latest, on, toast, type IconName, type Visit } from '../core';
 import '../core/ui/desk.css';
+import { onReturn } from '../core/on-return';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { whenUserLeaves } from '../net';
 import { promises } from './commitments';
@@ -162,5 +163,6 @@ export function enter({ view, signal }: Visit): void {
   };
 
   on('people-merged', load, signal);
+  onReturn(() => state === 'failed' && load(), signal);
   void load();
 }

@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { icon, latest, navigateTo, toast, type Visit } from '../core';
 import '../core/ui/desk.css';
+import { onReturn } from '../core/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { API, listOf, loadItem, read, saveItem, send, ServiceError, textsOf } from '../net';
 import { openEvidence } from './evidence';
@@ -76,6 +77,7 @@ export function enter({ view, signal }: Visit): void {
     [making, content] = [false, next];
     paint();
   };
+  onReturn(() => content === failed && load(), signal);
   void load();
 }
 

@@ -1,6 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { shownPerson } from '../assistant';
 import { fmtDate, icon, navigateTo, on, openRecord, type IconName, type Visit } from '../core';
+import { onReturn } from '../core/on-return';
 import { screenHead } from '../core/ui/screen-head';
 import { avatar } from '../core/ui/avatar';
 import '../core/ui/chip-line.css';
@@ -39,6 +40,7 @@ export function enter({ view, signal }: Visit): void {
     }
   };
   on('people-merged', load, signal);
+  onReturn(load, signal);
   void load();
 }
 

@@ -2,6 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, icon, kxConfirmDialog, latest, toast, type Visit } from '../core';
 import '../core/ui/chip-line.css';
+import { onReturn } from '../core/on-return';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { refreshHeardLanguage } from '../me';
 import { API, listOf, read, send } from '../net';
@@ -171,6 +172,7 @@ export function enter({ view, signal }: Visit): void {
     </article>`;
   };
 
+  onReturn(() => state === 'failed' && load(), signal);
   void load();
   void refreshHeardLanguage().then(paint);
 }

@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { briefing, openPerson, type Briefing, type PersonStat } from '../assistant';
 import { App, fmtDate, icon, on, whenDefined, type Visit } from '../core';
+import { onReturn } from '../core/on-return';
 import { screenHead } from '../core/ui/screen-head';
 import { avatar } from '../core/ui/avatar';
 import { graph, nodesOf } from './graph';
@@ -20,6 +21,7 @@ export function enter({ view, signal }: Visit): void {
     paint();
   };
   on('briefing-changed', paint, signal);
+  onReturn(() => state === 'failed' && load(), signal);
   void load();
 }
 

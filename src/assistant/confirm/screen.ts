@@ -3,7 +3,7 @@ import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, App, icon, iconInText, kxConfirmDialog, on, type Recording, type Visit } from '../../core';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
-import { onReturn } from '../on-return';
+import { onReturn } from '../../core/on-return';
 import { roleName, type Approval } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
 import { decide, decisions, editText, groups, isStillDrafting, load, refuseAll, shown } from './approvals';

@@ -7,7 +7,7 @@ import { briefing, type Briefing, type Initiative, type TopicStat } from '../bri
 import '../../core/ui/desk.css';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { askAloud } from '../chat/ask-aloud';
-import { onReturn } from '../on-return';
+import { onReturn } from '../../core/on-return';
 import { openPerson } from '../open-person';
 import { isAwaiting, type RunSummary } from '../runs/agent-run';
 import { openToday } from '../todos/hub';

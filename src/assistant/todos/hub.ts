@@ -7,7 +7,7 @@ import { isOpen, todos, type Todo } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { briefing } from '../briefing';
-import { onReturn } from '../on-return';
+import { onReturn } from '../../core/on-return';
 import { rowBlocks } from '../row-blocks';
 import { isAwaiting, type RunSummary } from '../runs/agent-run';
 import { openDraft } from './draft-page';

@@ -1,5 +1,6 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { icon, latest, viewElement, withLoaderBar, type IconName, type Visit } from '../../core';
+import { onReturn } from '../../core/on-return';
 import { read } from '../../net';
 import '../../core/ui/desk.css';
 import './workspace.css';
@@ -32,14 +33,19 @@ export function listScreen<Data extends object>({ id, loading, address, content,
   const newest = latest();
   return async ({ view, signal }) => {
     const show = (body: TemplateResult) => !signal.aborted && render(html`${above?.(() => void load())}<div id=${id} class="workspace-list desk-column">${body}</div>`, view);
+    let hasFailed = false;
     const load = async () => {
       const isNewest = newest.begin();
       show(html`<p class="state" role="status">加载中…</p>`);
       const body = await withLoaderBar(loading, read<Data>(address(), { retries: 2 }))
         .then((data) => content(data, () => void load()) ?? emptyState(empty))
-        .catch(() => html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button primary" @click=${load}>重试</button></div>`);
-      if (isNewest()) show(body);
+        .catch(() => failed);
+      if (!isNewest()) return;
+      hasFailed = body === failed;
+      show(body);
     };
+    const failed = html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button primary" @click=${load}>重试</button></div>`;
+    onReturn(() => hasFailed && load(), signal);
     await load();
   };
 }
