@@ -1,6 +1,7 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import type { BrowserContext, Page, Request } from '@playwright/test';
 import { silence } from '../local/service/silence';
+import { scanLater } from './offline-queue';
 import { expect, test } from './site';
 
 // An imported file becomes one recording, of the person who has chosen it.
@@ -169,7 +170,7 @@ test('a disk that never answers holds up no import; one that is removed after it
   expect(site.service.shownRecords(person.phone).map(({ title }) => title)).toEqual(['二.wav']);
 });
 
-test('a page that is served without encryption imports and opens its recordings', async ({ page, person }) => {
+test('a page that is served without encryption imports, sends again and opens its recordings', async ({ page, person }) => {
   await page.addInitScript(() => {
     Object.defineProperty(navigator, 'locks', { value: undefined });
     Object.assign(crypto, { randomUUID: undefined });
@@ -180,6 +181,11 @@ test('a page that is served without encryption imports and opens its recordings'
   await expect.poll(() => states(page)).toEqual(['一.wav done']);
   await page.getByText('一.wav').first().tap();
   await expect(page.getByRole('tab', { name: '转写' })).toBeVisible();
+  await page.evaluate(() => {
+    const payload = { blob: new Blob(['sound']), title: '本机录音', duration_sec: 5, audioExt: 'webm', client_ref: 'ref', dft: '', language: 'zh' };
+    return window.__kxEnqueueOffline('web', payload, 'Failed to fetch');
+  });
+  expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
 });
 
 test('a file that is too long is refused however quickly it is confirmed', async ({ page, person }) => {

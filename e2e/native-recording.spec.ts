@@ -23,6 +23,10 @@ test('the shell records, marks and uploads; its notification works like the scre
   expect(metadata).toMatchObject({ capture_engine: 'native_android', capture_recovered: false });
   expect(metadata!.marks).toHaveLength(1);
   await expect.poll(() => sessions(page)).toBe(0);
+  // Killed before it had noted the upload, the shell offers the recording again.
+  const { client_session_id } = metadata as unknown as { client_session_id: string };
+  await page.evaluate((id) => window.__kx_app._uploadNative(id, 2), client_session_id);
+  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
 test('a refused pause puts everything back', async ({ page, person }) => {

@@ -2,8 +2,9 @@ import { loadJson, saveJson, within } from '../net';
 import { injected, type RecoverableSession } from '../shell';
 import { isOwn } from './owner';
 
-// What the page knows of each of the shell's recordings, from its start until it has arrived: the upload key, so that
-// one sent again after a killed page doesn't arrive twice, and whose it is, which the shell doesn't know.
+// What the page knows of the shell's latest recordings: the upload key, so that one sent again doesn't arrive twice, and
+// whose it is, which the shell doesn't know. It stays after the upload: the app may be killed before the shell has noted
+// that, and then offers the recording again.
 
 interface NativeNote {
   clientRef: string;
@@ -20,11 +21,6 @@ export const nativeNote = (id: string): NativeNote | undefined => notes()[id];
 
 export function noteNative(id: string, note: NativeNote): void {
   saveJson(KEY, Object.fromEntries([...Object.entries(notes()), [id, note]].slice(-KEPT)));
-}
-
-export function forgetNative(id: string): void {
-  const { [id]: _, ...others } = notes();
-  saveJson(KEY, others);
 }
 
 const ANSWER_MS = 5000;

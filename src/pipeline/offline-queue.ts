@@ -212,11 +212,14 @@ async function sendDue(stats: ScanStats): Promise<void> {
 
 /** Several pages may share the store: the lock keeps two of them from sending one recording together, and ends with its page. */
 function inTurn<Result>({ id }: OfflineUpload, send: () => Promise<Result>): Promise<Result | 'skipped'> {
-  return navigator.locks.request(`kx-upload-${id}`, { ifAvailable: true }, async (lock) => {
+  const step = async () => {
     // Since the scan began, another page may have sent it, or another person signed in.
-    const item = lock && (await findUpload(id));
+    const item = await findUpload(id);
     return item && isOwn(item.userId) && isDue(item, Date.now()) ? send() : 'skipped';
-  });
+  };
+  // Absent on pages that are served without encryption.
+  if (!navigator.locks) return step();
+  return navigator.locks.request(`kx-upload-${id}`, { ifAvailable: true }, (lock) => (lock ? step() : 'skipped'));
 }
 
 /** Null when the service has the recording, else why not. */

@@ -1,6 +1,6 @@
 import { within } from '../net';
 import { emit, showError, telemetry, type Recording } from '../core';
-import { checkUploadable, forgetNative, longestUploadMs, nativeNote, newClientRef, noteNative, offlineQueue, sendFromShell, type LocalAudio, type NativeUploadPayload } from '../pipeline';
+import { checkUploadable, longestUploadMs, nativeNote, newClientRef, noteNative, offlineQueue, sendFromShell, type LocalAudio, type NativeUploadPayload } from '../pipeline';
 import { fileAddress, type NativeRecordingInfo } from '../shell';
 import { accepted, draftOf, messageOf, TITLE, uploadFailed, type Origin, type UploadResult } from './upload';
 
@@ -46,7 +46,6 @@ async function send(id: string, seconds: number, info: NativeRecordingInfo, orig
   const started = Date.now();
   const arrived = (record: Recording) => {
     telemetry('upload_success', 'info', 'records returned ok', { tookMs: Date.now() - started });
-    forgetNative(id);
     accepted(record, owner, { nativeId: id, draft: payload.dft, localAudio: localAudioOf(info) });
     emit('offline-changed');
     return record;
