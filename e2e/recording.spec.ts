@@ -141,13 +141,15 @@ async function queuedRecordings(): Promise<{ seconds: number; words: string; met
   );
 }
 
-/** Runs in the page. */
-async function unsavedSeconds(): Promise<number> {
+/** Runs in the page: what a killed page would lose. */
+async function unsaved(): Promise<{ seconds: number; marks: number }> {
   const settled = <T>(request: IDBRequest<T>) => new Promise<T>((resolve) => (request.onsuccess = () => resolve(request.result)));
   const database = await settled(indexedDB.open('kx_running_recordings'));
   const saved = await settled<{ seconds: number }[]>(database.transaction('slices').objectStore('slices').getAll());
+  const [notes] = await settled<{ marks: number[] }[]>(database.transaction('recordings').objectStore('recordings').getAll());
   database.close();
-  return (Date.now() - window.__kx_app.startedAt!) / 1000 - (saved.at(-1)?.seconds ?? 0);
+  const { startedAt, _recordMarks } = window.__kx_app;
+  return { seconds: (Date.now() - startedAt!) / 1000 - (saved.at(-1)?.seconds ?? 0), marks: _recordMarks!.length - notes!.marks.length };
 }
 
 test('a page killed while recording loses at most two seconds; one that still records is left alone', async ({ page, person, context }) => {
@@ -171,9 +173,12 @@ test('a page killed while recording loses at most two seconds; one that still re
   expect(await other.evaluate(async () => (await window.__kxOfflineSummary()).items)).toEqual([]);
   await other.close();
   await page.evaluate(() => dispatchEvent(new Event('room')));
-  await expect.poll(() => page.evaluate(unsavedSeconds)).toBeLessThan(1.5);
+  await expect.poll(async () => (await page.evaluate(unsaved)).seconds).toBeLessThan(1.5);
 
   const recorded = 1 + (Date.now() - started) / 1000;
+  await control(page, 'mark').tap();
+  await control(page, 'pause').tap();
+  await expect.poll(async () => (await page.evaluate(unsaved)).marks).toBe(0);
   const crashed = page.waitForEvent('crash');
   // Answers never: the page is gone.
   void (await context.newCDPSession(page)).send('Page.crash').catch(() => undefined);
@@ -186,7 +191,7 @@ test('a page killed while recording loses at most two seconds; one that still re
   console.info(`killed after ${recorded.toFixed(1)} s, saved ${saved!.seconds.toFixed(1)} s`);
   expect(saved!.seconds).toBeGreaterThan(recorded - 2);
   expect(saved!.words).toContain('示例字幕');
-  expect(JSON.parse(saved!.metadata).marks).toHaveLength(1);
+  expect(JSON.parse(saved!.metadata).marks).toHaveLength(2);
 });
 
 test('a full disk ends the storing, never the recording; what can be kept nowhere is offered again', async ({ page, person, site }) => {

@@ -55,9 +55,8 @@ export class PageCapture implements Capture {
     session.forgetSound = () => void sound.drop();
     let slices = 0;
     recorder.addEventListener('dataavailable', ({ data }) => {
-      if (data.size === 0) return;
-      sound.add(data, session.seconds());
-      if (this.asked || ++slices % SLICES_PER_NOTE === 0) sound.note(notes());
+      if (data.size > 0) sound.add(data, session.seconds());
+      if (this.asked || session.paused || ++slices % SLICES_PER_NOTE === 0) sound.note(notes());
     });
     // A recorder ends by itself when its microphone does; what it has recorded until then is kept.
     recorder.addEventListener('stop', () => this.asked || watcher.lost());
@@ -80,6 +79,8 @@ export class PageCapture implements Capture {
 
   async pause(): Promise<void> {
     this.recorder.pause();
+    // A pause may last, and the page be killed in it: the last second is stored now.
+    this.recorder.requestData();
   }
 
   async resume(): Promise<void> {
