@@ -147,7 +147,7 @@ test('a file that is deleted while it waits is sent from the copy; without one i
   await disk.close();
 });
 
-test('a disk that never answers holds up no import; one that is removed after its upload leaves no recording', async ({ page, person, site }) => {
+test('neither a disk that never answers nor a limit stops an import; one that is removed after its upload leaves no recording', async ({ page, person, site }) => {
   await page.clock.install();
   await page.addInitScript(() => {
     indexedDB.open('kx_import_files', 1);
@@ -156,6 +156,7 @@ test('a disk that never answers holds up no import; one that is removed after it
   });
   await person.open();
   site.service.faults.add({ path: 'records', method: 'POST', delayMs: 1000, times: 1 });
+  site.service.faults.add({ path: 'records', method: 'POST', status: 429, body: '{"ok":false,"error":{"code":"QUOTA_RATE_LIMITED","message":"exceeded 200 req/min","retryAfter":3}}', times: 1 });
   await choose(page, file('一.wav'), file('二.wav'));
   const sent = page.waitForRequest(isUpload);
   await send(page);

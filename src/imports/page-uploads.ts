@@ -1,7 +1,7 @@
 import { App, recordings, telemetry, type Recording } from '../core';
 import { track } from '../core/track';
 import { holdReload, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
-import { isFinal, isOwn, refusalOf, UPLOAD_LIMITS } from '../pipeline';
+import { isFinal, isOwn, isThrottled, refusalOf, UPLOAD_LIMITS } from '../pipeline';
 import { followWork } from './follow-work';
 import { sendFile } from './send-file';
 import { dropFile, keepFile, readFile } from './stored-files';
@@ -47,6 +47,7 @@ export async function sendQueued(): Promise<void> {
       running = { task, scope: new AbortController() };
       await send(task, running.scope.signal);
     }
+    void App.loadList({ silent: true }).catch(() => undefined);
   } finally {
     running = null;
     release();
@@ -79,6 +80,9 @@ async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
   }
 }
 
+/** Many small files are more than the service takes in a minute. */
+const pauseFor = (seconds = 30) => new Promise<void>((resolve) => setTimeout(resolve, Math.min(300, seconds) * 1000));
+
 const fileGone = (task: ImportTask) => changeTask(task, { state: 'upload_failed', err: ERRORS.fileGone, retryable: false });
 
 const isReadable = (file: File) => file.slice(0, 1).arrayBuffer().then(() => true, () => false);
@@ -92,12 +96,14 @@ async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recor
     if (!isListed(task)) return void (await recordings.remove(record.id, { atOnce: true }));
     // In this order: a page killed in between knows that the service has the file.
     followWork(task, record);
-    await forgetFile(task);
-    void App.loadList({ silent: true }).catch(() => undefined);
-    return;
+    return forgetFile(task);
   }
   if (status === 401 && !loadTokens().access) return wait(task);
   const refusal = refusalOf(reply, status);
+  if (isThrottled(refusal)) {
+    wait(task);
+    return pauseFor(reply.error?.retryAfter);
+  }
   const { message } = refusal;
   countFailure(task, status, message);
   if (record?.id && /没识别到说话|ASR|empty\s+transcript/i.test(message)) {
