@@ -26,7 +26,7 @@ test('a row tells when, how long and how many', () => {
 test('sections follow the calendar; work gives way to its record and leads the day', () => {
   const now = new Date(2026, 0, 20, 12);
   const at = (day: number, hour = 0) => new Date(2026, 0, day, hour).getTime();
-  const times = { tomorrow: at(21), midnight: at(20), yesterday: at(19), sixDaysAgo: at(14), sevenDaysAgo: at(13, 23), undated: undefined };
+  const times = { tomorrow: at(21), midnight: at(20), yesterday: at(19), sixDaysAgo: at(14), sevenDaysAgo: at(13, 23), undated: undefined, odd: {} as number };
   const records = Object.entries(times).map(([id, created_at]) => ({ id, created_at }));
   const task = (key: string, replacedBy?: string) => ({ key, replacedBy }) as TaskRow;
   const sections = sectionsOf(records, [task('new'), task('listed', 'midnight')], now);
@@ -34,7 +34,7 @@ test('sections follow the calendar; work gives way to its record and leads the d
     '今天 tomorrow new midnight',
     '昨天 yesterday',
     '本周 sixDaysAgo',
-    '更早 sevenDaysAgo undated',
+    '更早 sevenDaysAgo undated odd',
   ]);
 });
 

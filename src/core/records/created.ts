@@ -8,7 +8,7 @@ export function timeOf(recording: Recording): number {
   let time = times.get(recording);
   if (time === undefined) {
     const { created_at } = recording;
-    time = (typeof created_at === 'string' ? Date.parse(created_at) : created_at) || 0;
+    time = (typeof created_at === 'string' ? Date.parse(created_at) : Number(created_at)) || 0;
     times.set(recording, time);
   }
   return time;
