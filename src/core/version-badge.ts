@@ -28,8 +28,12 @@ export function showVersionBadge(): void {
     // Keys and scripts click without a place.
     if (detail === 0) return;
     const { left, right, top, bottom } = badge.getBoundingClientRect();
-    if (clientX < left - REACH_PX || clientX > right + REACH_PX || clientY < top - REACH_PX || clientY > bottom + REACH_PX) return;
     clearTimeout(timer);
+    if (clientX < left - REACH_PX || clientX > right + REACH_PX || clientY < top - REACH_PX || clientY > bottom + REACH_PX) {
+      // The way back is there too: whoever opens one recording after another asks for nothing.
+      taps = 0;
+      return;
+    }
     timer = window.setTimeout(() => (taps = 0), PAUSE_MS);
     if (++taps < TAPS) return;
     taps = 0;
