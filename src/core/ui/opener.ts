@@ -1,3 +1,4 @@
+import { withLoaderBar } from '../feedback/loader-bar';
 import { toast } from './toast';
 
 /** Opens a part that is fetched when it is first needed. A second tap while it comes belongs to the first. */
@@ -6,7 +7,7 @@ export function opener<Args extends unknown[]>(load: () => Promise<(...args: Arg
   return (...args) => {
     if (isComing) return;
     isComing = true;
-    load()
+    withLoaderBar('正在打开', load())
       .finally(() => (isComing = false))
       .then((open) => open(...args), () => toast('网络不稳，请稍后再试'));
   };
