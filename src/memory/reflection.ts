@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { fmtWhen, icon, navigateTo, openSheet } from '../core';
+import { followNewest } from '../core/ui/follow-newest';
 import { API, listOf, read, send, type ServiceError } from '../net';
 import type { Pattern } from './pattern';
 import './reflection.css';
@@ -49,6 +50,8 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
 
   const panel = openSheet({ title: '让我反思', sub: html`关于：${text}<small class="kind">${kind}</small>`, name: 'side-panel' }, nothing);
   panel.element.id = 'kx-refl-drawer';
+  /** The question stays in sight while the keyboard takes its room. */
+  let follow: (() => void) | undefined;
   const field = () => panel.element.querySelector<HTMLTextAreaElement>('#kx-refl-input')!;
 
   const paint = () => {
@@ -68,8 +71,8 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
         <button class="button primary" id="kx-refl-answer" ?disabled=${isBusy || end !== undefined}>回答</button>
       </form>
       <details><summary>过往反思（点击展开）</summary><div id="kx-refl-history-list">${past}</div></details>`);
-    const stream = panel.element.querySelector('#kx-refl-stream')!;
-    stream.scrollTop = stream.scrollHeight;
+    follow ??= followNewest(panel.element.querySelector<HTMLElement>('#kx-refl-stream')!);
+    follow();
   };
 
   const take = (reply: Reflection) => {
