@@ -386,6 +386,8 @@ test('a question that is being typed waits while the reader looks something up',
   await tab(page, '问答');
   const field = page.getByPlaceholder('问这段录音…');
   await field.fill('谁负责');
+  // Safari's way to say that Enter only took a candidate.
+  await field.dispatchEvent('keydown', { key: 'Enter', keyCode: 229 });
   await tab(page, '转写');
   await tab(page, '问答');
   await expect(field).toHaveValue('谁负责');

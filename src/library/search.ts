@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, activeView, closesOnBack, icon, on } from '../core';
 import { markedText } from '../core/marked-text';
+import { isForInputMethod } from '../core/ui/input-method';
 import { PAUSE_IN_WORD_MS } from '../core/ui/pause-in-word';
 import { browse, currentSearch, footer, isRetrying, paint, sectionHead, skeleton, update, type SearchScreen } from './list-screen';
 import { PagedList } from './paged-list';
@@ -101,7 +102,7 @@ class Search implements SearchScreen {
   };
 
   private onKey = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || event.isComposing) return;
+    if (event.key !== 'Escape' || isForInputMethod(event)) return;
     event.preventDefault();
     this.close();
   };

@@ -1,5 +1,6 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { $, icon, latest, LAYER, openOverlay } from '../core';
+import { isForInputMethod } from '../core/ui/input-method';
 import { PAUSE_IN_WORD_MS } from '../core/ui/pause-in-word';
 import { gather } from './gather';
 import type { ResultKind, ResultRow } from './kinds';
@@ -67,8 +68,8 @@ export function openSearch(kinds: ResultKind[]): void {
     clearTimeout(typing);
     typing = window.setTimeout(() => search(typed()), isComposing ? PAUSE_IN_WORD_MS : TYPING_PAUSE_MS);
   };
-  const onKey = ({ key, isComposing }: KeyboardEvent) => {
-    if (key !== 'Enter' || isComposing) return;
+  const onKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || isForInputMethod(event)) return;
     if (typed() === asked) $('.kx-gsearch-item', element)?.click();
     else search(typed());
   };

@@ -67,7 +67,7 @@ test('Escape still closes when the focused control was taken away, but not while
   const overlay = openWithButtons(LAYER.sheet, 'gone');
   await userEvent.tab();
   render(html`<p>other content</p>`, overlay.element);
-  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', isComposing: true, bubbles: true }));
+  for (const composing of [{ isComposing: true }, { keyCode: 229 }]) document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', ...composing }));
   expect(overlay.signal.aborted).toBe(false);
   await userEvent.keyboard('{Escape}');
   expect(overlay.signal.aborted).toBe(true);

@@ -3,6 +3,7 @@
 
 import { catchBack } from '../back-stack';
 import { noteChange } from './double-tap';
+import { isForInputMethod } from './input-method';
 
 /** Stacking levels, lowest first. */
 export const LAYER = {
@@ -102,7 +103,7 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
     element.addEventListener('click', ({ target, detail }) => target === element && (detail === 0 || pressed === element) && close());
   }
   document.addEventListener('keydown', (event) => {
-    if (stack.at(-1) !== own || event.defaultPrevented || event.isComposing) return;
+    if (stack.at(-1) !== own || event.defaultPrevented || isForInputMethod(event)) return;
     if (event.key === 'Escape' && dismissible) {
       event.preventDefault();
       close();

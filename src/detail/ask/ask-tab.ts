@@ -5,6 +5,7 @@ import { live } from 'lit-html/directives/live.js';
 import { $, icon, openRecord, type Recording } from '../../core';
 import { markdown } from '../../core/markdown';
 import { typed } from '../../core/typed';
+import { isForInputMethod } from '../../core/ui/input-method';
 import { repaint, showTab } from '../shown';
 import { ask, conversationOf, draftOf, type Entry, type Source } from './conversations';
 import './ask.css';
@@ -63,7 +64,7 @@ function openSource(record: Recording, { id }: Source): void {
 }
 
 function onKey(event: KeyboardEvent, record: Recording): void {
-  if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+  if (event.key !== 'Enter' || event.shiftKey || isForInputMethod(event)) return;
   event.preventDefault();
   send(record);
 }

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { $, icon, type Recording } from '../../core';
+import { isForInputMethod } from '../../core/ui/input-method';
 import { translatedSentences } from '../language/laid-over';
 import { findSentences, segmentsOf, type Turn } from '../says/turns';
 import { nameOf } from '../says/speakers';
@@ -69,7 +70,7 @@ export function searchRow(record: Recording): TemplateResult {
     $('input', row)!.focus({ preventScroll: true });
   };
   const press = (event: KeyboardEvent) => {
-    if (event.isComposing) return;
+    if (isForInputMethod(event)) return;
     if (event.key === 'Enter') {
       event.preventDefault();
       step(event.shiftKey ? -1 : 1);
