@@ -123,6 +123,15 @@ test('the second tap of a hasty hand lets no other mail go', async ({ page, pers
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
   await expect(page.locator('article')).toHaveCount(3);
+  // Nor does one go that the assistant has written anew since it was read.
+  const { runs, sent } = workOf(site.service.store.account(person.phone));
+  for (const { pending_approvals } of runs) pending_approvals![0]!.preview!.details!.to = '李总';
+  await page.getByRole('button', { name: '确认发送' }).first().tap();
+  await expect(page.getByText('草稿刚有更新')).toBeVisible();
+  await expect(page.locator('article').first()).toContainText('发给 李总');
+  expect(sent).toEqual([]);
+  await expect(page.locator('.phone-confirm-card')).not.toHaveCSS('pointer-events', 'none');
+
   const hit = await page.evaluate(async () => {
     const button = document.querySelector<HTMLElement>('article .primary')!;
     const { x, y } = button.getBoundingClientRect();
@@ -131,15 +140,6 @@ test('the second tap of a hasty hand lets no other mail go', async ({ page, pers
     return document.elementFromPoint(x + 9, y + 9)?.closest('article')?.dataset.approval;
   });
   expect(hit).toBeUndefined();
-
-  // Nor does one go that the assistant has written anew since it was read.
-  const { runs, sent } = workOf(site.service.store.account(person.phone));
-  const before = sent.length;
-  for (const { pending_approvals } of runs) for (const { preview } of pending_approvals ?? []) preview!.details!.to = '李总';
-  await page.getByRole('button', { name: '确认发送' }).first().tap();
-  await expect(page.getByText('草稿刚有更新')).toBeVisible();
-  await expect(page.locator('article').first()).toContainText('发给 李总');
-  expect(sent).toHaveLength(before);
 });
 
 test('drafting that is cut off half-way is waited for, not offered again', async ({ page, person, site }) => {
