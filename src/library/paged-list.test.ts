@@ -19,6 +19,7 @@ describe('a newer head of the list', () => {
     ['drops what was deleted among its own', '9 8 7 6', '9 7', false, '9 7 6'],
     ['drops the rest when it is complete', '9 8 7 6', '9 8', true, '9 8'],
     ['starts anew when others may lie between', '5 4 3', '30 29 28', false, '30 29 28'],
+    ['and when only a pinned one is common', 'p1 5 4 3', 'p1 30 29', false, 'p1 30 29'],
     ['looks past pinned ones for its end', '9 8 7 6 5', 'p1 9 8', false, 'p1 9 8 7 6 5'],
   ])('%s', (_, held, head, complete, expected) => {
     expect(ids(mergeHead(list(held), list(head), complete))).toBe(expected);

@@ -18,8 +18,8 @@ const lastOf = (records: Recording[]) => records.filter(({ metadata }) => !metad
  */
 export function mergeHead(held: Recording[], head: Recording[], complete: boolean): Recording[] {
   const inHead = new Set(head.map(({ id }) => id));
-  // Without a common record, there may be others between the two that nobody has loaded.
-  if (complete || !held.some(({ id }) => inHead.has(id))) return head;
+  // Without a common record, there may be others between the two that nobody has loaded. Pinned ones prove nothing.
+  if (complete || !held.some(({ id, metadata }) => inHead.has(id) && !metadata?.pinned)) return head;
   const last = lastOf(head);
   // Missing, but newer than the last one: deleted. Older: pushed out by newer ones.
   const pushedOut = held.filter((record) => !inHead.has(record.id) && (!last || timeOf(record) <= timeOf(last)));
