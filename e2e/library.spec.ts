@@ -151,6 +151,15 @@ test('local work is listed with what can be done about it', async ({ page, perso
   await page.getByRole('button', { name: '确认删除' }).tap();
   await expect(task('太长的录音')).toHaveCount(0);
   await expect(task('等待的录音')).toContainText('等待上传');
+
+  await page.evaluate(async () => {
+    Object.assign(window, { KestroNative: { discardRecording: () => Promise.reject(new Error('busy')) } });
+    await window.__kxEnqueueOffline('native', { id: 'n', title: '外壳的录音' } as never, 'HTTP 413', 'terminal');
+  });
+  await task('外壳的录音').getByRole('button', { name: '删除本机录音' }).tap();
+  await page.getByRole('button', { name: '确认删除' }).tap();
+  await expect(page.getByText('删除失败')).toBeVisible();
+  await expect(task('外壳的录音')).toBeVisible();
 });
 
 test('a failed import explains itself and can be removed', async ({ page, person, site }) => {

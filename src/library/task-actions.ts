@@ -69,7 +69,11 @@ async function deleteFromDevice({ id, type, nativeId }: OfflineItemSummary): Pro
   });
   if (!sure) return;
   // When the shell can't discard its recording, the queue keeps it too.
-  if (type === 'native' && nativeId) await injected()?.discardRecording?.(nativeId);
+  try {
+    if (type === 'native' && nativeId) await injected()?.discardRecording?.(nativeId);
+  } catch {
+    return toast('删除失败');
+  }
   await offlineQueue.delete(id);
 }
 
