@@ -301,6 +301,25 @@ test.describe('inside the shell', () => {
     expect(site.service.log.filter(({ path }) => path.endsWith('/reprocess') && path.includes(site.service.shownRecords(person.phone)[0]!.id))).toEqual([]);
   });
 
+  test('a start that it refuses, or that the end of the page cuts off, is made up for', async ({ page, person }) => {
+    await person.openInShell();
+    await page.evaluate(() => (window.KestroNative!.startImportTasks = async () => Promise.reject(new Error('稍后再试'))));
+    await choose(page, file('一.wav'));
+    await send(page);
+    await expect.poll(() => states(page)).toEqual(['一.wav failed']);
+    // Until the shell has told once more that it holds the file.
+    await page.evaluate(() => new Promise((told) => {
+      const shell = window.KestroNative!;
+      const list = shell.listImportTasks!;
+      shell.startImportTasks = () => new Promise(() => undefined);
+      shell.listImportTasks = () => list().finally(() => setTimeout(told));
+    }));
+    await page.evaluate(() => void window.__kxImport.act(window.__kxImport.tasks()[0]!.tid, 'retry'));
+    await expect.poll(() => states(page)).toEqual(['一.wav uploading']);
+    await page.reload();
+    await expect.poll(() => states(page)).toEqual(['一.wav done']);
+  });
+
   test('a removal that it refuses says why', async ({ page, person, site }) => {
     await person.openInShell();
     site.service.faults.add({ path: 'records', method: 'POST', status: 502, body: '{"ok":false,"error":{"message":"坏了"}}' });

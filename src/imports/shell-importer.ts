@@ -26,18 +26,34 @@ export const pickFiles = () => call('选择并暂存文件', injected()?.pickImp
 
 export const cancelInShell = (id: string, label = '取消导入') => call(label, injected()?.cancelImportTask?.(id));
 
+/** Files that the shell has copied, and that it wasn't yet told to send, as far as it has said. */
+let staged = new Set<string>();
+/** What this page has told it to send. */
+const started = new Set<string>();
+
 export async function startInShell(tasks: ImportTask[], generateSummary: boolean): Promise<void> {
-  noteNativeImports(tasks.map(({ nativeId }) => nativeId), { owner: recordingOwner(), generateSummary });
+  const ids = tasks.map(({ nativeId }) => nativeId);
+  for (const id of ids) started.add(id);
+  noteNativeImports(ids, { owner: recordingOwner(), generateSummary });
   const token = await freshToken();
   try {
-    await call('启动导入', injected()?.startImportTasks?.(tasks.map(({ nativeId }) => nativeId), apiBase(), token, 'auto', generateSummary));
+    await call('启动导入', injected()?.startImportTasks?.(ids, apiBase(), token, 'auto', generateSummary));
   } catch (error) {
+    for (const id of ids) started.delete(id);
     for (const task of tasks) changeTask(task, { state: 'upload_failed', err: (error as Error).message });
+  }
+}
+
+/** The page may have been ended between the user's confirmation and the start. */
+function startConfirmed(): void {
+  for (const task of importTasks()) {
+    if (task.state === 'queued' && staged.has(task.nativeId) && !started.has(task.nativeId)) void startInShell([task], task.generateSummary);
   }
 }
 
 export async function retryInShell(task: ImportTask): Promise<void> {
   changeTask(task, { state: 'queued', pct: 0, err: '' });
+  if (staged.has(task.nativeId)) return startInShell([task], task.generateSummary);
   const token = await freshToken();
   try {
     await call('重试导入', injected()?.retryImportTask?.(task.nativeId, token));
@@ -62,8 +78,10 @@ export async function sync(onStaged: (files: StagedFile[]) => void): Promise<voi
   let created = false;
   for (const item of own.filter(({ state }) => state !== 'staged')) created = takeOver(item, notes[item.id]) || created;
   if (created) void App.loadList({ silent: true }).catch(() => undefined);
-  const staged = own.filter(({ state }) => state === 'staged');
-  if (staged.length) onStaged(staged);
+  const waiting = own.filter(({ state }) => state === 'staged');
+  staged = new Set(waiting.map(({ id }) => id));
+  startConfirmed();
+  if (waiting.length) onStaged(waiting);
 }
 
 /** True when the list of recordings has changed with it. */
