@@ -145,7 +145,7 @@ test('a question whose answer the page did not live to see is back in its field,
   await person.open();
   await go(page, 'chat');
   const field = page.getByRole('textbox');
-  site.service.faults.add({ path: 'agent/chat/stream', delayMs: 5000, times: 1 });
+  site.service.faults.add({ path: 'agent/chat/stream', drop: 'reply', delayMs: 5000, times: 1 });
   const askAndReload = async (question: string, meanwhile?: () => Promise<void>) => {
     await field.fill(question);
     await field.press('Enter');
@@ -155,6 +155,11 @@ test('a question whose answer the page did not live to see is back in its field,
   };
   await askAndReload('谁负责报价？');
   await expect(field).toHaveValue('谁负责报价？');
+  // Sent again, it is the same question: nothing is entered or drafted twice.
+  await field.press('Enter');
+  await expect(page.locator('.kx-chat-asst')).toContainText('谁负责报价');
+  expect(workOf(site.service.store.account(person.phone)).runs).toHaveLength(1);
+  await page.reload();
   await askAndReload('什么时候交？', () => expect(page.locator('.kx-chat-asst')).toHaveAttribute('aria-busy', 'false'));
   await expect(field).toHaveValue('');
 });

@@ -43,16 +43,33 @@ const EARLIER_TURNS = 10;
 export const MOST_TRIES = 3;
 /** The question that the user has written last, while it has no answer: a killed page doesn't lose it. */
 export const UNANSWERED = 'unanswered question';
+/** The key of the question asked last, then the question, while it has no answer. */
+const ASKED = 'asked question';
+/** Asked again so soon after the page was killed, it is the same question: what the assistant enters or drafts for it is there once. */
+const SAME_MS = 10 * 60_000;
 /** A hasty hand taps twice; nobody means to ask the same again so soon. */
 const DOUBLE_TAP_MS = 600;
 
 export function sendChat(question: string, { display = question }: { display?: string } = {}): Promise<void> {
   const newest = exchanges.at(-1);
   if (newest?.question === question && Date.now() - newest.askedAt < DOUBLE_TAP_MS) return Promise.resolve();
-  const random = crypto.getRandomValues(new Uint32Array(2)).reduce((text, number) => text + number.toString(16), '');
-  const exchange: Exchange = { key: `chat-${Date.now()}-${random}`, question, label: display, askedAt: Date.now(), attempt: 0, state: 'answering', answer: nothingYet, documents: new Map() };
+  const earlier = interruptedKey(question);
+  const key = earlier ?? newKey();
+  const exchange: Exchange = { key, question, label: display, askedAt: Date.now(), attempt: earlier ? 1 : 0, state: 'answering', answer: nothingYet, documents: new Map() };
   exchanges.push(exchange);
+  typed.set(ASKED, `${key} ${question}`);
   return answer(exchange);
+}
+
+function newKey(): string {
+  const random = crypto.getRandomValues(new Uint32Array(2)).reduce((text, number) => text + number.toString(16), '');
+  return `chat-${Date.now()}-${random}`;
+}
+
+function interruptedKey(question: string): string | undefined {
+  const [key = ''] = typed.text(ASKED).split(' ', 1);
+  const isSame = typed.text(ASKED) === `${key} ${question}` && Date.now() - Number(key.split('-')[1]) < SAME_MS;
+  return isSame && !exchanges.some((exchange) => exchange.key === key) ? key : undefined;
 }
 
 export function retry(exchange: Exchange): void {
@@ -80,6 +97,8 @@ async function answer(exchange: Exchange): Promise<void> {
   // What comes after the final answer isn't missed when the connection breaks.
   const concluded = isWhole || exchange.answer.isFinal ? conclude(exchange.answer) : undefined;
   exchange.state = concluded ? 'answered' : 'failed';
+  // After the last try, whoever asks again begins anew.
+  if ((concluded || attempt + 1 >= MOST_TRIES) && typed.text(ASKED) === `${key} ${question}`) typed.forget(ASKED);
   if (concluded) {
     exchange.answer = concluded;
     if (typed.text(UNANSWERED) === question) typed.forget(UNANSWERED);
