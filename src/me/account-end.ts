@@ -1,8 +1,9 @@
 import { coverApp } from '../account';
 import { kxConfirmDialog, toast } from '../core';
-import { KestroAuth, ServiceError, mayReload } from '../net';
+import { KestroAuth, ServiceError, mayReload, within } from '../net';
 
 const READ_MS = 700;
+const LOGOUT_MS = 3000;
 
 /** The sign-in screen follows with a new start; while a recording is still on its way, it comes without one. */
 function startAnew(message: string): void {
@@ -11,7 +12,8 @@ function startAnew(message: string): void {
 }
 
 export async function logOut(): Promise<void> {
-  await KestroAuth.logout().catch(() => undefined);
+  // On this device it is done at once; the service should hear of it, but a silent line holds nobody.
+  await within(LOGOUT_MS, KestroAuth.logout()).catch(() => undefined);
   startAnew('已退出登录');
 }
 
