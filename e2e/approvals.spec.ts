@@ -28,7 +28,7 @@ test('a text that was changed survives another decision and a killed page, and g
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
   await card(page, '合同').getByRole('textbox').fill('合同：改过');
-  await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
+  await page.getByRole('button', { name: /^确认发送：王总 · (关于)?报价$/ }).tap();
   await expect(card(page, '报价')).toHaveCount(0);
   await expect(card(page, '合同').getByRole('textbox')).toHaveValue('合同：改过');
   // The same draft among the todos.

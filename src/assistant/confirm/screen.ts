@@ -106,13 +106,17 @@ function bulkBar(waiting: ApprovalGroup[]): TemplateResult {
 export function approvalCard(group: ApprovalGroup): TemplateResult {
   const { approval, duplicates } = group;
   const decision = decisions.get(idOf(group));
+  // Whoever hears the buttons one after the other must know which mail each lets go.
+  const { to, subject } = draftOf(approval);
+  const about = [to, subject].filter(Boolean).join(' · ') || approval.tool_name;
+  const yes = approval.risk === 'L2' ? '确认发送' : '确认';
   const busy = (approved: boolean, label: TemplateResult | string) => (decision?.isBusy && decision.approved === approved ? '处理中…' : label);
   return html`<article class="card" data-approval=${approval.id} aria-busy=${decision?.isBusy === true}>
     ${said(group)}
     ${duplicates.length ? html`<p class="note">已归并 ${duplicates.length} 份重复草稿（多个 AI 角色重复起草了同一动作）；确认或拒绝都会一并处理，重复份自动拒绝、不会多发。</p>` : nothing}
     <div class="actions">
-      <button type="button" class="button" aria-disabled=${decision?.isBusy === true} @click=${() => void decide(group, false)}>${busy(false, '暂不发送')}</button>
-      <button type="button" class="button primary" aria-disabled=${decision?.isBusy === true} @click=${() => void decide(group, true)}>${busy(true, html`${iconInText('check')} ${approval.risk === 'L2' ? '确认发送' : '确认'}`)}</button>
+      <button type="button" class="button" aria-label="暂不发送：${about}" aria-disabled=${decision?.isBusy === true} @click=${() => void decide(group, false)}>${busy(false, '暂不发送')}</button>
+      <button type="button" class="button primary" aria-label="${yes}：${about}" aria-disabled=${decision?.isBusy === true} @click=${() => void decide(group, true)}>${busy(true, html`${iconInText('check')} ${yes}`)}</button>
     </div>
     ${decision?.problem
       ? html`<p class="problem" role="alert">${decision.problem}${decision.problem.startsWith('操作失败') ? html`<button type="button" @click=${() => void decide(group, decision.approved)}>重试</button>` : nothing}</p>`
