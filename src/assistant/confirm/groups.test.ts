@@ -28,8 +28,8 @@ test('actions that differ are never taken for copies: one of them would be dropp
 });
 
 test('what a mail carries beside its text is shown too', () => {
-  const args = { to: '王总', subject: '报价', body: '…', cc: ['李总', '小林'], when: '周四', note: '' };
-  expect(furtherDetails({ ...mail('1', '王总', '报价'), args })).toEqual([['cc', '李总、小林'], ['when', '周四']]);
+  const args = { to: '王总', subject: '报价', body: '…', cc: [{ name: '李总', email: 'li@b.cn' }, '小林'], when: '周四', note: '' };
+  expect(furtherDetails({ ...mail('1', '王总', '报价'), args })).toEqual([['cc', '李总 li@b.cn、小林'], ['when', '周四']]);
   const behindTheName = { ...args, to: ['wang@a.cn', 'li@b.cn'], cc: undefined, when: undefined };
   expect(furtherDetails({ ...mail('1', '王总', '报价'), args: behindTheName })).toEqual([['to', 'wang@a.cn、li@b.cn']]);
 });

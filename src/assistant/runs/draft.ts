@@ -7,10 +7,14 @@ export interface Draft {
   body: string;
 }
 
-/** A value in words: several recipients come as a list. */
+/** A value in words: several recipients come as a list, each perhaps as a name with an address. */
 export function wordsOf(value: unknown): string {
+  if (typeof value === 'string') return value;
+  if (value === undefined || value === null) return '';
   if (Array.isArray(value)) return value.map(wordsOf).filter(Boolean).join('、');
-  return typeof value === 'string' ? value : value === undefined || value === null ? '' : JSON.stringify(value);
+  const parts = Object.values(value);
+  const isPlain = parts.length > 0 && parts.every((part) => typeof part === 'string');
+  return isPlain ? parts.filter(Boolean).join(' ') : JSON.stringify(value);
 }
 
 const text = (...values: unknown[]) => values.map(wordsOf).find((value) => value.trim()) ?? '';
