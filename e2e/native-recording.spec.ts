@@ -61,11 +61,18 @@ test('a pause that the sleeping page missed is shown when the user comes back, a
 test('a recorder that has ended by itself is told of, and what it had recorded is sent', async ({ page, person, site }) => {
   await person.openInShell();
   await record(page, 2);
+  await control(page, 'mark').tap();
+  // Nobody has left the page meanwhile.
   await page.evaluate(() => window.localShell.loseRecorder());
-  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
   await expect(page.locator('.kx-s11-live-state')).toHaveText('录音已中断');
   await control(page, 'done').tap();
-  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ metadata }) => metadata!.marks!.length)).toEqual([1]);
+
+  // It has made a file already, and the page hasn't heard of it yet.
+  await record(page, 2);
+  await page.evaluate(() => window.KestroNative!.stopRecording!());
+  await control(page, 'done').tap();
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(2);
   await expect(page.getByText('录音还没有结束')).toHaveCount(0);
 });
 
@@ -94,10 +101,11 @@ test('a failed native upload is sent by the offline queue alone, also after a re
 test('a recording that the app was killed in is finished at the next start, once', async ({ page, person, site }) => {
   await person.openInShell();
   await record(page, 3);
+  await control(page, 'mark').tap();
   await page.reload();
   await expect(page.getByText('录音中断，已自动保存')).toBeVisible({ timeout: 15_000 });
   await recover(page);
-  expect(site.service.shownRecords(person.phone).map(({ metadata }) => metadata)).toMatchObject([{ capture_recovered: true, marks: [] }]);
+  expect(site.service.shownRecords(person.phone).map(({ metadata }) => metadata)).toMatchObject([{ capture_recovered: true, marks: [expect.any(Number)] }]);
   expect(await sessions(page)).toBe(0);
 });
 

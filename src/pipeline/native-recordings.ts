@@ -2,14 +2,15 @@ import { loadJson, saveJson, within } from '../net';
 import { injected, type RecoverableSession } from '../shell';
 import { isOwn } from './owner';
 
-// What the page knows of the shell's latest recordings: the upload key, so that one sent again doesn't arrive twice, and
-// whose it is, which the shell doesn't know. It stays after the upload: the app may be killed before the shell has noted
-// that, and then offers the recording again.
+// What the shell doesn't know of its latest recordings: the upload key, so that one sent again doesn't arrive twice,
+// whose it is, and the marks. It stays after the upload: the app may be killed before the shell has noted that, and then
+// offers the recording again.
 
 interface NativeNote {
   clientRef: string;
   /** Absent for a guest. */
   owner?: string;
+  marks?: readonly number[];
 }
 
 const KEY = 'kx_native_recordings';

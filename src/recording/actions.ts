@@ -1,6 +1,6 @@
 import { App, fmtDur, kxConfirmDialog, openRecord, publish, telemetry, toast } from '../core';
 import { currentRecording, recordingChanged } from './current';
-import { cancelRecording, togglePause, vibrate } from './recording';
+import { cancelRecording, isStarting, noteSession, togglePause, vibrate } from './recording';
 import { finishStray, hasStray } from './stopped';
 
 // What the recording's controls do, on screen and in the shell's notification.
@@ -21,6 +21,7 @@ function mark(): void {
   if (!session) return;
   const second = session.mark();
   if (second === null) return toast('刚刚已经标记');
+  noteSession(session);
   recordingChanged();
   vibrate(18);
   toast(`已标记 ${fmtDur(second)}`);
@@ -51,7 +52,7 @@ function cancel(): void {
 }
 
 const CONTROLS: { [action: string]: () => unknown } = { mark, pause: togglePause, done, cancel };
-const NOTIFICATION: { [action: string]: () => unknown } = { mark, pause: togglePause, finish: async () => ((await hasStray()) ? finishStray() : done()) };
+const NOTIFICATION: { [action: string]: () => unknown } = { mark, pause: togglePause, finish: async () => (!isStarting() && (await hasStray()) ? finishStray() : done()) };
 
 export function installActions(): void {
   document.addEventListener('click', (event) => {

@@ -1,7 +1,7 @@
 import { on, toast } from '../core';
 import { offlineQueue } from '../pipeline';
 import { currentRecording, recordingChanged } from './current';
-import { NativeCapture } from './native-capture';
+import { NativeCapture, shellStatus } from './native-capture';
 import { hasUnsavedSound } from './stored-sound';
 import { microphoneLost, pausedBySystem, resumedBySystem } from './warnings';
 
@@ -27,7 +27,7 @@ function letScreenSleep(): void {
 async function catchUp(): Promise<void> {
   const session = currentRecording();
   if (!(session?.capture instanceof NativeCapture)) return;
-  const status = await session.capture.status().catch(() => undefined);
+  const status = await shellStatus();
   if (!status || currentRecording() !== session) return;
   if (status.recording === false) return microphoneLost(session);
   if (!session.changing) (status.paused ? pausedBySystem : resumedBySystem)(session);

@@ -16,11 +16,12 @@ const ANSWER_MS = 10_000;
 /** The first time, the system asks the user for the microphone. */
 const START_MS = 30_000;
 
-/** Whether the shell records, for this page or an ended one. */
-export async function shellRecords(): Promise<boolean> {
-  const asked = Promise.resolve(injected()?.getRecordingStatus?.());
-  return (await within(ANSWER_MS, asked).catch(() => undefined))?.recording === true;
+/** What the shell records, for this page or an ended one; nothing when it doesn't tell. */
+export function shellStatus(): Promise<NativeRecordingStatus | undefined> {
+  return within(ANSWER_MS, Promise.resolve(injected()?.getRecordingStatus?.())).catch(() => undefined);
 }
+
+export const shellRecords = async () => (await shellStatus())?.recording === true;
 
 /** Records through the shell, which goes on when the page sleeps or dies. */
 export class NativeCapture implements Capture {
@@ -61,10 +62,6 @@ export class NativeCapture implements Capture {
     const silence = new Promise<{ ok: boolean }>((resolve) => setTimeout(resolve, ANSWER_MS, { ok: operation === 'pauseRecording' }));
     const answer = await Promise.race([shell[operation](), silence]);
     if (answer?.ok === false) throw new Error('native returned ok=false');
-  }
-
-  async status(): Promise<NativeRecordingStatus | undefined> {
-    return injected()?.getRecordingStatus?.();
   }
 
   async discard(): Promise<void> {

@@ -27,8 +27,9 @@ async function send(id: string, seconds: number, info: NativeRecordingInfo, orig
     return false;
   }
   // A killed page has left its key and its owner behind.
-  const { clientRef, owner } = nativeNote(id) ?? { clientRef: origin?.clientRef ?? newClientRef(), owner: origin?.owner };
-  noteNative(id, { clientRef, owner });
+  const note = nativeNote(id) ?? { clientRef: origin?.clientRef ?? newClientRef(), owner: origin?.owner, marks: origin?.marks };
+  noteNative(id, note);
+  const { clientRef, owner, marks = [] } = note;
   const payload: NativeUploadPayload = {
     id,
     title: TITLE,
@@ -39,7 +40,7 @@ async function send(id: string, seconds: number, info: NativeRecordingInfo, orig
     capture_recovered: info.captureRecovered === true,
     segment_count: info.segmentCount ?? 0,
     size_bytes: info.sizeBytes,
-    metadata: JSON.stringify(metadataOf(id, info, origin?.marks ?? [])),
+    metadata: JSON.stringify(metadataOf(id, info, marks)),
   };
   const { peakAbs, peakDb, rmsDb, sizeBytes } = info;
   telemetry('upload_attempt', 'info', 'POST /records', { recId: id, durSec: seconds, peakAbs, peakDb, rmsDb, sizeBytes });
@@ -62,7 +63,7 @@ async function send(id: string, seconds: number, info: NativeRecordingInfo, orig
   }
 }
 
-function metadataOf(id: string, info: NativeRecordingInfo, marks: number[]): object {
+function metadataOf(id: string, info: NativeRecordingInfo, marks: readonly number[]): object {
   return {
     client_session_id: id,
     capture_engine: 'native_android',

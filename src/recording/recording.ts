@@ -56,8 +56,13 @@ export async function startNative(): Promise<void> {
   }
   if (!capture) return;
   const session = new RecordingSession(capture, App._newClientRef());
-  noteNative(capture.nativeId, { clientRef: session.clientRef, owner: session.owner });
+  noteSession(session);
   begin(session);
+}
+
+/** What the shell doesn't know of a recording outlives the page. */
+export function noteSession({ capture: { nativeId }, clientRef, owner, marks }: RecordingSession): void {
+  if (nativeId) noteNative(nativeId, { clientRef, owner, marks });
 }
 
 /** So long the next recording may wait for the end of the last one. */

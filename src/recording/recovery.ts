@@ -5,6 +5,7 @@ import { longestMergeMs, shellRecords } from './native-capture';
 import { SMALLEST_BYTES, webPayload } from './page-upload';
 import { isSending } from './native-upload';
 import { showRecovered } from './recovered-toast';
+import type { RecordingSession } from './session';
 import { takeLeftBehind, type LeftBehind } from './stored-sound';
 import { messageOf } from './upload';
 
@@ -110,18 +111,26 @@ function withinDeadline(item: RecoverableSession): Promise<boolean> {
   });
 }
 
-async function finishSession({ id }: RecoverableSession): Promise<boolean> {
+async function finishSession({ id }: RecoverableSession, origin?: RecordingSession): Promise<boolean> {
   const shell = injected();
   if (!shell?.recoverRecording) return false;
   try {
     const info = await shell.recoverRecording(id);
     if (!info) throw new Error('RECOVER_FAILED');
-    await App._uploadNative(info.id ?? id, info.durationSec ?? 0, info);
+    await App._uploadNative(info.id ?? id, info.durationSec ?? 0, info, origin);
     return true;
   } catch (error) {
     reportFailure(id, messageOf(error) || 'RECOVER_FAILED');
     return false;
   }
+}
+
+/** Sends a recording of this page that the shell has ended by itself. */
+export async function recoverEnded(session: RecordingSession): Promise<void> {
+  const item = (await recoverableRecordings()).find(({ id }) => id === session.capture.nativeId);
+  if (!item) await recoverNative();
+  else if (item.state === 'ready') await App._uploadNative(item.id, item.durationSec ?? 0, item, session);
+  else await finishSession(item, session);
 }
 
 /** For the row of an unfinished recording in the list. */

@@ -1,7 +1,7 @@
 import { App, showError, telemetry } from '../core';
 import { within } from '../net';
 import { injected, type NativeRecordingInfo } from '../shell';
-import { longestMergeMs, shellRecords } from './native-capture';
+import { longestMergeMs, shellRecords, shellStatus } from './native-capture';
 import type { PageCapture } from './page-capture';
 import type { RecordingSession } from './session';
 import { messageOf } from './upload';
@@ -33,13 +33,14 @@ async function wholeSound(capture: PageCapture): Promise<Blob> {
 let unended: { session: RecordingSession; words: Promise<void> } | null = null;
 
 export async function sendNativeRecording(session: RecordingSession, words: Promise<void>): Promise<void> {
-  // The shell has nothing left to end, and keeps it like those of an ended page.
-  if (session.interrupted) return void (await import('./recovery').then(({ recoverNative }) => recoverNative()));
+  if (session.interrupted) return sendEnded(session, words);
   const stopping = stopShell();
   let info: NativeRecordingInfo;
   try {
     info = await within(longestMergeMs(session.seconds()), stopping, 'native gave no answer');
   } catch (error) {
+    const status = await shellStatus();
+    if (status?.recording === false && ending === null) return sendEnded(session, words);
     unended = { session, words };
     // What the shell finishes later, by itself or from its notification, is sent then.
     void stopping.then((late) => sendFinished(late, session), () => undefined);
@@ -47,6 +48,13 @@ export async function sendNativeRecording(session: RecordingSession, words: Prom
   }
   await words;
   await sendFinished(info, session);
+}
+
+/** The recorder had ended by itself. The shell has nothing left to end, and keeps it like those of an ended page. */
+async function sendEnded(session: RecordingSession, words: Promise<void>): Promise<void> {
+  const { recoverEnded } = await import('./recovery');
+  await words;
+  await recoverEnded(session);
 }
 
 /** True while the shell records although no recording runs here. The one that it is just ending is none. */
