@@ -1,6 +1,7 @@
 import { nothing, render } from 'lit-html';
 import { navigateTo, toast, type Visit } from '../../core';
 import { holdReload, whenUserLeaves } from '../../net';
+import { holdKeepAlive } from '../../shell/keep-alive';
 import type { Notice } from '../speech/banner';
 import { showEnd, type EndTexts } from './end-screen';
 import { forgetTalk, keepTalk, ownTalk, saveQuietly } from './save-talk';
@@ -115,7 +116,7 @@ export class TalkScreen<Talk extends SpokenTalk> {
     this.isEnding = true;
     this.languages = { lang_pair: this.talk.draft().lang_pair };
     this.paint();
-    const allowReload = holdReload('last words');
+    const releases = [holdReload('last words'), holdKeepAlive({ title: '正在整理', text: '离开应用后仍会继续', ticking: false })];
     const { signal } = this.visit;
     const timer = setTimeout(() => {
       this.mayHurry = true;
@@ -130,7 +131,7 @@ export class TalkScreen<Talk extends SpokenTalk> {
     unfinished.delete(this.endAtOnce);
     const draft = this.draftNow();
     this.scope.abort();
-    allowReload();
+    for (const release of releases) release();
     return draft;
   }
 }
