@@ -18,6 +18,8 @@ export default defineConfig({
     deviceScaleFactor: 1,
     hasTouch: true,
     isMobile: true,
+    // A new browser profile for each test would cost a fifth of the time. Storage, cookies and workers are cleared in between.
+    reuseContext: true,
     contextOptions: { reducedMotion: 'reduce' },
     locale: 'zh-CN',
     timezoneId: 'Asia/Shanghai',

@@ -56,6 +56,8 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void; fetche
   fetchesAhead: [false, { option: true }],
 
   page: async ({ page, fetchesAhead }, use) => {
+    // The browser is the same for all tests of a worker, and so is its line.
+    await page.context().setOffline(false);
     if (!fetchesAhead) await page.addInitScript(() => (window.requestIdleCallback = () => 0));
     await use(page);
   },
