@@ -100,8 +100,8 @@ test('the sign-in form says what is wrong, and a forgotten password can be set a
   await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
 });
 
-test('the shell signs in with one key after agreement, and again after the web view lost its storage', async ({ page, site }) => {
-  await page.addInitScript({ content: site.shellScript });
+test('the shell signs in with one key after agreement, and again after the web view lost its storage', async ({ page, person }) => {
+  await person.putInShell();
   await page.goto('/odalen/app/?embed=android');
   await expect(page.locator('#kx-gate-login')).toBeAttached();
   await agree(page);

@@ -1,17 +1,15 @@
 import { test as base, expect, type Page } from '@playwright/test';
-import type { AddressInfo } from 'node:net';
-import { build, preview } from 'vite';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Recording } from '../src/core/records/recording';
-import { compressed } from '../local/compressed';
 import { LocalService } from '../local/service';
-import { localService } from '../local/vite-plugin';
+import { builtOnce } from './built-once';
+import { serve } from './serve';
 
 export { expect };
 
 interface Site {
   service: LocalService;
-  /** The script of the stand-in for the native shell. */
-  shellScript: string;
   /** Where the built site is served. */
   origin: string;
 }
@@ -24,7 +22,9 @@ interface Person {
   open(path?: string): Promise<void>;
   /** Signs in on another page; to be called before that page is opened. */
   signInOn(page: Page): Promise<void>;
-  /** The same inside the local shell. */
+  /** Puts the local shell around the page; to be called before that page is opened. */
+  putInShell(): Promise<unknown>;
+  /** Opens the app inside it. */
   openInShell(): Promise<void>;
   /** Gives this person finished recordings. */
   has(...records: Partial<Recording>[]): void;
@@ -35,16 +35,9 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void; fetche
   site: [
     async ({}, use) => {
       const service = new LocalService({ stepMs: 300 });
-      const server = await preview({
-        configFile: false,
-        appType: 'mpa',
-        logLevel: 'error',
-        plugins: [localService(service), compressed()],
-        preview: { host: '127.0.0.1', port: 0 },
-      });
-      const { port } = server.httpServer.address() as AddressInfo;
-      await use({ service, shellScript: await bundleShell(), origin: `http://127.0.0.1:${port}` });
-      await server.close();
+      const host = await serve(service);
+      await use({ service, origin: host.origin });
+      host.close();
     },
     // Its start doesn't count as the first test's time.
     { scope: 'worker', timeout: 60_000 },
@@ -84,8 +77,9 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void; fetche
         await signIn(page, site.service, phone);
         await page.goto(path);
       },
+      putInShell: async () => page.addInitScript({ content: await shellScript(info.project.outputDir) }),
       async openInShell() {
-        await page.addInitScript({ content: site.shellScript });
+        await this.putInShell();
         await this.open('/odalen/app/?embed=android');
       },
       has(...records) {
@@ -99,15 +93,15 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void; fetche
   },
 });
 
-async function bundleShell(): Promise<string> {
-  const built = await build({
+/** The script of the stand-in for the native shell. */
+async function shellScript(outputs: string): Promise<string> {
+  const folder = await builtOnce(join(outputs, 'local-shell'), async (outDir) => (await import('vite')).build({
     configFile: false,
     logLevel: 'error',
     publicDir: false,
-    build: { write: false, minify: false, lib: { entry: 'local/shell/index.ts', formats: ['iife'], name: 'localShell' } },
-  });
-  const [{ output }] = built as unknown as [{ output: [{ code: string }] }];
-  return output[0].code;
+    build: { outDir, emptyOutDir: true, minify: false, lib: { entry: 'local/shell/index.ts', formats: ['iife'], name: 'localShell', fileName: () => 'shell.js' } },
+  }));
+  return readFileSync(join(folder, 'shell.js'), 'utf8');
 }
 
 async function signIn(page: Page, service: LocalService, phone: string): Promise<void> {

@@ -1,59 +1,23 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { extname, join } from 'node:path';
+import { join } from 'node:path';
 import type { Page } from '@playwright/test';
-import { build } from 'vite';
 import { silence } from '../local/service/silence';
+import { builtOnce } from './built-once';
 import { meeting } from './meeting';
+import { serve, type Host } from './serve';
 import { expect, test as base } from './site';
 
 // A site of its own, whose files change under the open app as a deployment changes them.
-
-interface Host {
-  origin: string;
-  /** Puts the other build in place of the one that is served. */
-  deploy(): void;
-  /** While true, nothing answers: neither the files nor the service. */
-  down: boolean;
-}
-
-const TYPES: { [extension: string]: string } = { '.html': 'text/html; charset=utf-8', '.js': 'text/javascript', '.css': 'text/css', '.svg': 'image/svg+xml' };
-
-const test = base.extend<{ host: Host }, { nextBuild: string }>({
-  nextBuild: [
-    async ({}, use) => {
-      const folder = mkdtempSync(join(tmpdir(), 'next-build-'));
-      // Another setting is enough to give the files other names.
-      process.env.VITE_ANDROID_APP_ID = 'next';
-      await build({ logLevel: 'error', build: { outDir: folder, emptyOutDir: true } });
-      delete process.env.VITE_ANDROID_APP_ID;
-      await use(folder);
-      rmSync(folder, { recursive: true });
-    },
-    { scope: 'worker', timeout: 60_000 },
-  ],
-  host: async ({ site: { service }, nextBuild }, use) => {
-    let folder = 'dist';
-    const host: Host = { origin: '', down: false, deploy: () => void (folder = nextBuild) };
-    const server = createServer(async (request, response) => {
-      if (host.down) return request.socket.destroy();
-      if (await service.handle(request, response)) return;
-      const path = request.url!.split('?')[0]!.replace(/\/$/, '/index.html');
-      try {
-        const content = readFileSync(join(folder, path));
-        response.writeHead(200, { 'Content-Type': TYPES[extname(path)] ?? 'application/octet-stream' }).end(content);
-      } catch {
-        response.writeHead(404).end();
-      }
-    });
-    server.on('upgrade', (request, socket, head) => host.down || service.upgrade(request, socket, head));
-    await new Promise((resolve) => server.listen(0, '127.0.0.1', () => resolve(undefined)));
-    host.origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+const test = base.extend<{ host: Host; nextBuild: string }>({
+  nextBuild: ({}, use, { project }) => builtOnce(join(project.outputDir, 'next-build'), async (outDir) => {
+    // Another setting is enough to give the files other names.
+    process.env.VITE_ANDROID_APP_ID = 'next';
+    await (await import('vite')).build({ logLevel: 'error', build: { outDir, emptyOutDir: true } });
+    delete process.env.VITE_ANDROID_APP_ID;
+  }).then(use),
+  host: async ({ site: { service } }, use) => {
+    const host = await serve(service);
     await use(host);
-    server.closeAllConnections();
-    server.close();
+    host.close();
   },
   baseURL: async ({ host }, use) => use(host.origin),
 });
@@ -67,12 +31,12 @@ const installed = (page: Page) => page.waitForFunction(() => navigator.serviceWo
 /** What the app does by itself every hour. */
 const look = (page: Page) => page.evaluate(async () => (await navigator.serviceWorker.getRegistration('/odalen/'))!.update().then(() => true, () => false));
 
-test('an open app moves to a new build by itself, with the network lost in between, and not while the user types', async ({ page, person, host, context }) => {
+test('an open app moves to a new build by itself, with the network lost in between, and not while the user types', async ({ page, person, host, nextBuild, context }) => {
   person.has({ title: '周会' });
   await person.open();
   await installed(page);
   const old = await buildOf(page);
-  host.deploy();
+  host.folder = nextBuild;
   host.down = true;
   await context.setOffline(true);
   await look(page);
@@ -92,7 +56,7 @@ test('an open app moves to a new build by itself, with the network lost in betwe
   await expect(page.getByText('录音设置')).toBeVisible();
 });
 
-test('a recording is finished and sent before the new build comes; another tab need not wait', async ({ page, person, host, site, context }) => {
+test('a recording is finished and sent before the new build comes; another tab need not wait', async ({ page, person, host, nextBuild, site, context }) => {
   await person.open();
   await installed(page);
   const old = await buildOf(page);
@@ -104,7 +68,7 @@ test('a recording is finished and sent before the new build comes; another tab n
   await page.bringToFront();
   await page.locator('.phone-recbtn').tap();
   await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
-  host.deploy();
+  host.folder = nextBuild;
   await look(other);
   await expect.poll(() => buildOf(other).catch(() => old), { timeout: 60_000 }).not.toBe(old);
   // The new worker has let itself in; this tab still runs on the old files, those that it fetches late included.
@@ -114,7 +78,7 @@ test('a recording is finished and sent before the new build comes; another tab n
   await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
 });
 
-test('a recording that is listened to at the list goes on; the new build comes once it is paused', async ({ page, person, host, site }) => {
+test('a recording that is listened to at the list goes on; the new build comes once it is paused', async ({ page, person, host, nextBuild, site }) => {
   const record = meeting(20, { id: 'a', title: '周会' });
   person.has({ ...record, metadata: { ...record.metadata, audio_path: 'audio' } });
   site.service.store.saveAudio('a', 'audio/wav', silence(600, 8000));
@@ -129,7 +93,7 @@ test('a recording that is listened to at the list goes on; the new build comes o
     await page.evaluate(() => window.__kxNavigateTo('rec'));
   };
   await play('播放');
-  host.deploy();
+  host.folder = nextBuild;
   await look(page);
   await page.waitForFunction(async () => (await navigator.serviceWorker.getRegistration('/odalen/'))!.waiting);
   await page.waitForTimeout(2500);
