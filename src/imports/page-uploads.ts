@@ -47,7 +47,7 @@ export async function sendQueued(): Promise<void> {
       running = { task, scope: new AbortController() };
       await send(task, running.scope.signal);
     }
-    void App.loadList({ silent: true }).catch(() => undefined);
+    if (running) void App.loadList({ silent: true }).catch(() => undefined);
   } finally {
     running = null;
     release();
