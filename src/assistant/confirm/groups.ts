@@ -36,6 +36,13 @@ function deedOf(approval: Approval): string | undefined {
 /** Everything that an action says of itself: two that differ in anything are not the same action. */
 export const wordingOf = ({ args, preview }: Approval) => JSON.stringify([args, preview?.details]);
 
+/** Runs name the same person more or less fully. */
+function areApart(one: Waiting, other: Waiting): boolean {
+  if (one.run === other.run) return wordingOf(one.approval) !== wordingOf(other.approval);
+  const [who, whoElse] = [one, other].map(({ approval }) => plain(draftOf(approval).to)) as [string, string];
+  return !who.includes(whoElse) && !whoElse.includes(who);
+}
+
 /**
  * One group for each action, the important ones first. The newest draft stands for its group, unless the user is
  * at work on another one: `chosen` tells. Whatever differs within one and the same run is two actions.
@@ -46,7 +53,7 @@ export function groupApprovals(runs: AgentRun[], chosen: (id: string) => boolean
     for (const approval of run.pending_approvals ?? []) {
       const draft = { run, approval };
       let key = deedOf(approval) ?? idOf(draft);
-      while (byKey.get(key)?.some((other) => other.run === run && wordingOf(other.approval) !== wordingOf(approval))) key += '|next';
+      while (byKey.get(key)?.some((other) => areApart(other, draft))) key += '|next';
       byKey.set(key, [...(byKey.get(key) ?? []), draft]);
     }
   }
