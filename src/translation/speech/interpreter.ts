@@ -17,6 +17,7 @@ export class Interpreter {
   private readonly socket: SpeechSocket;
   /** Understood before a connection broke. It isn't heard again; its text is enough for a translation. */
   private untranslated: Pair[] = [];
+  private translating = Promise.resolve();
 
   constructor(
     private readonly languages: { from: string; to: string; aloud?: () => Promise<boolean> },
@@ -72,8 +73,12 @@ export class Interpreter {
     this.events.onPair?.(pair);
   }
 
-  /** One that fails has its next turn when the connection is back, or at the end. */
-  private async translateRest(): Promise<void> {
+  /** One that fails has its next turn when the connection is back, or at the end, which waits for what is under way. */
+  private translateRest(): Promise<void> {
+    return (this.translating = this.translating.then(() => this.translateUntranslated()));
+  }
+
+  private async translateUntranslated(): Promise<void> {
     const pairs = this.untranslated;
     this.untranslated = [];
     await Promise.all(pairs.map(async (pair) => {
