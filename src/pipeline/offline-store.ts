@@ -43,7 +43,7 @@ function open(): Promise<IDBPDatabase<Schema>> {
   const forget = () => {
     database = null;
   };
-  const opening = () => openDB<Schema>('kx_offline_queue_v1', 1, {
+  const opening = async () => openDB<Schema>('kx_offline_queue_v1', 1, {
     upgrade(db) {
       db.createObjectStore('uploads', { keyPath: 'id', autoIncrement: true }).createIndex('by_next_retry_at', 'nextRetryAt');
     },

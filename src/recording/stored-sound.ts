@@ -35,7 +35,7 @@ const ANSWER_MS = 5000;
 let database: Promise<IDBPDatabase<Schema>> | null = null;
 
 function open(): Promise<IDBPDatabase<Schema>> {
-  const opening = () => openDB<Schema>('kx_running_recordings', 1, {
+  const opening = async () => openDB<Schema>('kx_running_recordings', 1, {
     upgrade(db) {
       db.createObjectStore('recordings', { keyPath: 'id' });
       db.createObjectStore('slices', { keyPath: ['id', 'number'] });
