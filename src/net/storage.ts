@@ -12,7 +12,7 @@ const mirrored: ReadonlySet<string> = new Set(MIRROR_KEYS);
 const CACHES = ['kx_list_cache_v1', 'kx_active_cache_v1'];
 
 /** When the store is full, the caches make room for these: without them nobody gets in, or a recording is sent twice. */
-const needed: ReadonlySet<string> = new Set([...MIRROR_KEYS, 'kx_pending_v1', 'kx_native_recordings']);
+const needed: ReadonlySet<string> = new Set([...MIRROR_KEYS, 'kx_pending_v1', 'kx_native_recordings', 'kx_native_imports']);
 
 /** The stored text; null when absent or when storage can't be read. */
 export function loadItem(key: string): string | null {
