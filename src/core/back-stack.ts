@@ -23,12 +23,15 @@ declare global {
 
 /** How many views the user can go back through from the entry that is shown. */
 let depth = 0;
+/** The first step from the first view leads nowhere: see `catchBack`. */
+let isCaught = false;
 
 function currentEntry(): Partial<NavHistoryState> | null {
   return history.state as Partial<NavHistoryState> | null;
 }
 
 function push(view: string): void {
+  if (depth === 0) isCaught = false;
   depth++;
   // An inner entry on top belongs to what is left now: nobody wants to go back to it.
   if (currentEntry()?.kxNav) history.pushState({ kxNav: view, kxDepth: depth } satisfies NavHistoryState, '');
@@ -41,7 +44,9 @@ function replace(view: string): void {
 
 /** Over the first view, "back" would leave the page before anything there could close: an entry of the same view takes that step. */
 export function catchBack(): void {
-  if (depth === 0 && currentEntry()?.kxNav) push(currentEntry()!.kxNav!);
+  if (depth > 0 || !currentEntry()?.kxNav) return;
+  push(currentEntry()!.kxNav!);
+  isCaught = true;
 }
 
 function record(view: string, previous: string | null): void {
@@ -73,8 +78,8 @@ function onPop(event: PopStateEvent): void {
   depth = state.kxDepth ?? depth;
   if (leavesView && !walk) {
     if (closeTopOverlay()) return history.forward();
-    // An entry that `catchBack` has added is no step for the user.
-    if (view === activeView()) return history.back();
+    // For the user that was no step.
+    if (isCaught && depth === 0 && view === activeView()) return history.back();
   }
   if (canReturnTo(view)) {
     if (view !== activeView()) switchView(view, true);
