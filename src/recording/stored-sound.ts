@@ -83,7 +83,7 @@ export class StoredSound {
       });
     });
     // When space runs out, the system clears what isn't marked as lasting.
-    void navigator.storage.persist().catch(() => undefined);
+    void navigator.storage?.persist?.().catch(() => undefined);
     this.save();
   }
 

@@ -29,7 +29,8 @@ export function heldBySystem(held: boolean): void {
 const LOW_MB = 200;
 
 export async function warnOfLowStorage(): Promise<void> {
-  const { quota, usage = 0 } = await navigator.storage.estimate().catch((): StorageEstimate => ({}));
+  // Older versions of Safari can't tell.
+  const { quota, usage = 0 } = (await navigator.storage?.estimate?.().catch(() => undefined)) ?? {};
   if (!quota || !currentRecording()) return;
   const free = Math.round((quota - usage) / 1_048_576);
   if (free < LOW_MB) notices.show('kx-lowdisk', `⚠ 存储空间不足（剩约 ${free}MB），长录音可能失败，建议先清理`);
