@@ -33,6 +33,10 @@ export default tseslint.config(
     rules: {
       // A failure that nobody waits for is lost: `void` says that this is meant.
       '@typescript-eslint/no-floating-promises': 'error',
+      'no-restricted-syntax': ['error', {
+        selector: 'Literal[regex.pattern=/\\(\\?<[=!]/]',
+        message: 'Safari before 16.4 refuses the whole file for a lookbehind.',
+      }],
       'no-restricted-properties': ['error',
         { property: 'innerHTML', message: 'Use a lit-html template, or SafeHtml for rendered Markdown.' },
         { property: 'outerHTML', message: 'Use a lit-html template.' },

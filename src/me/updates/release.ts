@@ -10,7 +10,8 @@ export function points(notes: string | undefined): string[] {
   const all = String(notes ?? '')
     // "v2.1.0 (2026-05-01): "
     .replace(/^\s*v?\d+(\.\d+)+\s*([(（][^)）]*[)）])?\s*[:：]\s*/i, '')
-    .split(/[；;\r\n]|(?<=。)/)
+    .replaceAll('。', '。\n')
+    .split(/[；;\r\n]/)
     // What follows a dash explains the point.
     .map((piece) => piece.replace(/^[\s·、]+/, '').replace(/\s*[—–-].*$/s, '').trim())
     .filter((piece) => piece.length > 1)
