@@ -159,7 +159,12 @@ test('drafting that is cut off half-way is waited for, not offered again', async
   await page.reload();
   await expect(working).toBeVisible();
   Object.assign(runs[0]!, { status: 'awaiting_approval', pending_approvals });
-  await expect(card(page, '发报价')).toBeVisible();
+  // Once it is sent, nobody is urged to have it drafted again.
+  await card(page, '发报价').getByRole('button', { name: '确认发送' }).tap();
+  const handled = page.getByText('AI 跑过了，没有需要二次确认的重要操作');
+  await expect(handled).toBeVisible();
+  await page.reload();
+  await expect(handled).toBeVisible();
 });
 
 test('a service that is out of order is never taken for "nothing to confirm"', async ({ page, person, site }) => {

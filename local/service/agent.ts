@@ -139,7 +139,9 @@ export function decide(account: Account, runId: string, approvalId: string, appr
   run.updated_at = Date.now();
   if (run.pending_approvals.length === 0) run.status = 'done';
   if (!approved) return {};
-  return { sent_artifact: carryOutApproved(work, approval, editedBody) };
+  const sent_artifact = carryOutApproved(work, approval, editedBody);
+  run.artifacts = [...(run.artifacts ?? []), { tool_name: approval.tool_name, sent: true }];
+  return { sent_artifact };
 }
 
 function carryOutApproved(work: Work, { id, tool_name, args = {}, preview }: Approval, editedBody?: string): string | undefined {

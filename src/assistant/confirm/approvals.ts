@@ -57,6 +57,8 @@ export let shown = nothing;
 export const decisions = new Map<string, Decision>();
 /** Decided here: an older answer that still lists them brings none back. */
 const settled = new Set<string>();
+/** Recordings of which something has gone out from this page. */
+const sentOf = new Set<string>();
 const loading = latest();
 
 function set(change: Partial<Shown>): void {
@@ -83,6 +85,10 @@ export function isStillDrafting(): boolean {
   const isRecent = ({ created_at }: AgentRun) => Math.abs(Date.now() - (parseTime(created_at)?.getTime() ?? 0)) < MOST_WORK_MS;
   return shown.runs.some((run) => isAtWork(run) && isRecent(run)) && groups().length === 0;
 }
+
+/** Whether something of the recording on screen has gone out: drafted once more, it would go out twice. */
+export const hasSent = (): boolean =>
+  sentOf.has(shown.recordId) || shown.runs.some(({ artifacts }) => listOf(artifacts).some((one) => one.sent && hasOwnText(one)));
 
 const withApprovals = (runs: AgentRun[] | undefined) =>
   listOf(runs).map((run) => ({ ...run, pending_approvals: approvalsOf(run) }));
@@ -171,11 +177,13 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
     await dropDuplicates(duplicates);
     isSent = true;
     const { commit } = await send<{ commit?: { sent_artifact?: unknown } }>('POST', API.agentApprove(run.id), { approval_id: approval.id, approved, ...text });
+    if (approved) sentOf.add(recordId);
     return done(recordId, [id], saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
   } catch (error) {
     const isRefused = error instanceof ServiceError && error.isRefusal;
     const waits = isSent ? await findWaiting(recordId, id).then(Boolean, () => undefined) : true;
     // It was waiting before: only the answer was lost.
+    if (waits === false && approved) sentOf.add(recordId);
     if (waits === false) return done(recordId, [id], isRefused ? ALREADY_DONE : saidOf(approved));
     const isUnsure = isSent ? !isRefused && waits === undefined : wasUnsure;
     App._lastApproveError = reasonOf(error);
@@ -258,7 +266,7 @@ export async function refuseAll(asked: ApprovalGroup[]): Promise<void> {
 
 whenUserLeaves(() => {
   loading.begin();
-  for (const kept of [decisions, settled]) kept.clear();
+  for (const kept of [decisions, settled, sentOf]) kept.clear();
   set(nothing);
 });
 

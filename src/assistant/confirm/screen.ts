@@ -6,7 +6,7 @@ import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { onReturn } from '../../core/on-return';
 import { roleName, type Approval } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
-import { decide, decisions, editText, groups, isStillDrafting, load, refuseAll, shown } from './approvals';
+import { decide, decisions, editText, groups, hasSent, isStillDrafting, load, refuseAll, shown } from './approvals';
 import '../../core/ui/desk.css';
 import './confirm.css';
 import { draftActions, drafting } from './draft-actions';
@@ -77,17 +77,18 @@ function nothingWaits(record: Recording): TemplateResult {
   const todos = record.todos ?? record.metadata?.todos ?? [];
   const isImportant = todos.some((todo) => typeof todo !== 'string' && todo?.risk_level?.toUpperCase() === 'L2');
   const { runs, refused } = shown;
+  const isUndrafted = isImportant && !hasSent();
   const labels = refused.flatMap(({ label }) => label || []).slice(0, 3).join('；') + (refused.length > 3 ? ' 等' : '');
   return html`<div class="state">
-    ${isImportant
+    ${isUndrafted
       ? html`${icon('warning')}<strong>有重要操作待处理，但还没有 AI 草稿</strong>
           <span>这里展示的是 AI <b>起草</b>的待发动作（外部邮件 / IM / 会议）——都是草稿，不会自动发出。点下方按钮让 AI 跑一遍，它会把这些重要操作起草成可确认的草稿，你确认后才发送。</span>`
       : html`${icon('check')}<strong>${runs.length ? 'AI 跑过了，没有需要二次确认的重要操作' : '本次没有待确认的重要操作'}</strong>
-          <span>提取出的待办都是「自动执行」或「执行前确认」，无需二次确认。</span>`}
+          <span>${isImportant ? '确认过的已经发出。再起草一遍时，它们可能又在里面，请留意不要重复发送。' : '提取出的待办都是「自动执行」或「执行前确认」，无需二次确认。'}</span>`}
     ${refused.length
       ? html`<small>你已拒绝过 ${refused.length} 项对外动作（${labels}），AI 不会重复起草已拒绝的动作。<button type="button" class="link" @click=${() => void draftActions(record.id, true)}>改主意了？重新起草</button></small>`
       : nothing}
-    ${isImportant ? html`<button type="button" class="button primary" @click=${() => void draftActions(record.id)}>${icon('spark')}让 AI 起草这些动作</button>` : nothing}
+    ${isImportant ? html`<button type="button" class="button ${isUndrafted ? 'primary' : ''}" @click=${() => void draftActions(record.id)}>${icon('spark')}${isUndrafted ? '让 AI 起草这些动作' : '再起草一遍'}</button>` : nothing}
   </div>`;
 }
 

@@ -34,6 +34,8 @@ export interface AgentRun {
   created_at?: string | number;
   updated_at?: number;
   pending_approvals?: Approval[];
+  /** What its actions have written; `sent` is false while one waits for the user. */
+  artifacts?: { tool_name?: string; sent?: boolean }[];
   final_message?: string;
 }
 

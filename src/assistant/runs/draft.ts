@@ -20,7 +20,7 @@ export function wordsOf(value: unknown): string {
 const text = (...values: unknown[]) => values.map(wordsOf).find((value) => value.trim()) ?? '';
 
 /** Whether the user can change the text before it goes out. */
-export const hasOwnText = ({ tool_name }: Approval) => ['draft_external_email', 'schedule_external_meeting', 'draft_im_message'].includes(tool_name);
+export const hasOwnText = ({ tool_name = '' }: { tool_name?: string }) => ['draft_external_email', 'schedule_external_meeting', 'draft_im_message'].includes(tool_name);
 
 /** The service's own preview tells best; actions without one are told by what they were called with. */
 export function draftOf({ args, preview }: Approval): Draft {
