@@ -100,7 +100,11 @@ test('a word or pack that could not be stored is taken back, and others\' words 
 
 test('a new package is offered at the list, downloaded and installed; a broken download can be started again', async ({ page, person }) => {
   await page.clock.install();
-  await page.addInitScript(() => localStorage.setItem('kx_last_update_check', String(Date.now() - 120_000)));
+  // Put off and looked for before the clock was set back.
+  await page.addInitScript(() => {
+    const nextYear = String(Date.now() + 365 * 86_400_000);
+    Object.assign(localStorage, { kx_ota_prompted: '2.1.0', kx_ota_snooze_until: nextYear, kx_last_update_check: nextYear });
+  });
   await person.openInShell();
   await expect(page.getByText('还没有录音')).toBeVisible();
   await page.evaluate(() => {
