@@ -102,10 +102,9 @@ test('what was said in an outage is saved with the lecture, though that was ende
   const end = page.getByRole('button', { name: '结束' });
   await end.tap();
   await expect(end).toHaveCount(0);
-  // Who doesn't want to wait can end it without.
-  await expect(end).toBeVisible();
   await expect(page.getByText('正在重连')).toBeVisible();
-  await page.goBack();
+  // Who doesn't want to wait can go on.
+  await end.tap();
   await context.setOffline(false);
   await expect(page.getByText('已存纪要')).toBeVisible();
   const [record] = site.service.shownRecords(person.phone);

@@ -111,7 +111,7 @@ export function enter(visit: Visit): void {
   function draw(): void {
     const { turns, hasBegun } = conversation;
     const { notice, notify } = screen;
-    const isEnding = screen.isEnding && !screen.mayHurry;
+    const isEnding = screen.isEnding && !screen.mayLeave;
     const shown = turns.filter((turn) => !turn.isEmpty).length;
     render(
       html`<div id="od-talk-live-root" class="od-scr" ?inert=${isEnding}>

@@ -64,7 +64,7 @@ export function enter(visit: Visit): void {
     });
   }
 
-  const isWaiting = () => screen.isEnding && !screen.mayHurry;
+  const isWaiting = () => screen.isEnding && !screen.mayLeave;
 
   function chooseLanguages(): void {
     if (screen.isEnding) return;

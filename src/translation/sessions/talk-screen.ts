@@ -1,5 +1,5 @@
 import { nothing, render } from 'lit-html';
-import { navigateTo, toast, type Visit } from '../../core';
+import { navigateBack, navigateTo, toast, type Visit } from '../../core';
 import { holdReload, whenUserLeaves } from '../../net';
 import { holdKeepAlive } from '../../shell/keep-alive';
 import type { Notice } from '../speech/banner';
@@ -34,8 +34,8 @@ export class TalkScreen<Talk extends SpokenTalk> {
   notice: Notice = { kind: 'nothing' };
   /** The last words are awaited; then the end screen follows. */
   isEnding = false;
-  /** They take so long that the user may do without them. */
-  mayHurry = false;
+  /** They take so long that the user may go on without them. */
+  mayLeave = false;
   private hurry: () => void = () => undefined;
   private readonly scope = new AbortController();
   private readonly own = ownTalk();
@@ -87,9 +87,9 @@ export class TalkScreen<Talk extends SpokenTalk> {
     this.kept = finished;
   }
 
-  /** The user ends the talk, or doesn't want to wait for its last words any more. `nothing` is said when it has none. */
+  /** The user ends the talk. `nothing` is said when it has no words. */
   async end(nothing: string, textsOf: (draft: SessionDraft) => EndTexts): Promise<void> {
-    if (this.isEnding) return this.mayHurry ? this.hurry() : undefined;
+    if (this.isEnding) return this.goOn();
     const draft = await this.lastWords();
     const { view, signal } = this.visit;
     if (signal.aborted) return void saveQuietly(this.own, draft);
@@ -97,6 +97,13 @@ export class TalkScreen<Talk extends SpokenTalk> {
     forgetTalk(this.own);
     toast(nothing);
     navigateTo('talk');
+  }
+
+  /** Without waiting any longer: the last words still come into the talk, which is saved then. */
+  private goOn(): void {
+    if (!this.mayLeave) return;
+    toast('最后几句稍后补齐，见 翻译记录');
+    navigateBack('talk');
   }
 
   private readonly endAtOnce = (): void => {
@@ -119,7 +126,7 @@ export class TalkScreen<Talk extends SpokenTalk> {
     const releases = [holdReload('last words'), holdKeepAlive({ title: '正在整理', text: '离开应用后仍会继续', ticking: false })];
     const { signal } = this.visit;
     const timer = setTimeout(() => {
-      this.mayHurry = true;
+      this.mayLeave = true;
       this.paint();
     }, END_MS);
     const giveUpLater = () => setTimeout(this.hurry, LEFT_MS);
