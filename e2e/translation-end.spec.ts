@@ -92,7 +92,8 @@ test('left while its last words are awaited, a lecture is saved once', async ({ 
 });
 
 test('what was said in an outage is saved with the lecture, though that was ended and left before the network is back', async ({ page, site, person, context }) => {
-  await expect(page.locator('#od-ls-live')).toHaveCount(0);
+  // The last word is heard out by then.
+  await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
   // Understood, but not translated yet.
   speech.say({ type: 'subtitle.source', text: 'well', isFinal: true });
   await expect(page.locator('#od-ls-live')).toContainText('well');
