@@ -66,7 +66,7 @@ export class VocabularyCopy {
   async change(change: Change): Promise<void> {
     this.onTheirWay.push(change);
     const write = this.last.then(async () => {
-      const next = changed(listsOf(await read<Stored>(API.vocab)), change);
+      const next = changed(listsOf(await read<Stored>(API.vocab, { anew: true })), change);
       const stored = await send<Stored>('PUT', API.vocab, next);
       this.held = listsOf({ ...next, ...stored });
     });
