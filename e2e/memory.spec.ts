@@ -134,6 +134,15 @@ test('a changed draft outlasts a failed copy, a refusal, other cards and a reloa
   await expect(page.locator('.init')).toHaveCount(0);
   expect(stateOf()).toBe('sent');
   expect(await page.evaluate(() => document.body.dataset.copied)).toBe('我自己的话\n\n—— 本内容由 AI 生成，仅供参考');
+
+  // Nobody is told of a draft that isn't there.
+  const late = page.locator('.promise').first();
+  await late.tap();
+  await page.getByRole('button', { name: '忽略此跟进' }).tap();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await late.tap();
+  await page.getByRole('button', { name: '催办' }).tap();
+  await expect(page.getByText('还没有新的跟进草稿')).toBeVisible();
 });
 
 test('what is written about oneself survives failures and a reload, and is learned in the end', async ({ page, person, site }) => {

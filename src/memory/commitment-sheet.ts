@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html';
-import type { Initiative } from '../assistant';
+import { briefing, type Initiative } from '../assistant';
 import { openSheet, toast } from '../core';
 import { API, send, ServiceError } from '../net';
 import type { Group, Promised } from './commitments';
@@ -45,6 +45,14 @@ export function openPromise(promise: Promised, group: Group, followUp: Initiativ
     return failure && (refusal || failure);
   };
 
+  /** There is nothing to look at unless the service has really written something for this promise. */
+  const draft = async () => {
+    const failure = await scan();
+    if (failure || !(await briefing.refreshInitiatives())) return failure;
+    const isThere = briefing.now?.inits.some(({ target }) => String(target?.commitment_id) === String(id));
+    return isThere ? undefined : '还没有新的跟进草稿，请稍后再看';
+  };
+
   const showEvidence = () => {
     sheet.close();
     openEvidence({ text: content, evidence_record_ids: records as string[] }, `${person_name ?? ''} · 承诺`);
@@ -63,7 +71,7 @@ export function openPromise(promise: Promised, group: Group, followUp: Initiativ
       ${followUp
         ? html`${button('采用跟进 · 复制并标已发', 'primary', '处理中…', () => adopt(followUp), '跟进已复制，标记已发')}
             ${button('忽略此跟进', 'quiet', '处理中…', () => dismiss(followUp), '已忽略该跟进')}`
-        : button('催办 · 生成跟进草稿', 'quiet', '生成中…', scan, '已生成跟进草稿，见下方「智能跟进」')}
+        : button('催办 · 生成跟进草稿', 'quiet', '生成中…', draft, '已生成跟进草稿，见下方「智能跟进」')}
     </div>`);
 
   const sheet = openSheet({ title: '承诺跟进', icon: 'clock', sub: [person_name || '—', dueWords].filter(Boolean).join(' · ') }, nothing);

@@ -101,7 +101,7 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
   };
 
   /** Before the first answer nobody knows how much room they take. */
-  return { load, view, isAsked: () => isAsked };
+  return { load, view, isAsked: () => isAsked, isAnyLate: () => (all ?? []).some((promise) => groupOf(promise) === 'overdue') };
 }
 
 function row({ person_name, content, due }: Promised, group: Group, open: () => void): TemplateResult {

@@ -132,7 +132,7 @@ export function enter({ view, signal }: Visit): void {
     if (state === 'failed' && all.length === 0) return html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button primary" @click=${load}>重试</button></div>`;
     if (shown.length) return html`${repeat(shown, ({ id }) => id, card)}`;
     if (all.some(({ target }) => target?.commitment_id)) return html`<p class="desk-none">逾期承诺的跟进草稿已并入上方「逾期」列表，点对应承诺行即可展开并采用。</p>`;
-    return html`<div class="state">${icon('mail')}<strong>图谱里没有需要主动跟进的事</strong><span>承诺都按节奏推进，干得漂亮。</span></div>`;
+    return html`<div class="state">${icon('mail')}<strong>图谱里没有需要主动跟进的事</strong>${ring.isAnyLate() ? nothing : html`<span>承诺都按节奏推进，干得漂亮。</span>`}</div>`;
   };
 
   const card = (initiative: Initiative): TemplateResult => {
