@@ -42,6 +42,7 @@ export async function dropUpload(task: ImportTask): Promise<void> {
 export async function sendQueued(): Promise<void> {
   if (running) return;
   const release = holdReload('import');
+  pauses = 0;
   try {
     for (let task = nextTask(); task; task = nextTask()) {
       running = { task, scope: new AbortController() };
@@ -80,8 +81,11 @@ async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
   }
 }
 
-/** Many small files are more than the service takes in a minute. */
-const pauseFor = (seconds = 30) => new Promise<void>((resolve) => setTimeout(resolve, Math.min(300, seconds) * 1000));
+/** Many small files are more than the service takes in a minute. Each try sends a whole file, so that they are counted. */
+const MOST_PAUSES = 5;
+let pauses = 0;
+
+const pauseFor = (seconds = 30) => new Promise<void>((resolve) => setTimeout(resolve, Math.min(300, Math.max(1, seconds)) * 1000));
 
 const fileGone = (task: ImportTask) => changeTask(task, { state: 'upload_failed', err: ERRORS.fileGone, retryable: false });
 
@@ -93,6 +97,7 @@ const wait = (task: ImportTask) => changeTask(task, { state: 'queued', pct: 0, e
 async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recording>): Promise<void> {
   const record = reply.data;
   if (reply.ok && record?.id) {
+    pauses = 0;
     if (!isListed(task)) return void (await recordings.remove(record.id, { atOnce: true }));
     // In this order: a page killed in between knows that the service has the file.
     followWork(task, record);
@@ -100,7 +105,7 @@ async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recor
   }
   if (status === 401 && !loadTokens().access) return wait(task);
   const refusal = refusalOf(reply, status);
-  if (isThrottled(refusal)) {
+  if (isThrottled(refusal) && pauses++ < MOST_PAUSES) {
     wait(task);
     return pauseFor(reply.error?.retryAfter);
   }
@@ -113,7 +118,7 @@ async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recor
   const refusedForGood = isFinal(refusal);
   // The next start of the app would otherwise offer it to the service again.
   if (refusedForGood) await forgetFile(task);
-  changeTask(task, { state: 'upload_failed', err: refusalText(status, message), retryable: !refusedForGood });
+  changeTask(task, { state: 'upload_failed', err: isThrottled(refusal) ? '请求过于频繁' : refusalText(status, message), retryable: !refusedForGood });
 }
 
 function countFailure({ fmt: format }: ImportTask, status: number, text: string): void {
