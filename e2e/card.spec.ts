@@ -224,6 +224,27 @@ test('what is spoken with the voice key becomes a note, and the note a todo', as
   await expect(page.locator('#kx-chat-input')).toHaveValue(note!.transcript!.replace(/\n/g, ''));
 });
 
+test('what waits on a card doesn’t go by itself to somebody else who signs in on the phone', async ({ page, person, site }) => {
+  const { service } = site;
+  const lengths = (phone: string) => service.shownRecords(phone).map(({ duration_sec }) => duration_sec);
+  await person.openInShell();
+  await pair(page);
+  await page.evaluate(() => window.localCard.holds(12));
+  await act(page, 'refresh').tap();
+  await expect.poll(() => lengths(person.phone)).toEqual([12]);
+  await page.evaluate(() => window.localCard.holds(7));
+  const somebody = '13900000002';
+  await page.evaluate(({ access, refresh, access_exp_sec, refresh_exp_sec, user }) => {
+    Object.assign(localStorage, { kestro_access: access, kestro_refresh: refresh, kestro_access_exp: access_exp_sec, kestro_refresh_exp: refresh_exp_sec, kestro_user: JSON.stringify(user) });
+  }, service.store.startSession(service.store.account(somebody)));
+  await page.reload();
+  await page.locator('#kx-pen-thumb').tap();
+  await expect(page.getByText('自动同步已停止')).toBeVisible();
+  expect(lengths(somebody)).toEqual([]);
+  await act(page, 'sync').tap();
+  await expect.poll(() => lengths(somebody)).toEqual([7]);
+});
+
 test('whatever happens to the card and its link, each of its recordings arrives whole and once', async ({ page, person, site }) => {
   let seed = 7919;
   const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below;

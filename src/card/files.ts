@@ -1,5 +1,6 @@
 import { listOf, loadTokens } from '../net';
 import { ask, call, cardBridge, importOrder } from './bridge';
+import { settings } from './settings';
 import { card, changeCard, unsynced } from './state';
 import { newBrake } from './sync-brake';
 import { after, stop } from './timers';
@@ -26,10 +27,17 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 const STANDSTILL_MS = 30 * 60_000;
 
 /** Has the shell fetch recordings from the card and import them: these, or all that wait. */
-export async function fetchFiles(names = unsynced(card()).map(({ name }) => name)): Promise<void> {
+export async function fetchFiles(chosen?: string[]): Promise<void> {
   if (!cardBridge()) return;
   if (!loadTokens().access) return changeCard({ error: '请先登录后同步', brake: newBrake() });
+  const names = chosen ?? unsynced(card()).map(({ name }) => name);
   if (names.length === 0) return;
+  const address = card().paired?.address;
+  if (!chosen && settings.isOthers(address)) {
+    // Whoever asks for all of them has taken the card over.
+    settings.setOwner(address);
+    changeCard({ syncSuppressed: false });
+  }
   changeCard({ syncing: true, paneCovered: true, syncTotalCount: names.length, syncDone: 0, error: '', ignoreStaleError: true });
   track('sync_start', { count: names.length });
   try {

@@ -63,12 +63,14 @@ const EFFECTS: { [name in Effect]: () => void } = {
   'end-live': () => live.end(),
   'read-notes': () => void readNotes(),
   'read-files': () => void readFiles(),
-  sync: () => void fetchFiles(),
+  // What somebody else may have recorded goes to nobody else unasked.
+  sync: () => (settings.isOthers(card().paired?.address) ? changeCard({ syncSuppressed: true }) : void fetchFiles()),
   // Each time: the card streams by itself, and only from here does the shell get a token that is still good.
   'hand-over': () => void importOrder().then((order) => tell('penStandby', ...order)),
   paired() {
     const { address, name = '' } = card().paired!;
     settings.rememberModel(address, name);
+    if (!settings.isOthers(address)) settings.setOwner(address);
     if (card().state === 'ready' && !settings.guideSeen(address)) changeCard({ showGuide: true });
   },
 };

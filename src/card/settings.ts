@@ -1,8 +1,9 @@
-import { loadItem, loadJson, saveItem, saveJson } from '../net';
+import { dataOwner, loadItem, loadJson, saveItem, saveJson } from '../net';
 
 const RECONNECT = 'kx_pen_auto_reconnect_v1';
 const MODELS = 'kx_pen_model_v1';
 const GUIDES = 'kx_pen_first_guide_v1';
+const OWNERS = 'kx_pen_owner_v1';
 const WORDS = 'kx_pen_live_asr';
 const SUBTITLES = 'kx_pen_trans_lang';
 
@@ -26,6 +27,14 @@ export const settings = {
   rememberModel(address: string, name: string): void {
     if (name && !settings.modelOf(address)) saveJson(MODELS, { ...loadJson<ByAddress<string>>(MODELS), [address]: name });
   },
+
+  /** Somebody else has used the card in this app, and may have made what waits on it. */
+  isOthers(address = ''): boolean {
+    const owner = loadJson<ByAddress<string>>(OWNERS)?.[address];
+    return Boolean(owner) && owner !== dataOwner();
+  },
+  /** "" once the card is forgotten. */
+  setOwner: (address = '', user = dataOwner()) => saveJson(OWNERS, { ...loadJson<ByAddress<string>>(OWNERS), [address]: user }),
 
   guideSeen(address: string): boolean {
     try {
