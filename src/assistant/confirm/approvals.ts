@@ -168,6 +168,7 @@ function inTurn<Result>(recordId: string, step: () => Promise<Result>): Promise<
 async function carryOut(recordId: string, group: ApprovalGroup, approved: boolean, text: { edited_body?: string }, wasUnsure?: boolean): Promise<boolean> {
   const { run, approval, duplicates } = group;
   const id = idOf(group);
+  const goesOut = approved && hasOwnText(approval);
   let isSent = false;
   try {
     // Another tab or device, or a try whose answer was lost, may have let it go.
@@ -177,13 +178,13 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
     await dropDuplicates(duplicates);
     isSent = true;
     const { commit } = await send<{ commit?: { sent_artifact?: unknown } }>('POST', API.agentApprove(run.id), { approval_id: approval.id, approved, ...text });
-    if (approved) sentOf.add(recordId);
+    if (goesOut) sentOf.add(recordId);
     return done(recordId, [id], saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
   } catch (error) {
     const isRefused = error instanceof ServiceError && error.isRefusal;
     const waits = isSent ? await findWaiting(recordId, id).then(Boolean, () => undefined) : true;
     // It was waiting before: only the answer was lost.
-    if (waits === false && approved) sentOf.add(recordId);
+    if (waits === false && goesOut && !isRefused) sentOf.add(recordId);
     if (waits === false) return done(recordId, [id], isRefused ? ALREADY_DONE : saidOf(approved));
     const isUnsure = isSent ? !isRefused && waits === undefined : wasUnsure;
     App._lastApproveError = reasonOf(error);
