@@ -1,5 +1,5 @@
 import { API, KestroAuth, loadTokens, socketAddress } from '../../net';
-import { LiveSocket, type LiveSocketOptions, type LostConnection, type SocketMessage } from '../../net/live-socket';
+import { growingDelay, LiveSocket, type LiveSocketOptions, type LostConnection, type SocketMessage } from '../../net/live-socket';
 import type { Pcm } from '../media';
 import { KeptAudio } from './kept-audio';
 
@@ -26,6 +26,9 @@ export interface SpeechEvents extends Pick<LiveSocketOptions, 'onError' | 'onLos
 }
 
 const LOOK_MS = 500;
+/** A service that hangs up sooner, without a word, doesn't work. */
+const SOON_MS = 10_000;
+const LONGEST_PAUSE_MS = 60_000;
 const TRANSLATION_RATE = 16_000;
 const CLOSED_PROPERLY: LostConnection['code'][] = [1000, 1005];
 
@@ -44,6 +47,9 @@ export class SpeechSocket {
   /** No more audio comes, and the newest text is final. */
   private saidLast = false;
   private ready = false;
+  private readyAt = 0;
+  /** How often in a row the service has taken all that is kept, and hung up. */
+  private refusals = 0;
   private ending: { wordsMs: number; connectMs: number; slowMs: number; done: () => void } | undefined;
   private endTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -56,7 +62,7 @@ export class SpeechSocket {
       onMessage: (message) => !signal.aborted && this.receive(message),
       onLost: (lost) => this.lost(lost),
       onError: () => events.onError?.(),
-      ...(events.retryDelay && { retryDelay: events.retryDelay }),
+      retryDelay: (attempt) => this.pauseBefore(attempt),
     }, signal);
   }
 
@@ -109,6 +115,13 @@ export class SpeechSocket {
     return socketAddress(API.translateStream, { token, source_lang: from, target_lang: to, mode: (await aloud?.()) ? 's2s' : 's2t' });
   }
 
+  /** Each connection gets up to minutes of sound again, which the user may pay for. */
+  private pauseBefore(attempt: number): number {
+    if (this.ready) this.refusals = Date.now() - this.readyAt < SOON_MS ? this.refusals + 1 : 0;
+    const pause = (this.events.retryDelay ?? growingDelay)(attempt);
+    return this.refusals > 2 ? Math.max(pause, Math.min(LONGEST_PAUSE_MS, 1000 * 2 ** (this.refusals - 1))) : pause;
+  }
+
   private endIn(ms: number, slowMs = 0): void {
     clearTimeout(this.endTimer);
     this.endTimer = setTimeout(() => {
@@ -134,6 +147,7 @@ export class SpeechSocket {
 
   private listens(): void {
     this.ready = true;
+    this.readyAt = Date.now();
     for (const frame of this.kept.frames) this.socket.send(frame);
     if (this.ending) this.askForLastWords();
     this.events.onReady?.();
@@ -151,6 +165,7 @@ export class SpeechSocket {
 
   private take(kind: 'source' | 'translation', text: string, final: boolean): void {
     this.socket.proven();
+    this.refusals = 0;
     this.understood ||= text !== '';
     this.guess[kind] = final ? '' : text;
     if (kind === 'source') {
