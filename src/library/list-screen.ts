@@ -219,7 +219,10 @@ export function watchHead(host: HTMLElement): void {
   watch.observe($('.kx-rl-hd', host)!);
 }
 
-/** Asks for the next page when the end of the list comes near. An end that stays in view is reported again each time. */
+/**
+ * Asks for the next page when the end of the list comes near. An end that stays in view is reported again each time. Its
+ * mark is found by its place: a search for its name would pass through thousands of rows.
+ */
 function watchEnd(host: HTMLElement): void {
   const list = currentList();
   observer ??= new IntersectionObserver(
@@ -227,5 +230,5 @@ function watchEnd(host: HTMLElement): void {
     { root: host, rootMargin: '600px 0px' },
   );
   observer.disconnect();
-  if (!isFirstFrame && state.started && list && !list.loading && !list.failed && !list.ended) observer.observe($('.kx-rl-sentinel', host)!);
+  if (!isFirstFrame && state.started && list && !list.loading && !list.failed && !list.ended) observer.observe($('.kx-rl-ov', host)!.lastElementChild!);
 }
