@@ -104,6 +104,8 @@ test('an upload takes as long as the line needs', async ({ page, person, site, c
   }
   expect(site.service.shownRecords(person.phone)).toHaveLength(0);
   expect(await uploading).toMatchObject({ duration_sec: 750 });
+  // The next test has the same line, and may want to cut it.
+  await network.detach();
   expect(await items(page)).toEqual([]);
 });
 
