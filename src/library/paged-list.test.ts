@@ -65,18 +65,22 @@ describe('paging', () => {
     expect(asked).toEqual([0, 19, 19, 38]);
   });
 
-  test.each<[string, (held: (Recording | 'fails')[]) => void, boolean?]>([
+  test.each<[string, (held: (Recording | 'fails')[], pages: PagedList) => void, boolean?]>([
     ['deleted elsewhere', (held) => held.splice(25, 3)],
     ['deleted elsewhere without a word', (held) => held.splice(25, 3), true],
     ['deleted here', (held) => recordings.hide((held.splice(25, 1)[0] as Recording).id, true)],
     ['made meanwhile', (held) => held.unshift(...from(2005, 3))],
+    ['made elsewhere, more than a page of them, before one made here', (held, pages) => {
+      held.unshift(...from(2030, 25));
+      pages.addNew(held[0] as Recording);
+    }],
   ])('no recording is missing behind some that were %s', async (_, happens, isUnheard) => {
     const service = serve(...from(2000, 95));
     const pages = new PagedList(() => undefined);
     await pages.loadMore();
     await pages.loadMore();
     await pages.loadMore();
-    happens(service.held);
+    happens(service.held, pages);
     if (!isUnheard) pages.refreshHead(service.held.slice(0, 20) as Recording[], false);
     await readAll(pages);
     const shown = new Set(pages.records.map(({ id }) => id));

@@ -14,12 +14,12 @@ const lastOf = (records: Recording[]) => records.filter(({ metadata }) => !metad
 
 /**
  * Lays the newest beginning of the service's list over what is held, so that pages already loaded stay. `complete`
- * tells that the service has nothing beyond it.
+ * tells that the service has nothing beyond it. `alone` are those held without what the service lists around them.
  */
-export function mergeHead(held: Recording[], head: Recording[], complete: boolean): Recording[] {
+export function mergeHead(held: Recording[], head: Recording[], complete: boolean, alone?: Set<string>): Recording[] {
   const inHead = new Set(head.map(({ id }) => id));
-  // Without a common record, there may be others between the two that nobody has loaded. Pinned ones prove nothing.
-  if (complete || !held.some(({ id, metadata }) => inHead.has(id) && !metadata?.pinned)) return head;
+  // Without a common record, there may be others between the two that nobody has loaded. Pinned and lone ones prove nothing.
+  if (complete || !held.some(({ id, metadata }) => inHead.has(id) && !metadata?.pinned && !alone?.has(id))) return head;
   const last = lastOf(head);
   // Missing, but newer than the last one: deleted. Older: pushed out by newer ones.
   const pushedOut = held.filter((record) => !inHead.has(record.id) && (!last || timeOf(record) <= timeOf(last)));
@@ -42,6 +42,8 @@ export class PagedList {
   private stands = false;
   /** Archived translations, which the service lists among the others. */
   private readonly passed = new Set<string>();
+  /** Listed by themselves when they were new: other devices may have made more just before them. */
+  private readonly alone = new Set<string>();
 
   constructor(private readonly changed: () => void, readonly words?: string) {}
 
@@ -86,7 +88,7 @@ export class PagedList {
   /** Takes over a newer beginning of the list. */
   refreshHead(head: Recording[], complete: boolean): void {
     if (head.length === 0 && !complete) return;
-    this.list.records = mergeHead(this.records, head, complete);
+    this.list.records = mergeHead(this.records, head, complete, this.alone);
     this.next = undefined;
     this.moves++;
     this.ended = complete || (this.ended && this.records.length > head.length);
@@ -110,7 +112,10 @@ export class PagedList {
   addNew(record: Recording): boolean {
     const last = lastOf(this.records);
     const isNew = (this.ended || !last || timeOf(record) > timeOf(last)) && !this.records.some(({ id }) => id === record.id);
-    if (isNew) this.list.records = [record, ...this.records];
+    if (isNew) {
+      this.list.records = [record, ...this.records];
+      this.alone.add(record.id);
+    }
     return isNew;
   }
 }
