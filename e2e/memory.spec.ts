@@ -211,17 +211,32 @@ test('keys go on from what takes the place of a rule or a message that is gone',
   await rule('规则二').getByRole('button', { name: '删除' }).press('Enter');
   await page.getByRole('dialog').getByRole('button', { name: '删除' }).press('Enter');
   await expect(rule('规则三')).toBeFocused();
+  // The messages don't wait for promises that don't come.
+  site.service.faults.add({ path: 'commitments', delayMs: 20_000 });
   await go(page, 'initiatives');
+  await expect(page.locator('.init')).toHaveCount(2, { timeout: 8000 });
   await page.locator('.init').first().getByRole('button', { name: '忽略' }).press('Enter');
   await expect(page.locator('.init')).toHaveCount(1);
   await expect(page.locator('.init')).toBeFocused();
+
+  // Whoever leaves at once doesn't find it among what is to be done: two todos and two late promises are left.
+  const isDone = page.waitForResponse('**/dismiss');
+  await page.locator('.init').getByRole('button', { name: '忽略' }).press('Enter');
+  await isDone;
+  await go(page, 'agent');
+  await expect(page.locator('#od-ag-thlink')).toHaveText('待办中心 · 4');
 });
 
 test('a topic shows how it went on, and leads to its recordings', async ({ page, person, site }) => {
   person.has(...MEETINGS, { id: 'c', title: '复盘', created_at: daysAgo(2), people: ['林晓'], topics: ['路线图'], decisions: ['恢复原计划'] });
+  site.service.faults.add({ path: 'aggregates/people', status: 502, body: '<h1>502</h1>' });
   await person.open();
-  site.service.faults.add({ path: 'aggregates/topic/*', status: 502, body: '<h1>502</h1>' });
   await go(page, 'memory');
+  const nobody = page.getByRole('button', { name: '人物没有加载出来' });
+  await expect(nobody).toBeVisible();
+  site.service.faults.clear();
+  site.service.faults.add({ path: 'aggregates/topic/*', status: 502, body: '<h1>502</h1>' });
+  await nobody.tap();
   await expect(page.locator('#od-mem-people [data-person]')).toHaveCount(3);
   await page.evaluate(() => window.__kx_app._openTopicDrill('路线图'));
   const again = page.getByRole('button', { name: '重试' });

@@ -44,6 +44,9 @@ interface Place {
   signal: AbortSignal;
 }
 
+/** On a slow line, what stands below them doesn't wait any longer. */
+const MOST_WAIT_MS = 2000;
+
 /** Stays as it was chosen while the page lives. */
 let chosen: Group | undefined;
 
@@ -54,6 +57,10 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
   /** Undefined until they could be read. */
   let all: Promised[] | undefined;
   let isAsked = false;
+  setTimeout(() => {
+    isAsked = true;
+    paint();
+  }, MOST_WAIT_MS);
 
   const load = async () => {
     const isNewest = newest.begin();

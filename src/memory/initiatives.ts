@@ -65,7 +65,8 @@ export function enter({ view, signal }: Visit): void {
   };
 
   const load = async () => {
-    if (signal.aborted) return;
+    // The assistant's tab lists them too: what was settled last is gone there.
+    if (signal.aborted) return void briefing.refreshInitiatives();
     const isNewest = newest.begin();
     void ring.load();
     if (all.length === 0) state = 'loading';
