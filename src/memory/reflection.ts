@@ -78,7 +78,8 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
   const take = (reply: Reflection) => {
     const { next_question: next } = reply;
     turns = Array.isArray(reply.turns) ? listOf(reply.turns) : turns;
-    if (next && !turns.some(({ role, text }) => role !== 'user' && text === next)) turns = [...turns, { role: 'agent', text: next }];
+    // The coach may well ask the same again later.
+    if (next && turns.at(-1)?.text !== next) turns = [...turns, { role: 'agent', text: next }];
     if (isOver(reply)) end = reply;
   };
 
