@@ -30,8 +30,10 @@ export function askAliases(name: string, done?: () => void): void {
     <label>要合并到「${name}」的别名
       <input class="field" .value=${typed.text(key)} placeholder="逗号分隔，例如：小林，林工" enterkeyhint="done" @input=${typed.keep(key)} />
     </label>
-    ${failed && !busy ? html`<p class="failure" role="alert">合并失败，请重试</p>` : ''}
-    <div class="sheet-buttons"><button class="button primary">${busy ? '合并中…' : '合并'}</button></div>
+    <div class="sheet-buttons">
+      ${failed && !busy ? html`<p class="failure" role="alert">合并失败，请重试</p>` : ''}
+      <button class="button primary">${busy ? '合并中…' : '合并'}</button>
+    </div>
   </form>`;
   const sheet: Sheet = openSheet({ title: '合并别名', name: 'kx-merge' }, form(false));
   sheet.element.querySelector('input')?.focus();

@@ -69,8 +69,8 @@ export function openPreferenceEditor(added: () => void): void {
       <label>为什么（可选）
         <textarea class="field" rows="2" placeholder="背景或原因，帮 agent 理解" .value=${typed.text(RATIONALE)} @input=${typed.keep(RATIONALE)}></textarea>
       </label>
-      ${failure && !busy ? html`<p class="failure" role="alert">${failure}</p>` : nothing}
       <div class="sheet-buttons">
+        ${failure && !busy ? html`<p class="failure" role="alert">${failure}</p>` : nothing}
         <button type="button" class="button quiet" @click=${forget}>取消</button>
         <button class="button primary">${busy ? '保存中…' : '保存'}</button>
       </div>
