@@ -51,10 +51,11 @@ declare global {
 let drawn = '';
 
 function renderRecList(): void {
-  browse.refreshHead(App.records, App.recordsComplete);
+  const list = [isListFresh(), App.recordsComplete, new Date().toDateString(), App._recTotal, ...App.records.map(({ id }) => id)].join();
+  if (list === drawn) browse.failed = false;
+  else browse.refreshHead(App.records, App.recordsComplete);
   update({ started: true, tasks: taskRows(), ...heldTotal() });
   // The same list needs no second look at the rest.
-  const list = [isListFresh(), new Date().toDateString(), App._recTotal, ...App.records.map(({ id }) => id)].join();
   if (list === drawn) return;
   drawn = list;
   if (isListFresh()) void readTotal();

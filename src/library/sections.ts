@@ -13,12 +13,15 @@ export function sectionsOf(records: Recording[], tasks: TaskRow[], now = new Dat
   const midnight = (daysAgo: number) => new Date(now.getFullYear(), now.getMonth(), now.getDate() - daysAgo).getTime();
   const starts: [string, number][] = [['今天', midnight(0)], ['昨天', midnight(1)], ['本周', midnight(6)], ['更早', -Infinity]];
   const sections = starts.map(([name, start]) => ({ name, start, entries: [] as Entry[] }));
-  const add = (entry: Entry) => sections.find(({ start }) => entry.at >= start)!.entries.push(entry);
+  const add = (entry: Entry) => {
+    let place = 0;
+    while (entry.at < sections[place]!.start) place++;
+    sections[place]!.entries.push(entry);
+  };
 
   for (const record of records) add({ at: timeOf(record), record });
-  const listed = new Set(records.map(({ id }) => id));
   for (const task of tasks) {
-    if (!task.replacedBy || !listed.has(task.replacedBy)) add({ at: task.at ?? now.getTime(), task });
+    if (!task.replacedBy || !records.some(({ id }) => id === task.replacedBy)) add({ at: task.at ?? now.getTime(), task });
   }
   for (const { entries } of sections) entries.sort((one, other) => other.at - one.at);
   return sections.filter(({ entries }) => entries.length > 0);

@@ -41,7 +41,7 @@ export const recordings = {
       if (!known || (changedAt.get(item.id) ?? 0) <= asked) hold(withListItem(known, item));
     }
     if (App.activeRecord !== open) emit('record-changed', App.activeRecord);
-    return items.flatMap(({ id }) => recordings.get(id) ?? []);
+    return known(items.map(({ id }) => id));
   },
 
   /** Puts what the service has accepted into every place that shows the recording. */
@@ -87,6 +87,16 @@ function change(recording: Recording): void {
   if (isOpen) emit('record-changed', App.activeRecord);
 }
 
+/** A plain loop: each change of one recording makes it run over thousands. */
+function known(ids: string[]): Recording[] {
+  const found: Recording[] = [];
+  for (const id of ids) {
+    const recording = recordings.get(id);
+    if (recording) found.push(recording);
+  }
+  return found;
+}
+
 /** Some recordings in an order of their own. */
 export class RecordingList {
   private ids: string[] = [];
@@ -95,7 +105,7 @@ export class RecordingList {
 
   get records(): Recording[] {
     if (this.readAt !== changes) {
-      this.now = this.ids.flatMap((id) => recordings.get(id) ?? []);
+      this.now = known(this.ids);
       this.readAt = changes;
     }
     return this.now;
