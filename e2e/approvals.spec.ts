@@ -38,8 +38,14 @@ test('a text that was changed survives another decision and a killed page, and g
   await page.getByRole('button', { name: '返回' }).last().tap();
   await expect(page.locator('#od-apr-body')).toBeHidden();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  // The assistant writes it anew: both texts can be read, and either can go out.
+  drafted(account, 'a', '关于合同');
   await page.reload();
   await expect(card(page, '合同').getByRole('textbox')).toHaveValue('合同：改过');
+  await page.getByText('AI 写的草稿').tap();
+  await expect(card(page, '合同').getByText('关于合同：原文')).toBeVisible();
+  await page.getByRole('button', { name: '改用 AI 的草稿' }).tap();
+  await expect(card(page, '合同').getByRole('textbox')).toHaveValue('关于合同：原文');
 
   await card(page, '合同').getByRole('textbox').fill(' ');
   await card(page, '合同').getByRole('button', { name: '确认发送' }).tap();

@@ -52,7 +52,7 @@ export async function enter({ view, signal }: Visit): Promise<void> {
 
   const packRow = ({ id, name, emoji, total, count, sample }: Pack, on: boolean) =>
     switchRow(
-      { id, title: `${emoji || '📦'} ${name} · ${total ?? count ?? 0} 词`, note: `${(sample ?? []).slice(0, SAMPLES).join(' · ')}…` },
+      { id, title: `${emoji || '📦'} ${name || id} · ${total ?? count ?? 0} 词`, note: `${(sample ?? []).slice(0, SAMPLES).join(' · ')}…` },
       on,
       () => void change({ list: 'packs', value: id, on: !on }),
     );

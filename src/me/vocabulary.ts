@@ -11,7 +11,7 @@ export interface Vocabulary {
 
 export interface Pack {
   id: string;
-  name: string;
+  name?: string;
   emoji?: string;
   total?: number;
   count?: number;

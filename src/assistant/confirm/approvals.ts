@@ -130,7 +130,15 @@ const LONGEST = 8000;
 export function editText(draft: Waiting, text: string): void {
   const id = idOf(draft);
   typed.set(editOf(id), text);
-  if (decisions.get(id)?.problem) decision(id);
+  if (decisions.get(id)?.problem) decisions.delete(id);
+  emit('approvals-changed');
+}
+
+/** Gives up what the user has written: the assistant's latest text stands there again. */
+export function dropEdit(draft: Waiting): void {
+  const id = idOf(draft);
+  typed.forget(editOf(id));
+  decision(id);
 }
 
 /** The text to send: the one in its field. A text that is longer than the service takes back goes out as it was drafted. */

@@ -23,7 +23,8 @@ test('actions that differ are never taken for copies: one of them would be dropp
   expect(groups([run('a', 1, bare('1', '王总')), run('b', 2, bare('2', '李总')), run('c', 3, bare('3')), run('d', 4, bare('4'))])).toEqual(['1', '2', '3', '4']);
   const message = (id: string, preview: string): Approval => ({ id, tool_name: 'draft_im_message', preview: { details: { to: '小林', preview } } });
   const meeting = (id: string, with_who: string): Approval => ({ id, tool_name: 'schedule_external_meeting', preview: { details: { with_who, subject: '例会', preview: '您好' } } });
-  expect(groups([run('a', 1, meeting('1', '王总'), meeting('2', '李总')), run('b', 2, meeting('3', '客户王总')), run('c', 3, meeting('4', '李总'))])).toEqual(['3+1', '4+2']);
+  const unseen = (id: string, with_who: string): Approval => ({ id, tool_name: 'schedule_external_meeting', args: { with_who: [with_who], subject: '例会', body: '您好' } });
+  expect(groups([run('a', 1, meeting('1', '王总'), meeting('2', '李总')), run('b', 2, meeting('3', '客户王总')), run('c', 3, unseen('4', '李总'))])).toEqual(['3+1', '4+2']);
   expect(groups([run('a', 1, message('1', '发报价'), message('2', '订会议室')), run('b', 2, message('3', '请发报价'))])).toEqual(['3+1', '2']);
 });
 

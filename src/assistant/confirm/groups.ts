@@ -43,6 +43,12 @@ function areApart(one: Waiting, other: Waiting): boolean {
   return !who.includes(whoElse) && !whoElse.includes(who);
 }
 
+const highest = (drafts: Waiting[], rank: (draft: Waiting) => number) => drafts.reduce((first, other) => (rank(other) > rank(first) ? other : first));
+
+const ageOf = ({ run }: Waiting) => run.updated_at ?? 0;
+
+export const newestOf = (drafts: Waiting[]) => highest(drafts, ageOf);
+
 /**
  * One group for each action, the important ones first. The newest draft stands for its group, unless the user is
  * at work on another one: `chosen` tells. Whatever differs within one and the same run is two actions.
@@ -58,8 +64,7 @@ export function groupApprovals(runs: AgentRun[], chosen: (id: string) => boolean
     }
   }
   const groups = [...byKey.values()].map((drafts): ApprovalGroup => {
-    const rank = (draft: Waiting) => (chosen(idOf(draft)) ? Infinity : (draft.run.updated_at ?? 0));
-    const best = drafts.reduce((first, other) => (rank(other) > rank(first) ? other : first));
+    const best = highest(drafts, (draft) => (chosen(idOf(draft)) ? Infinity : ageOf(draft)));
     return { ...best, duplicates: drafts.filter((draft) => draft !== best) };
   });
   const isImportant = ({ approval }: ApprovalGroup) => approval.risk === 'L2';

@@ -5,13 +5,13 @@ import { $, App, icon, iconInText, kxConfirmDialog, on, type Recording, type Vis
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { onReturn } from '../../core/on-return';
 import { roleName, type Approval } from '../runs/agent-run';
-import { draftOf } from '../runs/draft';
-import { decide, decisions, editText, groups, hasSent, isStillDrafting, load, refuseAll, shown } from './approvals';
+import { draftOf, wordsOf } from '../runs/draft';
+import { decide, decisions, dropEdit, editText, groups, hasSent, isStillDrafting, load, refuseAll, shown } from './approvals';
 import '../../core/ui/desk.css';
 import './confirm.css';
 import { draftActions, drafting } from './draft-actions';
 import { furtherDetails, idOf, wordingOf, type ApprovalGroup } from './groups';
-import { textOf } from './text';
+import { draftBehind, textOf } from './text';
 
 /** As long as the second tap of a hasty hand may take. */
 const STEADY_MS = 400;
@@ -143,7 +143,7 @@ function said(group: ApprovalGroup): TemplateResult {
         ${further(approval)}${editor(group, 4, '✎ 可直接修改后再发送')}`;
     case 'create_project':
       return html`<h3>登记项目「${preview?.details?.name ?? subject}」 · 执行前确认</h3>
-        <p>负责人 <b>${preview?.details?.owner}</b></p>
+        <p>负责人 <b>${wordsOf(preview?.details?.owner ?? args?.owner) || '未定'}</b></p>
         <p class="raw">将写入 var/kestrix/projects.json</p>`;
     default:
       return html`<h3>${risk === 'L2' ? icon('warning') : nothing}<span>${tool_name} · ${risk === 'L2' ? '重要需审批' : risk === 'L1' ? '执行前确认' : '待确认'}</span></h3>
@@ -163,14 +163,19 @@ const linesOf = (text: string) => text.split('\n').reduce((lines, line) => lines
 function editor(group: ApprovalGroup, rows: number, hint: string): TemplateResult {
   const decision = decisions.get(idOf(group));
   const text = textOf(group);
+  const isFixed = decision?.isBusy || decision?.isUnsure;
+  const behind = isFixed ? undefined : draftBehind(group);
   return html`<textarea
       class="field"
       rows=${Math.max(rows, linesOf(text))}
       maxlength="8000"
       aria-label="正文"
       .value=${live(text)}
-      ?readonly=${decision?.isBusy || decision?.isUnsure}
+      ?readonly=${isFixed}
       @input=${(event: Event) => editText(group, (event.target as HTMLTextAreaElement).value)}
     ></textarea>
-    <p class="hint">${hint}</p>`;
+    <p class="hint">${hint}</p>
+    ${behind
+      ? html`<details><summary>AI 写的草稿</summary><p class="raw">${behind}</p><button type="button" class="button" @click=${() => dropEdit(group)}>改用 AI 的草稿</button></details>`
+      : nothing}`;
 }

@@ -27,7 +27,7 @@ export function draftOf({ args, preview }: Approval): Draft {
   const shown = preview?.details ?? {};
   args ??= {};
   return {
-    to: text(shown.to, shown.with_who, args.to, args.recipient, args.person),
+    to: text(shown.to, shown.with_who, args.to, args.with_who, args.recipient, args.person),
     subject: text(shown.subject, shown.name, args.subject, args.title, args.name),
     body: text(shown.preview, args.body, args.content, args.text, args.message),
   };

@@ -15,7 +15,7 @@ interface TimelineRecord {
 
 interface TimelineDay {
   /** YYYY-MM-DD */
-  day: string;
+  day?: string;
   count?: number;
   records?: TimelineRecord[];
 }
@@ -32,8 +32,9 @@ define({ loadTimeline: () => readAnew('timeline', enter) });
 
 function dayGroup({ day, count, records: given }: TimelineDay): TemplateResult {
   const records = listOf(given);
+  const date = parseTime(day && `${day}T00:00`);
   return html`<section>
-    <h3 class="day">${day} · ${fmtWeekday(new Date(`${day}T00:00`))} · ${count ?? records.length} 条</h3>
+    <h3 class="day">${[day || '日期未知', date && fmtWeekday(date), `${count ?? records.length} 条`].filter(Boolean).join(' · ')}</h3>
     <ul class="desk-rows row-block" style="--rows: ${records.length}">${records.map(row)}</ul>
   </section>`;
 }
