@@ -58,6 +58,14 @@ test('minutes in another form go to their own recording', async ({ page, person,
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
   await open(page, '甲会');
   await expect(page.getByRole('button', { name: '客户拜访模板' })).toBeVisible();
+
+  // Changed, though nobody hears of it.
+  site.service.faults.add({ path: 'records/a/template', drop: 'reply' });
+  await page.getByRole('button', { name: '客户拜访模板' }).tap();
+  await page.getByRole('radio', { name: '课堂笔记' }).tap();
+  await page.getByRole('button', { name: '应用模板' }).tap();
+  await expect(page.getByRole('button', { name: '课堂笔记模板' })).toBeVisible();
+  await expect(said(page)).toHaveText('已按新模板生成');
 });
 
 test('a tapped sentence is heard from its start, and the words follow the sound', async ({ page, person, site }) => {

@@ -130,6 +130,7 @@ test('a document that failed is made again with one tap; when that is refused, i
   await expect(page.locator('[data-id="one"]')).toContainText('生成中');
   await page.locator('[data-id="one"]').tap();
   await page.locator('[data-id="two"]').tap();
+  await expect(page.locator('#kx-toast')).toHaveText('没能重新发起，请到纪要页重新导出');
   await expect(page.getByRole('heading', { level: 1, name: '长会', includeHidden: true })).toBeAttached();
   expect(site.service.log.filter(({ path }) => path === 'exports/job/retry')).toHaveLength(1);
 });

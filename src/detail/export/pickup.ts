@@ -56,6 +56,6 @@ async function resume({ id, payload: { job_id, record_id } = {} }: Notification)
     return;
   }
   resumed.delete(id);
-  // There it can be exported anew.
+  toast('没能重新发起，请到纪要页重新导出');
   void openRecord(record_id);
 }

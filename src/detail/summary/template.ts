@@ -21,16 +21,23 @@ export function chooseTemplate(record: Recording): void {
   openTemplateSheet({ cur, onApply: (template) => template !== cur && void applyTemplate(record.id, template) });
 }
 
+/** The service writes the minutes anew before it answers. */
+const WRITING_MS = 60_000;
+
 async function applyTemplate(id: string, template: string): Promise<void> {
   App._toast('正在按新模板生成…');
+  let isCached = false;
   try {
-    const reply = await send<Pick<Recording, 'summary' | 'decisions' | 'todos'> & { cached?: boolean }>('POST', API.recordTemplate(id), { template });
+    const reply = await send<Pick<Recording, 'summary' | 'decisions' | 'todos'> & { cached?: boolean }>('POST', API.recordTemplate(id), { template }, { timeoutMs: WRITING_MS });
     const { cached, summary, decisions, todos } = reply;
+    isCached = cached === true;
     recordings.amend(id, ({ metadata }) => ({ summary, decisions, todos, metadata: { ...metadata, template } }));
     // Its mind map and the ticks of its todos belong to the minutes of before.
     void readAgain(id).catch(() => undefined);
-    App._toast(cached === true ? '已切换模板' : '已按新模板生成');
   } catch {
-    await tellFailure(id, '模板还没切换，当前模板已保留');
+    // Only the answer may have been lost.
+    const now = await readAgain(id).catch(() => undefined);
+    if (now?.metadata?.template !== template) return tellFailure(id, '模板还没切换，当前模板已保留');
   }
+  App._toast(isCached ? '已切换模板' : '已按新模板生成');
 }
