@@ -83,6 +83,10 @@ test('a user who signs out leaves nothing behind, not even through an answer und
   await person.open();
   await expect(row(page)).toBeVisible();
   await page.waitForFunction(() => localStorage.getItem('kx_active_cache_v1'));
+  const assistant = page.locator('[data-proto-state="agent"]');
+  await page.getByRole('button', { name: 'AI 助手' }).tap();
+  await expect(assistant).toContainText('今日待处理');
+  await page.locator('.phone-bottombar').getByRole('button', { name: '录音' }).tap();
   site.service.faults.add({ path: 'records*', delayMs: 500 });
   const left = await page.evaluate(async () => {
     const answers = Promise.all([window.__kx_app.loadList(), window.__kx_app.setActive('r1')]);
@@ -93,6 +97,7 @@ test('a user who signs out leaves nothing behind, not even through an answer und
   });
   expect(left).not.toContain('周一例会');
   await expect(row(page)).toHaveCount(0);
+  await expect(assistant).toHaveText('');
 });
 
 test('a reload returns to where the user was, a new start begins with the recordings', async ({ page, person }) => {

@@ -1,11 +1,12 @@
+import { html, nothing, render } from 'lit-html';
+import { whenUserLeaves } from '../net';
 import { publish } from './app';
-import { html, render } from 'lit-html';
 import { $, $$, viewElement } from './dom';
 import { emit } from './events';
 import { noteChange } from './ui/double-tap';
 import { focusHeading, isVisible } from './ui/focus';
 import { icon } from './ui/icons';
-import { viewOf, type Screen } from './views';
+import { allViews, viewOf, type Screen } from './views';
 
 declare global {
   interface Window {
@@ -149,10 +150,16 @@ async function fetched(view: HTMLElement, fetchScreen: () => Promise<Screen>): P
   }
 }
 
+/** A fetched screen draws a moment after its view is shown: until then, the next user would see what the last one had there. */
+function clearViews(): void {
+  for (const { name, screen } of allViews()) if (typeof screen === 'function' && name !== activeView()) render(nothing, viewElement(name));
+}
+
 /** Any control in the frame with `data-proto-go` navigates to the view that it names. */
 export function installNavigation(): void {
   publish({ __kxNavigateTo: navigateTo });
   paintFrame(activeView() ?? 'rec');
+  whenUserLeaves(clearViews);
   document.addEventListener('click', (event) => {
     const control = (event.target as Element).closest<HTMLElement>('.proto-band [data-proto-go]');
     if (!control) return;

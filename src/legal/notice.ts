@@ -19,11 +19,9 @@ export function showLegalNotice(): void {
   render(
     html`<div class="dialog">
       <h2>${icon('shield')}条款有更新</h2>
-      <p class="kx-cfm-b">
-        我们更新了${page('privacy')}（v${LEGAL_VERSIONS.privacy}）与${page('terms')}（v${LEGAL_VERSIONS.terms}）。本次主要变更：<strong
+      <p class="kx-cfm-b">我们更新了${page('privacy')}（v${LEGAL_VERSIONS.privacy}）与${page('terms')}（v${LEGAL_VERSIONS.terms}）。本次主要变更：<strong
           >明确个人信息不出境</strong
-        >、新增敏感个人信息专节与适用法律条款、补充第三方 SDK 逐项说明与您的转移权。
-      </p>
+        >、新增敏感个人信息专节与适用法律条款、补充第三方 SDK 逐项说明与您的转移权。</p>
       <p class="dialog-note">${icon('lock')}本次更新不新增任何权限或数据收集</p>
       <div class="kx-cfm-btns">
         <button type="button" class="button" id="od-legal-later" @click=${close}>稍后查看</button>
