@@ -168,6 +168,10 @@ test('the back of the browser closes what lies over a view before it leaves the 
   expect(await page.evaluate(activeView)).toBe('agent');
   await page.evaluate(() => history.back());
   await expect.poll(() => page.evaluate(activeView)).toBe('rec');
+  // A talk that is over is no step, and neither is the view on its other side.
+  await page.evaluate(() => ['talk', 'talk-listen', 'talk'].forEach(window.__kxNavigateTo));
+  await page.evaluate(() => history.back());
+  await expect.poll(() => page.evaluate(activeView)).toBe('rec');
 });
 
 test('the news of finished minutes opens those minutes, not the recording that was open', async ({ page, person }) => {

@@ -78,8 +78,8 @@ function onPop(event: PopStateEvent): void {
   depth = state.kxDepth ?? depth;
   if (leavesView && !walk) {
     if (closeTopOverlay()) return history.forward();
-    // For the user that was no step.
-    if (isCaught && depth === 0 && view === activeView()) return history.back();
+    // For the user that was no step. Only a step from the first view leaves the app.
+    if (view === activeView() && (depth > 0 || isCaught)) return history.back();
   }
   if (canReturnTo(view)) {
     if (view !== activeView()) switchView(view, true);
