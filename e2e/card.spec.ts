@@ -67,9 +67,23 @@ test('a card out of reach is called back; after ten minutes the user is told wha
   await world(page, { near: false });
   await page.clock.runFor(10_000);
   await expect(page.getByText('正在重连')).toBeVisible();
+  await page.evaluate(() => {
+    window.localCard.holds(5);
+    // The card is still busy with being connected when its files are asked for.
+    const shell = window.KestroNative!;
+    const { penList } = shell;
+    shell.penList = async () => {
+      shell.penList = penList;
+      throw new Error('设备忙');
+    };
+  });
   await world(page, { near: true });
   await page.clock.runFor(15_000);
   await expect(page.getByText('已连接')).toBeVisible();
+  await expect(async () => {
+    await page.clock.runFor(5000);
+    expect(await state(page)).toMatchObject({ syncing: false, entries: [{ synced: true }] });
+  }).toPass({ intervals: [50] });
   await world(page, { battery: 0 });
   for (let minute = 0; minute < 11; minute++) await page.clock.runFor(60_000);
   await expect(page.getByText('未连接')).toBeVisible();
@@ -241,8 +255,14 @@ test('what waits on a card doesn’t go by itself to somebody else who signs in 
   await page.locator('#kx-pen-thumb').tap();
   await expect(page.getByText('自动同步已停止')).toBeVisible();
   expect(lengths(somebody)).toEqual([]);
+  // Nor does what the card was recording when they took the phone over.
+  await page.evaluate(() => window.localCard.press());
+  await expect.poll(async () => (await state(page)).realtimeName).not.toBe('');
+  await page.evaluate(() => window.localCard.release());
+  await expect(act(page, 'storage')).toContainText('待同步 2 段');
+  expect(lengths(somebody)).toEqual([]);
   await act(page, 'sync').tap();
-  await expect.poll(() => lengths(somebody)).toEqual([7]);
+  await expect.poll(() => lengths(somebody)).toHaveLength(2);
 });
 
 test('whatever happens to the card and its link, each of its recordings arrives whole and once', async ({ page, person, site }) => {

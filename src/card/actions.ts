@@ -89,7 +89,10 @@ const DONE_MS = 2200;
 export async function refresh(): Promise<void> {
   if (card().refreshState === 'doing') return;
   changeCard({ refreshState: 'doing' });
-  await readFiles();
+  if (!(await readFiles())) {
+    changeCard({ refreshState: '' });
+    return toast('没有读到卡片上的录音，请稍后再试');
+  }
   changeCard({ refreshState: 'done' });
   after(DONE_MS, 'refresh', () => changeCard({ refreshState: '' }));
 }

@@ -79,6 +79,6 @@ test.each<[string, number[], Parameters<typeof fetches>]>([
   ['files that change all the time', [0, 30, 60, 90, 120, 150, 180, 210], [(_, fetched) => [file(fetched % 2 ? 'a' : 'b')]]],
   ['one of two gets through at the third try', [0, 30, 60, 90, 120, 150], [(_, fetched) => (fetched < 3 ? [file('a'), file('b')] : [file('a'), file('b', true)])]],
   ['a link that is lost once', [0, 21, 51, 81], [() => [file('a')], (second) => ({ state: second === 20 ? 'disconnected' : 'ready' })]],
-  ['the shell is still busy for the page before', [20, 50, 80], [() => [file('a')], (second) => ({ state: 'ready', syncingName: second < 20 ? 'a' : '' })]],
+  ['the shell is still busy for the page before, whose files are then listed anew', [21, 51, 81], [() => [file('a')], (second) => ({ state: 'ready', syncingName: second < 20 ? 'a' : '' })]],
   ['nothing waits', [], [() => [file('a', true)]]],
 ])('automatic transfers: %s', (_, expected, args) => expect(fetches(...args)).toEqual(expected));

@@ -32,7 +32,7 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
   const down = !ready && state.state !== 'connecting';
 
   if (ready && before.state !== 'ready') {
-    Object.assign(state, { connecting: '', connectFailed: '', scanPhase: '', error: '', justConnected: true });
+    Object.assign(state, { connecting: '', connectFailed: '', scanPhase: '', error: '', filesRead: false, justConnected: true });
     effects.push('connected');
   }
   if (!before.paired && before.reconnecting) effects.push('stop-reconnect');
@@ -66,7 +66,12 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
   if (before.realtimeName && otherStream) effects.push('end-live', 'read-notes');
   if (state.realtimeName && otherStream) Object.assign(state, NO_LIVE_TEXT, { liveSuppressed: false });
 
-  const waiting = unsynced(before);
+  // What the shell has fetched for the page before this one is known only from a new list.
+  if (ready && !before.syncing && before.syncingName && !state.syncingName) {
+    state.entries = [];
+    effects.push('read-files');
+  }
+  const waiting = unsynced(state);
   // The shell may still be busy with what this page asked for before it was started anew.
   const isFetching = before.syncing || state.syncingName !== '';
   if (ready && !isFetching && !before.syncSuppressed && waiting.length > 0 && mayFetch(before.brake, waiting, now)) {

@@ -1,3 +1,4 @@
+import { toast } from '../core';
 import { listOf, loadTokens } from '../net';
 import { ask, call, cardBridge, importOrder } from './bridge';
 import { settings } from './settings';
@@ -6,19 +7,26 @@ import { newBrake } from './sync-brake';
 import { after, stop } from './timers';
 import { track } from './track';
 
-/** Reads which recordings are on the card; never rejects. */
-export async function readFiles(): Promise<void> {
-  if (!cardBridge()) return;
+const READ_AGAIN_MS = 10_000;
+
+/** Reads which recordings are on the card; false when that wasn't possible. */
+export async function readFiles(): Promise<boolean> {
+  if (!cardBridge()) return false;
+  stop('files');
   const { paired } = card();
   try {
     const { items, skippedRecording } = (await ask('读取录音列表', 'penList')) ?? {};
     const entries = listOf(items);
     // The user has let go of the card meanwhile.
-    if (card().manualDisconnect || (paired && !card().paired)) return;
-    changeCard({ entries, skippedRecording: Number(skippedRecording) || 0, state: 'ready', connecting: '' });
+    if (card().manualDisconnect || (paired && !card().paired)) return false;
+    changeCard({ entries, filesRead: true, skippedRecording: Number(skippedRecording) || 0, state: 'ready', connecting: '' });
     track('list', { total: entries.length, pending: unsynced(card()).length, skipped: card().skippedRecording });
+    return true;
   } catch (error) {
     changeCard({ error: messageOf(error) });
+    // Without the list nothing would be fetched for as long as the link holds.
+    after(READ_AGAIN_MS, 'files', () => card().state === 'ready' && void readFiles());
+    return false;
   }
 }
 
@@ -42,11 +50,11 @@ export async function fetchFiles(chosen?: string[]): Promise<void> {
   track('sync_start', { count: names.length });
   try {
     const { started = [], failed = [] } = (await whileItMoves(async () => call('penSync', names, ...(await importOrder())))) ?? {};
-    changeCard({ syncing: false, ...(failed.length > 0 && { error: failed[0]!.message || '部分录音同步失败' }) });
+    changeCard({ syncing: false, syncingName: '', ...(failed.length > 0 && { error: failed[0]!.message || '部分录音同步失败' }) });
     track('sync_done', { started: started.length, failed: failed.length });
     void readFiles();
   } catch (error) {
-    changeCard({ syncing: false, error: messageOf(error) });
+    changeCard({ syncing: false, syncingName: '', error: messageOf(error) });
   }
 }
 
@@ -71,7 +79,8 @@ function progress(): string {
 /** True when the transfer of that one file has begun. */
 export function fetchFile(name: string): boolean {
   if (card().syncing || !unsynced(card()).some((entry) => entry.name === name)) return false;
-  void fetchFiles([name]);
+  // The list, where it was asked for, has no place for the reason.
+  void fetchFiles([name]).then(() => card().error && toast(card().error));
   return true;
 }
 

@@ -60,13 +60,19 @@ const EFFECTS: { [name in Effect]: () => void } = {
   disconnected: () => track('disconnected', { manual: card().manualDisconnect }),
   'start-reconnect': startReconnect,
   'stop-reconnect': stopReconnect,
-  'end-live': () => live.end(),
+  'end-live'() {
+    live.end();
+    // The shell imports it, unless it has nobody to do that for: then it waits among the others.
+    if (settings.isOthers(card().paired?.address)) void readFiles();
+  },
   'read-notes': () => void readNotes(),
   'read-files': () => void readFiles(),
   // What somebody else may have recorded goes to nobody else unasked.
   sync: () => (settings.isOthers(card().paired?.address) ? changeCard({ syncSuppressed: true }) : void fetchFiles()),
   // Each time: the card streams by itself, and only from here does the shell get a token that is still good.
-  'hand-over': () => void importOrder().then((order) => tell('penStandby', ...order)),
+  'hand-over': () => void importOrder().then(([apiBase, token, ...wishes]) =>
+    // What somebody else was recording when the link broke isn't finished for this user.
+    tell('penStandby', apiBase, settings.isOthers(card().paired?.address) ? '' : token, ...wishes)),
   paired() {
     const { address, name = '' } = card().paired!;
     settings.rememberModel(address, name);

@@ -42,7 +42,7 @@ async function makeTodo(id: string): Promise<void> {
   const show = (label: string, disabled: boolean) => button && Object.assign(button, { textContent: label, disabled });
   show('…', true);
   try {
-    const record = await read<Recording>(API.record(id));
+    const record = await read<Recording>(API.record(id), { anew: true });
     const text = textOf(record);
     const known = record.todos ?? [];
     if (known.length >= MOST_TODOS) {

@@ -43,6 +43,8 @@ export async function connect(address: string): Promise<void> {
   stop('hint', 'hold');
   changeCard({ connecting: address, error: '', connectFailed: '', ignoreStaleError: false });
   after(CONNECT_MS, 'connect', () => {
+    // The list of its files has told sooner than the next status.
+    if (card().state === 'ready') return;
     tell('penDisconnect');
     track('connect_timeout', { ms: CONNECT_MS });
     changeCard({ connecting: '', connectFailed: address });

@@ -53,6 +53,8 @@ export interface CardState {
   manualDisconnect: boolean;
 
   entries: PenEntry[];
+  /** The card has told its files since it was connected. */
+  filesRead: boolean;
   /** Recordings that the card still makes; they aren't among its files yet. */
   skippedRecording: number;
   syncing: boolean;
@@ -94,7 +96,7 @@ export const initialState = (): CardState => ({
   paired: null, battery: null, storage: null, firmware: null, serialNumber: null,
   scanPhase: '', scanStarting: false, devices: [], suppressDevices: false, connecting: '', connectFailed: '', justConnected: false, showGuide: false,
   reconnecting: false, reconnectSince: 0, reconnectStep: 0, reconnectGaveUp: false, bootReconnectTried: false, manualDisconnect: false,
-  entries: [], skippedRecording: 0, syncing: false, syncingName: '', syncReceived: 0, syncTotal: 0, syncDone: 0, syncTotalCount: 0,
+  entries: [], filesRead: false, skippedRecording: 0, syncing: false, syncingName: '', syncReceived: 0, syncTotal: 0, syncDone: 0, syncTotalCount: 0,
   syncSuppressed: false, brake: newBrake(), refreshState: '', noteImports: {}, notesReadAt: 0,
   realtimeName: '', realtimeReceived: 0, interruptedName: '', interruptedBytes: 0, liveSuppressed: false, ...NO_LIVE_TEXT,
   devicePane: '', paneCovered: false,

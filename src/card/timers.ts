@@ -1,4 +1,4 @@
-type Timer = 'hint' | 'connect' | 'hold' | 'refresh' | 'reconnect' | 'poll' | 'sync';
+type Timer = 'hint' | 'connect' | 'hold' | 'refresh' | 'reconnect' | 'poll' | 'sync' | 'files';
 
 const running = new Map<Timer, ReturnType<typeof setTimeout>>();
 

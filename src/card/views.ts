@@ -143,7 +143,7 @@ const viewConnected: View = (card) => {
   return knownCard(card, {
     on: true,
     label: '已连接',
-    sub: waiting.length ? `待同步 ${waiting.length} 段 · ${mb(size)}` : '已全部同步',
+    sub: waiting.length ? `待同步 ${waiting.length} 段 · ${mb(size)}` : card.filesRead ? '已全部同步' : '读取中…',
     note: card.skippedRecording > 0 ? '正在录音，录完才能同步' : '',
   });
 };
