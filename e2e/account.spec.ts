@@ -164,7 +164,9 @@ test('two open tabs renew an expired session together', async ({ page, person, s
 
 test('another phone number can be bound', async ({ page, person }) => {
   await person.open();
-  await page.evaluate(() => window.__kxRebindPhone());
+  await page.locator('.phone-bottombar [data-proto-go="me"]').tap();
+  await page.locator('[data-odme="edit"]').tap();
+  await page.locator('[data-r="phone"]').tap();
   const form = page.locator('#kx-zrebind');
   const bind = async (phone: string) => {
     await form.getByLabel('请输入新手机号').fill(phone);
@@ -176,6 +178,9 @@ test('another phone number can be bound', async ({ page, person }) => {
   await bind('19912345678');
   await expect(form).toHaveCount(0);
   expect(await page.evaluate(() => window.KestroAuth.getUser()?.phone)).toBe('19912345678');
+  // From now on the codes go there.
+  await page.locator('[data-r="pw"]').tap();
+  await expect(page.locator('#kx-zfp-phone')).toHaveValue('19912345678');
 });
 
 test('a sign-in screen that could not be fetched can be asked for again', async ({ page }) => {

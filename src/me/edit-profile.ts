@@ -46,11 +46,11 @@ export function openEditProfile(): void {
       if (!page.signal.aborted) paint();
     });
   };
-  const changePassword = () =>
-    openForgotPassword({ phone: user.phone!.replace(/^\+?86(?=\d{11}$)/, ''), title: '修改密码', subtitle: '验证手机号后设置新密码' });
-
   // Another number may have been bound from here.
-  const phone = () => kxMaskPhone(KestroAuth.getUser()?.phone);
+  const phone = () => KestroAuth.getUser()?.phone ?? '';
+  const changePassword = () =>
+    openForgotPassword({ phone: phone().replace(/^\+?86(?=\d{11}$)/, ''), title: '修改密码', subtitle: '验证手机号后设置新密码' });
+
   const paint = () =>
     page.update(
       html`<div class="profile">
@@ -81,7 +81,7 @@ export function openEditProfile(): void {
       <textarea id="kx-zedit-bio" class="field" rows="3" maxlength="120" placeholder="介绍一下自己…" aria-label="个人简介" .defaultValue=${extrasOf(user).bio ?? ''}></textarea>
       <h3 class="rows-title">账号与安全</h3>
       <div class="rows">
-        ${row({ id: 'phone', title: '手机', value: `${phone()} 已绑定` }, openRebindPhone)}
+        ${row({ id: 'phone', title: '手机', value: `${kxMaskPhone(phone())} 已绑定` }, openRebindPhone)}
         ${row({ id: 'pw', title: '登录密码', value: user.has_password ? '修改' : '设置' }, changePassword)}
       </div>
       <div class="profile-end">

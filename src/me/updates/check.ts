@@ -1,4 +1,5 @@
 import { toast } from '../../core';
+import { within } from '../../net';
 import { plugin } from '../../shell';
 import { ANDROID_APP } from '../deployment';
 import { channel, noteShellVersion } from './channel';
@@ -7,6 +8,7 @@ import { noteUpdate } from './known';
 import { findRegistration } from './worker';
 
 const STORE_MS = 1200;
+const ANSWER_MS = 20_000;
 
 let checking = false;
 
@@ -38,7 +40,7 @@ async function openStore(): Promise<void> {
 }
 
 async function askShell(): Promise<void> {
-  const info = await plugin('KestroNative')!.checkUpdate!();
+  const info = await within(ANSWER_MS, plugin('KestroNative')!.checkUpdate!());
   noteShellVersion(info?.current);
   noteUpdate(info?.needsUpdate === true);
   if (info?.needsUpdate) showUpdate('android', info);
@@ -48,7 +50,7 @@ async function askShell(): Promise<void> {
 async function askSite(): Promise<void> {
   const registration = await findRegistration().catch(() => undefined);
   if (!registration) return toast('已是最新版本');
-  await registration.update();
+  await within(ANSWER_MS, registration.update());
   const found = Boolean(registration.waiting ?? registration.installing);
   noteUpdate(found);
   if (found) showUpdate('web', {});
