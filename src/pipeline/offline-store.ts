@@ -1,5 +1,6 @@
 import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
 import { holdReload, within } from '../net';
+import { asBlob, putBlob, type StoredBlob } from '../net/stored-blob';
 import type { NativeUploadPayload, WebUploadPayload } from './types';
 
 // Recordings that wait for their upload, with their audio. The names and shapes are those of earlier versions: what
@@ -97,11 +98,21 @@ async function store(id: number): Promise<boolean> {
   return within(WRITE_MS, one.writing).then(() => true, () => false);
 }
 
-async function write(item: OfflineUpload): Promise<void> {
+async function put(item: OfflineUpload): Promise<void> {
   const { store: uploads, done } = await change();
   await Promise.all([uploads.put(item), done]);
+}
+
+async function write(item: OfflineUpload): Promise<void> {
+  if (item.type === 'web' && item.payload.blob) await putBlob(item.payload.blob, (blob) => put(withSound(item, blob)));
+  else await put(item);
   letGo(item.id);
 }
+
+/** The sound may be stored as its bytes; only this module ever sees it so. */
+const withSound = (item: OfflineUpload, sound: StoredBlob) => ({ ...item, payload: { ...item.payload, blob: sound } }) as OfflineUpload;
+
+const asSent = (item: OfflineUpload) => (item.type === 'web' && item.payload.blob ? withSound(item, asBlob(item.payload.blob)) : item);
 
 /** Tries to store what only this page holds. */
 export async function storeHeld(): Promise<void> {
@@ -112,14 +123,14 @@ export const heldIds = () => [...held.keys()];
 
 /** All of them, oldest first. */
 export async function allUploads(): Promise<OfflineUpload[]> {
-  const stored = await open().then((db) => within(OPEN_MS, db.getAll('uploads'))).catch((): OfflineUpload[] => []);
+  const stored = await open().then((db) => within(OPEN_MS, db.getAll('uploads'))).then((items) => items.map(asSent)).catch((): OfflineUpload[] => []);
   const unsaved = [...held.values()].map(({ item }) => item).filter(({ id }) => !stored.some((one) => one.id === id));
   return [...stored, ...unsaved];
 }
 
 /** As it stands now; nothing when it is gone or can't be read. */
 export async function findUpload(id: number): Promise<OfflineUpload | undefined> {
-  return held.get(id)?.item ?? open().then((db) => within(OPEN_MS, db.get('uploads', id))).catch(() => undefined);
+  return held.get(id)?.item ?? open().then((db) => within(OPEN_MS, db.get('uploads', id))).then((item) => item && asSent(item)).catch(() => undefined);
 }
 
 export async function removeUpload(id: number): Promise<void> {

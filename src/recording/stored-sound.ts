@@ -1,5 +1,6 @@
 import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
 import { within } from '../net';
+import { asBlob, putBlob, type StoredBlob } from '../net/stored-blob';
 
 // A recording is written to disk while it runs, second by second, so that a killed page loses nothing that had been
 // said before. What a running page owns is locked; what no page owns was left behind.
@@ -26,7 +27,7 @@ interface Slice {
 
 interface Schema extends DBSchema {
   recordings: { key: string; value: StoredNotes };
-  slices: { key: [string, number]; value: Slice };
+  slices: { key: [string, number]; value: Omit<Slice, 'sound'> & { sound: StoredBlob } };
 }
 
 /** A disk that doesn't answer for so long is taken for one that refuses. */
@@ -122,7 +123,7 @@ export class StoredSound {
     if (notes !== this.savedNotes) await db.put('recordings', notes);
     this.savedNotes = notes;
     for (const [number, slice] of this.unsaved) {
-      await db.put('slices', slice);
+      await putBlob(slice.sound, (sound) => db.put('slices', { ...slice, sound }));
       this.unsaved.delete(number);
       if ((number + 1) % JOINED === 0) await join(db, notes.id, number + 1 - JOINED, number);
     }
@@ -153,14 +154,20 @@ export class StoredSound {
   }
 }
 
-const readSlices = async (id: string) => (await open()).getAll('slices', slicesOf(id));
+async function readSlices(id: string): Promise<Slice[]> {
+  const slices = await (await open()).getAll('slices', slicesOf(id));
+  return slices.map((slice) => ({ ...slice, sound: asBlob(slice.sound) }));
+}
 
 /** It is on the disk for good before the single slices are deleted: an empty battery must not take the minute along. */
 async function join(db: IDBPDatabase<Schema>, id: string, first: number, last: number): Promise<void> {
   const change = db.transaction('slices', 'readwrite', { durability: 'strict' });
   const range = IDBKeyRange.bound([id, first], [id, last]);
   const slices = await change.store.getAll(range);
-  const sound = new Blob(slices.map((slice) => slice.sound));
+  const sounds = slices.map((slice) => slice.sound).filter((stored) => stored instanceof Blob);
+  // A disk that takes no files would refuse the joined one too.
+  if (sounds.length < slices.length) return;
+  const sound = new Blob(sounds);
   await change.store.delete(range);
   await change.store.put({ id, number: first, sound, seconds: slices.at(-1)!.seconds });
   await change.done;
