@@ -24,6 +24,10 @@ export class KeptAudio {
     return this.pieces.map(({ frame }) => frame);
   }
 
+  get seconds(): number {
+    return this.samples / this.sampleRate;
+  }
+
   /** While the service listens, the newest audio is kept; while it doesn't, the first words are. */
   add(frame: Pcm, heard: boolean): void {
     const limit = KEPT_SECONDS * this.sampleRate;

@@ -42,3 +42,34 @@ test.each([
   expect(opened.length).toBeGreaterThanOrEqual(least);
   expect(opened.length).toBeLessThanOrEqual(most);
 });
+
+test('a service that catches up with an outage has its time for all of it', async () => {
+  vi.useFakeTimers();
+  // It understands ten times as fast as people speak.
+  vi.stubGlobal('WebSocket', class {
+    static readonly OPEN = 1;
+    readyState = 1;
+    bufferedAmount = 0;
+    onopen?: () => void;
+    onmessage?: (event: { data: string }) => void;
+    private sentences = 0;
+
+    constructor() {
+      setTimeout(() => this.onopen?.(), 1000);
+    }
+
+    send(data: unknown) {
+      if (typeof data === 'string') return;
+      const sentence = ++this.sentences;
+      setTimeout(() => this.onmessage?.({ data: JSON.stringify({ type: 'subtitle.source', text: `${sentence}.`, isFinal: true }) }), sentence * 1000);
+    }
+
+    close() {}
+  });
+  const heard: string[] = [];
+  const socket = new SpeechSocket({ from: 'en', to: 'zh' }, { onSource: (text) => heard.push(text) }, new AbortController().signal);
+  for (let sentence = 0; sentence < 12; sentence++) socket.send(new Int16Array(160_000));
+  void socket.finish(1800, 60_000, 4000);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(heard).toHaveLength(12);
+});

@@ -28,6 +28,8 @@ export interface SpeechEvents extends Pick<LiveSocketOptions, 'onError' | 'onLos
 const LOOK_MS = 500;
 /** A service that hangs up sooner, without a word, doesn't work. */
 const SOON_MS = 10_000;
+/** More than a slow opening leaves behind: it was said in an outage, and the service needs its time for it. */
+const LONG_BACKLOG_MS = 5000;
 const LONGEST_PAUSE_MS = 60_000;
 const TRANSLATION_RATE = 16_000;
 const CLOSED_PROPERLY: LostConnection['code'][] = [1000, 1005];
@@ -44,6 +46,9 @@ export class SpeechSocket {
   private readonly kept: KeptAudio;
   private readonly guess = { source: '', translation: '' };
   private understood = false;
+  private understoodAt = 0;
+  /** By then the service has understood what was said in an outage, at the latest. */
+  private caughtUpAt = 0;
   /** No more audio comes, and the newest text is final. */
   private saidLast = false;
   private ready = false;
@@ -85,7 +90,8 @@ export class SpeechSocket {
   /**
    * No more audio comes. Resolves when the last words are in: `wordsMs` after the service has heard everything, at the
    * latest. While it isn't connected, it gets `connectMs` to come back for what is kept. A slow one gets up to `slowMs`
-   * more while it has said nothing at all, or has only guessed at the last sentence.
+   * more while it has said nothing at all, or has only guessed at the last sentence; and as long as an outage was, while
+   * it still finds words in what it missed.
    */
   async finish(wordsMs: number, connectMs = 0, slowMs = 0): Promise<void> {
     await new Promise<void>((done) => {
@@ -127,7 +133,8 @@ export class SpeechSocket {
     this.endTimer = setTimeout(() => {
       const ending = this.ending!;
       const { source, translation } = this.guess;
-      const isOwedWords = !this.understood || source || translation;
+      const isCatchingUp = this.caughtUpAt > Date.now() && Date.now() - this.understoodAt < ending.wordsMs;
+      const isOwedWords = !this.understood || source || translation || isCatchingUp;
       if (this.ready && this.socket.isBehind && ending.connectMs > 0) {
         // Connected, but in a dead zone.
         ending.connectMs -= ending.wordsMs;
@@ -142,12 +149,18 @@ export class SpeechSocket {
 
   private askForLastWords(): void {
     this.socket.send(JSON.stringify('from' in this.task ? { type: 'finish' } : { action: 'finish' }));
-    this.endIn(this.ending!.wordsMs, this.ending!.slowMs);
+    const { wordsMs, slowMs } = this.ending!;
+    this.endIn(wordsMs, slowMs && slowMs + Math.max(0, this.caughtUpAt - Date.now()));
   }
 
   private listens(): void {
     this.ready = true;
     this.readyAt = Date.now();
+    const backlogMs = this.kept.seconds * 1000;
+    if (backlogMs > LONG_BACKLOG_MS) {
+      this.understood = false;
+      this.caughtUpAt = Date.now() + backlogMs;
+    }
     for (const frame of this.kept.frames) this.socket.send(frame);
     if (this.ending) this.askForLastWords();
     this.events.onReady?.();
@@ -166,7 +179,10 @@ export class SpeechSocket {
   private take(kind: 'source' | 'translation', text: string, final: boolean): void {
     this.socket.proven();
     this.refusals = 0;
-    this.understood ||= text !== '';
+    if (text) {
+      this.understood = true;
+      this.understoodAt = Date.now();
+    }
     this.guess[kind] = final ? '' : text;
     if (kind === 'source') {
       if (final) this.kept.understood();
