@@ -212,6 +212,23 @@ test('a page that is killed while a key is held has kept what was understood unt
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
 });
 
+test('killed before the service could hear anything, a page has kept the sound', async ({ page, person, site }) => {
+  Object.assign(speech, { tones: true, openingMs: 60_000 });
+  await giveVoice(page);
+  await person.open();
+  const { begin, press, release } = await openConversation(page);
+  await begin();
+  await release();
+  await press('them');
+  await speak(page, [4, 5, 6]);
+  await release();
+  // The copy on the device follows every two seconds.
+  await page.waitForTimeout(2500);
+  speech.openingMs = 0;
+  await page.reload();
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text }) => text))).toEqual([['一二三', 'four five six']]);
+});
+
 test('whom the service hasn’t heard yet isn’t told to speak up, and is heard in the end', async ({ page, person, site }) => {
   Object.assign(speech, { tones: true, openingMs: 5000 });
   await giveVoice(page);

@@ -82,6 +82,20 @@ test('a page that is killed in the middle of a lecture has it saved when it come
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toBeNull();
 });
 
+test('what was said in an outage is heard later, though the page was killed before the network was back', async ({ page, person, site }) => {
+  await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
+  speech.openingMs = 60_000;
+  dropSockets();
+  await speak(page, [5, 6, 7]);
+  // The copy on the device follows every two seconds.
+  await page.waitForTimeout(2500);
+  speech.openingMs = 0;
+  await page.reload();
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text, trans }) => [text, trans]))).toEqual([
+    [['one two three four', '一二三四'], ['five six seven', '五六七']],
+  ]);
+});
+
 test('left while its last words are awaited, a lecture is saved once', async ({ page, person, site }) => {
   await page.getByRole('button', { name: '结束' }).tap();
   await page.goBack();

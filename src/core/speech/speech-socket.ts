@@ -76,6 +76,12 @@ export class SpeechSocket {
     return this.ready ? 'ready' : this.socket.state;
   }
 
+  /** What would be lost if the page ended now: said while the service can't hear it. */
+  get unheard(): Pcm[] {
+    const isHeard = this.ready && !this.socket.isBehind;
+    return isHeard || this.socket.state === 'ended' ? [] : this.kept.frames;
+  }
+
   send(frame: Pcm): void {
     if (this.ready) this.socket.send(frame);
     this.kept.add(frame, this.ready);

@@ -1,9 +1,10 @@
-import { beginningOf, toast } from '../../core';
+import { toast } from '../../core';
 import type { Pcm } from '../../core/media';
 import { readAloud, stopReading } from '../aloud/reading';
 import { odJoinSeg } from '../joining';
-import type { SessionDraft } from '../sessions/session';
+import { titleOf, type SessionDraft } from '../sessions/session';
 import type { SpokenTalk } from '../sessions/talk-screen';
+import type { UnheardSpeech } from '../sessions/unheard-speech';
 import { talkConfig } from '../settings';
 import type { Notice } from '../speech/banner';
 import { listenToMicrophone, type Delivered } from '../speech/microphone';
@@ -133,16 +134,24 @@ export class Conversation implements SpokenTalk {
   }
 
   draft(): SessionDraft {
-    const turns = this.turns.filter((turn) => !turn.isEmpty);
-    const { src, dst } = turns[0]?.text ?? { src: '', dst: '' };
+    const turns = this.turnsOfNote;
+    const segments = turns.map(({ dir, text, t0 }) => ({ dir, ...text, t0, t1: t0 }));
     return {
       kind: 'conversation',
       lang_pair: `${talkConfig.langMe}:${talkConfig.langThem}`,
-      title: `对话 · ${beginningOf(dst || src, 18)}`,
+      title: titleOf('conversation', segments),
       duration_sec: this.startedAt ? Math.round(((this.endedAt || Date.now()) - this.startedAt) / 1000) : 0,
       turns: turns.length,
-      segments: turns.map(({ dir, text, t0 }) => ({ dir, ...text, t0, t1: t0 })),
+      segments,
     };
+  }
+
+  unheardSpeech(): UnheardSpeech[] {
+    return this.turnsOfNote.flatMap(({ unheard }, at) => (unheard ? [{ at, ...unheard }] : []));
+  }
+
+  private get turnsOfNote(): Turn[] {
+    return this.turns.filter((turn) => !turn.isEmpty || turn.unheard);
   }
 
   /** `again`: a call or a headset has taken it away while somebody speaks. */

@@ -1,6 +1,7 @@
 import type { Pcm } from '../../core/media';
 import { Interpreter, type InterpreterEvents } from '../speech/interpreter';
-import type { Pair } from '../speech/subtitles';
+import type { UnheardSpeech } from '../sessions/unheard-speech';
+import { joined, type Pair } from '../speech/subtitles';
 import { talkConfig } from '../settings';
 
 export type Side = 'me' | 'them';
@@ -48,6 +49,12 @@ export class Turn {
   /** How many of its pieces are finished; a correction counts as one more. */
   get finished(): number {
     return this.interpreter.subtitles.pairs.length + Number(this.complete) + this.corrections;
+  }
+
+  get unheard(): Omit<UnheardSpeech, 'at'> | undefined {
+    const { unheard: frames, subtitles } = this.interpreter;
+    if (frames.length === 0) return undefined;
+    return { understood: joined([...subtitles.pairs, subtitles.settled]), languages: this.languages, frames };
   }
 
   get isEmpty(): boolean {

@@ -1,7 +1,8 @@
-import { beginningOf, toast } from '../../core';
+import { toast } from '../../core';
 import { SoundQueue } from '../aloud/sound-queue';
-import type { SessionDraft } from '../sessions/session';
+import { titleOf, type SessionDraft } from '../sessions/session';
 import type { SpokenTalk } from '../sessions/talk-screen';
+import type { UnheardSpeech } from '../sessions/unheard-speech';
 import { talkConfig } from '../settings';
 import type { Notice } from '../speech/banner';
 import { connectedHeadset } from '../speech/headset';
@@ -80,16 +81,21 @@ export class Lecture implements SpokenTalk {
   draft(): SessionDraft {
     const cards = [...this.cards];
     const { live } = this;
-    if (live.src || live.dst) cards.push({ pairs: [live], t0: this.seconds, changedAt: 0 });
+    if (live.src || live.dst || this.interpreter.unheard.length > 0) cards.push({ pairs: [live], t0: this.seconds, changedAt: 0 });
     const segments = cards.map(({ pairs, t0 }) => ({ ...joined(pairs), t0: Math.round(t0), t1: Math.round(t0) }));
     return {
       kind: 'listen',
       lang_pair: `${talkConfig.listenSrc}:${talkConfig.listenDst}`,
-      title: `同传 · ${beginningOf(segments[0]?.dst ?? '', 20)}`,
+      title: titleOf('listen', segments),
       duration_sec: Math.round(this.seconds),
       turns: segments.length,
       segments,
     };
+  }
+
+  unheardSpeech(): UnheardSpeech[] {
+    const { unheard: frames, languages: { from, to }, subtitles } = this.interpreter;
+    return frames.length > 0 ? [{ at: this.cards.length, understood: subtitles.settled, languages: { from, to }, frames }] : [];
   }
 
   private connect(): void {

@@ -1,6 +1,7 @@
 import { API, dataOwner, loadJson, read, saveItem, saveJson, send } from '../../net';
 import { archiveSession, isNewlySaved } from './archive';
-import { sessionsOf, type SessionDraft, type TranslateSession } from './session';
+import { sessionsOf, withoutGaps, type SessionDraft, type TranslateSession } from './session';
+import { dropUnheard, hearRest } from './unheard-speech';
 
 // A spoken translation exists only in the page until it is saved, and what isn't archived the service throws away after
 // a week. A copy is kept on the device until then, so that a killed page or a lost network costs nothing that was said.
@@ -9,6 +10,8 @@ import { sessionsOf, type SessionDraft, type TranslateSession } from './session'
 const UNSAVED = 'od_talk_unsaved';
 /** So long the service keeps what isn't archived. */
 const SERVICE_KEEPS_MS = 7 * 86_400_000;
+/** So long a talk waits for a service that can't hear the rest of it. */
+const REST_WAITS_MS = 3_600_000;
 
 /** Which talk it is, and whose: it never goes to another account. */
 export interface OwnTalk {
@@ -44,7 +47,8 @@ function hold(id: string, ifAvailable = false): Promise<boolean> {
   });
 }
 
-function letGo(id: string): void {
+/** It stays on the device, for whoever saves it later. */
+export function letGo(id: string): void {
   held.get(id)?.letGo();
   held.delete(id);
 }
@@ -68,6 +72,7 @@ export function forgetTalk({ id }: OwnTalk): void {
   const others = keptTalks().filter((talk) => talk.id !== id);
   if (others.length > 0) saveJson(UNSAVED, others);
   else saveItem(UNSAVED, null);
+  dropUnheard(id).catch(() => undefined);
   letGo(id);
 }
 
@@ -146,7 +151,21 @@ export async function saveLostTalks(): Promise<boolean> {
     // Another window may have saved it since.
     const talk = keptTalks().find((kept) => kept.id === id);
     if (!talk) letGo(id);
-    else if (await saveQuietly({ id, owner }, talk.draft)) saved = true;
+    else if (await saveLost(talk)) saved = true;
   }
   return saved;
+}
+
+async function saveLost(talk: KeptTalk): Promise<boolean> {
+  const { id, owner } = talk;
+  const draft = await hearRest(id, talk.draft).catch(() => undefined);
+  // What was understood doesn't wait for the rest for ever.
+  if (!draft && Date.now() - parseInt(id) < REST_WAITS_MS) {
+    letGo(id);
+    return false;
+  }
+  const whole = withoutGaps(draft ?? talk.draft);
+  keep({ ...talk, draft: whole });
+  await dropUnheard(id).catch(() => undefined);
+  return saveQuietly({ id, owner }, whole);
 }

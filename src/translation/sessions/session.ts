@@ -1,3 +1,4 @@
+import { beginningOf } from '../../core';
 import { asText } from '../../net';
 
 /** A saved translation. Spoken ones can become recordings with minutes. */
@@ -27,6 +28,18 @@ interface TranslateSegment {
 }
 
 export type SessionDraft = Omit<TranslateSession, 'id' | 'created_at' | 'archived' | 'record_id'>;
+
+/** A spoken translation is called by its first words. */
+export function titleOf(kind: SessionDraft['kind'], [first]: TranslateSegment[]): string {
+  if (kind === 'listen') return `同传 · ${beginningOf(first?.dst ?? '', 20)}`;
+  return `对话 · ${beginningOf(first?.dst || first?.src || '', 18)}`;
+}
+
+/** A spoken translation without the segments in which nothing was understood. */
+export function withoutGaps(draft: SessionDraft): SessionDraft {
+  const segments = (draft.segments ?? []).filter(({ src, dst }) => src || dst);
+  return { ...draft, title: titleOf(draft.kind, segments), turns: segments.length, segments };
+}
 
 const isObject = (value: unknown) => typeof value === 'object' && value !== null;
 

@@ -4,8 +4,9 @@ import { holdReload, whenUserLeaves } from '../../net';
 import { holdKeepAlive } from '../../shell/keep-alive';
 import type { Notice } from '../speech/banner';
 import { showEnd, type EndTexts } from './end-screen';
-import { forgetTalk, keepTalk, ownTalk, saveQuietly } from './save-talk';
+import { forgetTalk, keepTalk, letGo, ownTalk, saveQuietly } from './save-talk';
 import type { SessionDraft } from './session';
+import { UnheardCopy, type UnheardSpeech } from './unheard-speech';
 
 /** A conversation or a lecture. */
 export interface SpokenTalk {
@@ -13,6 +14,8 @@ export interface SpokenTalk {
   readonly finished: number;
   /** All that was said so far. */
   draft(): SessionDraft;
+  /** What was said without a connection, and where it belongs in the draft. */
+  unheardSpeech(): UnheardSpeech[];
   /** Nobody speaks any more. Resolves when the last words are in, which may need a connection first. */
   end(): Promise<void>;
 }
@@ -21,6 +24,8 @@ export interface SpokenTalk {
 const END_MS = 6000;
 /** After an outage they may still be had, when nobody looks at the talk any more. */
 const LEFT_MS = 600_000;
+
+const COPY_MS = 2000;
 
 type TalkClass<Talk> = new (changed: () => void, notify: (notice: Notice) => void, signal: AbortSignal) => Talk;
 
@@ -36,9 +41,12 @@ export class TalkScreen<Talk extends SpokenTalk> {
   isEnding = false;
   /** They take so long that the user may go on without them. */
   mayLeave = false;
+  /** Nobody has waited for them: they are on the device, and have their turn with the talks that a killed page leaves. */
+  private isOwedWords = false;
   private hurry: () => void = () => undefined;
   private readonly scope = new AbortController();
   private readonly own = ownTalk();
+  private readonly unheard = new UnheardCopy(this.own.id);
   private frame = 0;
   private kept = 0;
   /** The user may choose other languages while the last words are awaited. */
@@ -58,6 +66,8 @@ export class TalkScreen<Talk extends SpokenTalk> {
       render(nothing, visit.view);
     }, { once: true });
     unfinished.add(this.endAtOnce);
+    const timer = setInterval(() => void this.keepUnheard(), COPY_MS);
+    this.signal.addEventListener('abort', () => clearInterval(timer), { once: true });
   }
 
   /** Ends with the talk, which may be before the screen is left. */
@@ -87,12 +97,19 @@ export class TalkScreen<Talk extends SpokenTalk> {
     this.kept = finished;
   }
 
+  /** True when something has to be heard later. */
+  private async keepUnheard(): Promise<boolean> {
+    const speech = this.talk.unheardSpeech();
+    if (speech.length > 0) keepTalk(this.own, this.draftNow());
+    return this.unheard.keep(speech).then(() => speech.length > 0, () => false);
+  }
+
   /** The user ends the talk. `nothing` is said when it has no words. */
   async end(nothing: string, textsOf: (draft: SessionDraft) => EndTexts): Promise<void> {
     if (this.isEnding) return this.goOn();
     const draft = await this.lastWords();
     const { view, signal } = this.visit;
-    if (signal.aborted) return void saveQuietly(this.own, draft);
+    if (signal.aborted) return void this.saveLeft(draft);
     if (draft.segments?.length) return showEnd(view, this.own, draft, textsOf(draft), signal);
     forgetTalk(this.own);
     toast(nothing);
@@ -116,7 +133,12 @@ export class TalkScreen<Talk extends SpokenTalk> {
     if (this.signal.aborted || this.isEnding) return;
     // The page may be closed before the last words are in.
     keepTalk(this.own, this.draftNow());
-    await saveQuietly(this.own, await this.lastWords());
+    await this.saveLeft(await this.lastWords());
+  }
+
+  private async saveLeft(draft: SessionDraft): Promise<void> {
+    if (this.isOwedWords) letGo(this.own.id);
+    else await saveQuietly(this.own, draft);
   }
 
   private async lastWords(): Promise<SessionDraft> {
@@ -136,6 +158,7 @@ export class TalkScreen<Talk extends SpokenTalk> {
     await Promise.race([this.talk.end(), hurried]);
     clearTimeout(timer);
     unfinished.delete(this.endAtOnce);
+    this.isOwedWords = await this.keepUnheard();
     const draft = this.draftNow();
     this.scope.abort();
     for (const release of releases) release();

@@ -20,7 +20,7 @@ export class Interpreter {
   private translating = Promise.resolve();
 
   constructor(
-    private readonly languages: { from: string; to: string; aloud?: () => Promise<boolean> },
+    readonly languages: { from: string; to: string; aloud?: () => Promise<boolean> },
     private readonly events: InterpreterEvents,
     private readonly signal: AbortSignal,
   ) {
@@ -46,6 +46,10 @@ export class Interpreter {
         events.onReady?.();
       },
     }, signal);
+  }
+
+  get unheard(): Pcm[] {
+    return this.socket.unheard;
   }
 
   send(frame: Pcm): void {

@@ -26,6 +26,11 @@ export class Subtitles {
     return { src: odJoinSeg(this.source, this.guess.src), dst: this.guess.dst };
   }
 
+  /** The part of it that is final, and waits for its translation. */
+  get settled(): Pair {
+    return { src: this.source, dst: '' };
+  }
+
   /** Everything so far, as it would be read now. */
   get text(): Pair {
     return joined([...this.pairs, this.live]);

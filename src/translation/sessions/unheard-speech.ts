@@ -1,0 +1,87 @@
+import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
+import type { Pcm } from '../../core/media';
+import { within } from '../../net';
+import { Interpreter } from '../speech/interpreter';
+import { joined, type Pair } from '../speech/subtitles';
+import type { SessionDraft } from './session';
+
+// What is said without a connection is heard once there is one. Until then it is on the device too, for the page may
+// not live that long.
+
+/** Speech that continues one segment of a talk. */
+export interface UnheardSpeech {
+  /** Which segment, and how much of it is understood. */
+  at: number;
+  understood: Pair;
+  languages: { from: string; to: string };
+  frames: Pcm[];
+}
+
+interface Schema extends DBSchema {
+  speech: { key: [talk: string, at: number]; value: UnheardSpeech & { talk: string } };
+}
+
+/** A disk that doesn't answer for so long is taken for one that refuses. */
+const ANSWER_MS = 5000;
+
+let database: Promise<IDBPDatabase<Schema>> | null = null;
+
+function open(): Promise<IDBPDatabase<Schema>> {
+  const opening = openDB<Schema>('od_unheard_speech', 1, {
+    upgrade: (db) => void db.createObjectStore('speech', { keyPath: ['talk', 'at'] }),
+    terminated: () => (database = null),
+  });
+  database ??= within(ANSWER_MS, opening);
+  database.catch(() => (database = null));
+  return database;
+}
+
+const ofTalk = (talk: string) => IDBKeyRange.bound([talk], [talk, []]);
+
+/** The copy on the device of what one talk still has to be heard of. */
+export class UnheardCopy {
+  /** How much of each segment is there. */
+  private stored = new Map<number, number>();
+
+  constructor(private readonly talk: string) {}
+
+  /** Call it again and again; only what has changed is written. Fails with a disk that refuses. */
+  async keep(all: UnheardSpeech[]): Promise<void> {
+    const changed = all.filter(({ at, frames }) => this.stored.get(at) !== frames.length);
+    const gone = [...this.stored.keys()].filter((at) => !all.some((one) => one.at === at));
+    if (changed.length + gone.length === 0) return;
+    const { store, done } = (await open()).transaction('speech', 'readwrite');
+    await Promise.all([...changed.map((one) => store.put({ ...one, talk: this.talk })), ...gone.map((at) => store.delete([this.talk, at])), done]);
+    this.stored = new Map(all.map(({ at, frames }) => [at, frames.length]));
+  }
+}
+
+export async function dropUnheard(talk: string): Promise<void> {
+  await (await open()).delete('speech', ofTalk(talk));
+}
+
+const CONNECT_MS = 15_000;
+const LAST_WORDS_MS = 1800;
+const SLOW_WORDS_MS = 10_000;
+
+/** The talk with all that its page couldn't have heard any more. Fails while the service doesn't listen. */
+export async function hearRest(talk: string, draft: SessionDraft): Promise<SessionDraft> {
+  const segments = [...(draft.segments ?? [])];
+  const rest = await open().then((db) => db.getAll('speech', ofTalk(talk))).catch(() => []);
+  for (const { at, understood, languages, frames } of rest) {
+    const segment = segments[at];
+    if (segment) segments[at] = { ...segment, ...joined([understood, await hear(frames, languages)]) };
+  }
+  return { ...draft, segments };
+}
+
+async function hear(frames: Pcm[], languages: { from: string; to: string }): Promise<Pair> {
+  const scope = new AbortController();
+  let isHeard = false;
+  const interpreter = new Interpreter(languages, { onText: () => undefined, onReady: () => (isHeard = true) }, scope.signal);
+  for (const frame of frames) interpreter.send(frame);
+  await interpreter.finish(LAST_WORDS_MS, CONNECT_MS, SLOW_WORDS_MS);
+  scope.abort();
+  if (!isHeard) throw new Error('nobody listens');
+  return interpreter.subtitles.text;
+}
