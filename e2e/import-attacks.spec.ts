@@ -97,6 +97,26 @@ test('a page killed right after an upload knows that the service has the file', 
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
+test('a file whose copying was cut short by the end of the app is asked for again', async ({ page, person, site }) => {
+  await page.addInitScript(() => {
+    const { put } = IDBObjectStore.prototype;
+    IDBObjectStore.prototype.put = function (value: { file?: File }) {
+      if (value.file) throw new DOMException('disk full', 'QuotaExceededError');
+      return put.call(this, value);
+    };
+    addEventListener('pagehide', () => sessionStorage.removeItem('kx_import_tasks_v1'));
+  });
+  await person.open();
+  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 });
+  await choose(page, file('一.wav'), file('二.wav'));
+  const sent = page.waitForRequest(isUpload);
+  await send(page);
+  await sent;
+  await page.reload();
+  await expect.poll(() => states(page)).toEqual(['一.wav failed', '二.wav failed']);
+  await expect(page.getByRole('button', { name: '重新选择' })).toHaveCount(2);
+});
+
 test('a copied tab and one that is restored late neither send an import again nor call it lost', async ({ page, person, site, context }) => {
   await person.open();
   site.service.faults.add({ path: 'records', method: 'POST', delayMs: 3000 });

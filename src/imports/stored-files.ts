@@ -10,7 +10,8 @@ import type { ImportTask } from './task';
 interface StoredImport {
   tid: string;
   task: ImportTask;
-  file: File;
+  /** Absent when the page was killed while a large file was being copied. */
+  file?: File;
   /** It must never end up with somebody else's recordings. */
   user: string;
 }
@@ -53,8 +54,10 @@ function claim(tid: string): Promise<boolean> {
 }
 
 export const keepFile = (task: ImportTask, file: File) => onDisk(async (db) => {
-  await claim(task.tid);
-  await db.put('files', { tid: task.tid, task: { ...task }, file, user: task.owner ?? '' });
+  const stored: StoredImport = { tid: task.tid, task: { ...task }, user: task.owner ?? '' };
+  // First the tasks of all files, which takes no time: should the copying be cut short, the user is asked for them again.
+  await Promise.all([db.put('files', stored), claim(task.tid)]);
+  await db.put('files', { ...stored, file });
 });
 
 export async function dropFile(tid: string): Promise<void> {
