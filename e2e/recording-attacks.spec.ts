@@ -200,6 +200,20 @@ test('a recording waits for its owner when another tab signs somebody else in', 
   expect(site.service.shownRecords(next)).toHaveLength(0);
 });
 
+test('a recording whose session has ended goes out as soon as its owner is back', async ({ page, person, site }) => {
+  await person.open();
+  await record(page, 2);
+  site.service.faults.add({ path: 'records', method: 'POST', status: 401, body: '{"ok":false,"error":{"code":"UNAUTHORIZED","message":"请先登录"}}' });
+  site.service.faults.add({ path: 'auth/refresh', method: 'POST', status: 401, body: '{}' });
+  const restarted = page.waitForEvent('load');
+  await control(page, 'done').tap();
+  await restarted;
+  site.service.faults.clear();
+  await page.evaluate((phone) => window.KestroAuth.verifySms(phone, '123456'), person.phone);
+  await page.reload();
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+});
+
 test.describe('the shell', () => {
   test('answers a pause late: the last tap holds', async ({ page, person }) => {
     await person.openInShell();

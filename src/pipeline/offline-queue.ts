@@ -29,6 +29,8 @@ interface EnqueueUpload {
   owner?: string;
   /** Runs once the queue no longer needs the caller's own copy. */
   whenSafe?: () => void;
+  /** No upload has failed yet that a pause would help. */
+  isUntried?: boolean;
 }
 
 declare global {
@@ -50,7 +52,8 @@ declare global {
 async function enqueue(
   type: 'web' | 'native',
   payload: WebUploadPayload | NativeUploadPayload,
-  { error, stopped, owner = recordingOwner(), whenSafe }: EnqueueUpload = {},
+  // Without a sign-in the service hasn't even looked at it.
+  { error, stopped, owner = recordingOwner(), whenSafe, isUntried = !loadTokens().access }: EnqueueUpload = {},
 ): Promise<boolean> {
   const now = Date.now();
   const item = {
@@ -58,7 +61,7 @@ async function enqueue(
     payload,
     retries: 0,
     maxRetries: MAX_TRIES,
-    nextRetryAt: firstRetryAt(now),
+    nextRetryAt: isUntried ? now : firstRetryAt(now),
     createdAt: now,
     userId: owner,
     ...(error && { lastError: cutMessage(error) }),

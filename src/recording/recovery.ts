@@ -1,4 +1,5 @@
 import { activeView, App, emit, publish, telemetry } from '../core';
+import { loadTokens } from '../net';
 import { offlineQueue, pending, readyClaimReject, recoverableRecordings } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';
 import { longestMergeMs, shellRecords } from './native-capture';
@@ -36,7 +37,7 @@ async function recoverFromPages(): Promise<void> {
       done();
       return false;
     }
-    void offlineQueue.enqueue('web', webPayload(sound, seconds, notes), { error: 'aborted: the page has ended', owner: notes.owner, whenSafe: done });
+    void offlineQueue.enqueue('web', webPayload(sound, seconds, notes), { isUntried: true, owner: notes.owner, whenSafe: done });
     return true;
   };
   try {
@@ -63,7 +64,8 @@ export function recoverNative(): Promise<number> {
 }
 
 async function recoverSessions(): Promise<number> {
-  if (isCapturing()) return 0;
+  // Signed out, a whole recording would be sent only to be refused.
+  if (isCapturing() || !loadTokens().access) return 0;
   const items = await recoverableRecordings();
   await claimReady(items.filter(({ state }) => state === 'ready'));
   const unfinished = items.filter(({ state, finalizeAttempts = 0 }) => UNFINISHED.includes(state ?? '') && finalizeAttempts < MAX_ATTEMPTS);
