@@ -175,6 +175,8 @@ test('what is written about oneself survives failures and a reload, and is learn
     await expect(page.locator('.mine').last()).toHaveText(said);
     await expect(page.getByText('教练正在思考下一问…')).toBeHidden();
   }
+  // The field rests now; keys go on from what has come of it.
+  await expect(page.locator('#kx-refl-drawer .end')).toBeFocused();
   await page.getByRole('button', { name: '去看看 →' }).tap();
 
   // Saved again after a lost answer, a rule is there once.

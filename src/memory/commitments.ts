@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import type { Initiative } from '../assistant';
-import { icon, latest } from '../core';
+import { icon, latest, withLoaderBar } from '../core';
 import '../core/ui/desk.css';
 import { API, listOf, read } from '../net';
 import './commitments.css';
@@ -92,17 +92,19 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
           <circle cx="32" cy="32" r="27" /><circle cx="32" cy="32" r="27" pathLength="100" stroke-dasharray="${rate} 100" class="done" />
           <text x="32" y="37">${rate}%</text>
         </svg>
-        <div><h2>承诺兑现率</h2><p>近 30 天 · 已兑现 ${count('fulfilled')} / 共 ${total}</p></div>
+        <div><h2>承诺兑现率</h2><p>近 30 天${all ? ` · 已兑现 ${count('fulfilled')} / 共 ${total}` : nothing}</p></div>
       </div>
-      <div class="groups" role="group" aria-label="承诺">
-        ${GROUPS.map(([each, name]) => html`<button type="button" class="chip ${each === group ? 'accent' : ''}" aria-pressed=${each === group} @click=${() => choose(each)}>${name} ${count(each)}</button>`)}
-      </div>
+      ${all
+        ? html`<div class="groups" role="group" aria-label="承诺">
+            ${GROUPS.map(([each, name]) => html`<button type="button" class="chip ${each === group ? 'accent' : ''}" aria-pressed=${each === group} @click=${() => choose(each)}>${name} ${count(each)}</button>`)}
+          </div>`
+        : nothing}
       <div id="kx-cring-rows">${rows(of(group), group)}</div>
     </section>`;
   };
 
   const rows = (shown: Promised[], group: Group) => {
-    if (!all) return html`<button type="button" class="desk-none" @click=${load}>承诺没有加载出来 · 点此重试</button>`;
+    if (!all) return html`<button type="button" class="desk-none" @click=${() => void withLoaderBar('正在加载', load())}>承诺没有加载出来 · 点此重试</button>`;
     if (shown.length === 0) return html`<p class="desk-none">这一档暂时没有</p>`;
     return html`<ul>${shown.map((promise) => row(promise, group, () => openPromise(promise, group, followUpOf(String(promise.id)), reload)))}</ul>`;
   };

@@ -131,7 +131,7 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
     }
     waiting = '';
     paint();
-    if (!panel.signal.aborted && !end) field().focus();
+    if (!panel.signal.aborted) (end ? panel.element.querySelector<HTMLElement>('.end')! : field()).focus();
   };
 
   const abandon = () => {
@@ -164,7 +164,7 @@ function finished({ derived_beliefs, preferences_created }: Reflection, close: (
     close();
     navigateTo('preferences');
   };
-  return html`<section class="card end">
+  return html`<section class="card end" tabindex="-1">
     <h3>✦ 反思结束</h3>
     ${beliefs.length ? html`<p>已学到 ${beliefs.length} 条信念</p><ul>${beliefs.map((belief) => html`<li>${typeof belief === 'string' ? belief : (belief?.statement ?? belief?.text ?? '')}</li>`)}</ul>` : nothing}
     ${written ? html`<p>已写入"我的偏好"屏 ${written} 条 · <button type="button" class="link" @click=${showPreferences}>去看看 →</button></p>` : nothing}
