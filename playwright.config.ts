@@ -1,6 +1,9 @@
 import { findBrowser } from './scripts/tools.mjs';
 import { defineConfig } from '@playwright/test';
 
+// Tests and their service mean the same day as the page does.
+process.env.TZ = 'Asia/Shanghai';
+
 // Whole pages: the built site beside a local service of its own for each worker, on a phone's screen.
 export default defineConfig({
   testDir: 'e2e',
@@ -22,7 +25,7 @@ export default defineConfig({
     reuseContext: true,
     contextOptions: { reducedMotion: 'reduce' },
     locale: 'zh-CN',
-    timezoneId: 'Asia/Shanghai',
+    timezoneId: process.env.TZ,
     permissions: ['microphone'],
     // A test that routes or counts requests wants to see all of them; those of the worker itself let it in.
     serviceWorkers: 'block',
