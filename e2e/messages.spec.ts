@@ -67,9 +67,9 @@ test('a new user is welcomed once, however the welcome is closed', async ({ page
 
 test('a screen that could not be fetched ahead bothers nobody, and opens all the same', async ({ page, person }) => {
   await page.route(/assets\/sheet/, (route) => route.abort());
-  const fetchedNext = page.waitForResponse(/assets\/help/);
+  const refused = page.waitForEvent('requestfailed', (request) => request.url().includes('assets/sheet'));
   await person.open();
-  await fetchedNext;
+  await refused;
   await page.unrouteAll();
   await page.getByRole('button', { name: '消息中心' }).tap();
   await expect(page.getByRole('dialog', { name: '消息中心' })).toBeVisible();

@@ -5,7 +5,7 @@ import type { Plugin } from 'vite';
 
 const digest = (content: Buffer | string) => createHash('sha256').update(content).digest('base64');
 
-/** Writes the service worker beside the built app, with the list of the files that it holds. */
+/** Writes the service worker beside the built app, with the list of the files that it holds; a page without one reads that list itself. */
 export function offlineWorker(): Plugin {
   return {
     name: 'offline-worker',
@@ -28,6 +28,7 @@ export function offlineWorker(): Plugin {
           .sort()
           .map((name) => [`/${name.replace(/index\.html$/, '')}`, `sha256-${digest(readFileSync(join(dir!, name)))}`]);
         const list = JSON.stringify(Object.fromEntries(files));
+        writeFileSync(join(dir!, 'odalen/files.json'), JSON.stringify(files.map(([address]) => address)));
         const worker = readFileSync(join(import.meta.dirname, 'worker.js'), 'utf8');
         writeFileSync(join(dir!, 'odalen/sw.js'), `const BUILD = '${digest(list).slice(0, 12)}';\nconst FILES = ${list};\n\n${worker}`);
       },
