@@ -147,6 +147,7 @@ test('a recording is read in English and back, with nothing of it lost', async (
     await page.getByRole('button', { name: `显示语言：${from}` }).tap();
     await page.locator('.kx-lsrow', { hasText: to }).tap();
   };
+  site.service.faults.add({ path: 'records/a/view-lang', status: 500, times: 1 });
   await choose('中文', 'English');
   await expect(page.getByText('已切换至 English')).toBeVisible();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('[en] 周会');
@@ -154,6 +155,14 @@ test('a recording is read in English and back, with nothing of it lost', async (
   await expect(body).toContainText('[en] 先修弱网重复提交');
   await expect(page.locator('[data-zdt-chrows]')).toContainText('[en] 我们先看一下');
   await expect(page.locator('.kx-mindmap-svg title').last()).toHaveText('[en] 新版本进度与发布安排');
+
+  // A file is in the language that is read, though the service hadn't taken in the choice.
+  await page.getByRole('button', { name: '导出' }).tap();
+  await page.getByRole('radio', { name: 'Markdown' }).tap();
+  await page.getByRole('button', { name: '导出并分享' }).tap();
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: '保存' }).tap();
+  expect(await contentOf(await download)).toContain('[en] 会议确认了');
 
   // Its sentences lead to their words, which are searched in both languages.
   await page.getByRole('button', { name: '查看原文' }).nth(1).tap();

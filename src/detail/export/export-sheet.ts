@@ -3,6 +3,7 @@ import { icon, openSheet, type Recording } from '../../core';
 import { track } from '../../core/track';
 import { API } from '../../net';
 import { failureText } from '../failure-text';
+import { saveLanguage } from '../language/translations';
 import { regainFocus } from '../regain-focus';
 import { keepFile, shareFile } from './hand-over';
 import { fileName, FORMATS, loadPrefs, savePrefs, sectionsFor, sizeText, SUBTITLES, type Format, type Section, type Subtitles } from './prefs';
@@ -126,6 +127,8 @@ export function openExportSheet(record: Recording): void {
       track('export', 'done', { format: as, mode });
       return { is: 'done', format: as, file: new File([body], fileName(record.title, as), { type: FORMATS[as].type }) };
     };
+    // The file is written in the language that the service knows of.
+    await saveLanguage(record.id);
     const answer = await readFile(API.recordFile(record.id, { format, sections, ...(format === 'srt' && { sub_lang: subLang }) })).catch(() => undefined);
     if (!answer) return fail('网络不稳，导出没成功，请重试');
     const { status, body } = answer;

@@ -146,10 +146,16 @@ export function chooseLanguage(record: Recording, lang: string): void {
 function keepLanguage({ id }: Recording, lang: string): void {
   unsaved.set(id, lang);
   recordings.amend(id, ({ metadata }) => ({ metadata: { ...metadata, view_lang: lang } }));
-  const settle = () => unsaved.get(id) === lang && unsaved.delete(id);
-  // What can't be saved still holds for as long as the page lives.
-  void send('POST', API.recordViewLanguage(id), { lang }).then(settle, () => undefined);
+  void saveLanguage(id);
   repaint();
+}
+
+/** Tells the service of a choice that it doesn't know yet. What can't be saved still holds for as long as the page lives. */
+export async function saveLanguage(id: string): Promise<void> {
+  const lang = unsaved.get(id);
+  if (!lang) return;
+  const isSaved = await send('POST', API.recordViewLanguage(id), { lang }).then(() => true, () => false);
+  if (isSaved && unsaved.get(id) === lang) unsaved.delete(id);
 }
 
 /** Each side stands in its own language again, also the next time. */
