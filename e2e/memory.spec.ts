@@ -263,6 +263,19 @@ test('a change that ends after its screen was left takes nothing from the next v
   await page.evaluate(() => (window.__kxNavigateTo('agent'), window.__kxNavigateTo('preferences')));
   await expect(page.locator('#kx-pref-list')).toHaveText('加载中…');
   await expect(page.locator('.pref')).toContainText('先看转化', { timeout: 8000 });
+  site.service.faults.clear();
+
+  const field = page.locator('.pref').getByRole('textbox');
+  await page.getByRole('button', { name: '编辑' }).tap();
+  await field.fill('先看留存');
+  const isSaved = page.waitForResponse('**/preferences/p');
+  site.service.faults.add({ path: 'preferences/p', method: 'PATCH', delayMs: 1500, times: 1 });
+  await page.getByRole('button', { name: '保存' }).tap();
+  await page.evaluate(() => (window.__kxNavigateTo('agent'), window.__kxNavigateTo('preferences')));
+  await field.fill('先看留存，再看成本');
+  await isSaved;
+  await page.getByRole('button', { name: '保存' }).tap();
+  await expect(page.locator('.pref .said')).toHaveText('先看留存，再看成本');
 });
 
 test('what somebody has written goes with them, even if this page never opened it', async ({ page, person }) => {

@@ -48,11 +48,13 @@ export function openPreferenceEditor(added: () => void): void {
       failure = `保存失败：${status === 0 ? '网络异常，请重试' : isRefusal && message ? message : `保存失败(${status})`}`;
       return paint();
     }
-    forget();
+    // Unless the sheet was closed meanwhile, and another rule begun.
+    if (typed.text(STATEMENT).trim() === statement) typed.forget(KIND, STATEMENT, RATIONALE);
+    sheet.close();
     toast('已添加偏好');
     added();
   };
-  const forget = () => {
+  const cancel = () => {
     typed.forget(KIND, STATEMENT, RATIONALE);
     sheet.close();
   };
@@ -71,7 +73,7 @@ export function openPreferenceEditor(added: () => void): void {
       </label>
       <div class="sheet-buttons">
         ${failure && !busy ? html`<p class="failure" role="alert">${failure}</p>` : nothing}
-        <button type="button" class="button quiet" @click=${forget}>取消</button>
+        <button type="button" class="button quiet" @click=${cancel}>取消</button>
         <button class="button primary">${busy ? '保存中…' : '保存'}</button>
       </div>
     </form>`);

@@ -41,6 +41,9 @@ function weightOf(confidence: unknown): number {
 let kind = 'all';
 let withMuted = false;
 
+/** Reads what the newest visit shows: a change may end after the visit in which it was made. */
+let reload = async () => {};
+
 const draftKey = ({ id }: Preference) => `preference ${id}`;
 
 type State = 'loading' | 'loaded' | 'failed';
@@ -114,8 +117,9 @@ export function enter({ view, signal }: Visit): void {
     // What was written stays in its field until the service has it.
     if (!(await carryOut(preference, send('PATCH', API.prefUpdate(String(preference.id)), { statement })))) return;
     preference.statement = statement;
-    stop(preference);
-    await load();
+    // Whoever left and came back meanwhile may be writing on.
+    if (typed.text(draftKey(preference), statement).trim() === statement) stop(preference);
+    await reload();
   };
   const stop = (preference: Preference) => {
     typed.forget(draftKey(preference));
@@ -137,7 +141,7 @@ export function enter({ view, signal }: Visit): void {
   };
   const mute = async (preference: Preference) => {
     await carryOut(preference, send('PATCH', API.prefUpdate(String(preference.id)), { muted: !preference.muted }));
-    await load();
+    await reload();
   };
   const remove = (preference: Preference) =>
     kxConfirmDialog({
@@ -145,7 +149,7 @@ export function enter({ view, signal }: Visit): void {
       body: '删除后图谱不再据此推理。',
       okLabel: '删除',
       danger: true,
-      onOk: () => void carryOut(preference, send('DELETE', API.prefDelete(String(preference.id)))).then(load),
+      onOk: () => void carryOut(preference, send('DELETE', API.prefDelete(String(preference.id)))).then(() => reload()),
     });
 
   const card = (preference: Preference): TemplateResult => {
@@ -172,6 +176,7 @@ export function enter({ view, signal }: Visit): void {
     </article>`;
   };
 
+  reload = load;
   onReturn(() => state === 'failed' && load(), signal);
   void load();
   void refreshHeardLanguage().then(paint);

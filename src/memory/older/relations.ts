@@ -8,7 +8,7 @@ import './relations.css';
 
 interface Person {
   id: string;
-  label: string;
+  label?: string;
   weight?: number;
 }
 
@@ -97,7 +97,7 @@ function ring(people: Person[], pairs: Pair[], selected: string | undefined, cho
     const opacity = selected === undefined ? 0.18 + 0.4 * share : touches(selected)(pair) ? 0.85 : 0.05;
     return svg`<line class="kx-gedge" x1=${x1} y1=${y1} x2=${x2} y2=${y2} stroke-width=${(0.7 + 2.6 * share).toFixed(2)} opacity=${opacity.toFixed(2)} />`;
   };
-  const node = ({ id, label, weight = 0 }: Person) => {
+  const node = ({ id, label = id, weight = 0 }: Person) => {
     const angle = places.get(id)!;
     const [x, y] = at(angle);
     const [labelX, labelY] = at(angle, RADIUS + 22);
@@ -120,7 +120,7 @@ function ranking(people: Person[], pairs: Pair[]): TemplateResult {
   return html`<section id="kx-grank-wrap">
     <div class="desk-head"><h2>高频协作 · 排行</h2></div>
     <div class="desk-rows">
-      ${people.slice(0, MOST_RANKED).map(({ id, label, weight = 0 }, place) => {
+      ${people.slice(0, MOST_RANKED).map(({ id, label = id, weight = 0 }, place) => {
         const [partner] = partnersOf(id, pairs);
         return html`<button type="button" class="desk-row kx-grank-r" data-id=${id} @click=${() => openPerson(id)}>
           <span class="od-ric">${icon('person')}</span>
