@@ -39,12 +39,19 @@ test('a text that was changed survives another decision and a killed page, and g
   await expect(page.locator('#od-apr-body')).toBeHidden();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
   // The assistant writes it anew: both texts can be read, and either can go out.
+  const older = workOf(account).runs.at(-1)!.pending_approvals!;
   drafted(account, 'a', '关于合同');
+  drafted(account, 'a', '样品');
+  older.push(...workOf(account).runs.pop()!.pending_approvals!);
   await page.reload();
   await expect(card(page, '合同').getByRole('textbox')).toHaveValue('合同：改过');
-  await page.getByText('AI 写的草稿').tap();
   await expect(card(page, '合同').getByText('关于合同：原文')).toBeVisible();
   await page.getByRole('button', { name: '改用 AI 的草稿' }).tap();
+  await expect(card(page, '合同').getByRole('textbox')).toHaveValue('关于合同：原文');
+  // A word on something else of the older run doesn't bring its old text back.
+  await card(page, '样品').getByRole('button', { name: '暂不发送' }).tap();
+  await expect(card(page, '样品')).toHaveCount(0);
+  await page.waitForLoadState('networkidle');
   await expect(card(page, '合同').getByRole('textbox')).toHaveValue('关于合同：原文');
 
   await card(page, '合同').getByRole('textbox').fill(' ');

@@ -93,6 +93,18 @@ export const hasSent = (): boolean =>
 const withApprovals = (runs: AgentRun[] | undefined) =>
   listOf(runs).map((run) => ({ ...run, pending_approvals: approvalsOf(run) }));
 
+/** How new each draft was when it was read first. */
+const drafted = new Map<string, number | undefined>();
+
+function withAge(run: AgentRun): AgentRun {
+  const pending_approvals = run.pending_approvals?.map((approval) => {
+    const key = idOf({ run, approval }) + wordingOf(approval);
+    if (!drafted.has(key)) drafted.set(key, run.updated_at);
+    return { ...approval, drafted: drafted.get(key) };
+  });
+  return { ...run, pending_approvals };
+}
+
 const waitingIn = (runs: AgentRun[]): Waiting[] => runs.flatMap((run) => (run.pending_approvals ?? []).map((approval) => ({ run, approval })));
 
 /** Reads what waits for a recording. `keepOld`: what is on screen is good enough when that fails. */
@@ -101,7 +113,7 @@ export async function load(recordId: string, keepOld = false): Promise<void> {
   if (shown.recordId !== recordId) set({ ...nothing, recordId });
   else if (shown.state === 'failed') set({ state: 'loading' });
   try {
-    const runs = withApprovals((await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { retries: 2 })).runs);
+    const runs = withApprovals((await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { retries: 2 })).runs).map(withAge);
     if (!isNewest()) return;
     const { ids } = givenUp;
     void dropDuplicates(waitingIn(runs).filter((draft) => ids.includes(idOf(draft))));
@@ -275,7 +287,7 @@ export async function refuseAll(asked: ApprovalGroup[]): Promise<void> {
 
 whenUserLeaves(() => {
   loading.begin();
-  for (const kept of [decisions, settled, sentOf]) kept.clear();
+  for (const kept of [decisions, settled, sentOf, drafted]) kept.clear();
   set(nothing);
 });
 

@@ -45,9 +45,9 @@ function areApart(one: Waiting, other: Waiting): boolean {
 
 const highest = (drafts: Waiting[], rank: (draft: Waiting) => number) => drafts.reduce((first, other) => (rank(other) > rank(first) ? other : first));
 
-const ageOf = ({ run }: Waiting) => run.updated_at ?? 0;
+const draftedAt = ({ run, approval }: Waiting) => approval.drafted ?? run.updated_at ?? 0;
 
-export const newestOf = (drafts: Waiting[]) => highest(drafts, ageOf);
+export const newestOf = (drafts: Waiting[]) => highest(drafts, draftedAt);
 
 /**
  * One group for each action, the important ones first. The newest draft stands for its group, unless the user is
@@ -64,7 +64,7 @@ export function groupApprovals(runs: AgentRun[], chosen: (id: string) => boolean
     }
   }
   const groups = [...byKey.values()].map((drafts): ApprovalGroup => {
-    const best = highest(drafts, (draft) => (chosen(idOf(draft)) ? Infinity : ageOf(draft)));
+    const best = highest(drafts, (draft) => (chosen(idOf(draft)) ? Infinity : draftedAt(draft)));
     return { ...best, duplicates: drafts.filter((draft) => draft !== best) };
   });
   const isImportant = ({ approval }: ApprovalGroup) => approval.risk === 'L2';
@@ -79,9 +79,9 @@ const TEXT = new Set(['body', 'content', 'text', 'message']);
  * the user hasn't seen.
  */
 export function furtherDetails(approval: Approval): [name: string, value: string][] {
-  const { to, subject } = draftOf(approval);
+  const { to, subject, body } = draftOf(approval);
   return Object.entries(approval.args ?? {}).flatMap(([name, value]) => {
     const words = wordsOf(value);
-    return TEXT.has(name) || ['', to, subject].includes(words) ? [] : [[name, words]];
+    return TEXT.has(name) || ['', to, subject, body].includes(words) ? [] : [[name, words]];
   });
 }

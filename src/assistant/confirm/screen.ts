@@ -164,7 +164,6 @@ function editor(group: ApprovalGroup, rows: number, hint: string): TemplateResul
   const decision = decisions.get(idOf(group));
   const text = textOf(group);
   const isFixed = decision?.isBusy || decision?.isUnsure;
-  const behind = isFixed ? undefined : draftBehind(group);
   return html`<textarea
       class="field"
       rows=${Math.max(rows, linesOf(text))}
@@ -175,7 +174,19 @@ function editor(group: ApprovalGroup, rows: number, hint: string): TemplateResul
       @input=${(event: Event) => editText(group, (event.target as HTMLTextAreaElement).value)}
     ></textarea>
     <p class="hint">${hint}</p>
-    ${behind
-      ? html`<details><summary>AI 写的草稿</summary><p class="raw">${behind}</p><button type="button" class="button" @click=${() => dropEdit(group)}>改用 AI 的草稿</button></details>`
-      : nothing}`;
+    ${isFixed ? nothing : behind(group)}`;
+}
+
+/** What the user's version hides can be read, and taken in its place; a newer draft, perhaps to somebody else, shows by itself. */
+function behind(group: ApprovalGroup): unknown {
+  const draft = draftBehind(group);
+  if (!draft) return nothing;
+  const { to, subject, body } = draftOf(draft.approval);
+  const isNewer = idOf(draft) !== idOf(group);
+  return html`<details ?open=${isNewer}>
+    <summary>${isNewer ? 'AI 又写了一份新的草稿' : 'AI 写的草稿'}</summary>
+    ${isNewer ? html`<p><b>${[to, subject].filter(Boolean).join(' · ')}</b></p>${further(draft.approval)}` : nothing}
+    <p class="raw">${body || '（正文为空）'}</p>
+    <button type="button" class="button" @click=${() => dropEdit(group)}>改用 AI 的草稿</button>
+  </details>`;
 }

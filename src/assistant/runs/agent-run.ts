@@ -10,6 +10,8 @@ export interface Approval {
   id: string;
   tool_name: string;
   risk?: RiskLevel;
+  /** How new it is, in terms of `updated_at` of runs. Set here: deciding on one action of a run makes the others no newer. */
+  drafted?: number;
   /** What the action was called with, as the model wrote it. */
   args?: { [name: string]: unknown };
   preview?: {
