@@ -206,13 +206,18 @@ export function footer(list: PagedList, atEnd = '· 没有更多了 ·'): Templa
 
 let observer: IntersectionObserver | undefined;
 
-/** Once the list's own head has been scrolled away, the record card above it gives way. */
+/** Once the list's own head has been scrolled away, the record card above it gives way; on a phone held across, at once. */
 export function watchHead(host: HTMLElement): void {
+  const isLow = matchMedia('(max-height: 480px)');
+  let isAway = false;
+  const show = () => host.parentElement!.classList.toggle('kx-rl-away', isAway || isLow.matches);
+  isLow.addEventListener('change', show);
   const watch = new IntersectionObserver(
     (seen) => {
       const { isIntersecting, boundingClientRect } = seen.at(-1)!;
       // Behind another screen or a search it has no height: the card stays as it was.
-      if (boundingClientRect.height > 0) host.parentElement!.classList.toggle('kx-rl-away', !isIntersecting);
+      if (boundingClientRect.height > 0) isAway = !isIntersecting;
+      show();
     },
     { root: host },
   );
