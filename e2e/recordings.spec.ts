@@ -86,9 +86,12 @@ test('a retry that changes nothing can be tried again', async ({ page, person, s
   person.has({ id: 'a', title: '没成的', metadata: { asr_failed: true } });
   await person.open();
   site.service.faults.add({ path: 'records/a/reprocess', method: 'POST', status: 200, delayMs: 500, body: '{"ok":true,"data":{"id":"a","metadata":{"asr_failed":true}}}' });
-  await row(page, '没成的').getByRole('button', { name: '重试' }).tap();
+  const asked = () => site.service.log.filter(({ path }) => path === 'records/a/reprocess').length;
+  const before = asked();
+  await row(page, '没成的').getByRole('button', { name: '重试' }).dblclick();
   await expect(row(page, '没成的').getByRole('button', { name: '重试中' })).toBeDisabled();
   await expect(row(page, '没成的').getByRole('button', { name: '重试', exact: true })).toBeEnabled();
+  expect(asked()).toBe(before + 1);
 });
 
 test('one that is made again offers no second try meanwhile, whatever the list still says of it', async ({ page, person, site }) => {
