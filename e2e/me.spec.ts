@@ -61,11 +61,12 @@ test('an export waits out the service\'s limit, and says what it could not read'
   await page.locator('[data-r="export"]').tap();
   await expect(page.getByRole('button', { name: '开始导出' })).toBeVisible();
   site.service.faults.add({ path: 'records/r3/export', status: 500 });
+  site.service.faults.add({ path: 'records/r5/export', status: 200, headers: { 'Content-Type': 'text/html' }, body: '<p>会议5：请先登录无线网络</p>' });
   site.service.faults.add({ path: 'records/r7/export', status: 429, headers: { 'Retry-After': '1' }, times: 2 });
   const text = await exportedText(page);
-  expect(text.match(/会议\d+/g)).toHaveLength(11);
+  expect(text.match(/会议\d+/g)).toHaveLength(10);
   expect(text).toContain('会议7。');
-  await expect(page.locator('.export-status')).toHaveText('已导出，另有 1 条纪要暂时无法读取。');
+  await expect(page.locator('.export-status')).toHaveText('已导出，另有 2 条纪要暂时无法读取。');
 });
 
 test('a word or pack that could not be stored is taken back, and others\' words stay', async ({ page, person, site }) => {

@@ -41,6 +41,8 @@ export async function readPatiently(address: string): Promise<Response> {
   for (const deadline = Date.now() + PATIENCE_MS; ; ) {
     if (Date.now() < resumeAt) await until(resumeAt);
     const response = await fetchJson(address, 1, { __kestroTimeoutMs: ANSWER_MS } as RequestInit);
+    // The page of a gateway or a hotel's network is nobody's data.
+    if (response.ok && response.headers.get('Content-Type')?.includes('text/html')) throw new Error('服务暂时不可用，请稍后重试');
     if (response.status !== 429 || Date.now() > deadline) return response;
     const seconds = Number(response.headers.get('Retry-After')) || SHORT_PAUSE_S;
     resumeAt = Math.max(resumeAt, Date.now() + seconds * 1000);
