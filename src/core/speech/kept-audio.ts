@@ -30,7 +30,8 @@ export class KeptAudio {
 
   /** While the service listens, the newest audio is kept; while it doesn't, the first words are. */
   add(frame: Pcm, heard: boolean): void {
-    const limit = KEPT_SECONDS * this.sampleRate;
+    // Who has kept that much in an outage needs room for what is said while the service catches up with it.
+    const limit = (heard ? 2 : 1) * KEPT_SECONDS * this.sampleRate;
     if (!heard && this.samples >= limit) return;
     this.pieces.push({ frame, peak: peakOf(frame, 10) });
     this.samples += frame.length;
@@ -39,9 +40,10 @@ export class KeptAudio {
     this.shorten(limit);
   }
 
-  /** The sentence has its final text. */
-  understood(): void {
-    this.shorten(this.nextSentence() ?? OVERLAP_SECONDS * this.sampleRate);
+  /** The oldest sentence has its final text, which took at most so long to say. Others may wait behind it. */
+  understood(seconds = Infinity): void {
+    const waiting = Math.max(0, this.samples - seconds * this.sampleRate);
+    this.shorten(this.nextSentence(waiting) ?? (waiting || OVERLAP_SECONDS * this.sampleRate));
     this.known = Math.min(this.samples, OVERLAP_SECONDS * this.sampleRate);
     this.whole = true;
   }
@@ -51,15 +53,15 @@ export class KeptAudio {
     this.whole = true;
   }
 
-  /** Over a slow line the final text comes late: how much was said since the pause behind its sentence. */
-  private nextSentence(): number | undefined {
+  /** Over a slow line the final text comes late: how much was said since the pause behind its sentence, `least` or more. */
+  private nextSentence(least: number): number | undefined {
     const loud = QUIET * Math.max(...this.pieces.map(({ peak }) => peak));
     let since = 0;
     let pause = 0;
     let isSpoken = false;
     for (const { frame, peak } of [...this.pieces].reverse()) {
       if (peak > loud) {
-        if (pause >= PAUSE_SECONDS * this.sampleRate) return isSpoken && this.samples - since > this.known ? since : undefined;
+        if (pause >= PAUSE_SECONDS * this.sampleRate && since >= least) return isSpoken && this.samples - since > this.known ? since : undefined;
         isSpoken = true;
         pause = 0;
       } else {

@@ -43,8 +43,12 @@ test.each([
   expect(opened.length).toBeLessThanOrEqual(most);
 });
 
-test('a service that catches up with an outage has its time for all of it', async () => {
+test.each([
+  ['has its time for all of it', Infinity],
+  ['hears the rest again when it is cut off meanwhile', 3500],
+])('a service that catches up with an outage %s', async (_, firstCutMs) => {
   vi.useFakeTimers();
+  let cutMs = firstCutMs;
   // It understands ten times as fast as people speak.
   vi.stubGlobal('WebSocket', class {
     static readonly OPEN = 1;
@@ -52,24 +56,28 @@ test('a service that catches up with an outage has its time for all of it', asyn
     bufferedAmount = 0;
     onopen?: () => void;
     onmessage?: (event: { data: string }) => void;
+    onclose?: (event: { code: number }) => void;
     private sentences = 0;
 
     constructor() {
       setTimeout(() => this.onopen?.(), 1000);
+      if (cutMs < Infinity) setTimeout(() => this.onclose?.({ code: 1006 }), 1000 + cutMs);
+      cutMs = Infinity;
     }
 
     send(data: unknown) {
       if (typeof data === 'string') return;
-      const sentence = ++this.sentences;
-      setTimeout(() => this.onmessage?.({ data: JSON.stringify({ type: 'subtitle.source', text: `${sentence}.`, isFinal: true }) }), sentence * 1000);
+      const text = `${(data as Int16Array)[0]}`.padEnd(100, '.');
+      setTimeout(() => this.onmessage?.({ data: JSON.stringify({ type: 'subtitle.source', text, isFinal: true }) }), ++this.sentences * 1000);
     }
 
     close() {}
   });
-  const heard: string[] = [];
-  const socket = new SpeechSocket({ from: 'en', to: 'zh' }, { onSource: (text) => heard.push(text) }, new AbortController().signal);
-  for (let sentence = 0; sentence < 12; sentence++) socket.send(new Int16Array(160_000));
+  const heard: number[] = [];
+  const socket = new SpeechSocket({ from: 'en', to: 'zh' }, { onSource: (text) => heard.push(parseInt(text)) }, new AbortController().signal);
+  const said = Array.from({ length: 12 }, (_, sentence) => 1000 + sentence);
+  for (const sentence of said) socket.send(new Int16Array(160_000).fill(sentence));
   void socket.finish(1800, 60_000, 4000);
-  await vi.advanceTimersByTimeAsync(30_000);
-  expect(heard).toHaveLength(12);
+  await vi.advanceTimersByTimeAsync(40_000);
+  expect(heard).toEqual(said);
 });

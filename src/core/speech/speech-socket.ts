@@ -30,6 +30,8 @@ const LOOK_MS = 500;
 const SOON_MS = 10_000;
 /** More than a slow opening leaves behind: it was said in an outage, and the service needs its time for it. */
 const LONG_BACKLOG_MS = 5000;
+/** More than remains of a sentence that is understood: it is another one. */
+const REST_SECONDS = 2;
 const LONGEST_PAUSE_MS = 60_000;
 const TRANSLATION_RATE = 16_000;
 const CLOSED_PROPERLY: LostConnection['code'][] = [1000, 1005];
@@ -191,8 +193,9 @@ export class SpeechSocket {
     }
     this.guess[kind] = final ? '' : text;
     if (kind === 'source') {
-      if (final) this.kept.understood();
-      this.saidLast = final && this.ending !== undefined;
+      const isBehind = Date.now() < this.caughtUpAt;
+      if (final) this.kept.understood(isBehind ? longestToSay(text) : undefined);
+      this.saidLast = final && this.ending !== undefined && !(isBehind && this.kept.seconds > REST_SECONDS);
       this.events.onSource?.(text, final);
     } else {
       this.events.onTranslation?.(text, final);
@@ -227,4 +230,10 @@ export class SpeechSocket {
     if (source) this.take('source', source, true);
     if (translation) this.take('translation', translation, true);
   }
+}
+
+/** In seconds, for somebody who takes their time. A Chinese character is a syllable; other letters are a third of one. */
+function longestToSay(text: string): number {
+  const syllables = text.match(/[\u2E80-\uD7FF]/g)?.length ?? 0;
+  return syllables * 0.33 + (text.length - syllables) * 0.1;
 }
