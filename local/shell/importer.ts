@@ -1,5 +1,6 @@
 import { API_PREFIX } from '../api-prefix';
 import type { InjectedBridge, NativeImportItem } from '../../src/shell/types';
+import { send } from './client';
 
 // Audio files imported by a background worker. Its list and its copies of the files outlive the page.
 
@@ -60,7 +61,7 @@ export async function importFromCard(name: string, sound: Blob, seconds: number,
 async function run(task: Task): Promise<void> {
   const { apiBase, token, language, generateSummary } = task.upload!;
   const headers = { Authorization: `Bearer ${token}` };
-  const ask = async (path: string, init: RequestInit = {}) => (await fetch(`${apiBase}${API_PREFIX}${path}`, { ...init, headers })).json();
+  const ask = async (path: string, init: RequestInit = {}) => (await send(`${apiBase}${API_PREFIX}${path}`, { ...init, headers })).json();
   change(task, { state: 'uploading', progress: 30, errorMessage: '' });
   try {
     const form = new FormData();

@@ -1,5 +1,6 @@
 import { openDB, type DBSchema } from 'idb';
 import type { InjectedBridge, NativeRecordingInfo, RecoverableSession } from '../../src/shell/types';
+import { send } from './client';
 
 // Records with the real microphone and keeps its sessions in a database of its own, so that they outlive a killed
 // page as the real shell's files outlive it.
@@ -15,9 +16,6 @@ const database = openDB<Schema>('local-shell-recorder', 1, {
     db.createObjectStore('slices', { autoIncrement: true }).createIndex('id', 'id');
   },
 });
-
-/** The shell's own client: it was here before the page put its request layer in place. */
-const send = window.fetch.bind(window);
 
 type Operation = 'startRecording' | 'stopRecording' | 'pauseRecording' | 'resumeRecording' | 'uploadRecording' | 'recoverRecording';
 /** "hang" answers once the fault is taken back. */
