@@ -113,7 +113,7 @@ test('a file whose copying was cut short by the end of the app is asked for agai
   await send(page);
   await sent;
   await page.reload();
-  await expect.poll(() => states(page)).toEqual(['一.wav failed', '二.wav failed']);
+  await expect.poll(async () => (await states(page)).sort()).toEqual(['一.wav failed', '二.wav failed']);
   await expect(page.getByRole('button', { name: '重新选择' })).toHaveCount(2);
 });
 

@@ -240,9 +240,17 @@ test('taking a recording out of the queue keeps its sound, and it can still be s
   await person.open();
   await storeOffline(page, 1);
   const [item] = await page.evaluate(async () => (await window.__kxOfflineSummary()).items);
+  // Even while it is being sent.
+  site.service.faults.add({ path: 'records', method: 'POST', times: 1, drop: 'request', delayMs: 30_000 });
+  const [sent, ended] = [page.waitForRequest(isUpload), page.waitForEvent('requestfailed', { predicate: isUpload, timeout: 10_000 })];
+  await page.evaluate((id) => void window.__kxRetryOffline(id), item!.id);
+  await sent;
   await page.evaluate((id) => window.__kxCancelOffline(id), item!.id);
+  await ended;
   expect(await scanLater(page)).toMatchObject({ claimed: 0 });
   expect(await waiting(page)).toBe(1);
+  // A little later than right after the last try.
+  await moveClock(page, 300_000);
   await page.evaluate((id) => window.__kxRetryOffline(id), item!.id);
   await expect.poll(() => waiting(page)).toBe(0);
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);

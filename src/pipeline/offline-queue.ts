@@ -41,7 +41,7 @@ declare global {
     __kxOfflineSummary: typeof summary;
     __kxRetryOffline: typeof retry;
     __kxCancelOffline: typeof cancel;
-    __kxDeleteOffline: typeof remove;
+    __kxDeleteOffline: typeof deleteUnsent;
   }
   interface WindowEventMap {
     'kestro-native-network': CustomEvent<{ available?: boolean; trigger?: string }>;
@@ -80,6 +80,19 @@ async function change(id: number, edit: Parameters<typeof editUpload>[1]): Promi
   emit('offline-changed');
 }
 
+/** What this page is sending. */
+let sending: { id: number; scope: AbortController } | null = null;
+
+/** Whoever takes a recording back doesn't want it to arrive a little later. */
+function stopSending(id: number): void {
+  if (sending?.id === id) sending.scope.abort(new Error('not wanted any more'));
+}
+
+async function deleteUnsent(id: number): Promise<void> {
+  stopSending(id);
+  await remove(id);
+}
+
 async function remove(id: number): Promise<void> {
   await removeUpload(id).catch(() => undefined);
   emit('offline-changed');
@@ -90,6 +103,7 @@ async function cancel(id: number): Promise<void> {
   const item = (await list()).find((one) => one.id === id);
   if (item?.type === 'web') await change(id, () => ({ failed: true, nextRetryAt: 0 }));
   else await remove(id);
+  stopSending(id);
 }
 
 /** What a person recorded never reaches the account of the next one on this phone. */
@@ -228,14 +242,16 @@ function inTurn<Result>({ id }: OfflineUpload, send: () => Promise<Result>): Pro
 /** Null when the service has the recording, else why not. */
 async function attempt(item: OfflineUpload): Promise<unknown> {
   const { id, type, retries, payload } = item;
+  const scope = new AbortController();
+  sending = { id, scope };
   // Also when it arrives after the limit: the recording must not be sent again then.
-  const sending = sendUpload(item).then(async (record) => {
+  const sent = sendUpload(item, scope.signal).then(async (record) => {
     await remove(id);
     // The user was promised to hear of it.
     if (isOwn(item.userId)) pending.enqueue(record, 'rec', { nativeId: 'id' in payload ? payload.id : '', draft: payload.dft });
   });
   try {
-    await (item.type === 'native' ? within(longestUploadMs(item.payload), sending, 'offline upload timeout') : sending);
+    await (item.type === 'native' ? within(longestUploadMs(item.payload), sent, 'offline upload timeout') : sent);
     telemetry('offline_resend_ok', 'info', '', { type, retries });
     return null;
   } catch (error) {
@@ -273,7 +289,7 @@ export const offlineQueue = {
   retry,
   /** Stops the automatic re-sending; the audio stays. */
   cancel,
-  delete: remove,
+  delete: deleteUnsent,
   /** Sends what is due. */
   scan,
 };
@@ -286,7 +302,7 @@ export function installOfflineQueue(): void {
     __kxOfflineSummary: summary,
     __kxRetryOffline: retry,
     __kxCancelOffline: cancel,
-    __kxDeleteOffline: remove,
+    __kxDeleteOffline: deleteUnsent,
   });
   on('offline-changed', () => window.dispatchEvent(new Event('kx-offline-queue-change')));
   setTimeout(() => scan('boot'), 5000);

@@ -17,12 +17,13 @@ export function newClientRef(): string {
   return crypto.randomUUID?.() ?? `cr_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 10)}`;
 }
 
-export function sendUpload(item: OfflineUpload): Promise<Recording> {
-  return item.type === 'web' ? sendFromPage(item.payload, item.userId) : sendFromShell(item.payload, item.userId);
+/** The signal ends an upload by the page; the shell's can't be ended. */
+export function sendUpload(item: OfflineUpload, signal: AbortSignal): Promise<Recording> {
+  return item.type === 'web' ? sendFromPage(item.payload, item.userId, signal) : sendFromShell(item.payload, item.userId);
 }
 
 /** Sends a recording that the page holds, to its owner's account alone. */
-export async function sendFromPage(recording: WebUploadPayload, owner?: string): Promise<Recording> {
+export async function sendFromPage(recording: WebUploadPayload, owner?: string, signal?: AbortSignal): Promise<Recording> {
   const { blob, audioExt = 'webm', language, client_ref, dft, metadata } = recording;
   if (!blob) throw new Error('no blob in payload');
   const form = new FormData();
@@ -33,7 +34,7 @@ export async function sendFromPage(recording: WebUploadPayload, owner?: string):
   if (metadata) form.append('metadata', metadata);
   form.append('language', /^[a-z]{2,3}$/.test(language) ? language : 'zh');
   if (dft) form.append('draft_transcript', dft.slice(0, DRAFT_LENGTH));
-  return createdRecord(await postRecording(form, { owner }));
+  return createdRecord(await postRecording(form, { owner, signal }));
 }
 
 /** The record of an accepted upload. */
