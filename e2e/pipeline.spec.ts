@@ -249,8 +249,6 @@ test('taking a recording out of the queue keeps its sound, and it can still be s
   await ended;
   expect(await scanLater(page)).toMatchObject({ claimed: 0 });
   expect(await waiting(page)).toBe(1);
-  // A little later than right after the last try.
-  await moveClock(page, 300_000);
   await page.evaluate((id) => window.__kxRetryOffline(id), item!.id);
   await expect.poll(() => waiting(page)).toBe(0);
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);

@@ -255,6 +255,8 @@ async function attempt(item: OfflineUpload): Promise<unknown> {
     telemetry('offline_resend_ok', 'info', '', { type, retries });
     return null;
   } catch (error) {
+    // Nothing has failed: it may be sent again at once.
+    if (scope.signal.aborted) return error;
     await change(id, (stored) => {
       const outcome = afterFailure(stored, error, Date.now());
       const meta = { type, retries: outcome.retries };
