@@ -258,12 +258,22 @@ test.describe('the shell', () => {
     await record(page, 2);
     await page.evaluate(() => {
       const shell = window.KestroNative!;
-      const { startRecording, stopRecording } = shell;
+      const { startRecording, stopRecording, listRecoverable, recoverRecording } = shell;
       let isBusy = false;
       shell.stopRecording = async () => {
         isBusy = true;
+        const info = await stopRecording!();
         await new Promise((resolve) => setTimeout(resolve, 2000));
-        return stopRecording!().finally(() => (isBusy = false));
+        isBusy = false;
+        return info;
+      };
+      shell.listRecoverable = async () => {
+        const { items } = (await listRecoverable!())!;
+        return { items: items!.map((item) => (isBusy ? { ...item, state: 'finalizing' } : item)) };
+      };
+      shell.recoverRecording = async (id) => {
+        performance.mark('made twice');
+        return recoverRecording!(id);
       };
       shell.startRecording = async () => {
         if (isBusy) throw new Error('busy');
@@ -273,6 +283,9 @@ test.describe('the shell', () => {
     });
     await control(page, 'done').tap();
     await page.waitForTimeout(500);
+    // The interrupted ones are looked for until nothing is recorded.
+    await recover(page);
+    expect(await page.evaluate(() => performance.getEntriesByName('made twice').length)).toBe(0);
     await record(page, 2);
     await control(page, 'done').tap();
     // Whoever signs out before it can begin isn't recorded.

@@ -66,7 +66,8 @@ export function recoverNative(): Promise<number> {
 async function recoverSessions(): Promise<number> {
   // Signed out, a whole recording would be sent only to be refused.
   if (isCapturing() || !loadTokens().access) return 0;
-  const items = await recoverableRecordings();
+  // Somebody may send it already, or the shell still make a file of what was stopped just now.
+  const items = (await recoverableRecordings()).filter(({ id }) => !pending.claimedNativeIds()[id]);
   await claimReady(items.filter(({ state }) => state === 'ready'));
   const unfinished = items.filter(({ state, finalizeAttempts = 0 }) => UNFINISHED.includes(state ?? '') && finalizeAttempts < MAX_ATTEMPTS);
   if (unfinished.length === 0 || (await shellRecords())) return 0;
@@ -78,12 +79,12 @@ async function recoverSessions(): Promise<number> {
 
 const claimed = new Set<string>();
 
-/** Sends what the shell has finished, unless somebody already does: this page, the pending queue or the offline queue. */
+/** Sends what the shell has finished, unless this page or the offline queue already does. */
 async function claimReady(items: RecoverableSession[]): Promise<void> {
   if (items.length === 0) return;
   const queued = await offlineQueue.nativeIds();
   for (const item of items) {
-    if (claimed.has(item.id) || isSending(item.id) || queued.has(item.id) || pending.claimedNativeIds()[item.id]) continue;
+    if (claimed.has(item.id) || isSending(item.id) || queued.has(item.id)) continue;
     claimed.add(item.id);
     const refusal = readyClaimReject(item);
     if (refusal) {
