@@ -175,7 +175,8 @@ test('another phone number can be bound', async ({ page, person }) => {
   };
   await bind(person.phone);
   await expect(form.getByRole('alert')).toHaveText('新号码与当前号码相同');
-  await bind('19912345678');
+  // As it stands in a message or the phone's contacts.
+  await bind('+86 199-1234 5678');
   await expect(form).toHaveCount(0);
   expect(await page.evaluate(() => window.KestroAuth.getUser()?.phone)).toBe('19912345678');
   // From now on the codes go there.

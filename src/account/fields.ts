@@ -7,8 +7,15 @@ import type { SmsCodeButton } from './sms-code';
 export function phoneField(id: string, placeholder: string): TemplateResult {
   return html`<label class="entry-field">
     <span class="entry-prefix">+86</span>
-    <input id=${id} type="tel" inputmode="tel" autocomplete="tel-national" maxlength="11" placeholder=${placeholder} aria-label=${placeholder} />
+    <input id=${id} type="tel" inputmode="tel" autocomplete="tel-national" placeholder=${placeholder} aria-label=${placeholder} @input=${keepNumber} />
   </label>`;
+}
+
+/** What is pasted or filled in may come with spaces and the country code. */
+function keepNumber({ target }: Event): void {
+  const field = target as HTMLInputElement;
+  const number = field.value.replace(/\D/g, '').replace(/^(00)?86(?=1\d{10})/, '').slice(0, 11);
+  if (number !== field.value) field.value = number;
 }
 
 export function codeField(id: string, placeholder: string, sendId: string, button: SmsCodeButton, send: () => void): TemplateResult {
