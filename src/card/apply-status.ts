@@ -1,5 +1,5 @@
 import type { PenStatus } from '../shell';
-import { NO_LIVE_TEXT, unsynced, type CardState } from './state';
+import { isFetching, NO_LIVE_TEXT, unsynced, type CardState } from './state';
 import { mayFetch, newBrake, noteFetch } from './sync-brake';
 
 /** What a status sets going, outside the state. */
@@ -72,9 +72,7 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
     effects.push('read-files');
   }
   const waiting = unsynced(state);
-  // The shell may still be busy with what this page asked for before it was started anew.
-  const isFetching = before.syncing || state.syncingName !== '';
-  if (ready && !isFetching && !before.syncSuppressed && waiting.length > 0 && mayFetch(before.brake, waiting, now)) {
+  if (ready && !isFetching(state) && !before.syncSuppressed && waiting.length > 0 && mayFetch(before.brake, waiting, now)) {
     state.brake = noteFetch(before.brake, waiting, now);
     effects.push('sync');
   }

@@ -2,7 +2,7 @@ import { toast } from '../core';
 import { listOf, loadTokens } from '../net';
 import { ask, call, cardBridge, importOrder } from './bridge';
 import { settings } from './settings';
-import { card, changeCard, unsynced } from './state';
+import { card, changeCard, isFetching, unsynced } from './state';
 import { newBrake } from './sync-brake';
 import { after, stop } from './timers';
 import { track } from './track';
@@ -78,7 +78,7 @@ function progress(): string {
 
 /** True when the transfer of that one file has begun. */
 export function fetchFile(name: string): boolean {
-  if (card().syncing || !unsynced(card()).some((entry) => entry.name === name)) return false;
+  if (isFetching(card()) || !unsynced(card()).some((entry) => entry.name === name)) return false;
   // The list, where it was asked for, has no place for the reason.
   void fetchFiles([name]).then(() => card().error && toast(card().error));
   return true;

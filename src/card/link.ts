@@ -7,7 +7,7 @@ import { live } from './live';
 import { showConnected } from './pairing';
 import { startReconnect, stopReconnect } from './reconnect';
 import { settings } from './settings';
-import { card, changeCard } from './state';
+import { card, changeCard, isFetching } from './state';
 import { after } from './timers';
 import { track } from './track';
 
@@ -40,8 +40,7 @@ async function poll(): Promise<void> {
 }
 
 function needsToKnow(): boolean {
-  const { syncing, realtimeName } = card();
-  return activeView() === 'pendev' || syncing || realtimeName !== '';
+  return activeView() === 'pendev' || isFetching(card()) || card().realtimeName !== '';
 }
 
 /** Doesn't wait for the end of a long pause when somebody needs to know now. */

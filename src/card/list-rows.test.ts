@@ -12,6 +12,7 @@ test.each<[string, Partial<CardState>, string[]]>([
   ['a file waits', { entries: files }, ['待同步录音 · 1:05||同步']],
   ['a file waits for another one', { entries: files, syncing: true, syncingName: 'c' }, ['待同步录音 · 1:05||']],
   ['a file is on its way', { entries: files, syncing: true, syncingName: 'a', syncReceived: 3, syncTotal: 8 }, ['同步中 · 38%|1:05|']],
+  ['the page before has asked for it', { entries: [files[0]!, { ...files[0]!, name: 'c' }], syncingName: 'a', syncTotal: 8 }, ['同步中 · 0%|1:05|', '待同步录音 · 1:05||']],
 ])('%s', (_, state, rows) => {
   expect(cardRows({ ...initialState(), ...state }).map(({ title, sub, primary }) => [title, sub, primary?.label].join('|'))).toEqual(rows);
 });

@@ -2,13 +2,13 @@ import { fmtLength } from '../core';
 import type { TaskRow } from '../library';
 import { fetchFile } from './files';
 import { openLive } from './live-view';
-import { liveText, streamedMs, unsynced, type CardState } from './state';
+import { isFetching, liveText, streamedMs, unsynced, type CardState } from './state';
 
 const SHOWN_WORDS = 42;
 
 /** As rows of the list: what the recording card records at this moment, and what still has to come from it. */
 export function cardRows(card: CardState): TaskRow[] {
-  const { realtimeName, realtimeReceived, liveSuppressed, interruptedName, interruptedBytes, syncing, syncingName, syncReceived, syncTotal } = card;
+  const { realtimeName, realtimeReceived, liveSuppressed, interruptedName, interruptedBytes, syncingName, syncReceived, syncTotal } = card;
   const length = (ms: number) => fmtLength(ms / 1000);
   const rows: TaskRow[] = [];
   if (realtimeName) {
@@ -30,12 +30,12 @@ export function cardRows(card: CardState): TaskRow[] {
   for (const { name, durationMs } of unsynced(card)) {
     const row = { kind: 'guest', key: `pen:${name}`, needs: false } as const;
     const percent = syncTotal > 0 ? Math.min(100, Math.round((syncReceived * 100) / syncTotal)) : 0;
-    if (syncing && syncingName === name) {
+    if (syncingName === name) {
       rows.push({ ...row, icon: 'clock', title: `同步中 · ${percent}%`, sub: length(durationMs) });
     } else {
       // The card gives one file after another.
       const fetch = { primary: { action: 'pen-sync', label: '同步' }, run: () => fetchFile(name) } as const;
-      rows.push({ ...row, icon: 'recorder', title: `待同步录音 · ${length(durationMs)}`, sub: '', ...(!syncing && fetch) });
+      rows.push({ ...row, icon: 'recorder', title: `待同步录音 · ${length(durationMs)}`, sub: '', ...(!isFetching(card) && fetch) });
     }
   }
   return rows;

@@ -120,6 +120,8 @@ export function changeCard(change: Partial<CardState>): void {
 }
 
 export const unsynced = ({ entries }: Pick<CardState, 'entries'>) => entries.filter(({ synced }) => !synced);
+/** Also true for what was asked for before the page was started anew: the shell goes on with it. */
+export const isFetching = ({ syncing, syncingName }: Pick<CardState, 'syncing' | 'syncingName'>) => syncing || syncingName !== '';
 export const liveText = ({ liveFinal, livePartial }: CardState = state) => liveFinal + livePartial;
 
 /** The card streams 80 bytes for every 20 ms of sound. */

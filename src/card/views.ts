@@ -11,7 +11,7 @@ import { connect, search } from './pairing';
 import { closePane, openPane } from './panes';
 import { openRename } from './rename-sheet';
 import { settings } from './settings';
-import { changeCard, unsynced, type CardState } from './state';
+import { changeCard, isFetching, unsynced, type CardState } from './state';
 import { isSpent } from './sync-brake';
 import { languageName, mb, mmss, signalWord, whenText } from './texts';
 
@@ -191,8 +191,8 @@ function deviceCard(card: CardState, { on, label, sub }: Condition): TemplateRes
 }
 
 function syncLine(card: CardState): TemplateResult | typeof nothing {
-  const { syncing, syncReceived, syncTotal, syncDone, syncTotalCount: count, syncSuppressed, brake, state, error } = card;
-  if (syncing) {
+  const { syncReceived, syncTotal, syncDone, syncTotalCount: count, syncSuppressed, brake, state, error } = card;
+  if (isFetching(card)) {
     const percent = syncTotal > 0 ? Math.min(100, Math.round((syncReceived * 100) / syncTotal)) : 0;
     const which = count > 1 ? `第 ${Math.min(syncDone + 1, count)} 段 / 共 ${count} 段` : '正在同步';
     return html`<div class="kx-pen-sync">
