@@ -90,12 +90,18 @@ test('a deleted recording goes at once, whatever the first answer', async ({ pag
   await expect(rows(page)).toHaveCount(2);
 });
 
-test('a recording that the service keeps comes back', async ({ page, person, site }) => {
-  person.has(...meetings(2));
+test('a recording that the service keeps comes back, also when more of the list was read meanwhile', async ({ page, person, site }) => {
+  person.has(...meetings(130));
   site.service.faults.add({ path: 'records/*', method: 'DELETE', status: 500 });
   await page.clock.install();
   await person.open();
   await remove(page, '会议 1');
+  const list = page.locator('.phone-rec-list');
+  await expect(async () => {
+    await list.evaluate((list) => list.scrollTo(0, list.scrollHeight));
+    await expect(row(page, '会议 130')).toHaveCount(1, { timeout: 300 });
+  }).toPass();
+  await list.evaluate((list) => list.scrollTo(0, 0));
   await expect(async () => {
     await page.clock.runFor(5000);
     await expect(row(page, '会议 1')).toBeVisible({ timeout: 200 });

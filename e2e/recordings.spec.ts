@@ -82,10 +82,13 @@ test('one found by a search and deleted in its detail is found no more', async (
   await expect(row(page, '会议 11')).toHaveCount(0);
 });
 
-test('a retry that changes nothing can be tried again', async ({ page, person, site }) => {
-  person.has({ id: 'a', title: '没成的', metadata: { asr_failed: true } });
+test('a retry that changes nothing can be tried again, whatever becomes of another one', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '没成的', metadata: { asr_failed: true } }, { id: 'b', title: '也没成的', metadata: { asr_failed: true } });
   await person.open();
+  site.service.faults.add({ path: 'records/b/reprocess', method: 'POST', delayMs: 60_000 });
   site.service.faults.add({ path: 'records/a/reprocess', method: 'POST', status: 200, delayMs: 500, body: '{"ok":true,"data":{"id":"a","metadata":{"asr_failed":true}}}' });
+  await row(page, '也没成的').getByRole('button', { name: '重试' }).tap();
+  await expect(row(page, '也没成的').getByRole('button', { name: '重试中' })).toBeDisabled();
   const asked = () => site.service.log.filter(({ path }) => path === 'records/a/reprocess').length;
   const before = asked();
   await row(page, '没成的').getByRole('button', { name: '重试' }).dblclick();

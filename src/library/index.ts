@@ -52,7 +52,9 @@ let drawn = '';
 
 function renderRecList(): void {
   const list = [isListFresh(), App.recordsComplete, new Date().toDateString(), App._recTotal, ...App.records.map(({ id }) => id)].join();
-  if (list === drawn) browse.failed = false;
+  // A single read or a refused deletion may have left other rows there since.
+  const isHead = App.records.every(({ id }, place) => browse.records[place]?.id === id);
+  if (list === drawn && isHead) browse.failed = false;
   else browse.refreshHead(App.records, App.recordsComplete);
   update({ started: true, tasks: taskRows(), ...heldTotal() });
   // The same list needs no second look at the rest.

@@ -161,7 +161,7 @@ function blocksOf(entries: Entry[]): Entry[][] {
 }
 
 const blockOfRows = (entries: Entry[], isDue: boolean) => html`<div class="kx-rl-rows" style="--rows: ${entries.length}">
-  ${isDue ? guard([new Date().getDate(), currentNotes(), ...entries.map(({ record, task }) => record ?? task), entries.some(({ record }) => record && isRetrying(record))], () => repeat(entries, keyOf, entryRow)) : nothing}
+  ${isDue ? guard([new Date().getDate(), currentNotes(), ...entries.map(({ record, task }) => record ?? task), entries.filter(({ record }) => record && isRetrying(record)).map(keyOf).join()], () => repeat(entries, keyOf, entryRow)) : nothing}
 </div>`;
 
 const keyOf = ({ record, task }: Entry) => record?.id ?? task!.key;
