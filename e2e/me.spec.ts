@@ -16,6 +16,10 @@ async function exportedText(page: Page): Promise<string> {
 
 test('a changed profile shows on the Me page; a refused change keeps what was typed', async ({ page, person, site }) => {
   await person.open();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  const { user } = site.service.store.account(person.phone);
+  // On another device.
+  Object.assign(user, { occupation: '产品经理', bio: '在杭州' });
   await openMe(page, 'edit');
   const name = page.getByLabel('昵称');
   await name.fill('林知远');
@@ -27,7 +31,7 @@ test('a changed profile shows on the Me page; a refused change keeps what was ty
   await expect(name).toHaveValue('林知远');
   await save.tap();
   await expect(page.locator('.me-profile strong')).toHaveText('林知远');
-  expect(site.service.store.account(person.phone).user).toMatchObject({ display_name: '林知远', gender: '保密' });
+  expect(user).toMatchObject({ display_name: '林知远', gender: '保密', occupation: '产品经理', bio: '在杭州' });
 });
 
 test('an account that the service does not delete says so and stays whole', async ({ page, person, site, context }) => {

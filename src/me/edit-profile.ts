@@ -7,6 +7,7 @@ import { deleteAccount, logOut } from './account-end';
 import { avatar, AVATARS } from './avatar';
 import './edit-profile.css';
 import { extrasOf, keepExtras } from './extras';
+import { changeProfile, refreshProfile } from './profile';
 import { row } from './rows';
 import { segments } from '../core/ui/segments';
 
@@ -16,12 +17,16 @@ let open: Page | undefined;
 
 /** The user's own account: what others see of them, how they sign in, and how they leave. */
 export function openEditProfile(): void {
-  const user = KestroAuth.getUser();
-  if (!user?.phone || user.is_anonymous !== false) return;
+  const known = KestroAuth.getUser();
+  if (!known?.phone || known.is_anonymous !== false) return;
   open?.close();
 
-  let picture = user.avatar;
-  let { gender } = extrasOf(user);
+  // What wasn't chosen or typed here stays as the service has it, also when that becomes known only now.
+  let chosen: Pick<UserProfile, 'avatar' | 'gender'> = {};
+  const profile = () => {
+    const user = KestroAuth.getUser() ?? known;
+    return { ...user, ...extrasOf(user), ...chosen };
+  };
   let picking = false;
   let busy = false;
   const page = openPage({ title: '编辑资料', onClose: () => (open = undefined) }, html``);
@@ -31,6 +36,7 @@ export function openEditProfile(): void {
   const value = (id: string) => $<HTMLInputElement>(`#${id}`, page.element)!.value.trim();
   const save = async () => {
     const patch = { display_name: value('kx-zedit-name'), occupation: value('kx-zedit-occ'), bio: value('kx-zedit-bio') };
+    const { avatar: picture, gender } = profile();
     const refusal = await whileBusy(() => store({ ...patch, ...(gender && { gender }), ...(picture && { avatar: picture }) }));
     if (refusal) return toast(refusal);
     keepExtras({ gender, bio: patch.bio });
@@ -46,23 +52,22 @@ export function openEditProfile(): void {
       if (!page.signal.aborted) paint();
     });
   };
-  // Another number may have been bound from here.
-  const phone = () => KestroAuth.getUser()?.phone ?? '';
   const changePassword = () =>
-    openForgotPassword({ phone: phone().replace(/^\+?86(?=\d{11}$)/, ''), title: '修改密码', subtitle: '验证手机号后设置新密码' });
+    openForgotPassword({ phone: (profile().phone ?? '').replace(/^\+?86(?=\d{11}$)/, ''), title: '修改密码', subtitle: '验证手机号后设置新密码' });
 
-  const paint = () =>
+  const paint = () => {
+    const user = profile();
     page.update(
       html`<div class="profile">
-        ${avatar({ avatar: picture }, user.display_name ?? '')}
+        ${avatar(user, user.display_name ?? '')}
         <button type="button" class="button quiet" id="kx-zedit-chav" aria-expanded=${picking} @click=${() => {
           picking = !picking;
           paint();
         }}>更换头像</button>
         ${picking
           ? html`<div class="profile-pictures" role="radiogroup" aria-label="头像">
-              ${AVATARS.map(({ id, name }) => html`<button type="button" role="radio" data-av=${id} aria-label=${name} aria-checked=${id === picture} @click=${() => {
-                picture = id;
+              ${AVATARS.map(({ id, name }) => html`<button type="button" role="radio" data-av=${id} aria-label=${name} aria-checked=${id === user.avatar} @click=${() => {
+                chosen = { ...chosen, avatar: id };
                 paint();
               }}>${avatar({ avatar: id }, '')}</button>`)}
             </div>`
@@ -71,17 +76,17 @@ export function openEditProfile(): void {
       <h3 class="rows-title">基本信息</h3>
       <div class="rows">
         <label class="row">昵称<input id="kx-zedit-name" maxlength="20" placeholder="你的名字" autocomplete="nickname" value=${user.display_name ?? ''} /></label>
-        <div class="row">性别${segments('性别', GENDERS, gender ?? '', (next) => {
-          gender = next;
+        <div class="row">性别${segments('性别', GENDERS, user.gender ?? '', (gender) => {
+          chosen = { ...chosen, gender };
           paint();
         })}</div>
         <label class="row">行业<input id="kx-zedit-occ" maxlength="20" placeholder="如：硬件 · 智能制造" autocomplete="organization-title" value=${user.occupation ?? ''} /></label>
       </div>
       <h3 class="rows-title">个人简介</h3>
-      <textarea id="kx-zedit-bio" class="field" rows="3" maxlength="120" placeholder="介绍一下自己…" aria-label="个人简介" .defaultValue=${extrasOf(user).bio ?? ''}></textarea>
+      <textarea id="kx-zedit-bio" class="field" rows="3" maxlength="120" placeholder="介绍一下自己…" aria-label="个人简介" .defaultValue=${user.bio}></textarea>
       <h3 class="rows-title">账号与安全</h3>
       <div class="rows">
-        ${row({ id: 'phone', title: '手机', value: `${kxMaskPhone(phone())} 已绑定` }, openRebindPhone)}
+        ${row({ id: 'phone', title: '手机', value: `${kxMaskPhone(user.phone)} 已绑定` }, openRebindPhone)}
         ${row({ id: 'pw', title: '登录密码', value: user.has_password ? '修改' : '设置' }, changePassword)}
       </div>
       <div class="profile-end">
@@ -90,14 +95,16 @@ export function openEditProfile(): void {
       </div>`,
       { actions: html`<button type="button" class="button quiet" id="kx-zedit-save" ?disabled=${busy} @click=${save}>保存</button>` },
     );
+  };
   paint();
   on('profile-changed', paint, page.signal);
+  void refreshProfile();
 }
 
 /** Why the service hasn't taken the changes, or nothing when it has. */
 export async function store(patch: Partial<UserProfile>): Promise<string | undefined> {
   try {
-    const { user, message, error } = await KestroAuth.updateProfile(patch);
+    const { user, message, error } = await changeProfile(patch);
     return user ? undefined : (message ?? error?.message ?? '保存失败');
   } catch {
     return '保存失败，请检查网络';

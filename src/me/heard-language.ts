@@ -1,6 +1,7 @@
-import { latest, toast } from '../core';
+import { toast } from '../core';
 import { openChoiceSheet } from '../core/ui/choice-sheet';
-import { API, KestroAuth, type UserProfile } from '../net';
+import { KestroAuth } from '../net';
+import { changeProfile } from './profile';
 
 // The language in which recordings are heard. It belongs to the account and holds on all its devices.
 
@@ -14,21 +15,6 @@ const current = () => HEARD.find(({ v }) => v === KestroAuth.getUser()?.transcri
 
 export const heardLanguage = (): string => current().nm;
 
-/** Tells a profile that was asked for before a choice, and must not undo it. */
-const newest = latest();
-
-/** Brings the choice made on another device. Nobody waits for it. */
-export async function refreshHeardLanguage(): Promise<void> {
-  const isNewest = newest.begin();
-  try {
-    const response = await fetch(API.me);
-    const { user } = (await response.json()) as { user?: UserProfile };
-    if (response.ok && user && isNewest() && user.id === KestroAuth.getUser()?.id) KestroAuth._setUser(user);
-  } catch {
-    // What is known stays.
-  }
-}
-
 /** `done` runs once the service has taken the choice. */
 export function chooseHeardLanguage(done: () => void): void {
   openChoiceSheet({
@@ -37,8 +23,7 @@ export function chooseHeardLanguage(done: () => void): void {
     note: '全局偏好，保存在账号，跨设备生效。',
     items: HEARD.map((choice) => ({ ...choice, on: choice === current() })),
     onPick: (transcribe_lang) => {
-      newest.begin();
-      void KestroAuth.updateProfile({ transcribe_lang }).then(
+      void changeProfile({ transcribe_lang }).then(
         ({ user, message }) => {
           toast(user ? `转写语言已设为「${heardLanguage()}」` : (message ?? '设置失败，请稍后重试'));
           done();

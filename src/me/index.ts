@@ -3,7 +3,8 @@ import { fetched } from '../core/older';
 import type { Format } from './export/files';
 import { installUpdates } from './updates';
 
-export { chooseHeardLanguage, heardLanguage, refreshHeardLanguage } from './heard-language';
+export { chooseHeardLanguage, heardLanguage } from './heard-language';
+export { refreshProfile } from './profile';
 export { row, switchRow } from './rows';
 
 declare global {

@@ -4,7 +4,7 @@ import { $, icon, kxConfirmDialog, latest, toast, type Visit } from '../core';
 import '../core/ui/chip-line.css';
 import { onReturn } from '../core/on-return';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
-import { refreshHeardLanguage } from '../me';
+import { refreshProfile } from '../me';
 import { API, listOf, read, send } from '../net';
 import { generalSettings } from './general-settings';
 import { openPreferenceEditor, PREFERENCE_KINDS } from './preference-editor';
@@ -179,5 +179,5 @@ export function enter({ view, signal }: Visit): void {
   reload = load;
   onReturn(() => state === 'failed' && load(), signal);
   void load();
-  void refreshHeardLanguage().then(paint);
+  void refreshProfile().then(paint);
 }

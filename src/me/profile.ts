@@ -1,0 +1,24 @@
+import { emit, latest } from '../core';
+import { API, KestroAuth, type AccountReply, type UserProfile } from '../net';
+
+/** Tells a profile that was asked for before a change, and must not undo it. */
+const newest = latest();
+
+/** Brings what was changed on another device. Nobody waits for it. */
+export async function refreshProfile(): Promise<void> {
+  const isNewest = newest.begin();
+  try {
+    const response = await fetch(API.me);
+    const { user } = (await response.json()) as { user?: UserProfile };
+    if (!response.ok || !user || !isNewest() || user.id !== KestroAuth.getUser()?.id) return;
+    KestroAuth._setUser(user);
+    emit('profile-changed');
+  } catch {
+    // What is known stays.
+  }
+}
+
+export function changeProfile(patch: Partial<UserProfile>): Promise<AccountReply> {
+  newest.begin();
+  return KestroAuth.updateProfile(patch);
+}
