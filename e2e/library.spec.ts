@@ -168,6 +168,25 @@ test('local work is listed with what can be done about it', async ({ page, perso
   await expect(task('外壳的录音')).toBeVisible();
 });
 
+test('an interrupted recording that is finished by hand shows that it is worked on, and is worked on once', async ({ page, person }) => {
+  await person.open();
+  await page.evaluate(() => {
+    const shell = {
+      listRecoverable: async () => ({ items: [{ id: 'n', title: '中断的录音', state: 'interrupted', startedAt: Date.now() - 3_600_000, finalizeAttempts: 3 }] }),
+      recoverRecording: () => new Promise((_, reject) => addEventListener('merge-fails', () => reject(new Error('no space')), { once: true })),
+    };
+    Object.assign(window, { KestroNative: shell });
+    window.dispatchEvent(new Event('kx-offline-queue-change'));
+  });
+  const task = page.locator('.kx-rl-task').filter({ hasText: '中断的录音' });
+  await task.getByRole('button', { name: '重试' }).tap();
+  await expect(task).toContainText('原音已存本机');
+  await expect(task.getByRole('button')).toHaveCount(0);
+  await page.evaluate(() => dispatchEvent(new Event('merge-fails')));
+  await expect(task.getByRole('button', { name: '重试' })).toBeVisible();
+  await expect(task).toHaveCount(1);
+});
+
 test('a failed import explains itself and can be removed', async ({ page, person, site }) => {
   await person.open();
   site.service.faults.add({ path: 'records', method: 'POST', status: 400, body: '{"ok":false,"error":{"code":"BAD_AUDIO","message":"没有音轨"}}' });

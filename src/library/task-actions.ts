@@ -27,19 +27,22 @@ export async function runTaskAction(row: TaskRow, action: string): Promise<void>
       if (action === 'export-local') return exportSound(row.item);
       return action === 'delete' ? deleteFromDevice(row.item) : leaveQueue(row.item);
     case 'recover':
-      if (action === 'recover') return recover(row.session);
+      if (action === 'recover') return recover(row.session, row.title);
       if (window.__kxExportNativeAudio) return void (await window.__kxExportNativeAudio(row.session));
       toast('这个版本还不支持导出，原音仍在本机');
   }
 }
 
-async function recover(session: RecoverableSession): Promise<void> {
-  // What the shell has already assembled only needs its upload.
-  if (session.state === 'ready') {
-    await App._uploadNative(session.id, session.durationSec ?? 0, session);
-    return;
+async function recover(session: RecoverableSession, title: string): Promise<void> {
+  // An hour of sound takes the shell minutes: until then, another row stands for it.
+  const removePlaceholder = pending.placeholder({ title, nativeId: session.id });
+  try {
+    // What the shell has already assembled only needs its upload.
+    if (session.state === 'ready') await App._uploadNative(session.id, session.durationSec ?? 0, session);
+    else await window.__kxShowNativeRecovery(session);
+  } finally {
+    removePlaceholder();
   }
-  await window.__kxShowNativeRecovery(session);
 }
 
 async function retryUpload({ id }: OfflineItemSummary): Promise<void> {
