@@ -53,6 +53,8 @@ test('a text that was changed survives another decision and a killed page, and g
   await expect(card(page, '样品')).toHaveCount(0);
   await page.waitForLoadState('networkidle');
   await expect(card(page, '合同').getByRole('textbox')).toHaveValue('关于合同：原文');
+  await page.reload();
+  await expect(card(page, '合同').getByRole('textbox')).toHaveValue('关于合同：原文');
 
   await card(page, '合同').getByRole('textbox').fill(' ');
   await card(page, '合同').getByRole('button', { name: '确认发送' }).tap();
@@ -74,12 +76,25 @@ test('the copies of a mail that went out are never offered again, also when the 
   site.service.faults.add({ path: 'agent/approve-bulk', drop: 'request' });
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  await expect(card(page, '报价')).toBeVisible();
+  // One more is drafted while the user reads: it is shown before anything goes out, not offered afterwards.
+  drafted(account, 'a', '报价');
+  await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
+  await expect(page.getByText('草稿刚有更新')).toBeVisible();
+  await expect(card(page, '报价')).toContainText('已归并 2 份重复草稿');
   await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
   await expect(card(page, '报价')).toHaveCount(0);
-  await page.reload();
-  await expect(card(page, '合同')).toBeVisible();
-  await expect(card(page, '报价')).toHaveCount(0);
-  expect(waiting()).toBe(2);
+  // Told at last, the service can't drop them.
+  site.service.faults.clear();
+  site.service.faults.add({ path: 'agent/approve-bulk', status: 200, body: '{"ok":true,"data":{"results":[{"ok":false},{"ok":false}]}}' });
+  for (let start = 0; start < 2; start++) {
+    const told = page.waitForResponse(/approve-bulk/);
+    await page.reload();
+    await told;
+    await expect(card(page, '合同')).toBeVisible();
+    await expect(card(page, '报价')).toHaveCount(0);
+  }
+  expect(waiting()).toBe(3);
   // Nor among the todos, where a draft that belongs to no recording can be read, too.
   drafted(account, '', '发票');
   await page.evaluate(() => window.__kxNavigateTo('todohub'));
@@ -153,6 +168,33 @@ test('the second tap of a hasty hand lets no other mail go', async ({ page, pers
     return document.elementFromPoint(x + 9, y + 9)?.closest('article')?.dataset.approval;
   });
   expect(hit).toBeUndefined();
+});
+
+test('the second tap lets no mail go either when what stands beside the user\'s own version goes', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会' });
+  const account = site.service.store.account(person.phone);
+  for (const subject of ['报价', '合同']) drafted(account, 'a', subject);
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  const [mine, other] = [card(page, '报价'), card(page, '合同')];
+  await mine.getByRole('textbox').fill('报价：改过');
+  await mine.getByText('AI 写的草稿').tap();
+  const cards = page.locator('.phone-confirm-card');
+  await expect(cards).not.toHaveCSS('pointer-events', 'none');
+  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', drop: 'request', delayMs: 1000 });
+  const top = () => other.evaluate((element) => (element as HTMLElement).offsetTop);
+  const before = await top();
+  await mine.getByRole('button', { name: '确认发送' }).tap();
+  await expect(mine).toHaveAttribute('aria-busy', 'true');
+  expect(await top()).toBe(before);
+  await expect(mine).toHaveAttribute('aria-busy', 'false');
+
+  const isOpenToTaps = await page.evaluate(() => {
+    document.querySelector<HTMLElement>('details .button')!.click();
+    return getComputedStyle(document.querySelector('.phone-confirm-card')!).pointerEvents !== 'none';
+  });
+  await expect(mine.getByRole('textbox')).toHaveValue('报价：原文');
+  expect(isOpenToTaps).toBe(false);
 });
 
 test('drafting that is cut off half-way is waited for, not offered again', async ({ page, person, site }) => {

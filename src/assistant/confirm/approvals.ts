@@ -5,6 +5,7 @@ import { StreamRefused } from '../../net/event-stream';
 import { briefing } from '../briefing';
 import { approvalsOf, isAtWork, type AgentRun } from '../runs/agent-run';
 import { draftOf, hasOwnText } from '../runs/draft';
+import { withAges } from './ages';
 import { givenUp } from './given-up';
 import { groupApprovals, idOf, wordingOf, type ApprovalGroup, type Waiting } from './groups';
 import { editOf, textOf } from './text';
@@ -72,8 +73,10 @@ function decision(id: string, state?: Decision): void {
   emit('approvals-changed');
 }
 
-export function groups(): ApprovalGroup[] {
-  const open = shown.runs.map((run) => ({ ...run, pending_approvals: run.pending_approvals?.filter((approval) => !settled.has(idOf({ run, approval }))) }));
+export const groups = (): ApprovalGroup[] => groupsOf(shown.runs);
+
+function groupsOf(runs: AgentRun[]): ApprovalGroup[] {
+  const open = runs.map((run) => ({ ...run, pending_approvals: run.pending_approvals?.filter((approval) => !settled.has(idOf({ run, approval }))) }));
   return groupApprovals(open, (id) => typed.has(editOf(id)) || decisions.has(id));
 }
 
@@ -93,18 +96,6 @@ export const hasSent = (): boolean =>
 const withApprovals = (runs: AgentRun[] | undefined) =>
   listOf(runs).map((run) => ({ ...run, pending_approvals: approvalsOf(run) }));
 
-/** How new each draft was when it was read first. */
-const drafted = new Map<string, number | undefined>();
-
-function withAge(run: AgentRun): AgentRun {
-  const pending_approvals = run.pending_approvals?.map((approval) => {
-    const key = idOf({ run, approval }) + wordingOf(approval);
-    if (!drafted.has(key)) drafted.set(key, run.updated_at);
-    return { ...approval, drafted: drafted.get(key) };
-  });
-  return { ...run, pending_approvals };
-}
-
 const waitingIn = (runs: AgentRun[]): Waiting[] => runs.flatMap((run) => (run.pending_approvals ?? []).map((approval) => ({ run, approval })));
 
 /** Reads what waits for a recording. `keepOld`: what is on screen is good enough when that fails. */
@@ -113,8 +104,9 @@ export async function load(recordId: string, keepOld = false): Promise<void> {
   if (shown.recordId !== recordId) set({ ...nothing, recordId });
   else if (shown.state === 'failed') set({ state: 'loading' });
   try {
-    const runs = withApprovals((await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { retries: 2 })).runs).map(withAge);
+    const answer = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { retries: 2 });
     if (!isNewest()) return;
+    const runs = withAges(recordId, withApprovals(answer.runs));
     const { ids } = givenUp;
     void dropDuplicates(waitingIn(runs).filter((draft) => ids.includes(idOf(draft))));
     for (const [id, { isBusy }] of decisions) if (!isBusy) decisions.delete(id);
@@ -139,6 +131,12 @@ export function reasonOf(error: unknown, lostConnection = '网络异常'): strin
 
 const LONGEST = 8000;
 
+/** The text is on its way, or may have gone out. */
+export function isFixed(id: string): boolean {
+  const { isBusy = false, isUnsure = false } = decisions.get(id) ?? {};
+  return isBusy || isUnsure;
+}
+
 export function editText(draft: Waiting, text: string): void {
   const id = idOf(draft);
   typed.set(editOf(id), text);
@@ -149,6 +147,7 @@ export function editText(draft: Waiting, text: string): void {
 /** Gives up what the user has written: the assistant's latest text stands there again. */
 export function dropEdit(draft: Waiting): void {
   const id = idOf(draft);
+  if (isFixed(id)) return;
   typed.forget(editOf(id));
   decision(id);
 }
@@ -192,9 +191,10 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
   let isSent = false;
   try {
     // Another tab or device, or a try whose answer was lost, may have let it go.
-    const draft = await findWaiting(recordId, id);
+    const runs = await readWaiting(recordId);
+    const draft = findIn(runs, id);
     if (!draft) return done(recordId, [id], ALREADY_DONE);
-    if (approved && wordingOf(draft.approval) !== wordingOf(approval)) return showAnew(recordId, id);
+    if (approved && (wordingOf(draft.approval) !== wordingOf(approval) || hasNewCopy(runs, group))) return showAnew(recordId, id);
     await dropDuplicates(duplicates);
     isSent = true;
     const { commit } = await send<{ commit?: { sent_artifact?: unknown } }>('POST', API.agentApprove(run.id), { approval_id: approval.id, approved, ...text });
@@ -202,7 +202,7 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
     return done(recordId, [id], saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
   } catch (error) {
     const isRefused = error instanceof ServiceError && error.isRefusal;
-    const waits = isSent ? await findWaiting(recordId, id).then(Boolean, () => undefined) : true;
+    const waits = isSent ? await readWaiting(recordId).then((runs) => Boolean(findIn(runs, id)), () => undefined) : true;
     // It was waiting before: only the answer was lost.
     if (waits === false && goesOut && !isRefused) sentOf.add(recordId);
     if (waits === false) return done(recordId, [id], isRefused ? ALREADY_DONE : saidOf(approved));
@@ -216,7 +216,7 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
   }
 }
 
-/** The assistant has written the draft anew since it was last read here: nothing goes out that the user hasn't seen. */
+/** The assistant has written the draft anew, or another one, since it was last read here: nothing goes out that the user hasn't seen. */
 function showAnew(recordId: string, id: string): false {
   App._lastApproveError = '草稿刚有更新，请看过后再确认';
   decision(id);
@@ -228,11 +228,21 @@ function showAnew(recordId: string, id: string): false {
 const saidOf = (approved: boolean) => (approved ? '已确认 ✓' : '已撤回');
 const ALREADY_DONE = '这条已经处理过了';
 
-async function findWaiting(recordId: string, id: string): Promise<Waiting | undefined> {
+async function readWaiting(recordId: string): Promise<AgentRun[]> {
   const { runs } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { anew: true });
   // An answer that tells of no runs at all doesn't say that the action was carried out.
   if (!Array.isArray(runs)) throw new ServiceError('no runs', 0);
-  return givenUp.ids.includes(id) ? undefined : waitingIn(withApprovals(runs)).find((draft) => idOf(draft) === id);
+  const { ids } = givenUp;
+  return withApprovals(runs).map((run) => ({ ...run, pending_approvals: run.pending_approvals.filter((approval) => !ids.includes(idOf({ run, approval }))) }));
+}
+
+const findIn = (runs: AgentRun[], id: string) => waitingIn(runs).find((draft) => idOf(draft) === id);
+
+/** The same action was drafted once more since it was read here: left alone, that draft would be offered after this one has gone out. */
+function hasNewCopy(runs: AgentRun[], group: ApprovalGroup): boolean {
+  const known = [group, ...group.duplicates].map(idOf);
+  const copies = groupsOf(runs).map((now) => [now, ...now.duplicates].map(idOf)).find((ids) => ids.includes(idOf(group)));
+  return copies?.some((id) => !known.includes(id)) ?? false;
 }
 
 /** Only one draft of an action may go out: the others are never offered again. The service is told until it has heard. */
@@ -242,11 +252,11 @@ async function dropDuplicates(duplicates: Waiting[]): Promise<void> {
   for (const id of ids) settled.add(id);
   givenUp.add(ids);
   try {
-    await send('POST', API.agentBulk, { items: duplicates.map((one) => itemOf(one, false)), reason: 'dedup' });
+    const { results = [] } = await send<{ results?: { ok?: boolean }[] }>('POST', API.agentBulk, { items: duplicates.map((one) => itemOf(one, false)), reason: 'dedup' });
+    givenUp.remove(ids.filter((_, index) => results[index]?.ok !== false));
   } catch {
-    return;
+    // They are dropped when they are read again.
   }
-  givenUp.remove(ids);
 }
 
 const itemOf = ({ run, approval }: Waiting, approved: boolean) => ({ run_id: run.id, approval_id: approval.id, approved });
@@ -287,7 +297,7 @@ export async function refuseAll(asked: ApprovalGroup[]): Promise<void> {
 
 whenUserLeaves(() => {
   loading.begin();
-  for (const kept of [decisions, settled, sentOf, drafted]) kept.clear();
+  for (const kept of [decisions, settled, sentOf]) kept.clear();
   set(nothing);
 });
 

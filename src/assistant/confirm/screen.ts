@@ -6,7 +6,7 @@ import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { onReturn } from '../../core/on-return';
 import { roleName, type Approval } from '../runs/agent-run';
 import { draftOf, wordsOf } from '../runs/draft';
-import { decide, decisions, dropEdit, editText, groups, hasSent, isStillDrafting, load, refuseAll, shown } from './approvals';
+import { decide, decisions, dropEdit, editText, groups, hasSent, isFixed, isStillDrafting, load, refuseAll, shown } from './approvals';
 import '../../core/ui/desk.css';
 import './confirm.css';
 import { draftActions, drafting } from './draft-actions';
@@ -24,7 +24,7 @@ export async function enter({ view, signal }: Visit): Promise<void> {
   const paint = () => {
     if (signal.aborted) return;
     keepingRowFocus(view, 'article', () => render(screen(App.activeRecord), view));
-    const now = groups().map((group) => idOf(group) + wordingOf(group.approval)).join();
+    const now = groups().flatMap((group) => [group, draftBehind(group)]).map((draft) => draft && idOf(draft) + wordingOf(draft.approval)).join();
     if (now === listed) return;
     listed = now;
     // The actions have moved, or read otherwise: a tap that was meant for one of them must not let another go.
@@ -161,20 +161,18 @@ function further(approval: Approval): unknown {
 const linesOf = (text: string) => text.split('\n').reduce((lines, line) => lines + 1 + Math.floor(line.length / 18), 0);
 
 function editor(group: ApprovalGroup, rows: number, hint: string): TemplateResult {
-  const decision = decisions.get(idOf(group));
   const text = textOf(group);
-  const isFixed = decision?.isBusy || decision?.isUnsure;
   return html`<textarea
       class="field"
       rows=${Math.max(rows, linesOf(text))}
       maxlength="8000"
       aria-label="正文"
       .value=${live(text)}
-      ?readonly=${isFixed}
+      ?readonly=${isFixed(idOf(group))}
       @input=${(event: Event) => editText(group, (event.target as HTMLTextAreaElement).value)}
     ></textarea>
     <p class="hint">${hint}</p>
-    ${isFixed ? nothing : behind(group)}`;
+    ${behind(group)}`;
 }
 
 /** What the user's version hides can be read, and taken in its place; a newer draft, perhaps to somebody else, shows by itself. */
@@ -187,6 +185,6 @@ function behind(group: ApprovalGroup): unknown {
     <summary>${isNewer ? 'AI 又写了一份新的草稿' : 'AI 写的草稿'}</summary>
     ${isNewer ? html`<p><b>${[to, subject].filter(Boolean).join(' · ')}</b></p>${further(draft.approval)}` : nothing}
     <p class="raw">${body || '（正文为空）'}</p>
-    <button type="button" class="button" @click=${() => dropEdit(group)}>改用 AI 的草稿</button>
+    <button type="button" class="button" aria-disabled=${isFixed(idOf(group))} @click=${() => dropEdit(group)}>改用 AI 的草稿</button>
   </details>`;
 }

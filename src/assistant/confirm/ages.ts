@@ -1,0 +1,31 @@
+import { loadJson, saveItem, saveJson, whenUserLeaves } from '../../net';
+import type { AgentRun } from '../runs/agent-run';
+import { idOf } from './groups';
+
+const KEY = 'kx_draft_ages';
+
+/** By recording and draft: `updated_at` of the run when the draft was read first. */
+interface Ages {
+  [recordId: string]: { [id: string]: number | undefined } | undefined;
+}
+
+/**
+ * Tells how new each draft is. A decision on one action makes its whole run newer, but not the other drafts in it; that
+ * has to hold for a page that is opened later, too.
+ */
+export function withAges(recordId: string, runs: AgentRun[]): AgentRun[] {
+  const all = loadJson<Ages>(KEY) ?? {};
+  const ages: Ages[string] = {};
+  const aged = runs.map((run) => ({
+    ...run,
+    pending_approvals: run.pending_approvals?.map((approval) => {
+      const id = idOf({ run, approval });
+      const drafted = (ages[id] = all[recordId]?.[id] ?? run.updated_at);
+      return { ...approval, drafted };
+    }),
+  }));
+  saveJson(KEY, { ...all, [recordId]: Object.keys(ages).length ? ages : undefined });
+  return aged;
+}
+
+whenUserLeaves(() => saveItem(KEY, null));
