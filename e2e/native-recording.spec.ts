@@ -98,6 +98,22 @@ test('a failed native upload is sent by the offline queue alone, also after a re
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
+test('a recording that was taken out of the queue is sent when the user says so, not at the next start', async ({ page, person, site }) => {
+  await person.openInShell();
+  await record(page, 2);
+  site.service.faults.add({ path: 'records', method: 'POST', times: 1, status: 502 });
+  await control(page, 'done').tap();
+  await page.getByRole('button', { name: '管理' }).tap();
+  await page.getByRole('button', { name: '移出队列' }).tap();
+  await expect(page.getByRole('button', { name: '重试' })).toBeVisible();
+  await page.reload();
+  await recover(page);
+  await page.waitForTimeout(500);
+  expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+  await page.getByRole('button', { name: '重试' }).tap();
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+});
+
 test('a recording that the app was killed in is finished at the next start, once', async ({ page, person, site }) => {
   await person.openInShell();
   await record(page, 3);

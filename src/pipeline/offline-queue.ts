@@ -98,11 +98,9 @@ async function remove(id: number): Promise<void> {
   emit('offline-changed');
 }
 
-/** A recording made in the page has its only copy here: it stays, and is no longer sent by itself. */
+/** It stays, and only the user sends it: what the shell keeps would otherwise go out by itself at the next start. */
 async function cancel(id: number): Promise<void> {
-  const item = (await list()).find((one) => one.id === id);
-  if (item?.type === 'web') await change(id, () => ({ failed: true, nextRetryAt: 0 }));
-  else await remove(id);
+  await change(id, () => ({ failed: true, nextRetryAt: 0 }));
   stopSending(id);
 }
 
