@@ -1,8 +1,8 @@
-import { test } from '../e2e/site';
+import { expect, test } from '../e2e/site';
 import { report } from './report';
 
 const RECORDINGS = 2000;
-const PASSES = 6;
+const PASSES = 24;
 const START = 40_000;
 const FRAMES = 64;
 
@@ -23,6 +23,10 @@ test('a long list scrolls smoothly on a slow phone', async ({ page, person }) =>
     }
   }, RECORDINGS);
 
+  // What is fetched ahead after a start has its own cost: it isn't the list's.
+  let lastRequest = Date.now();
+  page.on('request', () => (lastRequest = Date.now()));
+  await expect.poll(() => Date.now() - lastRequest, { timeout: 60_000 }).toBeGreaterThan(2000);
   const session = await page.context().newCDPSession(page);
   await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
   await session.send('Performance.enable', { timeDomain: 'threadTicks' });

@@ -135,7 +135,7 @@ function body(): unknown {
   if (records.length > 0) {
     return repeat(sectionsOf(records, state.tasks), ({ name }) => name, ({ name, entries }) => html`<section>
       ${sectionHead(name, entries.length)}
-      <div class="kx-rl-card">${blocksOf(entries).map((block, index) => blockOfRows(block, !isFirstFrame || isInFirstFrame(index)))}</div>
+      <div class="kx-rl-card">${blocksOf(entries, GROUP_SIZE).map(groupOfRows)}</div>
     </section>`);
   }
   const tasks = state.tasks.length > 0 && html`<div class="kx-rl-card">${repeat(state.tasks, ({ key }) => key, (task) => taskRow(task, act))}</div>`;
@@ -144,11 +144,13 @@ function body(): unknown {
 
 /** Smaller blocks come and go at nearly every frame of a scroll, larger ones hold up the frame they come in. */
 const BLOCK_SIZE = 16;
+/** At every frame a browser looks where each block is, but for those in a group that is off the screen. */
+const GROUP_SIZE = 12 * BLOCK_SIZE;
 const ROW_HEIGHT = 66;
 
 /** The first frame doesn't wait for rows that it wouldn't show. */
 let isFirstFrame = true;
-const isInFirstFrame = (block: number) => block * BLOCK_SIZE * ROW_HEIGHT < innerHeight;
+const isInFirstFrame = (row: number) => row * ROW_HEIGHT < innerHeight;
 
 export function drawRest(): void {
   isFirstFrame = false;
@@ -156,13 +158,17 @@ export function drawRest(): void {
 }
 
 /** Rows in blocks: a browser passes over a block that is off the screen, and a redraw over one that is unchanged. */
-function blocksOf(entries: Entry[]): Entry[][] {
-  return Array.from({ length: Math.ceil(entries.length / BLOCK_SIZE) }, (_, index) => entries.slice(index * BLOCK_SIZE, (index + 1) * BLOCK_SIZE));
+function blocksOf(entries: Entry[], size: number): Entry[][] {
+  return Array.from({ length: Math.ceil(entries.length / size) }, (_, index) => entries.slice(index * size, (index + 1) * size));
 }
 
-const blockOfRows = (entries: Entry[], isDue: boolean) => html`<div class="kx-rl-rows" style="--rows: ${entries.length}">
-  ${isDue ? guard([new Date().getDate(), currentNotes(), ...entries.map(({ record, task }) => record ?? task), entries.filter(({ record }) => record && isRetrying(record)).map(keyOf).join()], () => repeat(entries, keyOf, entryRow)) : nothing}
-</div>`;
+const blockOf = (rows: number, content: unknown) => html`<div class="kx-rl-rows" style="--rows: ${rows}">${content}</div>`;
+
+const groupOfRows = (entries: Entry[], group: number) => blockOf(entries.length, blocksOf(entries, BLOCK_SIZE).map((block, index) =>
+  blockOf(block.length, !isFirstFrame || isInFirstFrame(group * GROUP_SIZE + index * BLOCK_SIZE) ? rowsOf(block) : nothing)));
+
+const rowsOf = (entries: Entry[]) =>
+  guard([new Date().getDate(), currentNotes(), ...entries.map(({ record, task }) => record ?? task), entries.filter(({ record }) => record && isRetrying(record)).map(keyOf).join()], () => repeat(entries, keyOf, entryRow));
 
 const keyOf = ({ record, task }: Entry) => record?.id ?? task!.key;
 const entryRow = ({ record, task }: Entry) => (record ? recordRow(record, { busy: isRetrying(record) }) : taskRow(task!, act));
