@@ -8,6 +8,8 @@ const OVERLAP_SECONDS = 0.5;
 const PAUSE_SECONDS = 0.3;
 /** In a pause, a frame is this much quieter than the loudest one. */
 const QUIET = 0.2;
+/** Of the time that a slow speaker takes, a quick one needs this much. */
+const QUICK = 0.45;
 
 /** The audio of the sentence under way: what the next connection has to hear if this one breaks. */
 export class KeptAudio {
@@ -40,12 +42,14 @@ export class KeptAudio {
     this.shorten(limit);
   }
 
-  /** The oldest sentence has its final text, which took at most so long to say. Others may wait behind it. */
-  understood(seconds = Infinity): void {
-    const waiting = Math.max(0, this.samples - seconds * this.sampleRate);
-    this.shorten(this.nextSentence(waiting) ?? (waiting || OVERLAP_SECONDS * this.sampleRate));
-    this.known = Math.min(this.samples, OVERLAP_SECONDS * this.sampleRate);
-    this.whole = true;
+  /** The sentence has its final text. */
+  understood(): void {
+    this.keepNewest(this.newestSentence() ?? OVERLAP_SECONDS * this.sampleRate);
+  }
+
+  /** Of many that wait, the oldest sentence has its final text, which takes a slow speaker so long. */
+  understoodFirst(seconds: number): void {
+    this.keepNewest(this.samples - this.firstSentence(seconds * this.sampleRate));
   }
 
   clear(): void {
@@ -53,15 +57,25 @@ export class KeptAudio {
     this.whole = true;
   }
 
-  /** Over a slow line the final text comes late: how much was said since the pause behind its sentence, `least` or more. */
-  private nextSentence(least: number): number | undefined {
-    const loud = QUIET * Math.max(...this.pieces.map(({ peak }) => peak));
+  private keepNewest(samples: number): void {
+    this.shorten(samples);
+    this.known = Math.min(this.samples, OVERLAP_SECONDS * this.sampleRate);
+    this.whole = true;
+  }
+
+  private get loud(): number {
+    return QUIET * Math.max(...this.pieces.map(({ peak }) => peak));
+  }
+
+  /** Over a slow line the final text comes late: how much was said since the pause behind its sentence. */
+  private newestSentence(): number | undefined {
+    const { loud } = this;
     let since = 0;
     let pause = 0;
     let isSpoken = false;
     for (const { frame, peak } of [...this.pieces].reverse()) {
       if (peak > loud) {
-        if (pause >= PAUSE_SECONDS * this.sampleRate && since >= least) return isSpoken && this.samples - since > this.known ? since : undefined;
+        if (pause >= PAUSE_SECONDS * this.sampleRate) return isSpoken && this.samples - since > this.known ? since : undefined;
         isSpoken = true;
         pause = 0;
       } else {
@@ -70,6 +84,27 @@ export class KeptAudio {
       since += frame.length;
     }
     return undefined;
+  }
+
+  /** Where it ends: at its first possible pause, for what goes is never heard again. */
+  private firstSentence(most: number): number {
+    const { loud } = this;
+    const shortestPause = PAUSE_SECONDS * this.sampleRate;
+    const least = most * QUICK;
+    let [at, spoken, pause, earliest] = [0, 0, 0, 0];
+    for (const { frame, peak } of this.pieces) {
+      at += frame.length;
+      if (peak > loud) {
+        spoken += frame.length;
+        pause = 0;
+        if (spoken <= least) earliest = at;
+        if (spoken > most) break;
+      } else {
+        pause += frame.length;
+        if (spoken >= least && pause >= shortestPause) return at - pause;
+      }
+    }
+    return earliest;
   }
 
   private shorten(samples: number): void {

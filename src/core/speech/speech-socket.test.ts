@@ -66,8 +66,9 @@ test.each([
     }
 
     send(data: unknown) {
-      if (typeof data === 'string') return;
-      const text = `${(data as Int16Array)[0]}`.padEnd(100, '.');
+      const [sample] = data as Int16Array;
+      if (typeof data === 'string' || !sample) return;
+      const text = `${sample}`.padEnd(100, '.');
       setTimeout(() => this.onmessage?.({ data: JSON.stringify({ type: 'subtitle.source', text, isFinal: true }) }), ++this.sentences * 1000);
     }
 
@@ -76,7 +77,10 @@ test.each([
   const heard: number[] = [];
   const socket = new SpeechSocket({ from: 'en', to: 'zh' }, { onSource: (text) => heard.push(parseInt(text)) }, new AbortController().signal);
   const said = Array.from({ length: 12 }, (_, sentence) => 1000 + sentence);
-  for (const sentence of said) socket.send(new Int16Array(160_000).fill(sentence));
+  for (const sentence of said) {
+    socket.send(new Int16Array(160_000).fill(sentence));
+    socket.send(new Int16Array(8000));
+  }
   void socket.finish(1800, 60_000, 4000);
   await vi.advanceTimersByTimeAsync(40_000);
   expect(heard).toEqual(said);

@@ -194,7 +194,8 @@ export class SpeechSocket {
     this.guess[kind] = final ? '' : text;
     if (kind === 'source') {
       const isBehind = Date.now() < this.caughtUpAt;
-      if (final) this.kept.understood(isBehind ? longestToSay(text) : undefined);
+      if (final && isBehind) this.kept.understoodFirst(longestToSay(text));
+      else if (final) this.kept.understood();
       this.saidLast = final && this.ending !== undefined && !(isBehind && this.kept.seconds > REST_SECONDS);
       this.events.onSource?.(text, final);
     } else {
