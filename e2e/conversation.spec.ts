@@ -242,25 +242,26 @@ test('whom the service hasn’t heard yet isn’t told to speak up, and is heard
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
 });
 
-test('a phone call that takes the microphone away leaves what was said before it', async ({ page, person }) => {
+for (const [when, isRefused] of [['', true], [', also when the key is released before the microphone is back', false]] as const) test(`a phone call that takes the microphone away leaves what was said before it${when}`, async ({ page, person }) => {
   speech.tones = true;
   await giveVoice(page);
   await person.open();
-  await page.evaluate(() => {
+  await page.evaluate((refuses) => {
     const ask = navigator.mediaDevices.getUserMedia;
     navigator.mediaDevices.getUserMedia = async (wanted) => {
       const stream = await ask(wanted);
       addEventListener('phone-call', () => {
-        navigator.mediaDevices.getUserMedia = () => Promise.reject(new Error('in use'));
+        navigator.mediaDevices.getUserMedia = () => (refuses ? Promise.reject(new Error('in use')) : new Promise(() => {}));
         for (const track of stream.getTracks()) track.dispatchEvent(new Event('ended'));
       });
       return stream;
     };
-  });
-  const { begin } = await openConversation(page);
+  }, isRefused);
+  const { begin, release } = await openConversation(page);
   await begin();
   await page.evaluate(() => dispatchEvent(new Event('phone-call')));
-  await expect(page.getByText('需要麦克风权限才能对话')).toBeVisible();
+  if (isRefused) await expect(page.getByText('需要麦克风权限才能对话')).toBeVisible();
+  else await release();
   await expect(page.locator('.od-bub:not(.live) .src')).toHaveText('一二三');
 });
 

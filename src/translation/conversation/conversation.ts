@@ -104,8 +104,7 @@ export class Conversation implements SpokenTalk {
     if (!turn) return undefined;
     this.held = null;
     const tooShort = Date.now() - this.heldAt < SHORTEST_MS;
-    // Before the microphone was open, nothing can have been said.
-    if (cancelled || tooShort || !this.listening) {
+    if (cancelled || tooShort || !turn.hasSound) {
       this.drop(turn);
       return cancelled ? 'cancelled' : tooShort ? 'too-short' : undefined;
     }

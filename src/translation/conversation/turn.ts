@@ -28,6 +28,8 @@ export class Turn {
   complete = false;
   /** Since when it has had no connection; 0 while there is one, or none is needed any more. */
   offlineSince = Date.now();
+  /** False until the microphone is open: nothing can have been said. */
+  hasSound = false;
   /** Translated but not yet spoken. */
   unspoken = '';
   /** What the user has made of it by hand. */
@@ -62,6 +64,7 @@ export class Turn {
   }
 
   send(frame: Pcm): void {
+    this.hasSound = true;
     this.interpreter.send(frame);
   }
 
