@@ -96,6 +96,40 @@ test('what was said in an outage is heard later, though the page was killed befo
   ]);
 });
 
+test('what was said in an outage waits for the network, however long ago it was and however often the page is opened before', async ({ page, person, site }) => {
+  test.setTimeout(60_000);
+  await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
+  speech.openingMs = 60_000;
+  dropSockets();
+  await speak(page, [5, 6, 7]);
+  await page.waitForTimeout(2500);
+  const address = page.url();
+  await page.goto('/odalen/manifest.json');
+  await page.evaluate(async () => {
+    const hoursAgo = `${Date.now() - 3 * 3_600_000}-0.5`;
+    const [talk] = JSON.parse(localStorage.getItem('od_talk_unsaved')!);
+    localStorage.setItem('od_talk_unsaved', JSON.stringify([{ ...talk, id: hoursAgo }]));
+    const database = await new Promise<IDBDatabase>((resolve) => {
+      const opening = indexedDB.open('od_unheard_speech');
+      opening.onsuccess = () => resolve(opening.result);
+    });
+    const store = database.transaction('speech', 'readwrite').objectStore('speech');
+    const all = store.getAll();
+    await new Promise((resolve) => (all.onsuccess = resolve));
+    for (const speech of all.result) store.put({ ...speech, talk: hoursAgo });
+    await new Promise((resolve) => (store.transaction.oncomplete = resolve));
+  });
+  await page.route('**/translate-sessions**', (route) => route.abort());
+  await page.goto(address);
+  const isTried = () => page.evaluate(async () => (await navigator.locks.query()).held!.some(({ name }) => name!.startsWith('od-talk-')));
+  await expect.poll(isTried).toBe(true);
+  await expect.poll(isTried, { timeout: 30_000 }).toBe(false);
+  speech.openingMs = 0;
+  await page.unrouteAll();
+  await page.reload();
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text }) => text))).toEqual([['one two three four', 'five six seven']]);
+});
+
 test('left while its last words are awaited, a lecture is saved once', async ({ page, person, site }) => {
   await page.getByRole('button', { name: '结束' }).tap();
   await page.goBack();

@@ -43,6 +43,17 @@ test.each([
   expect(opened.length).toBeLessThanOrEqual(most);
 });
 
+test('who is cut off before everything was heard learns of it', async () => {
+  vi.useFakeTimers();
+  serviceThatHangsUp();
+  const socket = new SpeechSocket({ from: 'en', to: 'zh' }, { retryDelay: () => 1000 }, new AbortController().signal);
+  socket.send(new Int16Array(16_000));
+  await vi.advanceTimersByTimeAsync(50);
+  const finished = socket.finish(1800, 500);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(await finished).toBe(false);
+});
+
 test.each([
   ['has its time for all of it', Infinity],
   ['hears the rest again when it is cut off meanwhile', 3500],
@@ -81,7 +92,11 @@ test.each([
     socket.send(new Int16Array(160_000).fill(sentence));
     socket.send(new Int16Array(8000));
   }
-  void socket.finish(1800, 60_000, 4000);
+  const finished = socket.finish(1800, 60_000, 4000);
+  await vi.advanceTimersByTimeAsync(2500);
+  // A page that ends now must have it on the device.
+  expect(socket.unheard).not.toEqual([]);
   await vi.advanceTimersByTimeAsync(40_000);
   expect(heard).toEqual(said);
+  expect(await finished).toBe(true);
 });

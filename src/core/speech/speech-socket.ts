@@ -57,7 +57,7 @@ export class SpeechSocket {
   private readyAt = 0;
   /** How often in a row the service has taken all that is kept, and hung up. */
   private refusals = 0;
-  private ending: { wordsMs: number; connectMs: number; slowMs: number; done: () => void } | undefined;
+  private ending: { wordsMs: number; connectMs: number; slowMs: number; done: (isHeard: boolean) => void } | undefined;
   private endTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly task: SpeechTask, private readonly events: SpeechEvents, private readonly signal: AbortSignal) {
@@ -78,10 +78,14 @@ export class SpeechSocket {
     return this.ready ? 'ready' : this.socket.state;
   }
 
-  /** What would be lost if the page ended now: said while the service can't hear it. */
+  /** What would be lost if the page ended now: said while the service can't hear it, or hasn't caught up with it yet. */
   get unheard(): Pcm[] {
-    const isHeard = this.ready && !this.socket.isBehind;
-    return isHeard || this.socket.state === 'ended' ? [] : this.kept.frames;
+    const isKnown = this.hears && Date.now() >= this.caughtUpAt;
+    return isKnown || this.socket.state === 'ended' ? [] : this.kept.frames;
+  }
+
+  private get hears(): boolean {
+    return this.ready && !this.socket.isBehind;
   }
 
   send(frame: Pcm): void {
@@ -99,19 +103,20 @@ export class SpeechSocket {
    * No more audio comes. Resolves when the last words are in: `wordsMs` after the service has heard everything, at the
    * latest. While it isn't connected, it gets `connectMs` to come back for what is kept. A slow one gets up to `slowMs`
    * more while it has said nothing at all, or has only guessed at the last sentence; and as long as an outage was, while
-   * it still finds words in what it missed.
+   * it still finds words in what it missed. False when the service couldn't hear everything.
    */
-  async finish(wordsMs: number, connectMs = 0, slowMs = 0): Promise<void> {
-    await new Promise<void>((done) => {
+  async finish(wordsMs: number, connectMs = 0, slowMs = 0): Promise<boolean> {
+    const isHeard = await new Promise<boolean>((done) => {
       this.ending = { wordsMs, connectMs, slowMs, done };
-      this.signal.addEventListener('abort', () => done(), { once: true });
-      if (this.signal.aborted) done();
+      this.signal.addEventListener('abort', () => done(false), { once: true });
+      if (this.signal.aborted) done(false);
       else if (this.ready) this.askForLastWords();
       else this.endIn(connectMs);
     });
     clearTimeout(this.endTimer);
     this.socket.close();
     this.settle();
+    return isHeard;
   }
 
   /** Ends at once, and gives the audio of the sentence under way to whoever goes on with it. */
@@ -150,7 +155,7 @@ export class SpeechSocket {
       } else if (slowMs > 0 && isOwedWords) {
         this.endIn(LOOK_MS, slowMs - LOOK_MS);
       } else {
-        ending.done();
+        ending.done(this.hears);
       }
     }, ms);
   }
@@ -209,7 +214,7 @@ export class SpeechSocket {
     if (this.ending) {
       // Having said everything, the service hangs up. A cut is something else, unless it comes right after the last words:
       // heard again, they would be written twice.
-      if (CLOSED_PROPERLY.includes(lost.code) || (wasReady && this.saidLast)) return this.ending.done();
+      if (CLOSED_PROPERLY.includes(lost.code) || (wasReady && this.saidLast)) return this.ending.done(true);
       // Further attempts that fail get no more time.
       if (wasReady) this.endIn(this.ending.connectMs);
     }

@@ -10,7 +10,7 @@ import { dropUnheard, hearRest } from './unheard-speech';
 const UNSAVED = 'od_talk_unsaved';
 /** So long the service keeps what isn't archived. */
 const SERVICE_KEEPS_MS = 7 * 86_400_000;
-/** So long a talk waits for a service that can't hear the rest of it. */
+/** So long a talk waits for a service that answers, but can't hear the rest of it. */
 const REST_WAITS_MS = 3_600_000;
 
 /** Which talk it is, and whose: it never goes to another account. */
@@ -26,6 +26,8 @@ interface KeptTalk extends OwnTalk {
   draft: SessionDraft;
   /** The id that the service gave it; it only has to be archived. */
   session?: string;
+  /** Since when the service answers, but can't hear the rest of it. */
+  deafSince?: number;
 }
 
 /** The talks that this page runs or saves, and how it lets go of them. */
@@ -159,8 +161,7 @@ export async function saveLostTalks(): Promise<boolean> {
 async function saveLost(talk: KeptTalk): Promise<boolean> {
   const { id, owner } = talk;
   const draft = await hearRest(id, talk.draft).catch(() => undefined);
-  // What was understood doesn't wait for the rest for ever.
-  if (!draft && Date.now() - parseInt(id) < REST_WAITS_MS) {
+  if (!draft && !(await isDeafForLong(talk))) {
     letGo(id);
     return false;
   }
@@ -168,4 +169,16 @@ async function saveLost(talk: KeptTalk): Promise<boolean> {
   keep({ ...talk, draft: whole });
   await dropUnheard(id).catch(() => undefined);
   return saveQuietly({ id, owner }, whole);
+}
+
+/** What was understood doesn't wait for the rest for ever. Without a network, all of it does. */
+async function isDeafForLong(talk: KeptTalk): Promise<boolean> {
+  const { deafSince = Date.now() } = talk;
+  try {
+    await read(API.translateSessionsOf(1));
+  } catch {
+    return false;
+  }
+  keep({ ...talk, deafSince });
+  return Date.now() - deafSince > REST_WAITS_MS;
 }

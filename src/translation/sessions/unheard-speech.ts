@@ -77,10 +77,9 @@ export async function hearRest(talk: string, draft: SessionDraft): Promise<Sessi
 
 async function hear(frames: Pcm[], languages: { from: string; to: string }): Promise<Pair> {
   const scope = new AbortController();
-  let isHeard = false;
-  const interpreter = new Interpreter(languages, { onText: () => undefined, onReady: () => (isHeard = true) }, scope.signal);
+  const interpreter = new Interpreter(languages, { onText: () => undefined }, scope.signal);
   for (const frame of frames) interpreter.send(frame);
-  await interpreter.finish(LAST_WORDS_MS, CONNECT_MS, SLOW_WORDS_MS);
+  const isHeard = await interpreter.finish(LAST_WORDS_MS, CONNECT_MS, SLOW_WORDS_MS);
   scope.abort();
   if (!isHeard) throw new Error('nobody listens');
   return interpreter.subtitles.text;

@@ -56,11 +56,12 @@ export class Interpreter {
     this.socket.send(frame);
   }
 
-  /** Nobody speaks any more. Resolves when the last words are in. */
-  async finish(wordsMs: number, connectMs: number, slowMs = 0): Promise<void> {
-    await this.socket.finish(wordsMs, connectMs, slowMs);
+  /** Nobody speaks any more. Resolves when the last words are in; false when the service couldn't hear everything. */
+  async finish(wordsMs: number, connectMs: number, slowMs = 0): Promise<boolean> {
+    const isHeard = await this.socket.finish(wordsMs, connectMs, slowMs);
     this.setRestAside();
     await this.translateRest();
+    return isHeard;
   }
 
   /** The languages have changed: another one hears the sentence under way anew, and goes on. */
