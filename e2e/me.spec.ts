@@ -18,8 +18,9 @@ test('a changed profile shows on the Me page; a refused change keeps what was ty
   await person.open();
   await expect(page.getByText('还没有录音')).toBeVisible();
   const { user } = site.service.store.account(person.phone);
-  // On another device.
+  // On another device. The line is slow to tell, and the user quick to save.
   Object.assign(user, { occupation: '产品经理', bio: '在杭州' });
+  site.service.faults.add({ method: 'GET', path: 'auth/me', delayMs: 2000 });
   await openMe(page, 'edit');
   const name = page.getByLabel('昵称');
   await name.fill('林知远');

@@ -35,11 +35,16 @@ export function openEditProfile(): void {
 
   const value = (id: string) => $<HTMLInputElement>(`#${id}`, page.element)!.value.trim();
   const save = async () => {
-    const patch = { display_name: value('kx-zedit-name'), occupation: value('kx-zedit-occ'), bio: value('kx-zedit-bio') };
-    const { avatar: picture, gender } = profile();
-    const refusal = await whileBusy(() => store({ ...patch, ...(gender && { gender }), ...(picture && { avatar: picture }) }));
+    const refusal = await whileBusy(async () => {
+      await refreshed;
+      const { avatar: picture, gender } = profile();
+      const bio = value('kx-zedit-bio');
+      const patch = { display_name: value('kx-zedit-name'), occupation: value('kx-zedit-occ'), bio };
+      const refusal = await store({ ...patch, ...(gender && { gender }), ...(picture && { avatar: picture }) });
+      if (!refusal) keepExtras({ gender, bio });
+      return refusal;
+    });
     if (refusal) return toast(refusal);
-    keepExtras({ gender, bio: patch.bio });
     emit('profile-changed');
     toast('已保存');
     page.close();
@@ -98,7 +103,7 @@ export function openEditProfile(): void {
   };
   paint();
   on('profile-changed', paint, page.signal);
-  void refreshProfile();
+  const refreshed = refreshProfile();
 }
 
 /** Why the service hasn't taken the changes, or nothing when it has. */
