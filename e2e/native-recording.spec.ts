@@ -136,6 +136,14 @@ test('what could not be recorded or finished is said and not uploaded', async ({
   await control(page, 'done').tap();
   await expect(page.getByText('录音还没有结束')).toBeVisible();
   expect(await page.evaluate(() => window.__kxPending.rows())).toEqual([]);
+  // Lost after all, and nothing can be made of it when the user tries.
+  await page.evaluate(async () => {
+    window.localShell.loseRecorder();
+    window.localShell.faults = { recoverRecording: 'reject' };
+    const { items } = (await window.KestroNative!.listRecoverable!())!;
+    await window.__kxShowNativeRecovery(items![0]);
+  });
+  await expect(page.getByText('还是没能整理成功')).toBeVisible();
   expect(site.service.shownRecords(person.phone)).toHaveLength(0);
 });
 

@@ -1,4 +1,4 @@
-import { activeView, App, emit, publish, telemetry } from '../core';
+import { activeView, App, emit, publish, telemetry, toast } from '../core';
 import { loadTokens } from '../net';
 import { offlineQueue, pending, readyClaimReject, recoverableRecordings } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';
@@ -140,6 +140,7 @@ export async function recoverEnded(session: RecordingSession): Promise<void> {
 async function recoverByHand(item?: RecoverableSession): Promise<boolean> {
   if (!item) return false;
   const finished = await finishSession(item);
+  if (!finished) toast('还是没能整理成功，请稍后再试');
   emit('offline-changed');
   return finished;
 }
