@@ -133,7 +133,16 @@ test('an answer that breaks off anywhere is finished by a retry, and the work is
     await expect(last).toHaveAttribute('aria-busy', 'false');
     delete interruption.afterEvents;
     const again = last.getByRole('button', { name: '重试当前问题' });
-    if (await again.isVisible()) await again.tap();
+    if (await again.isVisible()) {
+      // Some write their question once more.
+      if (asked % 2) await again.tap();
+      else {
+        // Sooner, it is a double tap.
+        await page.waitForTimeout(600);
+        await page.getByRole('textbox').fill(`总结 ${asked}`);
+        await page.getByRole('textbox').press('Enter');
+      }
+    }
     await expect(last, `cut after ${afterEvents} events`).toContainText(`你问的是：“总结 ${asked}”。好`);
     await expect(last).toHaveAttribute('aria-busy', 'false');
     expect(runs(), `cut after ${afterEvents} events`).toBe(asked);

@@ -5,7 +5,7 @@ import { markdown } from '../../core/markdown';
 import { saidBy, type RunProgress, type Source, type Step } from '../runs/progress';
 import { openToday } from '../todos/hub';
 import { openDocument } from '../workspace/document-sheet';
-import { isReadable, MOST_TRIES, retry, type Exchange } from './conversation';
+import { canRetry, isReadable, retry, type Exchange } from './conversation';
 
 const MOST_SOURCES = 6;
 
@@ -71,7 +71,7 @@ function failed(exchange: Exchange): TemplateResult {
   const { text } = exchange.answer;
   return html`${text ? markdown(text) : nothing}
     <p class="broken" role="status">回复中断，问题和当前内容已保留。</p>
-    ${exchange.attempt + 1 < MOST_TRIES
-      ? html`<button type="button" class="button" @click=${() => retry(exchange)}>${icon('retry')}重试当前问题</button>`
+    ${canRetry(exchange)
+      ? html`<button type="button" class="button" @click=${() => void retry(exchange)}>${icon('retry')}重试当前问题</button>`
       : html`<p class="broken">已达到本次重试上限，请稍后再试</p>`}`;
 }

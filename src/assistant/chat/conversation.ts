@@ -40,12 +40,12 @@ let history: Turn[] = [];
 let talk = new AbortController();
 
 const EARLIER_TURNS = 10;
-export const MOST_TRIES = 3;
+const MOST_TRIES = 3;
 /** The question that the user has written last, while it has no answer: a killed page doesn't lose it. */
 export const UNANSWERED = 'unanswered question';
 /** The key of the question asked last, then the question, while it has no answer. */
 const ASKED = 'asked question';
-/** Asked again so soon after the page was killed, it is the same question: what the assistant enters or drafts for it is there once. */
+/** Asked again so soon after its answer broke off or the page was killed, it is the same question: what the assistant enters or drafts for it is there once. */
 const SAME_MS = 10 * 60_000;
 /** A hasty hand taps twice; nobody means to ask the same again so soon. */
 const DOUBLE_TAP_MS = 600;
@@ -53,6 +53,7 @@ const DOUBLE_TAP_MS = 600;
 export function sendChat(question: string, { display = question }: { display?: string } = {}): Promise<void> {
   const newest = exchanges.at(-1);
   if (newest?.question === question && Date.now() - newest.askedAt < DOUBLE_TAP_MS) return Promise.resolve();
+  if (newest?.question === question && canRetry(newest) && Date.now() - newest.askedAt < SAME_MS) return retry(newest);
   const earlier = interruptedKey(question);
   const key = earlier ?? newKey();
   const exchange: Exchange = { key, question, label: display, askedAt: Date.now(), attempt: earlier ? 1 : 0, state: 'answering', answer: nothingYet, documents: new Map() };
@@ -72,10 +73,12 @@ function interruptedKey(question: string): string | undefined {
   return isSame && !exchanges.some((exchange) => exchange.key === key) ? key : undefined;
 }
 
-export function retry(exchange: Exchange): void {
-  if (exchange.state !== 'failed' || exchange.attempt + 1 >= MOST_TRIES) return;
+export const canRetry = ({ state, attempt }: Exchange) => state === 'failed' && attempt + 1 < MOST_TRIES;
+
+export async function retry(exchange: Exchange): Promise<void> {
+  if (!canRetry(exchange)) return;
   Object.assign(exchange, { attempt: exchange.attempt + 1, state: 'answering', answer: nothingYet });
-  void answer(exchange);
+  await answer(exchange);
 }
 
 async function answer(exchange: Exchange): Promise<void> {
