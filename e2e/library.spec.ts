@@ -201,11 +201,15 @@ test('a failed import explains itself and can be removed', async ({ page, person
   await expect(task).toHaveCount(0);
 });
 
-test('nothing of a list is left for the next user', async ({ page, person }) => {
+test('nothing of a list is left for the next user, nor comes late', async ({ page, person, site }) => {
   person.has(...meetings(3));
   await person.open();
   await expect(rows(page)).toHaveCount(3);
+  site.service.faults.add({ path: 'records/r1', delayMs: 1000 });
+  await page.evaluate(() => Object.assign(window, { late: window.__kxReclib.refreshRecord('r1') }));
   await page.evaluate(() => window.KestroAuth.logout());
+  await expect(rows(page)).toHaveCount(0);
+  expect(await page.evaluate(() => (window as unknown as { late: Promise<boolean> }).late)).toBe(false);
   await expect(rows(page)).toHaveCount(0);
 });
 

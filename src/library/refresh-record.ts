@@ -12,8 +12,10 @@ export function showRecord(record: Recording): void {
 
 /** Reads one recording again and puts it into the list; false when there is none to show. */
 export async function refreshRecord(id: string): Promise<boolean> {
+  const asked = browse;
   const record = await read<Recording>(API.record(id)).catch(() => undefined);
-  if (!record?.id || isArchivedTranslation(record)) return false;
+  // Another list by now: its user has left.
+  if (asked !== browse || !record?.id || isArchivedTranslation(record)) return false;
   showRecord(record);
   return true;
 }
