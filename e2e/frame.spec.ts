@@ -112,6 +112,23 @@ test('a reload returns to where the user was, a new start begins with the record
   expect(await page.evaluate(activeView)).toBe('rec');
 });
 
+test('after a reload, each step back still leads one view further, and the last one out of the app', async ({ page, person }) => {
+  person.has({ title: '周一例会', summary: '讨论了发布安排' });
+  await page.goto('/odalen/legal/terms');
+  await person.open();
+  await row(page).tap();
+  await page.reload();
+  await expect(page.getByText('讨论了发布安排')).toBeVisible();
+  await page.goBack();
+  expect(await page.evaluate(activeView)).toBe('rec');
+  // A view that a reload doesn't return to.
+  await page.evaluate(() => window.__kxNavigateTo('pendev'));
+  await page.reload();
+  await expect(row(page)).toBeVisible();
+  await page.evaluate(() => history.back());
+  await expect(page).toHaveURL(/legal\/terms/);
+});
+
 test('the back key returns through parents and tabs, then leaves the app in the background', async ({ page, person }) => {
   const shell: string[] = [];
   page.on('console', (message) => shell.push(message.text()));

@@ -2,7 +2,7 @@ import { plugin, whenAvailable } from '../shell';
 import { publish } from './app';
 import { $, $$ } from './dom';
 import { on } from './events';
-import { activeView, switchView } from './navigation';
+import { activeView, navigateTo, switchView } from './navigation';
 import { viewOf } from './views';
 
 // Views have a history of their own in the page's history, so that the browser's back, the shell's back key and the
@@ -49,8 +49,14 @@ export function catchBack(): void {
   isCaught = true;
 }
 
+/** Shows where the user was before a reload: its entry is still there, and the way to it beneath. */
+export function resume(view: string): void {
+  if (depth > 0) replace(view);
+  navigateTo(view);
+}
+
 function record(view: string, previous: string | null): void {
-  if (view === previous) return;
+  if (view === previous || view === currentEntry()?.kxNav) return;
   const parent = parentOf(view);
   if (view === 'chat') window.__kxChatReturn = '';
   if (parent && parent !== previous) push(parent);
@@ -174,6 +180,9 @@ export function androidBack(): void {
 
 export function installBackStack(): void {
   publish({ __kxNavigateBack: navigateBack });
+  // A reload keeps the entries beneath, the first of which shows the same view as the page now does.
+  depth = currentEntry()?.kxDepth ?? 0;
+  isCaught = depth > 0;
   replace(activeView() ?? 'rec');
   on('view-entered', ({ view, previous, returning }) => returning || record(view, previous));
   addEventListener('popstate', onPop);

@@ -1,7 +1,7 @@
 import { loadItem, saveItem } from '../net';
 import { App } from './app';
+import { resume } from './back-stack';
 import { on } from './events';
-import { navigateTo } from './navigation';
 import { viewOf } from './views';
 
 const LAST_VIEW = 'kx_last_view';
@@ -26,5 +26,5 @@ export function restoreLastView(): void {
   if (!wanted || (!App.activeId && App.records.length === 0)) return;
   if (performance.now() > PATIENCE_MS) return;
   if (wanted === 'summary') App.summaryMode = 'detail';
-  navigateTo(wanted);
+  resume(wanted);
 }
