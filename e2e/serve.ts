@@ -42,7 +42,7 @@ export async function serve(service: LocalService): Promise<Host> {
       response.writeHead(404).end();
     }
   });
-  server.on('upgrade', (request, socket, head) => host.down || service.upgrade(request, socket, head));
+  server.on('upgrade', (request, socket, head) => host.down ? socket.destroy() : service.upgrade(request, socket, head));
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const host: Host = {
     origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,

@@ -120,6 +120,8 @@ export class LocalService {
 
   /** Answers a socket's opening; false when the address belongs to somebody else. */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean {
+    // A browser that is closed cuts its connections; unheard, that would end the whole service.
+    socket.on('error', () => socket.destroy());
     const url = new URL(request.url ?? '/', 'http://local');
     if (!url.pathname.startsWith(API_PREFIX)) return false;
     const path = url.pathname.slice(API_PREFIX.length);
