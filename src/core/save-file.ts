@@ -11,13 +11,16 @@ export async function saveFile(content: Blob, filename: string): Promise<{ path?
   return {};
 }
 
+/** An iPhone asks before it saves, and older ones read the file only after the answer. */
+const ANSWER_MS = 60_000;
+
 /** The browser's own way. */
 export function downloadFile(content: Blob, filename: string): void {
   const link = document.createElement('a');
   link.href = URL.createObjectURL(content);
   link.download = filename;
   link.click();
-  setTimeout(() => URL.revokeObjectURL(link.href), 2000);
+  setTimeout(() => URL.revokeObjectURL(link.href), ANSWER_MS);
 }
 
 export function base64Of(content: Blob): Promise<string> {

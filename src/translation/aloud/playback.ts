@@ -17,7 +17,8 @@ const LATE_END_MS = 1500;
 export function unlockSound(): AudioContext | undefined {
   try {
     window.__odAC ??= new AudioContext();
-    if (window.__odAC.state === 'suspended') window.__odAC.resume().catch(() => undefined);
+    // An iPhone calls it interrupted after a phone call.
+    if (window.__odAC.state !== 'running') window.__odAC.resume().catch(() => undefined);
   } catch {
     // without an engine, a media element plays
   }
