@@ -307,6 +307,22 @@ test.describe('the shell', () => {
     expect((await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.recording).toBe(true);
   });
 
+  test('records for an ended page: whoever has ended that in the notification is asked nothing', async ({ page, person }) => {
+    await person.putInShell();
+    await page.addInitScript(() => {
+      window.__recActionPending = ['finish'];
+      const shell = window.KestroNative!;
+      // It makes a file of a long meeting.
+      shell.stopRecording = () => new Promise(() => undefined);
+      shell.getRecordingStatus = async () => ({ recording: true });
+      window.AndroidNative!.getCurrentLevel = () => '{"recording":true,"durSec":3600}';
+    });
+    await person.open('/odalen/app/?embed=android');
+    await page.waitForFunction(() => '__recActionHandler' in window);
+    await page.waitForTimeout(2000);
+    await expect(page.getByText('上次录音未结束')).toHaveCount(0);
+  });
+
   test('heard nothing: the recording has its row at once', async ({ page, person }) => {
     await person.openInShell();
     await record(page, 2);

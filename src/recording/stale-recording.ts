@@ -1,7 +1,7 @@
 import { App, showError } from '../core';
 import { injected } from '../shell';
 import { isStarting } from './recording';
-import { finishStray } from './stopped';
+import { finishStray, recorderEnds } from './stopped';
 
 /** The shell may still record for a page that is gone. The user decides: finish and send it, or just stop it. */
 function checkForStaleRecording(): void {
@@ -11,7 +11,7 @@ function checkForStaleRecording(): void {
   } catch {
     return;
   }
-  if (!running.recording || App.recording || isStarting()) return;
+  if (!running.recording || App.recording || isStarting() || recorderEnds()) return;
   showError('stale', {
     subOverride: `系统检测到后台还有一段录音在跑（${running.durSec || '?'}s）。选"继续"会接管这段；"丢弃"会停掉它。`,
     // A recording that was begun meanwhile is none of this card's business.
