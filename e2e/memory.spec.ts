@@ -185,6 +185,8 @@ test('what is written about oneself survives failures and a reload, and is learn
   await page.route('**/preferences', (route) => route.fetch().then(() => route.abort()), { times: 1 });
   await page.getByRole('button', { name: '保存' }).tap();
   await page.getByText('保存失败：网络异常，请重试').waitFor();
+  await page.getByRole('button', { name: '关闭' }).tap();
+  await page.getByRole('button', { name: '+ 手动添加' }).tap();
   await page.getByRole('button', { name: '保存' }).tap();
   await expect(page.locator('.pref', { hasText: '先看转化' })).toHaveCount(1);
 
@@ -276,6 +278,48 @@ test('a change that ends after its screen was left takes nothing from the next v
   await isSaved;
   await page.getByRole('button', { name: '保存' }).tap();
   await expect(page.locator('.pref .said')).toHaveText('先看留存，再看成本');
+
+  person.has(...MEETINGS);
+  await go(page, 'initiatives');
+  await expect(page.locator('.init')).toHaveCount(2);
+  site.service.faults.add({ path: 'initiatives/*', method: 'POST', delayMs: 1500, times: 1 });
+  await page.locator('.init').first().getByRole('button', { name: '忽略' }).tap();
+  await page.evaluate(() => (window.__kxNavigateTo('agent'), window.__kxNavigateTo('initiatives')));
+  await expect(page.locator('.init')).toHaveCount(1);
+
+  // Neither does an answer that comes after its talk was closed.
+  await go(page, 'insight');
+  const reflect = page.getByRole('button', { name: '让我反思' }).first();
+  const answer = page.getByRole('button', { name: '回答', exact: true });
+  await reflect.tap();
+  await expect(page.locator('.coach')).toHaveCount(1);
+  await page.getByRole('textbox', { name: '你的回答' }).fill('怕对方失望');
+  site.service.faults.add({ path: 'reflections/*', method: 'POST', delayMs: 1500, times: 1 });
+  const isAnswered = page.waitForResponse('**/answer');
+  await answer.tap();
+  await page.getByRole('button', { name: '关闭' }).tap();
+  await reflect.tap();
+  await expect(page.locator('.coach')).toHaveCount(1);
+  await isAnswered;
+  await answer.tap();
+  await expect(page.locator('.mine')).toHaveText('怕对方失望');
+});
+
+test('nobody is praised for promises that could not be read; what depends on them asks for them', async ({ page, person, site }) => {
+  await person.open();
+  site.service.faults.add({ path: 'commitments', status: 502, body: '<h1>502</h1>' });
+  site.service.faults.add({ path: 'aggregates/decision-portrait', status: 502, body: '<h1>502</h1>' });
+  await go(page, 'initiatives');
+  await expect(page.getByText('图谱里没有需要主动跟进的事')).toBeVisible();
+  await expect(page.getByText('干得漂亮')).toBeHidden();
+  person.has({ ...MEETINGS[0], decisions: [] });
+  await page.getByRole('button', { name: '手动扫一次' }).tap();
+  const again = page.getByRole('button', { name: '承诺没有加载出来' });
+  await expect(again).toBeVisible();
+  site.service.faults.clear();
+  await again.tap();
+  await page.locator('.promise').tap();
+  await expect(page.getByText('AI 已起草跟进')).toBeVisible();
 });
 
 test('what somebody has written goes with them, even if this page never opened it', async ({ page, person }) => {

@@ -57,6 +57,7 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
   /** Undefined until they could be read. */
   let all: Promised[] | undefined;
   let isAsked = false;
+  let hasFailed = false;
   setTimeout(() => {
     isAsked = true;
     paint();
@@ -68,14 +69,16 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
     const [figures, list] = await Promise.all([ask<NonNullable<typeof portrait>>(API.aggPortrait), ask<{ commitments?: Promised[] }>(API.commitmentsList)]);
     if (!isNewest()) return;
     isAsked = true;
+    hasFailed = !list;
     // What can't be read anew stays as it was.
     portrait = figures ?? portrait;
     all = list ? listOf(list.commitments) : all;
     paint();
   };
 
-  const view = (): TemplateResult | typeof nothing => {
-    if (!portrait && !all?.length) return nothing;
+  /** `areNeeded`: something else on the screen can only be reached through them. */
+  const view = (areNeeded: boolean): TemplateResult | typeof nothing => {
+    if (!portrait && !all?.length) return areNeeded && !all ? html`<section class="card promises">${unread()}</section>` : nothing;
     const of = (group: Group) => (all ?? []).filter((promise) => groupOf(promise) === group);
     const count = (group: Group) => of(group).length;
     chosen ??= all && (['overdue', 'pending'] as const).find(count);
@@ -103,14 +106,19 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
     </section>`;
   };
 
+  const unread = () => {
+    if (!hasFailed) return html`<p class="desk-none" role="status">承诺加载中…</p>`;
+    return html`<button type="button" class="desk-none" @click=${() => void withLoaderBar('正在加载', load())}>承诺没有加载出来 · 点此重试</button>`;
+  };
+
   const rows = (shown: Promised[], group: Group) => {
-    if (!all) return html`<button type="button" class="desk-none" @click=${() => void withLoaderBar('正在加载', load())}>承诺没有加载出来 · 点此重试</button>`;
+    if (!all) return unread();
     if (shown.length === 0) return html`<p class="desk-none">这一档暂时没有</p>`;
     return html`<ul>${shown.map((promise) => row(promise, group, () => openPromise(promise, group, followUpOf(String(promise.id)), reload)))}</ul>`;
   };
 
   /** Before the first answer nobody knows how much room they take. */
-  return { load, view, isAsked: () => isAsked, isAnyLate: () => (all ?? []).some((promise) => groupOf(promise) === 'overdue') };
+  return { load, view, isAsked: () => isAsked, hasFailed: () => hasFailed, areOnTime: () => all?.every((promise) => groupOf(promise) !== 'overdue') ?? false };
 }
 
 function row({ person_name, content, due }: Promised, group: Group, open: () => void): TemplateResult {

@@ -30,6 +30,9 @@ const KINDS: { [kind: string]: [name: string, picture: IconName] } = {
 let hasScanned = false;
 whenUserLeaves(() => (hasScanned = false));
 
+/** Reads what the newest visit shows: a change may end after the visit in which it was made. */
+let reload = async () => {};
+
 const LEAVE_MS = 400;
 const READ_MS = 600;
 const SAID_MS = 2400;
@@ -46,6 +49,9 @@ export function enter({ view, signal }: Visit): void {
   const said = new Map<string, { button: string; text: string; busy?: boolean }>();
   const leaving = new Set<string>();
 
+  /** Messages about late promises are offered with these. */
+  const isAnyFolded = () => all.some(({ kind, target }) => kind === OVERDUE && target?.commitment_id);
+
   const paint = () => {
     if (signal.aborted) return;
     const shown = all.filter(({ kind }) => kind !== OVERDUE);
@@ -53,7 +59,7 @@ export function enter({ view, signal }: Visit): void {
     if (!ring.isAsked()) return render(html`<p class="state" role="status">加载中…</p>`, view);
     keepingRowFocus(view, 'article', () => render(
       html`<div class="init-root">
-        ${ring.view()}
+        ${ring.view(isAnyFolded())}
         <div class="desk-head">
           <h2>待跟进的事 <small id="kx-init-count">${shown.length ? `待处理 ${shown.length}` : nothing}</small></h2>
           <button type="button" id="kx-init-scan" aria-disabled=${isScanning} @click=${scanByHand}>${isScanning ? '扫描中…' : '手动扫一次'}</button>
@@ -65,8 +71,8 @@ export function enter({ view, signal }: Visit): void {
   };
 
   const load = async () => {
-    // The assistant's tab lists them too: what was settled last is gone there.
-    if (signal.aborted) return void briefing.refreshInitiatives();
+    // What was settled last is gone from a later visit, and from the assistant's tab, which lists them too.
+    if (signal.aborted) return reload === load ? void briefing.refreshInitiatives() : reload();
     const isNewest = newest.begin();
     void ring.load();
     if (all.length === 0) state = 'loading';
@@ -132,8 +138,8 @@ export function enter({ view, signal }: Visit): void {
     if (state === 'scanning') return html`<p class="state" role="status">正在扫描图谱 · 找需要主动跟进的事…</p>`;
     if (state === 'failed' && all.length === 0) return html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button primary" @click=${load}>重试</button></div>`;
     if (shown.length) return html`${repeat(shown, ({ id }) => id, card)}`;
-    if (all.some(({ target }) => target?.commitment_id)) return html`<p class="desk-none">逾期承诺的跟进草稿已并入上方「逾期」列表，点对应承诺行即可展开并采用。</p>`;
-    return html`<div class="state">${icon('mail')}<strong>图谱里没有需要主动跟进的事</strong>${ring.isAnyLate() ? nothing : html`<span>承诺都按节奏推进，干得漂亮。</span>`}</div>`;
+    if (isAnyFolded()) return html`<p class="desk-none">逾期承诺的跟进草稿已并入上方「逾期」列表，点对应承诺行即可展开并采用。</p>`;
+    return html`<div class="state">${icon('mail')}<strong>图谱里没有需要主动跟进的事</strong>${ring.areOnTime() ? html`<span>承诺都按节奏推进，干得漂亮。</span>` : nothing}</div>`;
   };
 
   const card = (initiative: Initiative): TemplateResult => {
@@ -163,7 +169,8 @@ export function enter({ view, signal }: Visit): void {
     </article>`;
   };
 
+  reload = load;
   on('people-merged', load, signal);
-  onReturn(() => state === 'failed' && load(), signal);
+  onReturn(() => (state === 'failed' || ring.hasFailed()) && load(), signal);
   void load();
 }

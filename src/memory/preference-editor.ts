@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html';
-import { openSheet, toast } from '../core';
+import { openSheet, toast, type Sheet } from '../core';
 import { API, listOf, read, send, ServiceError } from '../net';
 import './memory.css';
 import { typed } from '../core/typed';
@@ -16,6 +16,10 @@ export const PREFERENCE_KINDS: [kind: string, name: string][] = [
 const KIND = 'new preference kind';
 const STATEMENT = 'new preference';
 const RATIONALE = 'new preference why';
+/** What was sent last without a good answer: the service may have the rule already, though the page was closed since. */
+const SENT = 'new preference sent';
+
+let sheet: Sheet;
 
 /** The reason why a rule can't be sent as it is. */
 function objection({ length }: string): string | undefined {
@@ -31,8 +35,6 @@ async function isKnown(statement: string): Promise<boolean> {
 /** Lets the user write a rule of their own. Only "cancel" throws away what they wrote. */
 export function openPreferenceEditor(added: () => void): void {
   let failure: string | undefined;
-  /** The answer was lost: the service may have the rule already. */
-  let isUnsure = false;
   const save = async (event: Event) => {
     event.preventDefault();
     const statement = typed.text(STATEMENT).trim();
@@ -40,22 +42,22 @@ export function openPreferenceEditor(added: () => void): void {
     failure = objection(statement);
     if (failure) return paint();
     paint(true);
+    const isUnsure = typed.text(SENT) === statement;
+    typed.set(SENT, statement);
     try {
       if (!isUnsure || !(await isKnown(statement))) await send('POST', API.prefCreate, { kind: typed.text(KIND, PREFERENCE_KINDS[0]![0]), statement, ...(rationale && { rationale }) });
     } catch (error) {
       const { status, isRefusal, message } = error as ServiceError;
-      isUnsure ||= !isRefusal;
       failure = `保存失败：${status === 0 ? '网络异常，请重试' : isRefusal && message ? message : `保存失败(${status})`}`;
       return paint();
     }
     // Unless the sheet was closed meanwhile, and another rule begun.
-    if (typed.text(STATEMENT).trim() === statement) typed.forget(KIND, STATEMENT, RATIONALE);
-    sheet.close();
+    if (typed.text(STATEMENT).trim() === statement) finish();
     toast('已添加偏好');
     added();
   };
-  const cancel = () => {
-    typed.forget(KIND, STATEMENT, RATIONALE);
+  const finish = () => {
+    typed.forget(KIND, STATEMENT, RATIONALE, SENT);
     sheet.close();
   };
   const paint = (busy = false) =>
@@ -73,10 +75,10 @@ export function openPreferenceEditor(added: () => void): void {
       </label>
       <div class="sheet-buttons">
         ${failure && !busy ? html`<p class="failure" role="alert">${failure}</p>` : nothing}
-        <button type="button" class="button quiet" @click=${cancel}>取消</button>
+        <button type="button" class="button quiet" @click=${finish}>取消</button>
         <button class="button primary">${busy ? '保存中…' : '保存'}</button>
       </div>
     </form>`);
-  const sheet = openSheet({ title: '手动添加偏好', name: 'kx-pref-modal' }, nothing);
+  sheet = openSheet({ title: '手动添加偏好', name: 'kx-pref-modal' }, nothing);
   paint();
 }

@@ -61,7 +61,7 @@ export function enter({ view, signal }: Visit): void {
     keepingRowFocus(view, 'article', () => render(
       html`<div class="pref-head">
           <span id="kx-pref-count">${all.length ? `共 ${all.length} 条` : nothing}</span>
-          <button type="button" id="kx-pref-add" @click=${() => openPreferenceEditor(load)}>+ 手动添加</button>
+          <button type="button" id="kx-pref-add" @click=${() => openPreferenceEditor(() => reload())}>+ 手动添加</button>
         </div>
         <div class="chip-line" role="group" aria-label="类型">
           ${[['all', '全部'], ...PREFERENCE_KINDS].map(([value, name]) => html`<button type="button" class="chip ${value === kind ? 'accent' : ''}" data-pref-kind=${value} aria-pressed=${value === kind} @click=${() => ((kind = value!), change())}>${name}</button>`)}

@@ -121,8 +121,8 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
     try {
       take((await endedBefore()) ?? (await send<Reflection>('POST', API.reflectionAnswer(id), { user_answer: said })));
       isUnsure = false;
-      // Unless the drawer was closed meanwhile, and something else begun.
-      if (typed.text(draft).trim() === said) typed.forget(draft);
+      // Closed meanwhile, the drawer begins another talk when it is opened again: the words may be of use there.
+      if (!panel.signal.aborted) typed.forget(draft);
     } catch (error) {
       isUnsure ||= !(error as ServiceError).isRefusal;
       // The words are still in the field.
