@@ -245,6 +245,41 @@ test('a correction stays when only the new minutes fail', async ({ page, person,
   await expect(field).toHaveValue('改过的话');
 });
 
+test('what is written while a correction is being saved stays', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '会', summary: '好', transcript: '第一句。\n第二句。' });
+  await person.open();
+  await open(page, '会');
+  const field = page.locator('.overlay[data-kx-overlay="edit-transcript"] #kx-tx-edit');
+  const edit = async () => {
+    await page.getByRole('button', { name: '更多' }).tap();
+    await page.getByRole('button', { name: '编辑转写' }).last().tap();
+  };
+  const save = page.locator('[data-kx-overlay="edit-transcript"] #kx-tx-save');
+  site.service.faults.add({ method: 'PATCH', path: 'records/a', delayMs: 1500 });
+  site.service.faults.add({ path: 'records/a/reprocess', delayMs: 1500, times: 1 });
+  await edit();
+  await field.fill('第一句改。\n第二句。');
+  await save.tap();
+  // A second editor waits for the words that it is to begin with.
+  await page.keyboard.press('Escape');
+  await edit();
+  await expect(said(page)).toHaveText('刚才的修改正在保存，请稍候');
+  await expect(field).toHaveCount(0);
+  await expect(said(page)).toHaveText('纪要已重新生成');
+
+  site.service.faults.add({ path: 'records/a/reprocess', delayMs: 1500, times: 1 });
+  await edit();
+  await field.fill('第一句改。\n第二句改。');
+  await save.tap();
+  await expect(said(page)).toHaveText('转写已保存 · 正在重新生成纪要…');
+  await field.fill('第一句改。\n第二句改。\n第三句。');
+  await expect(said(page)).toHaveText('纪要已重新生成');
+  await expect(field).toHaveValue('第一句改。\n第二句改。\n第三句。');
+  await save.tap();
+  await expect(field).toHaveCount(0);
+  expect(site.service.shownRecords(person.phone)[0]!.transcript).toContain('第三句。');
+});
+
 test('a correction begins with the newest words, and outlives the page', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '好', transcript: '旧的话' });
   await person.open();

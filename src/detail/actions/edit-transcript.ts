@@ -17,6 +17,9 @@ interface Unsaved {
 const UNSAVED = 'kx_unsaved_words';
 const unsaved = () => loadJson<Unsaved>(UNSAVED) ?? {};
 
+/** Recordings whose corrected words are on their way: a second editor would begin with neither the old nor the new ones. */
+const saving = new Set<string>();
+
 let editor: Sheet | undefined;
 
 // Closing the editor keeps what stands in it: that must not happen after the rest has been forgotten.
@@ -32,10 +35,13 @@ export function editTranscript(record: Recording): void {
   // Saved now, an empty field would stand in place of the words that are on their way.
   if (stateOf(record) === 'transcribing') return App._toast('转写完成后才能修改');
   const { id, transcript = '' } = record;
+  if (saving.has(id)) return App._toast('刚才的修改正在保存，请稍候');
   /** With the service's words, or the correction of them that was left behind. */
   const begin = (words: string) => takenUp(unsaved()[id] ?? { text: words, corrects: words }, words);
   const start = begin(transcript);
   let before = start.corrects;
+  /** After the tap on save: those words aren't saved yet, and keep the editor open. */
+  let wroteOn = false;
   const field = () => $<HTMLTextAreaElement>('#kx-tx-edit', sheet.element)!;
   const keep = () => {
     const { value: text } = field();
@@ -48,7 +54,7 @@ export function editTranscript(record: Recording): void {
   const sheet = openSheet(
     { title: '编辑转写 · 改完会重新生成纪要', name: 'edit-transcript', onClose: keep },
     html`<p class="sheet-note">改完保存后会自动重新生成纪要：重新抽取决策 / 待办 / 人物 / 话题。</p>
-      <textarea id="kx-tx-edit" class="field kx-edit-area" aria-label="编辑转写" .value=${start.text}></textarea>
+      <textarea id="kx-tx-edit" class="field kx-edit-area" aria-label="编辑转写" .value=${start.text} @input=${() => (wroteOn = true)}></textarea>
       <div class="sheet-buttons">
         <button type="button" id="kx-tx-cancel" class="button" @click=${cancel}>取消</button>
         <button type="button" id="kx-tx-save" class="button primary" @click=${save}>保存</button>
@@ -65,22 +71,34 @@ export function editTranscript(record: Recording): void {
     ({ text: field().value, corrects: before } = begin(newest));
   }
 
-  async function save(event: Event): Promise<void> {
-    const button = event.currentTarget as HTMLButtonElement;
-    const { value } = field();
-    const replaced = before;
-    button.disabled = true;
+  /** False when the user would rather go on writing. */
+  async function saveWords(value: string): Promise<boolean> {
+    saving.add(id);
     try {
       // What another device has corrected meanwhile must not be undone by this one.
       const { transcript: newest = '' } = await readAgain(id);
-      const transcript = await withChangesElsewhere({ text: value, corrects: replaced }, newest);
-      if (transcript === undefined) return;
+      const transcript = await withChangesElsewhere({ text: value, corrects: before }, newest);
+      if (transcript === undefined) return false;
       await send('PATCH', API.record(id), { transcript });
       // Whatever becomes of the minutes, the next correction starts from these words.
       recordings.amend(id, () => ({ transcript }));
       before = value;
       if (field().value === value) field().value = before = transcript;
       keep();
+      return true;
+    } finally {
+      saving.delete(id);
+    }
+  }
+
+  async function save(event: Event): Promise<void> {
+    const button = event.currentTarget as HTMLButtonElement;
+    const { value } = field();
+    const replaced = before;
+    button.disabled = true;
+    wroteOn = false;
+    try {
+      if (!(await saveWords(value))) return;
       App._toast('转写已保存 · 正在重新生成纪要…');
       if (!hasMinutes(await reprocess(id, 'minutes'))) throw new Error('no minutes');
     } catch {
@@ -90,7 +108,7 @@ export function editTranscript(record: Recording): void {
       button.disabled = false;
     }
     App._toast('纪要已重新生成');
-    sheet.close();
+    if (!wroteOn) sheet.close();
     if (isShown(id)) await App.setActive(id);
     const words = newWords(replaced, value);
     if (words.length) offerWords(words);
