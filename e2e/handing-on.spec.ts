@@ -248,6 +248,18 @@ test('where one side of a foreign recording could not be translated, both stand 
   await expect(page.getByText('已切换至')).toHaveCount(0);
 });
 
+test('a recording that has only captions is read in Chinese again, too', async ({ page, person }) => {
+  person.has({ id: 'a', title: '会', transcript: '第一段话\n第二段话', metadata: { view_lang: 'en' } });
+  await person.open();
+  await page.locator('.phone-rec-list').getByText('会', { exact: true }).tap();
+  const title = page.getByRole('heading', { level: 1 });
+  await expect(title).toHaveText('[en] 会');
+  await tab(page, '转写');
+  await page.getByRole('button', { name: '显示语言：English' }).tap();
+  await page.locator('.kx-lsrow', { hasText: '中文' }).tap();
+  await expect(title).toHaveText('会');
+});
+
 test('content is reported with its reason, once', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '好' });
   await person.open();
@@ -264,6 +276,14 @@ test('content is reported with its reason, once', async ({ page, person, site })
   await page.getByRole('button', { name: '完成' }).tap();
   await expect(page.getByText('举报已提交').last()).toBeVisible();
   expect(site.service.store.account(person.phone).shelves.reports).toEqual([{ ref_id: 'a', reason: '【不实信息】数字不对', scene: 'record' }]);
+
+  // Closed before it was refused.
+  site.service.faults.add({ path: 'reports', status: 500, delayMs: 500 });
+  await page.getByRole('button', { name: '更多' }).tap();
+  await page.getByRole('button', { name: '举报内容' }).last().tap();
+  await page.getByRole('button', { name: '提交举报' }).tap();
+  await page.keyboard.press('Escape');
+  await expect(page.locator('#kx-toast')).toContainText('提交没成功');
 });
 
 test('an archived conversation shows what came of it and both languages', async ({ page, person }) => {

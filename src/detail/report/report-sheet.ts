@@ -65,6 +65,8 @@ export function openReportSheet({ ref_id = '', title, scene = 'user_report' }: R
       const isSignedOut = error instanceof ServiceError && (error.status === 401 || error.status === 403);
       state = 'failed';
       why = isSignedOut ? '请先登录后再提交举报。' : `提交没成功，请检查网络后重试；也可发邮件到 ${SUPPORT_EMAIL}。`;
+      // Whoever closed the sheet believes that it was sent.
+      if (sheet.signal.aborted) return toast(why);
       paint();
       return regainFocus(sheet);
     }

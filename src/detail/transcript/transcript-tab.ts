@@ -5,6 +5,7 @@ import { icon, type Recording } from '../../core';
 import { splitAtMatches } from '../../core/marked-text';
 import { languageChip } from '../language/language-chip';
 import { translatedSentences } from '../language/laid-over';
+import { isTranslated } from '../language/translations';
 import { player } from '../player';
 import { qualityNote } from '../quality-note';
 import { hasAudio } from '../says/minutes';
@@ -18,10 +19,12 @@ export function transcriptTab(record: Recording): TemplateResult {
   const { segments, areCaptions } = segmentsOf(record);
   const translated = translatedSentences(record);
   const { words, found, at } = searchIn(record);
+  // Captions aren't translated, but the rest of the recording may be: there must be a way back.
+  const hasLanguages = (segments.length > 0 && !areCaptions) || isTranslated(record, 'words');
   // Thousands of sentences are drawn again only when they, their speakers' names or the search have changed.
   const parts = [record.id, record.segments, record.transcript, record.metadata?.speaker_names, translated, found, at];
   return html`
-    <div class="kx-zdt-langbar">${keyed(record.id, searchRow(record))}${segments.length && !areCaptions && !words ? languageChip(record, 'words') : nothing}</div>
+    <div class="kx-zdt-langbar">${keyed(record.id, searchRow(record))}${hasLanguages && !words ? languageChip(record, 'words') : nothing}</div>
     ${segments.length ? qualityNote(record, 'transcript') : nothing}
     ${voicesCard(record)}
     <div class="kx-zdt-segwrap ${hasAudio(record) ? 'playable' : ''}" @click=${(event: Event) => seek(event, record)}>
