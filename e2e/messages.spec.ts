@@ -74,3 +74,15 @@ test('a screen that could not be fetched ahead bothers nobody, and opens all the
   await page.getByRole('button', { name: '消息中心' }).tap();
   await expect(page.getByRole('dialog', { name: '消息中心' })).toBeVisible();
 });
+
+test('a service that is down for a moment only delays what is fetched ahead', async ({ page, person }) => {
+  await page.clock.install();
+  let refused = 0;
+  // The request layer asks a second time by itself.
+  await page.route('**/files.json', (route) => (++refused > 2 ? route.continue() : route.fulfill({ status: 502, body: '<html>Bad Gateway</html>' })));
+  const fetched = page.waitForRequest(/assets\/sheet/);
+  await person.open();
+  await expect.poll(() => refused).toBe(2);
+  await page.clock.fastForward(10_000);
+  await fetched;
+});

@@ -33,10 +33,14 @@ async function bring(address: string): Promise<string> {
   for (;;) {
     await whenIdle();
     try {
-      return await (await fetch(address)).text();
+      const response = await fetch(address);
+      const text = await response.text();
+      // A gateway's page is no file. One that is gone will never come.
+      if (response.status < 500) return text;
     } catch {
-      await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
+      // the line was lost
     }
+    await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
   }
 }
 
