@@ -201,8 +201,8 @@ test('words that come while the page is out of sight are kept on the device too'
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain(sentenceOf([1, 2, 3], 'zh'));
 });
 
-test('a page that is killed while a key is held has kept what was understood until then', async ({ page, person, site }) => {
-  speech.tones = true;
+for (const [how, finalMs] of [['', 0], [', though the sentence wasn’t over', 60_000]] as const) test(`a page that is killed while a key is held has kept what was understood until then${how}`, async ({ page, person, site }) => {
+  Object.assign(speech, { tones: true, finalMs });
   await giveVoice(page);
   await person.open();
   const { begin } = await openConversation(page);
@@ -210,6 +210,19 @@ test('a page that is killed while a key is held has kept what was understood unt
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain('一二三');
   await page.reload();
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
+});
+
+test('what was taken back isn’t saved, though the page is killed afterwards', async ({ page, person }) => {
+  speech.tones = true;
+  await giveVoice(page);
+  await person.open();
+  const { begin, release, slideUp } = await openConversation(page);
+  const kept = () => page.evaluate(() => localStorage.getItem('od_talk_unsaved'));
+  await begin();
+  await expect.poll(kept).toContain('一二三');
+  await slideUp();
+  await release();
+  await expect.poll(kept).toBeNull();
 });
 
 test('killed before the service could hear anything, a page has kept the sound', async ({ page, person, site }) => {

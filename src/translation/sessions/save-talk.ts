@@ -64,16 +64,21 @@ function keep(talk: KeptTalk): void {
   saveJson(UNSAVED, [...keptTalks().filter(({ id }) => id !== talk.id), talk]);
 }
 
-/** Call it as the talk grows; a newer state takes the place of the older one. */
+function removeCopy(id: string): void {
+  const others = keptTalks().filter((talk) => talk.id !== id);
+  if (others.length > 0) saveJson(UNSAVED, others);
+  else saveItem(UNSAVED, null);
+}
+
+/** Call it as the talk changes; a newer state takes the place of the older one. What was taken back is gone from it. */
 export function keepTalk(talk: OwnTalk, draft: SessionDraft): void {
   if (draft.segments?.length) keep({ ...talk, draft });
+  else removeCopy(talk.id);
 }
 
 /** Nothing of it is left to be saved. */
 export function forgetTalk({ id }: OwnTalk): void {
-  const others = keptTalks().filter((talk) => talk.id !== id);
-  if (others.length > 0) saveJson(UNSAVED, others);
-  else saveItem(UNSAVED, null);
+  removeCopy(id);
   dropUnheard(id).catch(() => undefined);
   letGo(id);
 }

@@ -49,12 +49,15 @@ export class TalkScreen<Talk extends SpokenTalk> {
   private readonly unheard = new UnheardCopy(this.own.id);
   private frame = 0;
   private kept = 0;
+  /** Words have come since the last regular copy: a sentence may last long. */
+  private hasNews = false;
   /** The user may choose other languages while the last words are awaited. */
   private languages: Pick<SessionDraft, 'lang_pair'> = {};
 
   constructor(private readonly visit: Visit, Kind: TalkClass<Talk>, private readonly draw: () => void) {
     // Words come many times a second; the screen shows them once a frame.
     const changed = () => {
+      this.hasNews = true;
       // A page out of sight gets no frames, and may never come back.
       this.keep();
       this.frame ||= requestAnimationFrame(this.paint);
@@ -66,7 +69,7 @@ export class TalkScreen<Talk extends SpokenTalk> {
       render(nothing, visit.view);
     }, { once: true });
     unfinished.add(this.endAtOnce);
-    const timer = setInterval(() => void this.keepUnheard(), COPY_MS);
+    const timer = setInterval(() => void this.copy(), COPY_MS);
     this.signal.addEventListener('abort', () => clearInterval(timer), { once: true });
   }
 
@@ -98,9 +101,10 @@ export class TalkScreen<Talk extends SpokenTalk> {
   }
 
   /** True when something has to be heard later. */
-  private async keepUnheard(): Promise<boolean> {
+  private async copy(): Promise<boolean> {
     const speech = this.talk.unheardSpeech();
-    if (speech.length > 0) keepTalk(this.own, this.draftNow());
+    if (speech.length > 0 || this.hasNews) keepTalk(this.own, this.draftNow());
+    this.hasNews = false;
     return this.unheard.keep(speech).then(() => speech.length > 0, () => false);
   }
 
@@ -158,7 +162,7 @@ export class TalkScreen<Talk extends SpokenTalk> {
     await Promise.race([this.talk.end(), hurried]);
     clearTimeout(timer);
     unfinished.delete(this.endAtOnce);
-    this.isOwedWords = await this.keepUnheard();
+    this.isOwedWords = await this.copy();
     const draft = this.draftNow();
     this.scope.abort();
     for (const release of releases) release();
