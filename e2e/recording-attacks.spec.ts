@@ -307,7 +307,7 @@ test.describe('the shell', () => {
     expect((await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.recording).toBe(true);
   });
 
-  test('records for an ended page: whoever has ended that in the notification is asked nothing', async ({ page, person }) => {
+  test('records for an ended page: whoever has ended that in the notification sees it saved, and is asked nothing', async ({ page, person }) => {
     await person.putInShell();
     await page.addInitScript(() => {
       window.__recActionPending = ['finish'];
@@ -320,6 +320,7 @@ test.describe('the shell', () => {
     await person.open('/odalen/app/?embed=android');
     await page.waitForFunction(() => '__recActionHandler' in window);
     await page.waitForTimeout(2000);
+    await expect(rows(page)).toContainText('原音已存本机');
     await expect(page.getByText('上次录音未结束')).toHaveCount(0);
   });
 

@@ -7,6 +7,7 @@ import { SMALLEST_BYTES, webPayload } from './page-upload';
 import { isSending } from './native-upload';
 import { showRecovered } from './recovered-toast';
 import type { RecordingSession } from './session';
+import { recorderEnds } from './stopped';
 import { takeLeftBehind, type LeftBehind } from './stored-sound';
 import { messageOf } from './upload';
 
@@ -26,8 +27,8 @@ declare global {
   }
 }
 
-/** Merging is heavy for a phone; nothing that is being captured may suffer from it. */
-const isCapturing = () => App.recording || ['talk-listen', 'talk-live'].includes(activeView() ?? '');
+/** Merging is heavy for a phone; nothing that is being captured, or just saved, may suffer from it. */
+const isCapturing = () => App.recording || recorderEnds() !== null || ['talk-listen', 'talk-live'].includes(activeView() ?? '');
 
 /** What ended pages had recorded goes to the offline queue like any upload that failed. */
 async function recoverFromPages(): Promise<void> {

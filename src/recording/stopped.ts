@@ -1,5 +1,6 @@
-import { App, showError, telemetry } from '../core';
+import { App, emit, showError, telemetry } from '../core';
 import { within } from '../net';
+import { pending } from '../pipeline';
 import { injected, type NativeRecordingInfo } from '../shell';
 import { longestMergeMs, shellRecords, shellStatus } from './native-capture';
 import type { PageCapture } from './page-capture';
@@ -65,12 +66,17 @@ export async function hasStray(): Promise<boolean> {
 /** Ends what the shell still records although no recording runs here: its end was refused, or its page is gone. */
 export async function finishStray(): Promise<void> {
   const stray = unended;
+  // A long meeting takes minutes: nobody may believe that it is gone.
+  const removePlaceholder = pending.placeholder({ nativeId: stray?.session.capture.nativeId });
   try {
     const info = await within(longestMergeMs(stray?.session.seconds()), stopShell(), 'native gave no answer');
     await stray?.words;
     await sendFinished(info, stray?.session);
   } catch (error) {
     refused('stop-fail', '失败', messageOf(error));
+  } finally {
+    removePlaceholder();
+    emit('offline-changed');
   }
 }
 
