@@ -212,6 +212,20 @@ for (const [how, finalMs] of [['', 0], [', though the sentence wasn’t over', 6
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
 });
 
+test('killed between the words and their translation, a page has them translated when it comes back', async ({ page, person, site }) => {
+  speech.tones = true;
+  await giveVoice(page);
+  await person.open();
+  const { press } = await openConversation(page);
+  await press('them');
+  await expect(page.locator('.hears')).toBeVisible();
+  await expect.poll(openSockets).toBe(1);
+  speech.say({ type: 'subtitle.source', text: 'well', isFinal: true });
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain('well');
+  await page.reload();
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text, trans }) => [text, trans]))).toEqual([[['well', '[zh] well']]]);
+});
+
 test('what was taken back isn’t saved, though the page is killed afterwards', async ({ page, person }) => {
   speech.tones = true;
   await giveVoice(page);

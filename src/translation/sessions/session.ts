@@ -16,7 +16,7 @@ export interface TranslateSession {
   record_id?: string | null;
 }
 
-interface TranslateSegment {
+export interface TranslateSegment {
   src?: string;
   dst?: string;
   /** Seconds from the beginning. */

@@ -3,7 +3,8 @@ import type { Pcm } from '../../core/media';
 import { within } from '../../net';
 import { Interpreter } from '../speech/interpreter';
 import { joined, type Pair } from '../speech/subtitles';
-import type { SessionDraft } from './session';
+import { translateText } from '../translate-text';
+import { languagesOf, type SessionDraft, type TranslateSegment } from './session';
 
 // What is said without a connection is heard once there is one. Until then it is on the device too, for the page may
 // not live that long.
@@ -72,7 +73,15 @@ export async function hearRest(talk: string, draft: SessionDraft): Promise<Sessi
     const segment = segments[at];
     if (segment) segments[at] = { ...segment, ...joined([understood, await hear(frames, languages)]) };
   }
-  return { ...draft, segments };
+  return { ...draft, segments: await Promise.all(segments.map((segment) => translated(segment, languagesOf(draft)))) };
+}
+
+/** The page may have ended between the words and their translation. */
+async function translated(segment: TranslateSegment, [mine, theirs]: [string, string]): Promise<TranslateSegment> {
+  const { src, dst, dir } = segment;
+  if (!src || dst) return segment;
+  const [from, to] = dir === 'them' ? [theirs, mine] : [mine, theirs];
+  return { ...segment, dst: await translateText(src, from, to).catch(() => '') };
 }
 
 async function hear(frames: Pcm[], languages: { from: string; to: string }): Promise<Pair> {
