@@ -312,13 +312,16 @@ test('nobody is praised for promises that could not be read; what depends on the
   await go(page, 'initiatives');
   await expect(page.getByText('图谱里没有需要主动跟进的事')).toBeVisible();
   await expect(page.getByText('干得漂亮')).toBeHidden();
-  person.has({ ...MEETINGS[0], decisions: [] });
+  person.has({ ...MEETINGS[0], decisions: [], todos: Array.from({ length: 40 }, (_, place) => ({ title: `第${place}件`, owner: '陈思远', due: '2026-01-02' })) });
   await page.getByRole('button', { name: '手动扫一次' }).tap();
   const again = page.getByRole('button', { name: '承诺没有加载出来' });
   await expect(again).toBeVisible();
   site.service.faults.clear();
   await again.tap();
-  await page.locator('.promise').tap();
+  await expect(page.locator('.promise')).toHaveCount(40);
+  // However many there are, what was drafted besides is in sight.
+  await expect(page.getByRole('button', { name: '手动扫一次' })).toBeInViewport();
+  await page.locator('.promise').last().tap();
   await expect(page.getByText('AI 已起草跟进')).toBeVisible();
 });
 

@@ -13,7 +13,7 @@ export function openPromise(promise: Promised, group: Group, followUp: Initiativ
   const { id, person_name, content = '', due: dueText, status, made_at_record, evidence } = promise;
   const due = dueIn(dueText);
   const dueWords = due && `${due.isPast ? '已逾期' : '还有'} ${Math.abs(due.days)} 天`;
-  const records = [...new Set([made_at_record, ...(Array.isArray(evidence) ? evidence : []).map((one) => one?.record_id)])].filter((record) => record !== undefined && record !== '');
+  const records = [...new Set([made_at_record, ...(Array.isArray(evidence) ? evidence : []).map((one) => one?.record_id)])].filter(Boolean);
   const isKept = group === 'fulfilled' || status === 'fulfilled';
   /** The button at work, with what it says meanwhile. */
   let busy: [label: string, text: string] | undefined;
