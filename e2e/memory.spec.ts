@@ -63,6 +63,22 @@ test('a late answer never takes the place of what was asked for last', async ({ 
   await expect(page.locator('.hero h2')).toContainText('最近 30 天');
 });
 
+test('after a reload, the way back leads past a person whom nobody has chosen since', async ({ page, person }) => {
+  person.has(...MEETINGS);
+  await person.open();
+  await go(page, 'memory');
+  await page.locator('[data-person="小林"]').tap();
+  await expect(page.locator('#od-person-root h1')).toHaveText('小林');
+  await go(page, 'initiatives');
+  await page.reload();
+  const shown = () => page.evaluate(() => document.querySelector<HTMLElement>('.phone-view.active')!.dataset.protoState);
+  await expect.poll(shown).toBe('initiatives');
+  for (const view of ['memory', 'agent', 'rec']) {
+    await page.evaluate(() => history.back());
+    await expect.poll(shown).toBe(view);
+  }
+});
+
 test('two names that are one person are one on every screen at once', async ({ page, person, site }) => {
   person.has(...MEETINGS);
   await person.open();

@@ -1,5 +1,5 @@
-import type { PersonStat, TopicStat } from '../assistant';
-import { define, opener, publish } from '../core';
+import { shownPerson, type PersonStat, type TopicStat } from '../assistant';
+import { define, defineView, opener, publish } from '../core';
 import { fetchedAll } from '../core/older';
 import { saveItem, whenUserLeaves } from '../net';
 import { loadMemory } from './load';
@@ -51,6 +51,8 @@ function forgetWritten(): void {
 
 export function installMemory(): void {
   whenUserLeaves(forgetWritten);
+  // After a reload nobody is chosen: a step back goes on to where the page was opened from.
+  defineView({ name: 'person', isOver: () => !shownPerson });
   define({
     loadMemory,
     _openPersonDrill: opener(() => import('./person-sheet').then(({ openPersonSheet }) => openPersonSheet)),
