@@ -100,6 +100,17 @@ test('the sign-in form says what is wrong, and a forgotten password can be set a
   await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
 });
 
+test('a number can be typed with its country code, and a digit too many changes none of the others', async ({ page }) => {
+  await page.goto('/odalen/app/');
+  await agree(page);
+  const phone = page.getByLabel('请输入手机号');
+  await phone.pressSequentially('+8613800138000');
+  await expect(phone).toHaveValue('13800138000');
+  await phone.press('ArrowLeft');
+  await phone.pressSequentially('9');
+  await expect(phone).toHaveValue('13800138000');
+});
+
 test('the shell signs in with one key after agreement, and again after the web view lost its storage', async ({ page, person }) => {
   await person.putInShell();
   await page.goto('/odalen/app/?embed=android');

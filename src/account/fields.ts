@@ -11,11 +11,17 @@ export function phoneField(id: string, placeholder: string): TemplateResult {
   </label>`;
 }
 
-/** What is pasted or filled in may come with spaces and the country code. */
+const DIGITS = 11;
+
+/** What is pasted, filled in or typed may come with spaces and the country code. What there is no room for isn't taken. */
 function keepNumber({ target }: Event): void {
   const field = target as HTMLInputElement;
-  const number = field.value.replace(/\D/g, '').replace(/^(00)?86(?=1\d{10})/, '').slice(0, 11);
-  if (number !== field.value) field.value = number;
+  const caret = field.selectionEnd ?? field.value.length;
+  const after = field.value.slice(caret).replace(/\D/g, '');
+  const before = field.value.slice(0, caret).replace(/\D/g, '').replace(/^(00)?86(?=1)/, '').slice(0, Math.max(0, DIGITS - after.length));
+  if (before + after === field.value) return;
+  field.value = before + after;
+  if (after) field.setSelectionRange(before.length, before.length);
 }
 
 export function codeField(id: string, placeholder: string, sendId: string, button: SmsCodeButton, send: () => void): TemplateResult {
