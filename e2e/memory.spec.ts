@@ -256,8 +256,9 @@ test('a topic shows how it went on, and leads to its recordings', async ({ page,
   await expect(nobody).toBeVisible();
   site.service.faults.clear();
   site.service.faults.add({ path: 'aggregates/topic/*', status: 502, body: '<h1>502</h1>' });
-  await nobody.tap();
+  await nobody.press('Enter');
   await expect(page.locator('#od-mem-people [data-person]')).toHaveCount(3);
+  await expect(page.getByRole('heading', { name: '记忆' })).toBeFocused();
   await page.evaluate(() => window.__kx_app._openTopicDrill('路线图'));
   const again = page.getByRole('button', { name: '重试' });
   await expect(again).toBeVisible();
@@ -337,8 +338,11 @@ test('nobody is praised for promises that could not be read; what depends on the
   await expect(page.locator('.promise')).toHaveCount(40);
   // However many there are, what was drafted besides is in sight.
   await expect(page.getByRole('button', { name: '手动扫一次' })).toBeInViewport();
-  await page.locator('.promise').last().tap();
+  await page.locator('.promise').last().press('Enter');
   await expect(page.getByText('AI 已起草跟进')).toBeVisible();
+  await page.getByRole('button', { name: '标记完成' }).press('Enter');
+  await expect(page.locator('.promise')).toHaveCount(39);
+  await expect(page.locator('.promises li').last()).toBeFocused();
 });
 
 test('what somebody has written goes with them, even if this page never opened it', async ({ page, person }) => {

@@ -57,7 +57,7 @@ export function enter({ view, signal }: Visit): void {
     const shown = all.filter(({ kind }) => kind !== OVERDUE);
     // What stands below the promises doesn't jump down once they arrive.
     if (!ring.isAsked()) return render(html`<p class="state" role="status">加载中…</p>`, view);
-    keepingRowFocus(view, 'article', () => render(
+    keepingRowFocus(view, 'article, .promises, .promises li', () => render(
       html`<div class="init-root">
         ${ring.view(isAnyFolded())}
         <div class="desk-head">

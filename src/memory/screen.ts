@@ -2,6 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { briefing, openPerson, type Briefing, type PersonStat } from '../assistant';
 import { App, fmtDate, icon, on, whenDefined, type Visit } from '../core';
 import { onReturn } from '../core/on-return';
+import { keepingFocus } from '../core/ui/keeping-focus';
 import { screenHead } from '../core/ui/screen-head';
 import { avatar } from '../core/ui/avatar';
 import { graph, nodesOf } from './graph';
@@ -12,7 +13,7 @@ const MOST_PEOPLE = 12;
 /** Who and what the user's recordings are about. */
 export function enter({ view, signal }: Visit): void {
   let state: State = 'loading';
-  const paint = () => !signal.aborted && render(screen(briefing.now, state, load), view);
+  const paint = () => !signal.aborted && keepingFocus(view, () => render(screen(briefing.now, state, load), view));
   const load = async () => {
     state = 'loading';
     paint();
