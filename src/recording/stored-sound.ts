@@ -135,7 +135,7 @@ export class StoredSound {
     const slices = new Map<number, Blob>(this.first && [[0, this.first]]);
     for (const [number, { sound }] of this.unsaved) slices.set(number, sound);
     if (this.unsaved.size < this.count) {
-      for (const { number, sound } of await within(ANSWER_MS, readSlices(this.notes.id))) slices.set(number, sound);
+      for (const { number, sound } of await readSlices(slicesOf(this.notes.id))) slices.set(number, sound);
     }
     const inOrder = [...slices].sort(([one], [other]) => one - other).map(([, sound]) => sound);
     return new Blob(inOrder, { type: this.notes.mimeType });
@@ -154,20 +154,22 @@ export class StoredSound {
   }
 }
 
-async function readSlices(id: string): Promise<Slice[]> {
-  const slices = await (await open()).getAll('slices', slicesOf(id));
-  return slices.map((slice) => ({ ...slice, sound: asBlob(slice.sound) }));
+/** In Safari, what was read from the disk can't be read any more once it is deleted there, nor what was joined of it: these are copies. */
+async function readSlices(range: IDBKeyRange): Promise<Slice[]> {
+  const stored = await within(ANSWER_MS, (await open()).getAll('slices', range));
+  const slices: Slice[] = [];
+  for (const slice of stored) slices.push({ ...slice, sound: new Blob([await asBlob(slice.sound).arrayBuffer()]) });
+  return slices;
 }
 
 /** It is on the disk for good before the single slices are deleted: an empty battery must not take the minute along. */
 async function join(db: IDBPDatabase<Schema>, id: string, first: number, last: number): Promise<void> {
-  const change = db.transaction('slices', 'readwrite', { durability: 'strict' });
   const range = IDBKeyRange.bound([id, first], [id, last]);
-  const slices = await change.store.getAll(range);
-  const sounds = slices.map((slice) => slice.sound).filter((stored) => stored instanceof Blob);
   // A disk that takes no files would refuse the joined one too.
-  if (sounds.length < slices.length) return;
-  const sound = new Blob(sounds);
+  if (!((await db.get('slices', [id, last]))?.sound instanceof Blob)) return;
+  const slices = await readSlices(range);
+  const sound = new Blob(slices.map((slice) => slice.sound));
+  const change = db.transaction('slices', 'readwrite', { durability: 'strict' });
   await change.store.delete(range);
   await change.store.put({ id, number: first, sound, seconds: slices.at(-1)!.seconds });
   await change.done;
@@ -193,7 +195,7 @@ export async function takeLeftBehind(smallest: number, take: (found: LeftBehind,
   const recover = async (id: string, given: () => void) => {
     const notes = await (await open()).get('recordings', id);
     if (!notes) return;
-    const slices = await readSlices(id);
+    const slices = await readSlices(slicesOf(id));
     const sound = new Blob(slices.map((slice) => slice.sound), { type: notes.mimeType });
     if (sound.size >= smallest) {
       await new Promise<void>((done) => {
