@@ -112,8 +112,22 @@ test('a hasty hand asks once', async ({ page, person, site }) => {
   await person.open();
   await go(page, 'chat');
   await page.getByRole('button', { name: '总结风险' }).dblclick();
-  await expect(page.locator('.kx-chat-asst')).toContainText('示例回答');
-  expect(workOf(site.service.store.account(person.phone)).runs).toHaveLength(1);
+  const answers = page.locator('.kx-chat-asst');
+  await expect(answers).toContainText('示例回答');
+  const { runs } = workOf(site.service.store.account(person.phone));
+  expect(runs).toHaveLength(1);
+
+  // Nor does it ask twice after a failure.
+  interruption.afterEvents = 2;
+  const other = page.getByRole('button', { name: '提取待办' });
+  await other.tap();
+  await expect(answers.last()).toContainText('回复中断');
+  delete interruption.afterEvents;
+  await page.waitForTimeout(600);
+  await other.dblclick();
+  await expect(answers.last()).toContainText('示例回答');
+  await expect(answers).toHaveCount(2);
+  expect(runs).toHaveLength(2);
 });
 
 test('an answer that breaks off anywhere is finished by a retry, and the work is done once', async ({ page, person, site }) => {

@@ -77,7 +77,7 @@ export const canRetry = ({ state, attempt }: Exchange) => state === 'failed' && 
 
 export async function retry(exchange: Exchange): Promise<void> {
   if (!canRetry(exchange)) return;
-  Object.assign(exchange, { attempt: exchange.attempt + 1, state: 'answering', answer: nothingYet });
+  Object.assign(exchange, { askedAt: Date.now(), attempt: exchange.attempt + 1, state: 'answering', answer: nothingYet });
   await answer(exchange);
 }
 
