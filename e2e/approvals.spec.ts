@@ -145,6 +145,27 @@ test('who has gone on hears that a mail did not go out', async ({ page, person, 
   await expect(page.getByText('「报价」操作失败：网络异常。')).toBeVisible();
 });
 
+test('whoever signs in next hears nothing of the mails that were on their way', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会' });
+  for (const subject of ['报价', '合同']) drafted(site.service.store.account(person.phone), 'a', subject);
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', delayMs: 1000 });
+  const isUnderWay = page.waitForRequest(/approve$/);
+  // The second one waits for the first.
+  for (const subject of ['报价', '合同']) await card(page, subject).getByRole('button', { name: '确认发送' }).tap();
+  await isUnderWay;
+  const said = await page.evaluate(async () => {
+    await window.KestroAuth.logout();
+    const texts: (string | null)[] = [];
+    new MutationObserver((changes) => texts.push(...changes.map(({ target }) => target.textContent))).observe(document.body, { childList: true, subtree: true, characterData: true });
+    await new Promise((resolve) => setTimeout(resolve, 2500));
+    return texts.join();
+  });
+  expect(said).not.toMatch(/操作失败|已确认 ✓|已经处理过/);
+  expect(workOf(site.service.store.account(person.phone)).sent).toHaveLength(1);
+});
+
 test('the second tap of a hasty hand lets no other mail go', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会' });
   for (const subject of ['报价', '合同', '样品']) drafted(site.service.store.account(person.phone), 'a', subject);

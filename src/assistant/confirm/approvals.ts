@@ -7,7 +7,7 @@ import { approvalsOf, isAtWork, type AgentRun } from '../runs/agent-run';
 import { draftOf, hasOwnText } from '../runs/draft';
 import { withAges } from './ages';
 import { givenUp } from './given-up';
-import { groupApprovals, idOf, wordingOf, type ApprovalGroup, type Waiting } from './groups';
+import { draftsOf, groupApprovals, idOf, wordingOf, type ApprovalGroup, type Waiting } from './groups';
 import { editOf, textOf } from './text';
 
 // The user's word on what the assistant wants to send. Each action is decided once and goes out with the text that was
@@ -73,10 +73,14 @@ function decision(id: string, state?: Decision): void {
   emit('approvals-changed');
 }
 
+/** The user has signed out since this decision went on its way: the next one hears nothing of it. */
+const hasLeft = (id: string) => !decisions.has(id);
+
 export const groups = (): ApprovalGroup[] => groupsOf(shown.runs);
 
 function groupsOf(runs: AgentRun[]): ApprovalGroup[] {
-  const open = runs.map((run) => ({ ...run, pending_approvals: run.pending_approvals?.filter((approval) => !settled.has(idOf({ run, approval }))) }));
+  const over = new Set([...settled, ...givenUp.ids]);
+  const open = runs.map((run) => ({ ...run, pending_approvals: run.pending_approvals?.filter((approval) => !over.has(idOf({ run, approval }))) }));
   return groupApprovals(open, (id) => typed.has(editOf(id)) || decisions.has(id));
 }
 
@@ -191,18 +195,21 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
   let isSent = false;
   try {
     // Another tab or device, or a try whose answer was lost, may have let it go.
-    const runs = await readWaiting(recordId);
-    const draft = findIn(runs, id);
-    if (!draft) return done(recordId, [id], ALREADY_DONE);
-    if (approved && (wordingOf(draft.approval) !== wordingOf(approval) || hasNewCopy(runs, group))) return showAnew(recordId, id);
+    const drafts = await readDrafts(recordId, id);
+    if (hasLeft(id)) return false;
+    if (!drafts) return done(recordId, [id], ALREADY_DONE);
+    const seen = draftsOf(group).map(asRead);
+    if (approved && !drafts.every((draft) => seen.includes(asRead(draft)))) return showAnew(recordId, id);
     await dropDuplicates(duplicates);
     isSent = true;
     const { commit } = await send<{ commit?: { sent_artifact?: unknown } }>('POST', API.agentApprove(run.id), { approval_id: approval.id, approved, ...text });
+    if (hasLeft(id)) return false;
     if (goesOut) sentOf.add(recordId);
     return done(recordId, [id], saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
   } catch (error) {
     const isRefused = error instanceof ServiceError && error.isRefusal;
-    const waits = isSent ? await readWaiting(recordId).then((runs) => Boolean(findIn(runs, id)), () => undefined) : true;
+    const waits = isSent ? await readDrafts(recordId, id).then(Boolean, () => undefined) : true;
+    if (hasLeft(id)) return false;
     // It was waiting before: only the answer was lost.
     if (waits === false && goesOut && !isRefused) sentOf.add(recordId);
     if (waits === false) return done(recordId, [id], isRefused ? ALREADY_DONE : saidOf(approved));
@@ -228,22 +235,16 @@ function showAnew(recordId: string, id: string): false {
 const saidOf = (approved: boolean) => (approved ? '已确认 ✓' : '已撤回');
 const ALREADY_DONE = '这条已经处理过了';
 
-async function readWaiting(recordId: string): Promise<AgentRun[]> {
+/** All drafts of an action as they are now; undefined once the one called `id` is decided. */
+async function readDrafts(recordId: string, id: string): Promise<Waiting[] | undefined> {
   const { runs } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { anew: true });
   // An answer that tells of no runs at all doesn't say that the action was carried out.
   if (!Array.isArray(runs)) throw new ServiceError('no runs', 0);
-  const { ids } = givenUp;
-  return withApprovals(runs).map((run) => ({ ...run, pending_approvals: run.pending_approvals.filter((approval) => !ids.includes(idOf({ run, approval }))) }));
+  return groupsOf(withApprovals(runs)).map(draftsOf).find((drafts) => drafts.some((draft) => idOf(draft) === id));
 }
 
-const findIn = (runs: AgentRun[], id: string) => waitingIn(runs).find((draft) => idOf(draft) === id);
-
-/** The same action was drafted once more since it was read here: left alone, that draft would be offered after this one has gone out. */
-function hasNewCopy(runs: AgentRun[], group: ApprovalGroup): boolean {
-  const known = [group, ...group.duplicates].map(idOf);
-  const copies = groupsOf(runs).map((now) => [now, ...now.duplicates].map(idOf)).find((ids) => ids.includes(idOf(group)));
-  return copies?.some((id) => !known.includes(id)) ?? false;
-}
+/** Differs for a draft that is new, and for one that was written anew. */
+const asRead = (draft: Waiting) => idOf(draft) + wordingOf(draft.approval);
 
 /** Only one draft of an action may go out: the others are never offered again. The service is told until it has heard. */
 async function dropDuplicates(duplicates: Waiting[]): Promise<void> {
@@ -280,15 +281,17 @@ function done(recordId: string, ids: string[], said: string): true {
 export async function refuseAll(asked: ApprovalGroup[]): Promise<void> {
   const { recordId } = shown;
   const open = asked.filter((group) => !settled.has(idOf(group)) && !decisions.get(idOf(group))?.isBusy);
-  const all = open.flatMap((group) => [group, ...group.duplicates]);
+  const all = open.flatMap(draftsOf);
   if (all.length === 0) return;
   for (const group of open) decision(idOf(group), { approved: false, isBusy: true });
   try {
     const { results = [] } = await send<{ results?: { ok?: boolean }[] }>('POST', API.agentBulk, { items: all.map((one) => itemOf(one, false)) });
+    if (hasLeft(idOf(open[0]!))) return;
     for (const group of open) decision(idOf(group));
     const refused = all.filter((_, index) => results[index]?.ok);
     done(recordId, refused.map(idOf), `已拒绝 ${refused.length}/${results.length}`);
   } catch (error) {
+    if (hasLeft(idOf(open[0]!))) return;
     for (const group of open) decision(idOf(group));
     toast(`批量失败: ${error instanceof ServiceError && error.isRefusal ? 'bulk fail' : reasonOf(error)}`);
     if (shown.recordId === recordId) void load(recordId, true);
@@ -306,7 +309,7 @@ define({
   async _approve(runId, approvalId, approved, editedBody) {
     if (!App.activeId) return false;
     await load(App.activeId, true);
-    const drafts = groups().map((group) => [group, ...group.duplicates]).find((all) => all.some(({ approval }) => approval.id === approvalId));
+    const drafts = groups().map(draftsOf).find((all) => all.some(({ approval }) => approval.id === approvalId));
     const own = drafts?.find(({ run, approval }) => run.id === runId && approval.id === approvalId);
     if (!drafts || !own) return false;
     if (approved && editedBody?.trim()) typed.set(editOf(idOf(own)), editedBody);

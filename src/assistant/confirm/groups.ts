@@ -16,6 +16,8 @@ export interface ApprovalGroup extends Waiting {
   duplicates: Waiting[];
 }
 
+export const draftsOf = (group: ApprovalGroup): Waiting[] => [group, ...group.duplicates];
+
 /** Two subjects that differ in case, width, spaces, signs, a leading 关于 or a 的 name the same thing. */
 const plain = (value: unknown) =>
   String(value ?? '').normalize('NFKC').toLowerCase().replace(/[\s\p{P}\p{S}]+/gu, '').replace(/^关于/, '').replaceAll('的', '');

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, on, openSheet } from '../../core';
 import { groups, load, shown } from '../confirm/approvals';
+import { draftsOf } from '../confirm/groups';
 import { approvalCard } from '../confirm/screen';
 import type { Step } from '../runs/progress';
 import { openDocument, readDocument } from '../workspace/document-sheet';
@@ -47,6 +48,6 @@ function details({ args, output, path }: Step): TemplateResult {
 function approval({ id }: Step, recordId: string): TemplateResult | undefined {
   if (shown.recordId !== recordId) return undefined;
   if (shown.state === 'failed') return html`<p class="state">加载确认项失败<button type="button" class="button" @click=${() => void load(recordId)}>重试</button></p>`;
-  const group = groups().find((one) => [one, ...one.duplicates].some((waiting) => waiting.approval.id === `appr_${id}`));
+  const group = groups().find((one) => draftsOf(one).some((waiting) => waiting.approval.id === `appr_${id}`));
   return group && html`<div class="phone-confirm-card">${approvalCard(group)}</div>`;
 }
