@@ -226,6 +226,18 @@ test('the transcript is searched, its voices are named and its words corrected',
   await expect(page.locator('.kx-zdt-scr')).toContainText('我们决定用Kestrel来部署。');
 });
 
+test('minutes stay when no new ones could be made of the words', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '会', summary: '周五交付。', transcript: '嗯' });
+  await person.open();
+  await open(page, '会');
+  const body = JSON.stringify({ ok: true, data: { summary: '', decisions: [], todos: [] } });
+  site.service.faults.add({ path: 'records/a/reprocess', status: 200, body, headers: { 'Content-Type': 'application/json' } });
+  await page.getByRole('button', { name: '更多' }).tap();
+  await page.getByRole('button', { name: '重试生成' }).tap();
+  await expect(said(page)).toHaveText('这次没有整理出纪要，转写和原音都还在');
+  await expect(page.locator('.kx-zdt-scr')).toContainText('周五交付。');
+});
+
 test('a correction stays when only the new minutes fail', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '好', transcript: '旧的话' });
   await person.open();

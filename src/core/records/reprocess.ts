@@ -1,4 +1,5 @@
 import { API, send } from '../../net';
+import { hasMinutes, isProcessing } from './progress';
 import type { Recording } from './recording';
 import { recordings } from './recordings';
 
@@ -10,6 +11,7 @@ const REPROCESS_MS = 60_000;
  */
 export async function reprocess(id: string, what: 'minutes' | 'everything'): Promise<Recording> {
   const answer = await send<Recording>('POST', API.recordReprocess(id), what === 'minutes' ? { summary_only: true } : {}, { timeoutMs: REPROCESS_MS });
-  recordings.amend(id, () => answer);
+  // Where nothing came of it, the minutes of before are still there.
+  recordings.amend(id, ({ summary, decisions, todos }) => (hasMinutes(answer) || isProcessing(answer) ? answer : { ...answer, summary, decisions, todos }));
   return { ...answer, id };
 }
