@@ -56,6 +56,10 @@ test('swipe, scroll, pull and tap each do one thing', async ({ page, person, sit
 test('coming back from the minutes shows the list where it was', async ({ page, person }) => {
   person.has(...meetings(30));
   await person.open();
+  // A line stands between rows, and above the first of them there is none.
+  const faces = page.locator('.kx-rl-face');
+  await expect(faces.nth(0)).toHaveCSS('background-image', 'none');
+  await expect(faces.nth(1)).not.toHaveCSS('background-image', 'none');
   await row(page, '会议 25').scrollIntoViewIfNeeded();
   // The record card has made room.
   await expect(page.locator('.kx-rl-away')).toHaveCount(1);
