@@ -245,6 +245,11 @@ test('keys go on from what takes the place of a rule or a message that is gone',
   await isDone;
   await go(page, 'agent');
   await expect(page.locator('#od-ag-thlink')).toHaveText('待办中心 · 4');
+  // Nor on the next start, before anything has been read.
+  site.service.faults.add({ path: 'initiatives', status: 502, body: '<h1>502</h1>' });
+  await page.reload();
+  await go(page, 'agent');
+  await expect(page.locator('#od-ag-thlink')).toHaveText('待办中心 · 4');
 });
 
 test('a topic shows how it went on, and leads to its recordings', async ({ page, person, site }) => {

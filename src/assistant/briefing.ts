@@ -147,7 +147,7 @@ function withoutDeleted(about: Briefing): Briefing {
 }
 
 /** After a change: an answer that is already on its way, which reads share otherwise, doesn't know of it. */
-const takeAnew = (part: Read) => take([part], true);
+const takeAnew = (part: Read) => take([part], true).finally(keep);
 
 type Outcome = 'loading' | 'failed' | 'read';
 
