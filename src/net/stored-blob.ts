@@ -19,3 +19,9 @@ export async function putBlob(blob: Blob, put: (stored: StoredBlob) => Promise<u
 }
 
 export const asBlob = (stored: StoredBlob): Blob => (stored instanceof Blob ? stored : new Blob([stored.bytes], { type: stored.type }));
+
+/**
+ * In Safari, a file that was read from a database can't be read any more once its entry is deleted or written anew, nor
+ * can what was joined of it. What is to outlive the entry is a copy.
+ */
+export const copyOf = async (stored: StoredBlob): Promise<Blob> => new Blob([stored instanceof Blob ? await stored.arrayBuffer() : stored.bytes], { type: stored.type });

@@ -1,5 +1,9 @@
-import { expect, test, vi } from 'vitest';
-import { addUpload, allUploads, type NewUpload } from './offline-store';
+import { afterEach, expect, test, vi } from 'vitest';
+import { addUpload, allUploads, editUpload, type NewUpload, type OfflineUpload } from './offline-store';
+
+afterEach(() => vi.restoreAllMocks());
+
+const soundOf = (item: OfflineUpload) => (item.type === 'web' ? item.payload.blob : undefined);
 
 test('where the browser denies the page a store, a recording is still held and listed', async () => {
   vi.spyOn(indexedDB, 'open').mockImplementation(() => {
@@ -7,4 +11,27 @@ test('where the browser denies the page a store, a recording is still held and l
   });
   expect(await addUpload({ type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '会' } } as NewUpload)).toBe(false);
   expect(await allUploads()).toMatchObject([{ payload: { title: '会' } }]);
+});
+
+test('a recording that was tried in vain keeps its sound', async () => {
+  // As in Safari: a file that came from the disk is lost when its own entry is written anew with it.
+  const fromDisk = new WeakSet<Blob>();
+  const { get } = Object.getOwnPropertyDescriptor(IDBRequest.prototype, 'result')!;
+  vi.spyOn(IDBRequest.prototype, 'result', 'get').mockImplementation(function (this: IDBRequest) {
+    const result = get!.call(this);
+    if (result?.payload?.blob) fromDisk.add(result.payload.blob);
+    return result;
+  });
+  const { put } = IDBObjectStore.prototype;
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, item: OfflineUpload) {
+    const isLost = fromDisk.has(soundOf(item)!);
+    return put.call(this, isLost ? { ...item, payload: { ...item.payload, blob: new Blob() } } : item);
+  });
+  await addUpload({ type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '谈', blob: new Blob(['said']) } } as NewUpload);
+  const find = async () => (await allUploads()).find(({ payload }) => payload.title === '谈')!;
+  const { id } = await find();
+  await editUpload(id, () => ({ retries: 1 }));
+  const item = await find();
+  expect(item.retries).toBe(1);
+  expect(await soundOf(item)!.text()).toBe('said');
 });

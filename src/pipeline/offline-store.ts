@@ -1,6 +1,6 @@
 import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
 import { holdReload, within } from '../net';
-import { asBlob, putBlob, type StoredBlob } from '../net/stored-blob';
+import { asBlob, copyOf, putBlob, type StoredBlob } from '../net/stored-blob';
 import type { NativeUploadPayload, WebUploadPayload } from './types';
 
 // Recordings that wait for their upload, with their audio. The names and shapes are those of earlier versions: what
@@ -150,10 +150,13 @@ export async function editUpload(id: number, edit: (item: OfflineUpload) => Part
     Object.assign(one.item, edited);
     return edited !== null;
   }
+  // A transaction doesn't wait for the copy.
+  const found = await (await open()).get('uploads', id);
+  const sound = found?.type === 'web' && found.payload.blob instanceof Blob && (await copyOf(found.payload.blob));
   const { store: uploads, done } = await change();
   const item = await uploads.get(id);
   const edited = item && edit(item);
-  if (edited) await uploads.put({ ...item, ...edited });
+  if (edited) await uploads.put({ ...(sound ? withSound(item, sound) : item), ...edited });
   await done;
   return Boolean(edited);
 }

@@ -1,6 +1,6 @@
 import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
 import { within } from '../net';
-import { asBlob, putBlob, type StoredBlob } from '../net/stored-blob';
+import { copyOf, putBlob, type StoredBlob } from '../net/stored-blob';
 
 // A recording is written to disk while it runs, second by second, so that a killed page loses nothing that had been
 // said before. What a running page owns is locked; what no page owns was left behind.
@@ -154,11 +154,10 @@ export class StoredSound {
   }
 }
 
-/** In Safari, what was read from the disk can't be read any more once it is deleted there, nor what was joined of it: these are copies. */
 async function readSlices(range: IDBKeyRange): Promise<Slice[]> {
   const stored = await within(ANSWER_MS, (await open()).getAll('slices', range));
   const slices: Slice[] = [];
-  for (const slice of stored) slices.push({ ...slice, sound: new Blob([await asBlob(slice.sound).arrayBuffer()]) });
+  for (const slice of stored) slices.push({ ...slice, sound: await copyOf(slice.sound) });
   return slices;
 }
 
