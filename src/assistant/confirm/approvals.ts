@@ -179,7 +179,7 @@ export async function decide(group: ApprovalGroup, approved: boolean): Promise<b
     return false;
   }
   decision(id, { approved, isBusy: true, isUnsure: before?.isUnsure });
-  return inTurn(recordId, () => carryOut(recordId, group, approved, text, before?.isUnsure));
+  return inTurn(recordId, () => carryOut(recordId, group, approved, text));
 }
 
 /** Open tabs take turns: the second one finds the action decided, and doesn't call a text sent that never went out. */
@@ -188,7 +188,7 @@ function inTurn<Result>(recordId: string, step: () => Promise<Result>): Promise<
   return navigator.locks ? navigator.locks.request(`kx-approvals-${recordId}`, step) : step();
 }
 
-async function carryOut(recordId: string, group: ApprovalGroup, approved: boolean, text: { edited_body?: string }, wasUnsure?: boolean): Promise<boolean> {
+async function carryOut(recordId: string, group: ApprovalGroup, approved: boolean, text: { edited_body?: string }): Promise<boolean> {
   const { run, approval, duplicates } = group;
   const id = idOf(group);
   const goesOut = approved && hasOwnText(approval);
@@ -213,7 +213,7 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
     // It was waiting before: only the answer was lost.
     if (waits === false && goesOut && !isRefused) sentOf.add(recordId);
     if (waits === false) return done(recordId, [id], isRefused ? ALREADY_DONE : saidOf(approved));
-    const isUnsure = isSent ? !isRefused && waits === undefined : wasUnsure;
+    const isUnsure = isSent ? !isRefused && waits === undefined : decisions.get(id)?.isUnsure;
     App._lastApproveError = reasonOf(error);
     const problem = `操作失败：${App._lastApproveError}。`;
     decision(id, { approved, problem, isUnsure });
