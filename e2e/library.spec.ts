@@ -183,7 +183,8 @@ test('an interrupted recording that is finished by hand shows that it is worked 
     window.dispatchEvent(new Event('kx-offline-queue-change'));
   });
   const task = page.locator('.kx-rl-task').filter({ hasText: '中断的录音' });
-  await task.getByRole('button', { name: '重试' }).tap();
+  // Tapped twice, before the code for it has come.
+  await task.getByRole('button', { name: '重试' }).evaluate((button: HTMLElement) => [1, 2].forEach(() => button.click()));
   await expect(task).toContainText('原音已存本机');
   await expect(task.getByRole('button')).toHaveCount(0);
   await page.evaluate(() => dispatchEvent(new Event('merge-fails')));

@@ -246,10 +246,12 @@ test.describe('the shell', () => {
       await control(page, 'mark').tap();
       await control(page, 'done').tap();
       await expect(page.getByText('录音还没有结束')).toBeVisible();
-      await page.evaluate(() => (window.localShell.faults = {}));
+      await page.evaluate(() => (window.localShell.faults = { uploadRecording: 'hang' }));
       await page.evaluate(again);
-      await expect.poll(() => site.service.shownRecords(person.phone).map(({ metadata }) => metadata!.marks!.length)).toEqual([1]);
+      // Nobody who wants to record waits for an upload.
       if (way === 'the next recording') await expect(control(page, 'done')).toBeVisible();
+      await page.evaluate(() => (window.localShell.faults = {}));
+      await expect.poll(() => site.service.shownRecords(person.phone).map(({ metadata }) => metadata!.marks!.length)).toEqual([1]);
     });
   }
 
@@ -310,10 +312,14 @@ test.describe('the shell', () => {
   test('records for an ended page: whoever has ended that in the notification sees it saved, and is asked nothing', async ({ page, person }) => {
     await person.putInShell();
     await page.addInitScript(() => {
-      window.__recActionPending = ['finish'];
+      // Pressed twice, as nothing was to be seen yet.
+      window.__recActionPending = ['finish', 'finish'];
       const shell = window.KestroNative!;
       // It makes a file of a long meeting.
-      shell.stopRecording = () => new Promise(() => undefined);
+      shell.stopRecording = () => {
+        shell.stopRecording = () => Promise.reject(new Error('not recording'));
+        return new Promise(() => undefined);
+      };
       shell.getRecordingStatus = async () => ({ recording: true });
       window.AndroidNative!.getCurrentLevel = () => '{"recording":true,"durSec":3600}';
     });
@@ -321,7 +327,26 @@ test.describe('the shell', () => {
     await page.waitForFunction(() => '__recActionHandler' in window);
     await page.waitForTimeout(2000);
     await expect(rows(page)).toContainText('原音已存本机');
-    await expect(page.getByText('上次录音未结束')).toHaveCount(0);
+    await expect(page.getByText(/上次录音未结束|录音还没有结束/)).toHaveCount(0);
+  });
+
+  test('makes a file of a long interrupted recording: neither that one nor the running one is offered to be made again', async ({ page, person }) => {
+    await person.putInShell();
+    await page.addInitScript(() => {
+      const startedAt = Date.now() - 3_600_000;
+      window.KestroNative!.listRecoverable = async () => {
+        const { _nativeId: running } = window.__kx_app;
+        return { items: [{ id: 'killed', state: 'interrupted', startedAt }, ...(running ? [{ id: running, state: 'recording' as const, startedAt }] : [])] };
+      };
+      window.KestroNative!.recoverRecording = () => new Promise(() => undefined);
+    });
+    await person.open('/odalen/app/?embed=android');
+    await expect(rows(page)).toContainText('上传中 · 原音已存本机');
+    await record(page, 1);
+    await page.evaluate(() => window.__kx_app._switchTo('rec'));
+    await page.waitForTimeout(500);
+    await expect(rows(page)).toHaveCount(1);
+    await expect(rows(page).getByRole('button')).toHaveCount(0);
   });
 
   test('heard nothing: the recording has its row at once', async ({ page, person }) => {

@@ -1,4 +1,4 @@
-import { latest } from '../core';
+import { App, latest } from '../core';
 import { imports } from '../imports';
 import { offlineQueue, pending, recoverableRecordings, type OfflineItemSummary } from '../pipeline';
 import type { RecoverableSession } from '../shell';
@@ -16,7 +16,8 @@ export function taskRows(): TaskRow[] {
   const claimed = pending.claimedNativeIds();
   const titleOf = (id: string) => sessions.find((session) => session.id === id)?.title;
   return [
-    ...sessions.filter(({ id }) => !claimed[id] && !queued.has(id)).map((session) => recoverRow(session, Date.now())),
+    // Some shells also list the one that runs.
+    ...sessions.filter(({ id }) => !claimed[id] && !queued.has(id) && id !== App._nativeId).map((session) => recoverRow(session, Date.now())),
     ...unsent.map((item) => offlineRow(item, navigator.onLine)),
     ...imports.tasks().filter(({ userState }) => userState !== 'done').map(importRow),
     // An import has a row of its own.

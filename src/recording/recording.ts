@@ -77,12 +77,12 @@ async function openNative(): Promise<NativeCapture | null> {
   try {
     return await NativeCapture.open();
   } catch (error) {
+    // Its upload may take an hour: only the recorder is waited for.
+    if (!recorderEnds() && (await hasStray())) void finishStray();
     const ending = recorderEnds();
-    if (ending) {
-      toast('上一段录音正在保存 · 稍后自动开始');
-      await within(ENDING_MS, ending).catch(() => undefined);
-    } else if (await hasStray()) await finishStray();
-    else throw error;
+    if (!ending) throw error;
+    toast('上一段录音正在保存 · 稍后自动开始');
+    await within(ENDING_MS, ending).catch(() => undefined);
     return isOwn(owner) ? NativeCapture.open() : null;
   }
 }

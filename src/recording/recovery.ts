@@ -1,5 +1,5 @@
 import { activeView, App, emit, publish, telemetry, toast } from '../core';
-import { loadTokens } from '../net';
+import { loadTokens, within } from '../net';
 import { offlineQueue, pending, readyClaimReject, recoverableRecordings } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';
 import { longestMergeMs, shellRecords } from './native-capture';
@@ -67,25 +67,30 @@ export function recoverNative(): Promise<number> {
 async function recoverSessions(): Promise<number> {
   // Signed out, a whole recording would be sent only to be refused.
   if (isCapturing() || !loadTokens().access) return 0;
-  // Somebody may send it already, or the shell still make a file of what was stopped just now.
-  const items = (await recoverableRecordings()).filter(({ id }) => !pending.claimedNativeIds()[id]);
+  const items = await recoverableRecordings();
   await claimReady(items.filter(({ state }) => state === 'ready'));
   const unfinished = items.filter(({ state, finalizeAttempts = 0 }) => UNFINISHED.includes(state ?? '') && finalizeAttempts < MAX_ATTEMPTS);
   if (unfinished.length === 0 || (await shellRecords())) return 0;
   let finished = 0;
-  for (const item of unfinished) if (await withinDeadline(item)) finished++;
+  for (const item of unfinished) if (!hasRow(item) && (await withinDeadline(item))) finished++;
   emit('offline-changed');
   return finished;
 }
 
+/** Somebody sends it already, or the shell still makes a file of what was stopped just now. */
+const hasRow = ({ id }: RecoverableSession) => id in pending.claimedNativeIds();
+
+/** A long one takes minutes: until then, a row without buttons tells that it is worked on. */
+const showWork = ({ id, title }: RecoverableSession) => pending.placeholder({ title, nativeId: id });
+
 const claimed = new Set<string>();
 
-/** Sends what the shell has finished, unless this page or the offline queue already does. */
+/** Sends what the shell has finished, unless somebody already does. */
 async function claimReady(items: RecoverableSession[]): Promise<void> {
   if (items.length === 0) return;
   const queued = await offlineQueue.nativeIds();
   for (const item of items) {
-    if (claimed.has(item.id) || isSending(item.id) || queued.has(item.id)) continue;
+    if (claimed.has(item.id) || isSending(item.id) || queued.has(item.id) || hasRow(item)) continue;
     claimed.add(item.id);
     const refusal = readyClaimReject(item);
     if (refusal) {
@@ -97,21 +102,16 @@ async function claimReady(items: RecoverableSession[]): Promise<void> {
     App._uploadNative(item.id, item.durationSec ?? 0, item).catch((error) => {
       claimed.delete(item.id);
       reportFailure(item.id, messageOf(error), 'ready-claim');
-    });
+    }).finally(showWork(item));
   }
 }
 
 /** Late work isn't cut off: it may still finish and upload while the next one is merged. */
 function withinDeadline(item: RecoverableSession): Promise<boolean> {
-  return new Promise((resolve) => {
-    const timer = setTimeout(() => {
-      reportFailure(item.id, 'FINALIZE_TIMEOUT', 'deadline');
-      resolve(false);
-    }, longestMergeMs(item.durationSec));
-    void finishSession(item).then((finished) => {
-      clearTimeout(timer);
-      resolve(finished);
-    });
+  const finishing = finishSession(item).finally(showWork(item));
+  return within(longestMergeMs(item.durationSec), finishing).catch(() => {
+    reportFailure(item.id, 'FINALIZE_TIMEOUT', 'deadline');
+    return false;
   });
 }
 

@@ -63,13 +63,18 @@ export async function hasStray(): Promise<boolean> {
   return !App.recording && (unended !== null || (ending === null && (await shellRecords())));
 }
 
+/** The shell was asked to end it: the notification's button may be pressed twice. */
+let isEnding = false;
+
 /** Ends what the shell still records although no recording runs here: its end was refused, or its page is gone. */
 export async function finishStray(): Promise<void> {
+  if (isEnding) return;
+  isEnding = true;
   const stray = unended;
   // A long meeting takes minutes: nobody may believe that it is gone.
   const removePlaceholder = pending.placeholder({ nativeId: stray?.session.capture.nativeId });
   try {
-    const info = await within(longestMergeMs(stray?.session.seconds()), stopShell(), 'native gave no answer');
+    const info = await within(longestMergeMs(stray?.session.seconds()), stopShell(), 'native gave no answer').finally(() => (isEnding = false));
     await stray?.words;
     await sendFinished(info, stray?.session);
   } catch (error) {
