@@ -51,12 +51,12 @@ export function catchBack(): void {
 
 /** Shows where the user was before a reload: its entry is still there, and the way to it beneath. */
 export function resume(view: string): void {
-  if (depth > 0) replace(view);
-  navigateTo(view);
+  if (depth > 0) showInstead(view);
+  else navigateTo(view);
 }
 
 function record(view: string, previous: string | null): void {
-  if (view === previous || view === currentEntry()?.kxNav) return;
+  if (view === previous) return;
   const parent = parentOf(view);
   if (view === 'chat') window.__kxChatReturn = '';
   if (parent && parent !== previous) push(parent);
