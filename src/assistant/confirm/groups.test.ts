@@ -21,6 +21,8 @@ test('important actions come first; unknown tools are never merged', () => {
 test('actions that differ are never taken for copies: one of them would be dropped unread', () => {
   const bare = (id: string, to?: string): Approval => ({ id, tool_name: 'draft_external_email', args: { to, subject: to && '报价' } });
   expect(groups([run('a', 1, bare('1', '王总')), run('b', 2, bare('2', '李总')), run('c', 3, bare('3')), run('d', 4, bare('4'))])).toEqual(['1', '2', '3', '4']);
+  const addressed = (id: string, email?: string): Approval => ({ ...mail(id, '王总', '报价'), args: { email } });
+  expect(groups([run('a', 1, addressed('1', 'wang@a.cn')), run('b', 2, addressed('2', 'wang@b.cn')), run('c', 3, addressed('3', 'Wang@a.cn'))])).toEqual(['3+1', '2']);
   const message = (id: string, preview: string): Approval => ({ id, tool_name: 'draft_im_message', preview: { details: { to: '小林', preview } } });
   const meeting = (id: string, with_who: string): Approval => ({ id, tool_name: 'schedule_external_meeting', preview: { details: { with_who, subject: '例会', preview: '您好' } } });
   const unseen = (id: string, with_who: string): Approval => ({ id, tool_name: 'schedule_external_meeting', args: { with_who: [with_who], subject: '例会', body: '您好' } });

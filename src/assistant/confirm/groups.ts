@@ -38,9 +38,13 @@ function deedOf(approval: Approval): string | undefined {
 /** Everything that an action says of itself: two that differ in anything are not the same action. */
 export const wordingOf = ({ args, preview }: Approval) => JSON.stringify([args, preview?.details]);
 
-/** Runs name the same person more or less fully. */
+const addressesIn = ({ approval }: Waiting): string[] => wordingOf(approval).toLowerCase().match(/[\w.+-]+@[\w.-]+\w/g) ?? [];
+
+/** Runs name the same person more or less fully; two people may have one name, but not one address. */
 function areApart(one: Waiting, other: Waiting): boolean {
   if (one.run === other.run) return wordingOf(one.approval) !== wordingOf(other.approval);
+  const [addresses, others] = [addressesIn(one), addressesIn(other)];
+  if (addresses.length && others.length && !addresses.some((address) => others.includes(address))) return true;
   const [who, whoElse] = [one, other].map(({ approval }) => plain(draftOf(approval).to)) as [string, string];
   return !who.includes(whoElse) && !whoElse.includes(who);
 }
