@@ -59,6 +59,19 @@ test('on a device whose clock is ahead, a new session lasts all the same', async
   expect(loadTokens().refresh_exp).toBeGreaterThan(nowSec() + 86_400);
 });
 
+test('a refresh whose reply breaks off holds up nothing for good', async () => {
+  vi.useFakeTimers();
+  saveTokens(session('old', 5));
+  service.answer = () => new Response(new ReadableStream());
+  const asked = Promise.allSettled([patchedFetch(path)]);
+  await vi.waitFor(() => expect(service.to('auth/refresh')).toHaveLength(1));
+  await vi.advanceTimersByTimeAsync(11_000);
+  expect(await asked).toMatchObject([{ status: 'rejected' }]);
+  vi.useRealTimers();
+  service.answer = ({ url }) => Response.json(url.endsWith('auth/refresh') ? session('new', 3600) : { ok: true });
+  expect((await patchedFetch(path)).status).toBe(200);
+});
+
 test('a refresh that was under way does not undo a logout', async () => {
   saveTokens(session('old', 100));
   let finish!: (response: Response) => void;
