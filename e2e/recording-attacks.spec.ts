@@ -70,7 +70,8 @@ for (const open of ['open', 'openInShell'] as const) {
     await sent;
     await page.evaluate(() => void window.KestroAuth.logout());
     await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(2);
-    // The placeholder goes once the answer was taken in.
+    // Until the answer was taken in.
+    await page.waitForTimeout(500);
     await expect(rows(page)).toHaveCount(0);
     expect(await page.evaluate(() => localStorage.getItem('kx_pending_v1'))).toBe('[]');
   });
@@ -348,6 +349,20 @@ test.describe('the shell', () => {
     await expect(rows(page)).toHaveCount(1);
     await expect(rows(page).getByRole('button')).toHaveCount(0);
   });
+
+  for (const way of ['stopped', 'still running'] as const) {
+    test(`saves the recording of somebody who has signed out, ${way} by then: the next user has no row of it`, async ({ page, person }) => {
+      await person.openInShell();
+      await record(page, 2);
+      await page.evaluate(() => (window.localShell.faults.stopRecording = 'hang'));
+      if (way === 'stopped') await control(page, 'done').tap();
+      await page.evaluate(() => window.KestroAuth.logout());
+      await page.evaluate((phone) => window.KestroAuth.verifySms(phone, '123456'), `139${person.phone.slice(3)}`);
+      await page.evaluate(() => window.__kx_app.loadList());
+      await expect(page.getByText('还没有录音')).toBeVisible();
+      await expect(rows(page)).toHaveCount(0);
+    });
+  }
 
   test('heard nothing: the recording has its row at once', async ({ page, person }) => {
     await person.openInShell();

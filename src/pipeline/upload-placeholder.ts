@@ -1,4 +1,5 @@
 import { announce } from './announcements';
+import { isOwn, recordingOwner } from './owner';
 import type { PendingRow } from './types';
 
 // The row between the end of a recording and the creation of its record by the service. It is never stored: after a
@@ -10,16 +11,18 @@ export interface PlaceholderOptions {
   kind?: 'rec' | 'import';
   title?: string;
   nativeId?: string;
+  /** Whose it is, by default of who is signed in. */
+  owner?: string;
 }
 
-type Placeholder = Required<PlaceholderOptions>;
+type Placeholder = PlaceholderOptions & Required<Pick<PlaceholderOptions, 'kind' | 'title' | 'nativeId'>>;
 
 /** A second recording may be stopped while the first is still uploaded. */
 let waiting: Placeholder[] = [];
 
 /** Returns what takes this very placeholder down again. */
-export function putPlaceholder({ kind, title, nativeId }: PlaceholderOptions = {}): () => void {
-  const mine: Placeholder = { kind: kind === 'import' ? 'import' : 'rec', title: title || '刚录的这条', nativeId: nativeId || '' };
+export function putPlaceholder({ kind, title, nativeId, owner = recordingOwner() }: PlaceholderOptions = {}): () => void {
+  const mine: Placeholder = { kind: kind === 'import' ? 'import' : 'rec', title: title || '刚录的这条', nativeId: nativeId || '', owner };
   waiting.push(mine);
   announce(rowOf(mine));
   return () => takeDown([mine]);
@@ -50,8 +53,8 @@ export function takePlaceholder(kind: 'rec' | 'import', nativeId = ''): string {
 
 export const placeholderNativeIds = () => waiting.map(({ nativeId }) => nativeId);
 
-/** The latest first; it has the id that is known outside. */
-export const placeholderRows = () => [...waiting].reverse().map(rowOf);
+/** The latest first; it has the id that is known outside. The next user has no part in them. */
+export const placeholderRows = () => waiting.filter(({ owner }) => isOwn(owner)).reverse().map(rowOf);
 
 function rowOf({ kind, title, nativeId }: Placeholder, place = 0): PendingRow {
   return {

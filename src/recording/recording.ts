@@ -103,7 +103,7 @@ export async function finishRecording(): Promise<void> {
   const session = currentRecording();
   if (!session) return;
   session.stopClock();
-  const removePlaceholder = pending.placeholder({ kind: 'rec', nativeId: session.capture.nativeId });
+  const removePlaceholder = pending.placeholder({ nativeId: session.capture.nativeId, owner: session.owner });
   const words = lastWords(session);
   end();
   toast('已保存至本机 · 正在转写');

@@ -72,7 +72,7 @@ export async function finishStray(): Promise<void> {
   isEnding = true;
   const stray = unended;
   // A long meeting takes minutes: nobody may believe that it is gone.
-  const removePlaceholder = pending.placeholder({ nativeId: stray?.session.capture.nativeId });
+  const removePlaceholder = pending.placeholder({ nativeId: stray?.session.capture.nativeId, owner: stray?.session.owner });
   try {
     const info = await within(longestMergeMs(stray?.session.seconds()), stopShell(), 'native gave no answer').finally(() => (isEnding = false));
     await stray?.words;
