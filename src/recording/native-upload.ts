@@ -6,9 +6,6 @@ import { accepted, draftOf, messageOf, TITLE, uploadFailed, type Origin, type Up
 
 const sending = new Map<string, Promise<UploadResult>>();
 
-/** True while this page has the shell send that recording. */
-export const isSending = (nativeId: string) => sending.has(nativeId);
-
 /** Has the shell send one of its recordings; a second call for the same one waits for the first. */
 export function uploadNative(id: string, seconds: number, info: NativeRecordingInfo = {}, origin?: Origin): Promise<UploadResult> {
   let upload = sending.get(id);

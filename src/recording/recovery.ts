@@ -4,7 +4,6 @@ import { offlineQueue, pending, readyClaimReject, recoverableRecordings } from '
 import { injected, type RecoverableSession } from '../shell';
 import { longestMergeMs, shellRecords } from './native-capture';
 import { SMALLEST_BYTES, webPayload } from './page-upload';
-import { isSending } from './native-upload';
 import { showRecovered } from './recovered-toast';
 import type { RecordingSession } from './session';
 import { recorderEnds } from './stopped';
@@ -90,7 +89,7 @@ async function claimReady(items: RecoverableSession[]): Promise<void> {
   if (items.length === 0) return;
   const queued = await offlineQueue.nativeIds();
   for (const item of items) {
-    if (claimed.has(item.id) || isSending(item.id) || queued.has(item.id) || hasRow(item)) continue;
+    if (claimed.has(item.id) || queued.has(item.id) || hasRow(item)) continue;
     claimed.add(item.id);
     const refusal = readyClaimReject(item);
     if (refusal) {
