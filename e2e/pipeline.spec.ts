@@ -270,6 +270,48 @@ test('a recording that is to be sent now follows the one that is being sent', as
   expect(site.service.shownRecords(person.phone)).toHaveLength(2);
 });
 
+/** Runs in the page. As in Safari: sound that was read from the disk is lost once its entry is written anew. */
+function loseRewritten(): void {
+  const read = new Map<unknown, Blob[]>();
+  const lost = new WeakSet<object>();
+  const { get } = Object.getOwnPropertyDescriptor(IDBRequest.prototype, 'result')!;
+  Object.defineProperty(IDBRequest.prototype, 'result', {
+    get(this: IDBRequest) {
+      const result: unknown = get!.call(this);
+      for (const item of [result].flat() as ({ id: number; payload?: { blob?: Blob } } | undefined)[]) {
+        if (item?.payload?.blob) read.set(item.id, [...(read.get(item.id) ?? []), item.payload.blob]);
+      }
+      return result;
+    },
+  });
+  const { put } = IDBObjectStore.prototype;
+  IDBObjectStore.prototype.put = function (item: { id: number }, key?: IDBValidKey) {
+    read.get(item.id)?.forEach((sound) => lost.add(sound));
+    return put.call(this, item, key);
+  };
+  const { append } = FormData.prototype;
+  FormData.prototype.append = function (name: string, value: string | Blob, ...file: string[]) {
+    append.call(this, name, ...([value instanceof Blob && lost.has(value) ? new Blob() : value, ...file] as [Blob, string]));
+  };
+}
+
+test('a recording that is to be sent while another one is being sent arrives with its sound', async ({ page, person, site }) => {
+  await page.addInitScript(loseRewritten);
+  await person.open();
+  await storeOffline(page, 2);
+  site.service.faults.add({ path: 'records', method: 'POST', times: 1, delayMs: 1500 });
+  const sent = page.waitForRequest(isUpload);
+  const [first, second] = await page.evaluate(async () => (await window.__kxOfflineSummary()).items);
+  const retry = (id: number) => page.evaluate((item) => void window.__kxRetryOffline(item), id);
+  await retry(first!.id);
+  await sent;
+  await retry(second!.id);
+  await expect.poll(() => waiting(page)).toBe(0);
+  const sizes = site.service.shownRecords(person.phone).map(({ id }) => site.service.store.loadAudio(id)!.bytes.length);
+  expect(sizes).toHaveLength(2);
+  expect(Math.min(...sizes)).toBeGreaterThan(0);
+});
+
 test('a stored recording is not sent to the account of the next person on this phone', async ({ page, person }) => {
   await person.open();
   await storeOffline(page, 1);

@@ -206,8 +206,8 @@ async function networkAvailable(): Promise<boolean> {
 async function sendDue(stats: ScanStats): Promise<void> {
   const items = await list();
   stats.candidates = items.length;
-  for (const item of items) {
-    const refusal = await inTurn(item, () => attempt(item));
+  for (const { id } of items) {
+    const refusal = await inTurn(id, attempt);
     if (refusal === 'skipped') {
       stats.skipped++;
       continue;
@@ -226,11 +226,12 @@ async function sendDue(stats: ScanStats): Promise<void> {
 }
 
 /** Several pages may share the store: the lock keeps two of them from sending one recording together, and ends with its page. */
-function inTurn<Result>({ id }: OfflineUpload, send: () => Promise<Result>): Promise<Result | 'skipped'> {
+function inTurn<Result>(id: number, send: (item: OfflineUpload) => Promise<Result>): Promise<Result | 'skipped'> {
   const step = async () => {
-    // Since the scan began, another page may have sent it, or another person signed in.
+    // Since the scan began, another page may have sent it, or another person signed in. In Safari, the sound that was
+    // read then is lost if the item has changed.
     const item = await findUpload(id);
-    return item && isOwn(item.userId) && isDue(item, Date.now()) ? send() : 'skipped';
+    return item && isOwn(item.userId) && isDue(item, Date.now()) ? send(item) : 'skipped';
   };
   // Absent on pages that are served without encryption.
   if (!navigator.locks) return step();
