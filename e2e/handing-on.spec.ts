@@ -87,6 +87,7 @@ test('a long document is finished behind the user, and fetched from the messages
   await page.getByRole('button', { name: '导出' }).tap();
   await page.getByRole('button', { name: '导出并分享' }).tap();
   await expect(dialog(page)).toContainText('正在生成 PDF…');
+  await expect.poll(() => site.service.store.account(person.phone).shelves.exports).toMatchObject([{ state: 'done' }]);
   await page.reload();
   const pickUp = async () => {
     const download = page.waitForEvent('download');

@@ -5,6 +5,7 @@ import { emit, on, type AppEvents } from '../events';
 import { withLoaderBar } from '../feedback/loader-bar';
 import { activeView, navigateTo } from '../navigation';
 import { toast } from '../ui/toast';
+import { withListItem } from './list-item';
 import type { Recording } from './recording';
 import { recordings } from './recordings';
 
@@ -63,7 +64,7 @@ async function open(own: Opening): Promise<void> {
   if (refusal?.code !== 'NOT_FOUND') {
     // Read whole earlier in this session, it can be read again without a network.
     const known = recordings.get(id);
-    if (known?.transcript) return show(known, -1);
+    if (known?.transcript) return show(known);
     if (showCachedRecord()) return;
   }
   // The record on screen stays the open one, so that nothing done to it reaches another.
@@ -74,7 +75,7 @@ async function open(own: Opening): Promise<void> {
   if (!own.silent) toast(refusal ? refusal.message || '打开失败' : '离线 · 该记录未缓存，联网后可看');
 }
 
-function show(record: Recording, moment: number): void {
+function show(record: Recording, moment?: number): void {
   const wasOpen = App.activeRecord?.id === record.id;
   App.activeId = record.id;
   App.activeRecord = recordings.put(record, moment);
@@ -87,7 +88,8 @@ export function showCachedRecord(): boolean {
   const cached = loadJson<Recording>(ACTIVE_CACHE);
   if (!cached?.id || cached.id !== loadItem(LAST_ACTIVE)) return false;
   // Whatever the page has learnt since is newer.
-  show(cached, -1);
+  const known = recordings.get(cached.id);
+  show(known ? withListItem(cached, known) : cached, -1);
   return true;
 }
 

@@ -44,6 +44,18 @@ test('an answer undoes nothing that happened after its question', () => {
   expect(recordings.get('a')).toMatchObject({ title: '新', transcript: '全文' });
 });
 
+test('an answer tells all that was not changed after its question', () => {
+  recordings.put({ id: 'a', summary: '初稿', metadata: { summary_source: 'realtime_draft' } });
+  const asked = recordings.moment();
+  recordings.amend('a', ({ metadata }) => ({ metadata: { ...metadata, view_lang: 'en' } }));
+  const final: Recording = { id: 'a', summary: '终稿', metadata: { summary_source: 'asr' } };
+  recordings.put(final, asked);
+  expect(recordings.get('a')).toEqual({ ...final, metadata: { summary_source: 'asr', view_lang: 'en' } });
+  // An older answer comes last.
+  recordings.put({ id: 'a', summary: '初稿' }, asked - 1);
+  expect(recordings.get('a')!.summary).toBe('终稿');
+});
+
 test('a deletion that the service refuses brings the recording back; one that it has done already counts', async () => {
   const waits = vi.spyOn(window, 'setTimeout').mockImplementation((run) => (queueMicrotask(run as () => void), 0) as never);
   const statuses = [500, 500, 500, 500, 404];

@@ -11,8 +11,15 @@ const held = new Map<string, Recording>();
 /** Deleted here. An older answer may still name them. */
 const hidden = new Set<string>();
 let changes = 0;
-/** The last change of each recording that is newer than whatever a list says. */
-const changedAt = new Map<string, number>();
+
+interface News {
+  at: number;
+  changed(recording: Recording): Partial<Recording>;
+}
+
+/** The newest single read of each recording and what was changed since: laid over an older answer, which is right in the rest. */
+const news = new Map<string, News[]>();
+const newsSince = (id: string, asked = -Infinity) => (news.get(id) ?? []).filter(({ at }) => at > asked);
 
 export const recordings = {
   get: (id: string): Recording | undefined => (hidden.has(id) ? undefined : held.get(id)),
@@ -22,14 +29,16 @@ export const recordings = {
 
   all: (): Recording[] => [...held.values()].filter(({ id }) => !hidden.has(id)),
 
-  /** Remembered by a question, so that its answer undoes nothing that happened meanwhile. */
-  moment: (): number => changes,
+  /** Remembered by a question, so that its answer undoes nothing that happened meanwhile. No two are the same. */
+  moment: (): number => changes++,
 
   /** Takes over a single read, or another whole recording of the service. */
   put(recording: Recording, asked = changes): Recording {
     const { id } = recording;
-    const newer = (changedAt.get(id) ?? 0) > asked ? held.get(id) : undefined;
-    change(newer ? { ...recording, ...newer, metadata: { ...recording.metadata, ...newer.metadata } } : recording);
+    const whole = wellFormed(recording);
+    const later = newsSince(id, asked);
+    news.set(id, [{ at: asked, changed: () => whole }, ...later]);
+    change(later.reduce((now, { changed }) => ({ ...now, ...changed(now) }), whole));
     return held.get(id)!;
   },
 
@@ -38,16 +47,18 @@ export const recordings = {
     const open = App.activeRecord;
     for (const item of items) {
       const known = held.get(item.id);
-      if (!known || (changedAt.get(item.id) ?? 0) <= asked) hold(withListItem(known, item));
+      if (!known || !newsSince(item.id, asked).length) hold(withListItem(known, item));
     }
     if (App.activeRecord !== open) emit('record-changed', App.activeRecord);
     return known(items.map(({ id }) => id));
   },
 
   /** Puts what the service has accepted into every place that shows the recording. */
-  amend(id: string, changed: (recording: Recording) => Partial<Recording>): void {
+  amend(id: string, changed: News['changed']): void {
     const recording = held.get(id);
-    if (recording) change({ ...recording, ...changed(recording) });
+    if (!recording) return;
+    news.set(id, [...newsSince(id), { at: ++changes, changed }]);
+    change({ ...recording, ...changed(recording) });
   },
 
   /** Takes a recording out of every list, or puts it back when the service has kept it. */
@@ -68,7 +79,7 @@ export const recordings = {
   forgetAll(): void {
     held.clear();
     hidden.clear();
-    changedAt.clear();
+    news.clear();
     changes++;
   },
 };
@@ -82,7 +93,6 @@ function hold(recording: Recording): void {
 function change(recording: Recording): void {
   const isOpen = App.activeRecord?.id === recording.id;
   hold(recording);
-  changedAt.set(recording.id, changes);
   emit('records-changed', { id: recording.id });
   if (isOpen) emit('record-changed', App.activeRecord);
 }
