@@ -322,12 +322,14 @@ test.describe('the shell', () => {
         return new Promise(() => undefined);
       };
       shell.getRecordingStatus = async () => ({ recording: true });
+      localStorage.setItem('kx_native_recordings', '{"long":{"clientRef":"long"}}');
+      shell.listRecoverable = async () => ({ items: [{ id: 'long', state: 'finalizing' }] });
       window.AndroidNative!.getCurrentLevel = () => '{"recording":true,"durSec":3600}';
     });
     await person.open('/odalen/app/?embed=android');
     await page.waitForFunction(() => '__recActionHandler' in window);
     await page.waitForTimeout(2000);
-    await expect(rows(page)).toContainText('原音已存本机');
+    await expect(rows(page)).toHaveText([/原音已存本机/]);
     await expect(page.getByText(/上次录音未结束|录音还没有结束/)).toHaveCount(0);
   });
 

@@ -20,6 +20,9 @@ const notes = () => loadJson<{ [nativeId: string]: NativeNote }>(KEY) ?? {};
 
 export const nativeNote = (id: string): NativeNote | undefined => notes()[id];
 
+/** The one that was begun last. */
+export const latestNative = () => Object.keys(notes()).at(-1);
+
 export function noteNative(id: string, note: NativeNote): void {
   saveJson(KEY, Object.fromEntries([...Object.entries(notes()), [id, note]].slice(-KEPT)));
 }

@@ -1,6 +1,6 @@
 import { App, emit, showError, telemetry } from '../core';
 import { within } from '../net';
-import { pending } from '../pipeline';
+import { latestNative, nativeNote, pending } from '../pipeline';
 import { injected, type NativeRecordingInfo } from '../shell';
 import { longestMergeMs, shellRecords, shellStatus } from './native-capture';
 import type { PageCapture } from './page-capture';
@@ -72,7 +72,8 @@ export async function finishStray(): Promise<void> {
   isEnding = true;
   const stray = unended;
   // A long meeting takes minutes: nobody may believe that it is gone.
-  const removePlaceholder = pending.placeholder({ nativeId: stray?.session.capture.nativeId, owner: stray?.session.owner });
+  const nativeId = stray?.session.capture.nativeId ?? latestNative() ?? '';
+  const removePlaceholder = pending.placeholder({ nativeId, owner: nativeNote(nativeId)?.owner });
   try {
     const info = await within(longestMergeMs(stray?.session.seconds()), stopShell(), 'native gave no answer').finally(() => (isEnding = false));
     await stray?.words;
