@@ -51,8 +51,7 @@ test('a four-hour meeting opens at once, is searched while typing and follows th
     words.push(await tapToPaint(page, page.getByRole('tab', { name: '转写' }), `[data-i="${SENTENCES - 1}"]`));
     await back.tap();
   }
-  console.log(`\nminutes of a four-hour meeting ${fastest(minutes).toFixed(0)} ms after the tap; the bare answer takes ${fastest(answers).toFixed(0)} ms`);
-  report('minutes of a four-hour meeting against the bare answer', fastest(minutes) / fastest(answers), 2);
+  report('minutes of a four-hour meeting after a tap, beyond the bare answer', fastest(minutes) - fastest(answers), 50, ' ms');
   report('its 6,000 sentences, from the tap on their tab', fastest(words), 300, ' ms');
 
   await row('长会').tap();
