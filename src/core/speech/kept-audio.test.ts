@@ -7,6 +7,7 @@ const RATE = 1000;
 test.each([
   ['nothing is understood yet', 'aaa...bbb', 'aaa...bbb'],
   ['the pause behind the sentence stays', 'aaaaaaa.....|', '.....'],
+  ['not even the end of its last word does', 'aaaaaaa...|', '...'],
   ['a text that comes late leaves the next sentence whole', 'aaaaa....bbbbbbbb|b', '....bbbbbbbbb'],
   ['a breath in the middle of a sentence ends none', 'aaa....aaaa.....|', '.....'],
   ['the silence before a sentence doesn’t make it the next one', '....aaaaaaaa|', 'aaaaa'],

@@ -44,7 +44,7 @@ export class KeptAudio {
 
   /** The sentence has its final text. */
   understood(): void {
-    this.keepNewest(this.newestSentence() ?? OVERLAP_SECONDS * this.sampleRate);
+    this.keepNewest(this.sinceSentence() ?? OVERLAP_SECONDS * this.sampleRate);
   }
 
   /** Of many that wait, the oldest sentence has its final text, which takes a slow speaker so long. */
@@ -67,15 +67,19 @@ export class KeptAudio {
     return QUIET * Math.max(...this.pieces.map(({ peak }) => peak));
   }
 
-  /** Over a slow line the final text comes late: how much was said since the pause behind its sentence. */
-  private newestSentence(): number | undefined {
+  /** How much to keep from the pause behind the sentence on. Over a slow line its text comes late, after part of the next one. */
+  private sinceSentence(): number | undefined {
     const { loud } = this;
     let since = 0;
     let pause = 0;
     let isSpoken = false;
     for (const { frame, peak } of [...this.pieces].reverse()) {
       if (peak > loud) {
-        if (pause >= PAUSE_SECONDS * this.sampleRate) return isSpoken && this.samples - since > this.known ? since : undefined;
+        if (pause >= PAUSE_SECONDS * this.sampleRate) {
+          // Even the last sound of a word that is understood would be heard as that word again.
+          if (!isSpoken) return Math.min(since, OVERLAP_SECONDS * this.sampleRate);
+          return this.samples - since > this.known ? since : undefined;
+        }
         isSpoken = true;
         pause = 0;
       } else {
