@@ -82,6 +82,13 @@ test('a page that is killed in the middle of a lecture has it saved when it come
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toBeNull();
 });
 
+test('so it is where the browser denies the page its stores', async ({ page, person, site }) => {
+  await page.addInitScript(() => Object.defineProperty(window, 'indexedDB', { get: () => { throw new DOMException('denied', 'SecurityError'); } }));
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain('one two three four');
+  await page.reload();
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['one two three four']);
+});
+
 test('what was said in an outage is heard later, though the page was killed before the network was back', async ({ page, person, site }) => {
   await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
   speech.openingMs = 60_000;

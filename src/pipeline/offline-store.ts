@@ -1,5 +1,6 @@
-import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
+import type { DBSchema } from 'idb';
 import { holdReload, within } from '../net';
+import { databaseOf, DISK_MS } from '../net/database';
 import { asBlob, copyOf, putBlob, type StoredBlob } from '../net/stored-blob';
 import type { NativeUploadPayload, WebUploadPayload } from './types';
 
@@ -32,30 +33,12 @@ interface Schema extends DBSchema {
   uploads: { key: number; value: OfflineUpload; indexes: { by_next_retry_at: number } };
 }
 
-/** A disk that doesn't answer for so long is taken for one that refuses. */
-const OPEN_MS = 5000;
 /** A long recording takes its time to be written. */
 const WRITE_MS = 30_000;
 
-let database: Promise<IDBPDatabase<Schema>> | null = null;
-
-/** A lost or failed connection is opened anew by the next operation. */
-function open(): Promise<IDBPDatabase<Schema>> {
-  const forget = () => {
-    database = null;
-  };
-  const opening = async () => openDB<Schema>('kx_offline_queue_v1', 1, {
-    upgrade(db) {
-      db.createObjectStore('uploads', { keyPath: 'id', autoIncrement: true }).createIndex('by_next_retry_at', 'nextRetryAt');
-    },
-    terminated: forget,
-  });
-  database ??= within(OPEN_MS, opening(), 'the offline store does not open').catch((error) => {
-    forget();
-    throw error;
-  });
-  return database;
-}
+const open = databaseOf<Schema>('kx_offline_queue_v1', (db) => {
+  db.createObjectStore('uploads', { keyPath: 'id', autoIncrement: true }).createIndex('by_next_retry_at', 'nextRetryAt');
+});
 
 /** Its `done` means that the change has reached the disk. */
 async function change() {
@@ -123,14 +106,14 @@ export const heldIds = () => [...held.keys()];
 
 /** All of them, oldest first. */
 export async function allUploads(): Promise<OfflineUpload[]> {
-  const stored = await open().then((db) => within(OPEN_MS, db.getAll('uploads'))).then((items) => items.map(asSent)).catch((): OfflineUpload[] => []);
+  const stored = await open().then((db) => within(DISK_MS, db.getAll('uploads'))).then((items) => items.map(asSent)).catch((): OfflineUpload[] => []);
   const unsaved = [...held.values()].map(({ item }) => item).filter(({ id }) => !stored.some((one) => one.id === id));
   return [...stored, ...unsaved];
 }
 
 /** As it stands now; nothing when it is gone or can't be read. */
 export async function findUpload(id: number): Promise<OfflineUpload | undefined> {
-  return held.get(id)?.item ?? open().then((db) => within(OPEN_MS, db.get('uploads', id))).then((item) => item && asSent(item)).catch(() => undefined);
+  return held.get(id)?.item ?? open().then((db) => within(DISK_MS, db.get('uploads', id))).then((item) => item && asSent(item)).catch(() => undefined);
 }
 
 export async function removeUpload(id: number): Promise<void> {

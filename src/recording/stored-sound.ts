@@ -1,5 +1,6 @@
-import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
+import type { DBSchema, IDBPDatabase } from 'idb';
 import { within } from '../net';
+import { databaseOf, DISK_MS } from '../net/database';
 import { copyOf, putBlob, type StoredBlob } from '../net/stored-blob';
 
 // A recording is written to disk while it runs, second by second, so that a killed page loses nothing that had been
@@ -30,25 +31,10 @@ interface Schema extends DBSchema {
   slices: { key: [string, number]; value: Omit<Slice, 'sound'> & { sound: StoredBlob } };
 }
 
-/** A disk that doesn't answer for so long is taken for one that refuses. */
-const ANSWER_MS = 5000;
-
-let database: Promise<IDBPDatabase<Schema>> | null = null;
-
-function open(): Promise<IDBPDatabase<Schema>> {
-  const opening = async () => openDB<Schema>('kx_running_recordings', 1, {
-    upgrade(db) {
-      db.createObjectStore('recordings', { keyPath: 'id' });
-      db.createObjectStore('slices', { keyPath: ['id', 'number'] });
-    },
-    terminated: () => (database = null),
-  });
-  database ??= within(ANSWER_MS, opening(), 'the recordings on disk do not open').catch((error) => {
-    database = null;
-    throw error;
-  });
-  return database;
-}
+const open = databaseOf<Schema>('kx_running_recordings', (db) => {
+  db.createObjectStore('recordings', { keyPath: 'id' });
+  db.createObjectStore('slices', { keyPath: ['id', 'number'] });
+});
 
 /** So many slices are joined into one: hours of single seconds would be thousands of files to put together at the end. */
 const JOINED = 60;
@@ -150,12 +136,12 @@ export class StoredSound {
   }
 
   private saved(): Promise<void> {
-    return within(ANSWER_MS, this.saving).catch(() => undefined);
+    return within(DISK_MS, this.saving).catch(() => undefined);
   }
 }
 
 async function readSlices(range: IDBKeyRange): Promise<Slice[]> {
-  const stored = await within(ANSWER_MS, (await open()).getAll('slices', range));
+  const stored = await within(DISK_MS, (await open()).getAll('slices', range));
   const slices: Slice[] = [];
   for (const slice of stored) slices.push({ ...slice, sound: await copyOf(slice.sound) });
   return slices;

@@ -1,6 +1,6 @@
-import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
+import type { DBSchema } from 'idb';
 import type { Pcm } from '../../core/media';
-import { within } from '../../net';
+import { databaseOf } from '../../net/database';
 import { Interpreter } from '../speech/interpreter';
 import { joined, type Pair } from '../speech/subtitles';
 import { translateText } from '../translate-text';
@@ -22,20 +22,7 @@ interface Schema extends DBSchema {
   speech: { key: [talk: string, at: number]; value: UnheardSpeech & { talk: string } };
 }
 
-/** A disk that doesn't answer for so long is taken for one that refuses. */
-const ANSWER_MS = 5000;
-
-let database: Promise<IDBPDatabase<Schema>> | null = null;
-
-function open(): Promise<IDBPDatabase<Schema>> {
-  const opening = openDB<Schema>('od_unheard_speech', 1, {
-    upgrade: (db) => void db.createObjectStore('speech', { keyPath: ['talk', 'at'] }),
-    terminated: () => (database = null),
-  });
-  database ??= within(ANSWER_MS, opening);
-  database.catch(() => (database = null));
-  return database;
-}
+const open = databaseOf<Schema>('od_unheard_speech', (db) => void db.createObjectStore('speech', { keyPath: ['talk', 'at'] }));
 
 const ofTalk = (talk: string) => IDBKeyRange.bound([talk], [talk, []]);
 
