@@ -5,6 +5,8 @@ const RECORDINGS = 2000;
 const PASSES = 24;
 const START = 40_000;
 const FRAMES = 64;
+/** Pixels a frame: as fast as a phone lets a list fly, 8,000 a second. */
+const SPEED = 133;
 
 test('a long list scrolls smoothly on a slow phone', async ({ page, person }) => {
   person.has(...Array.from({ length: RECORDINGS }, (_, index) => ({
@@ -35,15 +37,23 @@ test('a long list scrolls smoothly on a slow phone', async ({ page, person }) =>
     const { metrics } = await session.send('Performance.getMetrics');
     return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
   };
-  const showFrame = (top: number, redraws: boolean) => page.evaluate(([to, redraw]) => {
-    document.querySelector('.phone-rec-list')!.scrollTop = to;
-    if (redraw) {
-      const app = window.__kx_app;
-      app.records = [{ ...app.records[0]!, title: `改过的会议 ${to}` }, ...app.records.slice(1)];
-      app._renderRecList();
-    }
-    return new Promise<void>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
-  }, [top, redraws] as const);
+  // It stands ready in the page: what a call takes to get there is not the list's work either.
+  await page.evaluate(() => {
+    const list = document.querySelector('.phone-rec-list')!;
+    Object.assign(window, {
+      showFrame(top: number, redraws: boolean) {
+        list.scrollTop = top;
+        if (redraws) {
+          const app = window.__kx_app;
+          app.records = [{ ...app.records[0]!, title: `改过的会议 ${top}` }, ...app.records.slice(1)];
+          app._renderRecList();
+        }
+        return new Promise<void>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+      },
+    });
+  });
+  const showFrame = (top: number, redraws: boolean) =>
+    session.send('Runtime.evaluate', { expression: `showFrame(${top}, ${redraws})`, awaitPromise: true });
 
   // The same stretch several times, for the least that each frame takes. Now and then something happens to a recording,
   // and the list is drawn again.
@@ -53,7 +63,7 @@ test('a long list scrolls smoothly on a slow phone', async ({ page, person }) =>
     for (let frame = 0; frame < 5; frame++) await showFrame(START, false);
     let before = await worked();
     for (let frame = 0; frame < FRAMES; frame++) {
-      await showFrame(START + frame * 400, frame % 16 === 15);
+      await showFrame(START + frame * SPEED, frame % 16 === 15);
       const after = await worked();
       least[frame] = Math.min(least[frame] ?? Infinity, after - before);
       before = after;
