@@ -292,6 +292,57 @@ test('what is written while a correction is being saved stays', async ({ page, p
   expect(site.service.shownRecords(person.phone)[0]!.transcript).toContain('第三句。');
 });
 
+test('a correction that is closed with “cancel” while it is being saved isn’t taken back by the next one', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '会', summary: '好', transcript: '第一句。' });
+  await person.open();
+  await open(page, '会');
+  const field = page.locator('.overlay[data-kx-overlay="edit-transcript"] #kx-tx-edit');
+  const edit = async () => {
+    await page.getByRole('button', { name: '更多' }).tap();
+    await page.getByRole('button', { name: '编辑转写' }).last().tap();
+  };
+  site.service.faults.add({ method: 'PATCH', path: 'records/a', delayMs: 1000 });
+  await edit();
+  await field.fill('第一句改。');
+  await page.getByRole('button', { name: '保存' }).tap();
+  await page.getByRole('button', { name: '取消' }).tap();
+  await expect(said(page)).toHaveText('纪要已重新生成');
+  await edit();
+  await expect(field).toHaveValue('第一句改。');
+});
+
+test('speaker names that are typed while others are being saved stay', async ({ page, person, site }) => {
+  person.has(meeting(60));
+  await person.open();
+  await open(page, '新版本进度与发布安排');
+  await tab(page, '转写');
+  const sheet = page.locator('.overlay[data-kx-overlay="spkrename"]');
+  const rename = () => page.getByRole('button', { name: '改名' }).tap();
+  const save = () => sheet.getByRole('button', { name: '保存' }).tap();
+  const names = () => site.service.shownRecords(person.phone)[0]!.metadata!.speaker_names;
+  site.service.faults.add({ method: 'PATCH', path: 'records/*', delayMs: 1000 });
+  await rename();
+  await sheet.getByLabel('说话人1').fill('Anna');
+  await save();
+  await sheet.getByLabel('说话人2').fill('Bo');
+  await expect(said(page)).toHaveText('说话人已更新');
+  await expect(sheet.getByLabel('说话人2')).toHaveValue('Bo');
+  expect(names()).toEqual({ 说话人1: 'Anna' });
+
+  // Closed by a stray tap, the sheet waits for what it is to begin with.
+  await save();
+  await sheet.getByLabel('说话人3').fill('Cy');
+  await page.keyboard.press('Escape');
+  await rename();
+  await expect(said(page)).toHaveText('刚才的修改正在保存，请稍候');
+  await expect(said(page)).toHaveText('说话人已更新');
+  await rename();
+  await expect(sheet.getByLabel('说话人3')).toHaveValue('Cy');
+  await save();
+  await expect(sheet).toHaveCount(0);
+  expect(names()).toEqual({ 说话人1: 'Anna', 说话人2: 'Bo', 说话人3: 'Cy' });
+});
+
 test('a correction begins with the newest words, and outlives the page', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '好', transcript: '旧的话' });
   await person.open();

@@ -42,13 +42,15 @@ export function editTranscript(record: Recording): void {
   let before = start.corrects;
   /** After the tap on save: those words aren't saved yet, and keep the editor open. */
   let wroteOn = false;
+  /** The words that are being saved: it is too late to take them back. */
+  let sent: string | undefined;
   const field = () => $<HTMLTextAreaElement>('#kx-tx-edit', sheet.element)!;
   const keep = () => {
     const { value: text } = field();
     saveJson(UNSAVED, { ...unsaved(), [id]: text === before ? undefined : { text, corrects: before } });
   };
   const cancel = () => {
-    field().value = before;
+    field().value = sent ?? before;
     sheet.close();
   };
   const sheet = openSheet(
@@ -74,6 +76,7 @@ export function editTranscript(record: Recording): void {
   /** False when the user would rather go on writing. */
   async function saveWords(value: string): Promise<boolean> {
     saving.add(id);
+    sent = value;
     try {
       // What another device has corrected meanwhile must not be undone by this one.
       const { transcript: newest = '' } = await readAgain(id);
@@ -88,6 +91,7 @@ export function editTranscript(record: Recording): void {
       return true;
     } finally {
       saving.delete(id);
+      sent = undefined;
     }
   }
 

@@ -5,28 +5,39 @@ import { tellFailure } from '../failure-text';
 import { saveMetadata } from '../save-metadata';
 import { initialOf, MAX_NAME, sampleOf, speakersOf, toneOf } from '../says/speakers';
 
+interface Names {
+  [label: string]: string;
+}
+
 /** By recording, names that were typed when a stray tap closed the sheet. */
-const unsaved = new Map<string, { [label: string]: string }>();
+const unsaved = new Map<string, Names>();
+
+/** Recordings whose names are on their way: a second sheet would begin with neither the old nor the new ones. */
+const saving = new Set<string>();
 
 whenUserLeaves(() => unsaved.clear());
 
 /** Names for the voices of one recording. Its sentences keep their labels. */
 export function openSpeakerNames(record: Recording): void {
-  const names = record.metadata?.speaker_names ?? {};
-  const typed = { ...names, ...unsaved.get(record.id) };
+  const { id } = record;
+  if (saving.has(id)) return App._toast('刚才的修改正在保存，请稍候');
+  /** As they are saved, or about to be. */
+  let names: Names = record.metadata?.speaker_names ?? {};
+  const typed = { ...names, ...unsaved.get(id) };
+  const fields = () => $$<HTMLInputElement>('[data-spk]', sheet.element);
   /** Only these are saved: the others may have been given elsewhere meanwhile. */
   const changed = () => Object.fromEntries(
-    $$<HTMLInputElement>('[data-spk]', sheet.element)
+    fields()
       .map((input) => [input.dataset.spk!, input.value.trim()] as const)
-      .filter(([label, name]) => name !== (names[label] ?? ''))
-      .map(([label, name]) => [label, name.slice(0, MAX_NAME)]),
+      .filter(([label, name]) => name !== (names[label] ?? '')),
   );
-  const close = () => {
+  const keep = () => unsaved.set(id, changed());
+  const cancel = () => {
+    for (const field of fields()) field.value = names[field.dataset.spk!] ?? '';
     sheet.close();
-    unsaved.delete(record.id);
   };
   const sheet = openSheet(
-    { title: '编辑说话人', name: 'spkrename', onClose: () => unsaved.set(record.id, changed()) },
+    { title: '编辑说话人', name: 'spkrename', onClose: keep },
     html`<p class="sheet-note">改名仅作用于本条录音 · 原始分段不改写</p>
       ${speakersOf(record).map(({ label, seconds, share }, place) => {
         const sample = sampleOf(record.segments ?? [], label);
@@ -41,28 +52,36 @@ export function openSpeakerNames(record: Recording): void {
         </label>`;
       })}
       <div class="sheet-buttons">
-        <button type="button" class="button" data-act="cancel" @click=${close}>取消</button>
+        <button type="button" class="button" data-act="cancel" @click=${cancel}>取消</button>
         <button type="button" class="button primary" data-act="save" @click=${save}>保存</button>
       </div>`,
   );
 
   async function save(event: Event): Promise<void> {
     const button = event.currentTarget as HTMLButtonElement;
+    const before = names;
     const given = changed();
+    names = { ...names, ...given };
+    saving.add(id);
     button.disabled = true;
     button.textContent = '保存中…';
     try {
-      await saveMetadata(record.id, ({ speaker_names }) => {
-        const all = { ...speaker_names, ...given };
+      await saveMetadata(id, ({ speaker_names }) => {
+        const short = Object.entries(given).map(([label, name]) => [label, name.slice(0, MAX_NAME)] as const);
+        const all = { ...speaker_names, ...Object.fromEntries(short) };
         return { speaker_names: Object.fromEntries(Object.entries(all).filter(([, name]) => name)) };
       });
+      App._toast('说话人已更新');
+      // What was typed after the tap isn't saved yet, and keeps the sheet open.
+      if (Object.keys(changed()).length === 0) sheet.close();
     } catch {
+      names = before;
+      void tellFailure(id, '保存失败，请重试');
+    } finally {
+      keep();
+      saving.delete(id);
       button.disabled = false;
       button.textContent = '保存';
-      await tellFailure(record.id, '保存失败，请重试');
-      return;
     }
-    close();
-    App._toast('说话人已更新');
   }
 }
