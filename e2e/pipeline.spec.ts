@@ -254,6 +254,25 @@ test('taking a recording out of the queue keeps its sound, and it can still be s
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
+test('a recording that is taken out of the queue in one tab is sent no further by another', async ({ page, person, site, context }) => {
+  await person.open();
+  await storeOffline(page, 1);
+  const [item] = await page.evaluate(async () => (await window.__kxOfflineSummary()).items);
+  const other = await context.newPage();
+  await person.signInOn(other);
+  await other.goto('/odalen/app/');
+  await other.waitForFunction(() => '__kxCancelOffline' in window);
+  site.service.faults.add({ path: 'records', method: 'POST', times: 1, drop: 'request', delayMs: 30_000 });
+  const [sent, ended] = [page.waitForRequest(isUpload), page.waitForEvent('requestfailed', { predicate: isUpload, timeout: 10_000 })];
+  await page.evaluate((id) => void window.__kxRetryOffline(id), item!.id);
+  await sent;
+  await other.evaluate((id) => window.__kxCancelOffline(id), item!.id);
+  await ended;
+  expect(await scanLater(page)).toMatchObject({ claimed: 0 });
+  expect(await waiting(page)).toBe(1);
+  await other.close();
+});
+
 test('a recording that is to be sent now follows the one that is being sent', async ({ page, person, site }) => {
   await person.open();
   await storeOffline(page, 2);

@@ -83,9 +83,13 @@ async function change(id: number, edit: Parameters<typeof editUpload>[1]): Promi
 /** What this page is sending. */
 let sending: { id: number; scope: AbortController } | null = null;
 
+const lockOf = (id: number) => `kx-upload-${id}`;
+
 /** Whoever takes a recording back doesn't want it to arrive a little later. */
 function stopSending(id: number): void {
   if (sending?.id === id) sending.scope.abort(new Error('not wanted any more'));
+  // Another open page that sends it stops when it loses the lock.
+  else void navigator.locks?.request(lockOf(id), { steal: true }, () => undefined);
 }
 
 async function deleteUnsent(id: number): Promise<void> {
@@ -226,7 +230,7 @@ async function sendDue(stats: ScanStats): Promise<void> {
 }
 
 /** Several pages may share the store: the lock keeps two of them from sending one recording together, and ends with its page. */
-function inTurn<Result>(id: number, send: (item: OfflineUpload) => Promise<Result>): Promise<Result | 'skipped'> {
+function inTurn(id: number, send: (item: OfflineUpload) => Promise<unknown>): Promise<unknown> {
   const step = async () => {
     // Since the scan began, another page may have sent it, or another person signed in. In Safari, the sound that was
     // read then is lost if the item has changed.
@@ -235,7 +239,14 @@ function inTurn<Result>(id: number, send: (item: OfflineUpload) => Promise<Resul
   };
   // Absent on pages that are served without encryption.
   if (!navigator.locks) return step();
-  return navigator.locks.request(`kx-upload-${id}`, { ifAvailable: true }, (lock) => (lock ? step() : 'skipped'));
+  return navigator.locks
+    .request(lockOf(id), { ifAvailable: true }, (lock) => (lock ? step() : 'skipped'))
+    .catch((error: unknown) => {
+      // Taken back in another page.
+      sending?.scope.abort(error);
+      return error;
+    })
+    .finally(() => (sending = null));
 }
 
 /** Null when the service has the recording, else why not. */
