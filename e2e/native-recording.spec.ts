@@ -158,3 +158,41 @@ test('a shell that does not answer the end is reported, and sends the recording 
   await page.evaluate(() => (window.localShell.faults = {}));
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
+
+test('a recording whose end the shell never confirms is sent, and the next one can begin', async ({ page, person, site }) => {
+  await page.clock.install();
+  await person.openInShell();
+  await record(page, 2);
+  await page.evaluate(() => {
+    const shell = window.KestroNative!;
+    const { startRecording, stopRecording } = shell;
+    shell.stopRecording = async () => {
+      await stopRecording!();
+      return new Promise(() => undefined);
+    };
+    shell.startRecording = async () => {
+      if ((await shell.getRecordingStatus!())!.recording) throw new Error('already recording');
+      return startRecording!();
+    };
+    addEventListener('deaf', () => (shell.stopRecording = () => {
+      shell.stopRecording = stopRecording;
+      return new Promise(() => undefined);
+    }));
+  });
+  await control(page, 'mark').tap();
+  await control(page, 'done').tap();
+  await expect.poll(() => sessions(page)).toBe(1);
+  await page.clock.runFor('02:00');
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ metadata }) => metadata!.marks!.length)).toEqual([1]);
+  await expect(page.getByText('录音还没有结束')).toHaveCount(0);
+
+  // This time it hasn't even heard that it was to end.
+  await record(page, 2);
+  await page.evaluate(() => dispatchEvent(new Event('deaf')));
+  await control(page, 'done').tap();
+  await page.clock.runFor('02:00');
+  await expect(page.getByText('录音还没有结束')).toBeVisible();
+  await page.evaluate(() => document.querySelector<HTMLElement>('.phone-recbtn')!.click());
+  await expect(control(page, 'done')).toBeVisible();
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(2);
+});

@@ -35,7 +35,7 @@ let unended: { session: RecordingSession; words: Promise<void> } | null = null;
 
 export async function sendNativeRecording(session: RecordingSession, words: Promise<void>): Promise<void> {
   if (session.interrupted) return sendEnded(session, words);
-  const stopping = stopShell();
+  const stopping = stopShell(session.seconds());
   let info: NativeRecordingInfo;
   try {
     info = await within(longestMergeMs(session.seconds()), stopping, 'native gave no answer');
@@ -75,7 +75,8 @@ export async function finishStray(): Promise<void> {
   const nativeId = stray?.session.capture.nativeId ?? latestNative() ?? '';
   const removePlaceholder = pending.placeholder({ nativeId, owner: nativeNote(nativeId)?.owner });
   try {
-    const info = await within(longestMergeMs(stray?.session.seconds()), stopShell(), 'native gave no answer').finally(() => (isEnding = false));
+    const seconds = stray?.session.seconds();
+    const info = await within(longestMergeMs(seconds), stopShell(seconds), 'native gave no answer').finally(() => (isEnding = false));
     await stray?.words;
     await sendFinished(info, stray?.session);
   } catch (error) {
@@ -99,8 +100,11 @@ export function noteEnding<Result>(work: Promise<Result>): Promise<Result> {
 }
 
 /** The shell keeps the file until it was uploaded. */
-async function stopShell(): Promise<NativeRecordingInfo> {
-  const info = await noteEnding(Promise.resolve(injected()?.stopRecording?.()));
+async function stopShell(seconds?: number): Promise<NativeRecordingInfo> {
+  const stopping = Promise.resolve(injected()?.stopRecording?.());
+  // An answer that never comes holds up neither the next recording nor what is left of this one.
+  void noteEnding(within(longestMergeMs(seconds), stopping));
+  const info = await stopping;
   if (!info || Object.keys(info).length === 0) throw new Error('native returned empty info');
   return info;
 }
