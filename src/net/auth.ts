@@ -1,5 +1,5 @@
 import { withApiBase } from './api-base';
-import { boundedOriginalFetch } from './bounded-fetch';
+import { boundedOriginalFetch, shortReply } from './bounded-fetch';
 import { getOneKeyToken, hasOneKeyBridge, oneKeyAvailable } from './one-key';
 import { ServiceError } from './service';
 import { ensureFreshToken } from './session';
@@ -50,7 +50,7 @@ export const KestroAuth = {
   isAnonymous: () => loadUser()?.is_anonymous !== false,
 
   async sendSms(phone: string): Promise<SmsSendReply> {
-    return (await send('auth/sms/send', { phone })).json();
+    return shortReply(await send('auth/sms/send', { phone }));
   },
 
   async verifySms(phone: string, code: string): Promise<AuthReply> {
@@ -99,7 +99,7 @@ export const KestroAuth = {
   /** Signs out only once the service has accepted the deletion; a refusal rejects with the service's words. */
   async deleteAccount(): Promise<AccountReply> {
     const response = await send('auth/me/delete', {}, await currentBearer());
-    const reply = (await response.json()) as AccountReply;
+    const reply = await shortReply<AccountReply>(response);
     if (!response.ok || reply.ok === false) {
       const own = reply.message ?? reply.error?.message;
       throw new ServiceError(own ?? `HTTP ${response.status}`, response.status, own && 'REFUSED');
@@ -112,7 +112,7 @@ export const KestroAuth = {
   async logout(all = false): Promise<unknown> {
     const sent = send('auth/logout', { all: Boolean(all), refresh_token: loadTokens().refresh ?? undefined }, bearer());
     signOut();
-    return (await sent).json();
+    return shortReply(await sent);
   },
 };
 
@@ -141,20 +141,14 @@ function send(path: string, body: object, authorization?: string, method = 'POST
   });
 }
 
-async function stored(response: Response): Promise<AuthReply> {
-  const reply = (await response.json()) as AuthReply;
-  saveTokens(reply);
+async function kept<Reply>(response: Response, keep: (reply: Reply) => void): Promise<Reply> {
+  const reply = await shortReply<Reply>(response);
+  keep(reply);
   return reply;
 }
 
-async function storedOnSuccess(response: Response): Promise<AuthReply> {
-  const reply = (await response.json()) as AuthReply;
-  if (reply.access) saveTokens(reply);
-  return reply;
-}
+const stored = (response: Response) => kept<AuthReply>(response, saveTokens);
 
-async function withUserKept(response: Response): Promise<AccountReply> {
-  const reply = (await response.json()) as AccountReply;
-  KestroAuth._setUser(reply.user);
-  return reply;
-}
+const storedOnSuccess = (response: Response) => kept<AuthReply>(response, (reply) => reply.access && saveTokens(reply));
+
+const withUserKept = (response: Response) => kept<AccountReply>(response, ({ user }) => KestroAuth._setUser(user));

@@ -1,4 +1,5 @@
 import { KestroTimeoutError, requestMethod, requestTimeoutMs, type Input, type KestroInit } from './timeouts';
+import { within } from './within';
 
 /** The platform's request function as it was before the request layer took its place. */
 export const originalFetch: typeof fetch = window.fetch.bind(window);
@@ -23,6 +24,11 @@ export async function boundedOriginalFetch(input: Input, init: KestroInit = {}):
     outer?.removeEventListener('abort', follow);
   }
 }
+
+const BODY_MS = 10_000;
+
+/** The JSON of a short reply. A line that breaks off within it must not keep anybody waiting. */
+export const shortReply = <Reply>(response: Response) => within(BODY_MS, response.json() as Promise<Reply>);
 
 const RETRY_DELAY_MS = 120;
 

@@ -72,6 +72,16 @@ test('a refresh whose reply breaks off holds up nothing for good', async () => {
   expect((await patchedFetch(path)).status).toBe(200);
 });
 
+test('a sign-in whose reply breaks off ends, and can be tried again', async () => {
+  vi.useFakeTimers();
+  service.answer = () => new Response(new ReadableStream());
+  const asked = Promise.allSettled([KestroAuth.verifySms('13800138000', '123456'), KestroAuth.sendSms('13800138000')]);
+  await vi.waitFor(() => expect(service.calls).toHaveLength(2));
+  await vi.advanceTimersByTimeAsync(11_000);
+  expect(await asked).toMatchObject([{ status: 'rejected' }, { status: 'rejected' }]);
+  vi.useRealTimers();
+});
+
 test('a refresh that was under way does not undo a logout', async () => {
   saveTokens(session('old', 100));
   let finish!: (response: Response) => void;

@@ -1,12 +1,11 @@
 import { withApiBase } from './api-base';
-import { boundedOriginalFetch } from './bounded-fetch';
+import { boundedOriginalFetch, shortReply } from './bounded-fetch';
 import { syncDeviceInfoOnce } from './device-report';
 import { whenReloadIsSafe } from './reload';
 import { API_PREFIX } from './settings';
 import { saveItem } from './storage';
 import { clearTokens, loadTokens, loadUser, nowSec, saveTokens, type AuthReply, type TokenSet } from './tokens';
 import { keepCachesFor } from './user-change';
-import { within } from './within';
 
 const EARLY_REFRESH_SEC = 300;
 
@@ -40,8 +39,6 @@ function inTurn(step: () => Promise<void>): Promise<void> {
   });
 }
 
-const BODY_MS = 10_000;
-
 async function refreshOnce(seen: string | null): Promise<void> {
   const sent = loadTokens().refresh;
   if (!sent) throw new Error('no refresh token');
@@ -52,8 +49,7 @@ async function refreshOnce(seen: string | null): Promise<void> {
     credentials: 'include',
     body: JSON.stringify({ refresh_token: sent }),
   });
-  // Everything waits for this reply: a line that breaks off within it must not hold the whole app.
-  const reply = response.ok ? await within(BODY_MS, response.json() as Promise<AuthReply>) : undefined;
+  const reply = response.ok ? await shortReply<AuthReply>(response) : undefined;
   const stored = loadTokens();
   if (stored.refresh !== sent) {
     // A logout or a new sign-in came first: this reply belongs to tokens that are gone.
