@@ -35,6 +35,31 @@ test('a changed profile shows on the Me page; a refused change keeps what was ty
   expect(user).toMatchObject({ display_name: '林知远', gender: '保密', occupation: '产品经理', bio: '在杭州' });
 });
 
+test('a profile is saved though nobody tells what other devices have changed', async ({ page, person, site }) => {
+  await person.open();
+  site.service.faults.add({ method: 'GET', path: 'auth/me', delayMs: 60_000 });
+  await openMe(page, 'edit');
+  await page.getByLabel('昵称').fill('林知远');
+  await page.getByRole('button', { name: '保存' }).tap();
+  await expect(page.locator('.me-profile strong')).toHaveText('林知远');
+});
+
+test('a check for updates that takes its time says so', async ({ page, person }) => {
+  await person.openInShell();
+  await openMe(page, 'about');
+  const answer = await page.evaluateHandle(() => {
+    let resolve!: (info: object) => void;
+    window.Capacitor!.Plugins!.KestroNative!.checkUpdate = () => new Promise((done) => (resolve = done));
+    return { none: () => resolve({ needsUpdate: false }) };
+  });
+  const row = page.locator('[data-r="ota"]');
+  await row.tap();
+  await expect(row).toContainText('检查中…');
+  await answer.evaluate(({ none }) => none());
+  await expect(toast(page)).toHaveText('已是最新版本');
+  await expect(row).not.toContainText('检查中…');
+});
+
 test('an account that the service does not delete says so and stays whole', async ({ page, person, site, context }) => {
   person.has({ title: '还在的录音' });
   await person.open();

@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html';
 import { openForgotPassword, openRebindPhone } from '../account';
 import { $, emit, kxMaskPhone, on, toast } from '../core';
 import { openPage, type Page } from '../core/ui/page';
-import { KestroAuth, type UserProfile } from '../net';
+import { KestroAuth, within, type UserProfile } from '../net';
 import { deleteAccount, logOut } from './account-end';
 import { avatar, AVATARS } from './avatar';
 import './edit-profile.css';
@@ -12,6 +12,9 @@ import { row } from './rows';
 import { segments } from '../core/ui/segments';
 
 const GENDERS = ['男', '女', '保密'].map((gender) => [gender, gender] as const);
+
+/** How long a change waits for what other devices may have changed. */
+const REFRESH_MS = 5000;
 
 let open: Page | undefined;
 
@@ -36,7 +39,8 @@ export function openEditProfile(): void {
   const value = (id: string) => $<HTMLInputElement>(`#${id}`, page.element)!.value.trim();
   const save = async () => {
     const refusal = await whileBusy(async () => {
-      await refreshed;
+      // Browsers let a change wait for a read of the same address.
+      await within(REFRESH_MS, refreshed).catch(() => asking.abort());
       const { avatar: picture, gender } = profile();
       const bio = value('kx-zedit-bio');
       const patch = { display_name: value('kx-zedit-name'), occupation: value('kx-zedit-occ'), bio };
@@ -103,7 +107,8 @@ export function openEditProfile(): void {
   };
   paint();
   on('profile-changed', paint, page.signal);
-  const refreshed = refreshProfile();
+  const asking = new AbortController();
+  const refreshed = refreshProfile(asking.signal);
 }
 
 /** Why the service hasn't taken the changes, or nothing when it has. */

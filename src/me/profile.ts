@@ -5,10 +5,10 @@ import { API, KestroAuth, type AccountReply, type UserProfile } from '../net';
 const newest = latest();
 
 /** Brings what was changed on another device. Nobody waits for it. */
-export async function refreshProfile(): Promise<void> {
+export async function refreshProfile(signal?: AbortSignal): Promise<void> {
   const isNewest = newest.begin();
   try {
-    const response = await fetch(API.me);
+    const response = await fetch(API.me, { signal });
     const { user } = (await response.json()) as { user?: UserProfile };
     if (!response.ok || !user || !isNewest() || user.id !== KestroAuth.getUser()?.id) return;
     KestroAuth._setUser(user);

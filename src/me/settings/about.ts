@@ -16,6 +16,15 @@ const BARS = [16, 28, 40, 24, 33, 14];
 
 export function openAbout(): void {
   const page = openPage({ title: '关于Halvane' }, html``);
+  let checking = false;
+  const check = async () => {
+    if (checking) return;
+    checking = true;
+    paint();
+    await checkForUpdates();
+    checking = false;
+    paint();
+  };
   const legal = (kind: LegalKind, title: string, note?: string) => row({ id: kind, title, note }, () => openLegal(kind));
   const paint = () =>
     page.update(html`
@@ -26,7 +35,7 @@ export function openAbout(): void {
         <small>版本 <span data-kx-ota-cv>${versionLabel()}</span></small>
       </div>
       <div class="rows">
-        ${row({ id: 'ota', title: '检查更新', value: isUpdateKnown() ? '新版' : undefined }, checkForUpdates)}
+        ${row({ id: 'ota', title: '检查更新', value: checking ? '检查中…' : isUpdateKnown() ? '新版' : undefined }, check)}
         ${row({ id: 'diagnostic', title: '录音诊断', note: '采集引擎 · 音频参数 · 兼容开关' }, openDiagnostics)}
       </div>
       <h3 class="rows-title">协议与政策</h3>
