@@ -158,9 +158,18 @@ test('a recording is read in English and back, with nothing of it lost', async (
   await expect(page.locator('.kx-mindmap-svg title').last()).toHaveText('[en] 新版本进度与发布安排');
 
   // A file is in the language that is read, though the service hadn't taken in the choice.
-  await page.getByRole('button', { name: '导出' }).tap();
-  await page.getByRole('radio', { name: 'Markdown' }).tap();
-  await page.getByRole('button', { name: '导出并分享' }).tap();
+  const make = async () => {
+    await page.getByRole('button', { name: '导出' }).tap();
+    await page.getByRole('radio', { name: 'Markdown' }).tap();
+    await page.getByRole('button', { name: '导出并分享' }).tap();
+    await expect(page.getByRole('button', { name: '保存' })).toBeVisible();
+  };
+  // Refused again, it can only be told.
+  site.service.faults.add({ path: 'records/a/view-lang', status: 500, times: 1 });
+  await make();
+  await expect(page.locator('#kx-toast')).toHaveText('显示语言没能同步，文件可能是原来的语言');
+  await page.keyboard.press('Escape');
+  await make();
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: '保存' }).tap();
   expect(await contentOf(await download)).toContain('[en] 会议确认了');

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, openSheet, type Recording } from '../../core';
+import { icon, openSheet, toast, type Recording } from '../../core';
 import { track } from '../../core/track';
 import { API } from '../../net';
 import { failureText } from '../failure-text';
@@ -128,7 +128,7 @@ export function openExportSheet(record: Recording): void {
       return { is: 'done', format: as, file: new File([body], fileName(record.title, as), { type: FORMATS[as].type }) };
     };
     // The file is written in the language that the service knows of.
-    await saveLanguage(record.id);
+    if (!(await saveLanguage(record.id))) toast('显示语言没能同步，文件可能是原来的语言', 5000);
     const answer = await readFile(API.recordFile(record.id, { format, sections, ...(format === 'srt' && { sub_lang: subLang }) })).catch(() => undefined);
     if (!answer) return fail('网络不稳，导出没成功，请重试');
     const { status, body } = answer;

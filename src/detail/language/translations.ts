@@ -150,12 +150,13 @@ function keepLanguage({ id }: Recording, lang: string): void {
   repaint();
 }
 
-/** Tells the service of a choice that it doesn't know yet. What can't be saved still holds for as long as the page lives. */
-export async function saveLanguage(id: string): Promise<void> {
+/** Tells the service of a choice that it doesn't know yet. What can't be saved (false) still holds for as long as the page lives. */
+export async function saveLanguage(id: string): Promise<boolean> {
   const lang = unsaved.get(id);
-  if (!lang) return;
+  if (!lang) return true;
   const isSaved = await send('POST', API.recordViewLanguage(id), { lang }).then(() => true, () => false);
   if (isSaved && unsaved.get(id) === lang) unsaved.delete(id);
+  return isSaved;
 }
 
 /** Each side stands in its own language again, also the next time. */
