@@ -167,6 +167,25 @@ test('what was said in an outage is saved with the lecture, though that was ende
   expect(record!.segments!.map(({ text, trans }) => [text, trans])).toEqual([['one two three four well', '一二三四[zh] well'], ['five six seven', '五六七']]);
 });
 
+test('a sentence that an outage left untranslated gets its translation, though other languages were chosen meanwhile', async ({ page, site, person, context }) => {
+  await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
+  speech.say({ type: 'subtitle.source', text: 'well', isFinal: true });
+  await expect(page.locator('#od-ls-live')).toContainText('well');
+  await context.setOffline(true);
+  dropSockets();
+  await expect(page.getByText('正在重连')).toBeVisible();
+  await page.getByRole('button', { name: '语言：English 译成 中文' }).tap();
+  await page.getByRole('dialog', { name: '对方说（识别语言）' }).getByText('English', { exact: true }).tap();
+  await page.getByRole('dialog', { name: '译成' }).getByText('日本語', { exact: true }).tap();
+  site.service.faults.add({ path: 'translate/text', delayMs: 1000 });
+  await context.setOffline(false);
+  await expect(page.getByText('正在重连')).toHaveCount(0);
+  await page.getByRole('button', { name: '结束' }).tap();
+  await expect(page.getByText('已自动存档')).toBeVisible();
+  const [record] = site.service.shownRecords(person.phone);
+  expect(record!.segments!.map(({ text, trans }) => [text, trans])).toEqual([['one two three four well', '一二三四[zh] well']]);
+});
+
 test('left and saved, but refused by the archive, a lecture is archived at the next occasion', async ({ page, person, site }) => {
   site.service.faults.add({ path: 'records', method: 'POST', status: 502, times: 1 });
   await page.goBack();

@@ -18,6 +18,8 @@ export class Interpreter {
   /** Understood before a connection broke. It isn't heard again; its text is enough for a translation. */
   private untranslated: Pair[] = [];
   private translating = Promise.resolve();
+  /** Of the languages before: what it still has to translate is awaited here, and tried again. */
+  private earlier: Interpreter | undefined;
 
   constructor(
     readonly languages: { from: string; to: string; aloud?: () => Promise<boolean> },
@@ -68,6 +70,7 @@ export class Interpreter {
   passOn(next: Interpreter): void {
     for (const frame of this.socket.passOn()) next.send(frame);
     this.setRestAside();
+    next.earlier = this;
     void this.translateRest();
   }
 
@@ -80,7 +83,9 @@ export class Interpreter {
 
   /** One that fails has its next turn when the connection is back, or at the end, which waits for what is under way. */
   private translateRest(): Promise<void> {
-    return (this.translating = this.translating.then(() => this.translateUntranslated()));
+    return (this.translating = this.translating.then(async () => {
+      await Promise.all([this.earlier?.translateRest(), this.translateUntranslated()]);
+    }));
   }
 
   private async translateUntranslated(): Promise<void> {
