@@ -229,10 +229,18 @@ test('what is spoken with the voice key becomes a note, and the note a todo', as
   await page.evaluate(() => window.localCard.release());
   const more = page.getByRole('button', { name: '更多动作' });
   await more.tap();
+  // The todo is there, but the answer gets lost: whoever tries once more gets no second one.
+  site.service.faults.add({ path: 'records/*', method: 'PATCH', drop: 'reply' });
+  const complaint = page.waitForEvent('dialog').then((dialog) => dialog.accept());
   await page.locator('[data-nm=todo]').tap();
+  await complaint;
+  site.service.faults.clear();
+  await page.getByRole('button', { name: '转待办' }).tap();
   await expect(page.getByRole('button', { name: '已转' })).toBeVisible();
   const [note] = site.service.shownRecords(person.phone);
-  expect(note!.todos!.at(-1)).toMatchObject({ title: note!.transcript!.slice(0, 120), risk_level: 'L0' });
+  const title = note!.transcript!.slice(0, 120);
+  expect(note!.todos!.at(-1)).toMatchObject({ title, risk_level: 'L0' });
+  expect(note!.todos!.filter((todo) => typeof todo !== 'string' && todo.title === title)).toHaveLength(1);
   await more.tap();
   await page.getByRole('button', { name: '问 AI' }).tap();
   await expect(page.locator('#kx-chat-input')).toHaveValue(note!.transcript!.replace(/\n/g, ''));

@@ -1,5 +1,6 @@
 import { html } from 'lit-html';
 import { $, beginningOf, icon, kxConfirmDialog, navigateTo, openSheet, recordings, reprocess, type IconName, type Recording } from '../core';
+import { nameInRecord } from '../core/todos';
 import { showNotes } from '../library';
 import { API, read, send } from '../net';
 import { injected, whenAvailable } from '../shell';
@@ -44,13 +45,19 @@ async function makeTodo(id: string): Promise<void> {
   try {
     const record = await read<Recording>(API.record(id), { anew: true });
     const text = textOf(record);
+    const title = beginningOf(text, LONGEST_TODO);
     const known = record.todos ?? [];
+    // Only the answer to an earlier try was lost.
+    if (text && known.some((todo) => nameInRecord(todo) === title)) {
+      show('已转', true);
+      return;
+    }
     if (known.length >= MOST_TODOS) {
       show('转待办', false);
       return alert('这条录音的待办已经有 12 条了，先去待办中心处理几条');
     }
     if (!text) throw new Error('empty');
-    const todos = [...known, { title: beginningOf(text, LONGEST_TODO), risk_level: 'L0' as const }];
+    const todos = [...known, { title, risk_level: 'L0' as const }];
     await send('PATCH', API.record(id), { todos });
     recordings.amend(id, () => ({ todos }));
     show('已转', true);
