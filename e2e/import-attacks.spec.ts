@@ -117,6 +117,22 @@ test('a file whose copying was cut short by the end of the app is asked for agai
   await expect(page.getByRole('button', { name: '重新选择' })).toHaveCount(2);
 });
 
+test('a file that is imported after the system has closed the store outlives its page', async ({ page, person, site }) => {
+  await person.open();
+  await choose(page, file('一.wav'));
+  await send(page);
+  await expect.poll(() => states(page)).toEqual(['一.wav done']);
+  const system = await page.context().newCDPSession(page);
+  await system.send('Storage.clearDataForOrigin', { origin: site.origin, storageTypes: 'indexeddb' });
+  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 });
+  await choose(page, file('二.wav'));
+  const sent = page.waitForRequest(isUpload);
+  await send(page);
+  await sent;
+  await page.reload();
+  await expect.poll(() => states(page)).toEqual(['一.wav done', '二.wav done']);
+});
+
 test('a copied tab and one that is restored late neither send an import again nor call it lost', async ({ page, person, site, context }) => {
   await person.open();
   site.service.faults.add({ path: 'records', method: 'POST', delayMs: 3000 });

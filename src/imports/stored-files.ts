@@ -1,5 +1,5 @@
-import { openDB, type DBSchema } from 'idb';
-import { within } from '../net';
+import type { DBSchema } from 'idb';
+import { databaseOf } from '../net/database';
 import { isOwn } from '../pipeline';
 import type { ImportTask } from './task';
 
@@ -20,19 +20,13 @@ interface Schema extends DBSchema {
   files: { key: string; value: StoredImport };
 }
 
-/** A disk that doesn't answer for so long is taken for one that refuses. */
-const ANSWER_MS = 5000;
+const open = databaseOf<Schema>('kx_import_files', (db) => void db.createObjectStore('files', { keyPath: 'tid' }));
 
-const open = () => within(ANSWER_MS, openDB<Schema>('kx_import_files', 1, { upgrade: (db) => void db.createObjectStore('files', { keyPath: 'tid' }) }));
-
-let database: ReturnType<typeof open> | null = null;
-
-/** A failed open is tried again by the next step; without a disk the upload works from the chosen file alone. */
+/** Without a disk the upload works from the chosen file alone. */
 async function onDisk<Result>(step: (db: Awaited<ReturnType<typeof open>>) => Promise<Result>): Promise<Result | undefined> {
   try {
-    return await step(await (database ??= open()));
+    return await step(await open());
   } catch (error) {
-    database = null;
     console.warn('import file store', error);
     return undefined;
   }
