@@ -333,6 +333,33 @@ test.describe('the shell', () => {
     await expect(page.getByText(/上次录音未结束|录音还没有结束/)).toHaveCount(0);
   });
 
+  test('records a long meeting for an ended page: its end may take its time', async ({ page, person, site }) => {
+    await page.clock.install();
+    await person.openInShell();
+    await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
+    await page.evaluate(async () => {
+      const shell = window.KestroNative!;
+      const { stopRecording, getRecordingStatus } = shell;
+      await shell.startRecording!();
+      shell.getRecordingStatus = async () => ({ ...(await getRecordingStatus!()), session: { durationSec: 7200 } });
+      shell.stopRecording = async () => {
+        const info = await stopRecording!();
+        await new Promise((resolve) => setTimeout(resolve, 300_000));
+        return info;
+      };
+    });
+    await page.waitForTimeout(1500);
+    await page.evaluate(() => window.__recActionHandler('finish'));
+    await expect(rows(page)).toHaveText([/原音已存本机/]);
+    await page.clock.runFor('04:00');
+    await recover(page);
+    await expect(rows(page)).toHaveText([/原音已存本机/]);
+    await expect(page.getByText('录音还没有结束')).toHaveCount(0);
+    expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+    await page.clock.runFor('01:10');
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  });
+
   test('makes a file of a long interrupted recording: neither that one nor the running one is offered to be made again', async ({ page, person }) => {
     await person.putInShell();
     await page.addInitScript(() => {

@@ -87,7 +87,7 @@ const lockOf = (id: number) => `kx-upload-${id}`;
 
 /** Whoever takes a recording back doesn't want it to arrive a little later. */
 function stopSending(id: number): void {
-  if (sending?.id === id) sending.scope.abort(new Error('not wanted any more'));
+  if (sending?.id === id) sending.scope.abort();
   // Another open page that sends it stops when it loses the lock.
   else void navigator.locks?.request(lockOf(id), { steal: true }, () => undefined);
 }
@@ -243,7 +243,7 @@ function inTurn(id: number, send: (item: OfflineUpload) => Promise<unknown>): Pr
     .request(lockOf(id), { ifAvailable: true }, (lock) => (lock ? step() : 'skipped'))
     .catch((error: unknown) => {
       // Taken back in another page.
-      sending?.scope.abort(error);
+      sending?.scope.abort();
       return error;
     })
     .finally(() => (sending = null));

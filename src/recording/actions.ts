@@ -1,7 +1,7 @@
 import { App, fmtDur, kxConfirmDialog, openRecord, publish, telemetry, toast } from '../core';
 import { currentRecording, recordingChanged } from './current';
 import { cancelRecording, isStarting, noteSession, togglePause, vibrate } from './recording';
-import { finishStray, hasStray } from './stopped';
+import { finishStray, strayLength } from './stopped';
 
 // What the recording's controls do, on screen and in the shell's notification.
 
@@ -52,7 +52,13 @@ function cancel(): void {
 }
 
 const CONTROLS: { [action: string]: () => unknown } = { mark, pause: togglePause, done, cancel };
-const NOTIFICATION: { [action: string]: () => unknown } = { mark, pause: togglePause, finish: async () => (!isStarting() && (await hasStray()) ? finishStray() : done()) };
+const NOTIFICATION: { [action: string]: () => unknown } = { mark, pause: togglePause, finish };
+
+async function finish(): Promise<void> {
+  const stray = isStarting() ? null : await strayLength();
+  if (stray === null) done();
+  else await finishStray(stray);
+}
 
 export function installActions(): void {
   document.addEventListener('click', (event) => {

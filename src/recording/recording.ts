@@ -9,7 +9,7 @@ import { canRecordNatively, NativeCapture } from './native-capture';
 import { notices } from './notices';
 import { canRecordInPage, PageCapture } from './page-capture';
 import { RecordingSession } from './session';
-import { finishStray, hasStray, noteEnding, recorderEnds, sendNativeRecording, sendPageRecording } from './stopped';
+import { finishStray, noteEnding, recorderEnds, sendNativeRecording, sendPageRecording, strayLength } from './stopped';
 import { messageOf } from './upload';
 import { heldBySystem, microphoneLost, warnOfLowStorage } from './warnings';
 
@@ -78,7 +78,8 @@ async function openNative(): Promise<NativeCapture | null> {
     return await NativeCapture.open();
   } catch (error) {
     // Its upload may take an hour: only the recorder is waited for.
-    if (!recorderEnds() && (await hasStray())) void finishStray();
+    const stray = recorderEnds() ? null : await strayLength();
+    if (stray !== null) void finishStray(stray);
     const ending = recorderEnds();
     if (!ending) throw error;
     toast('上一段录音正在保存 · 稍后自动开始');

@@ -15,7 +15,7 @@ function checkForStaleRecording(): void {
   showError('stale', {
     subOverride: `系统检测到后台还有一段录音在跑（${running.durSec || '?'}s）。选"继续"会接管这段；"丢弃"会停掉它。`,
     // A recording that was begun meanwhile is none of this card's business.
-    onPrimary: () => void (App.recording || finishStray()),
+    onPrimary: () => void (App.recording || finishStray(running.durSec ?? 0)),
     onClose: () => void (App.recording || injected()?.stopRecording?.().catch(() => undefined)),
   });
 }

@@ -2,7 +2,7 @@ import { App, emit, showError, telemetry } from '../core';
 import { within } from '../net';
 import { latestNative, nativeNote, pending } from '../pipeline';
 import { injected, type NativeRecordingInfo } from '../shell';
-import { longestMergeMs, shellRecords, shellStatus } from './native-capture';
+import { longestMergeMs, shellStatus } from './native-capture';
 import type { PageCapture } from './page-capture';
 import type { RecordingSession } from './session';
 import { messageOf } from './upload';
@@ -58,16 +58,19 @@ async function sendEnded(session: RecordingSession, words: Promise<void>): Promi
   await recoverEnded(session);
 }
 
-/** True while the shell records although no recording runs here. The one that it is just ending is none. */
-export async function hasStray(): Promise<boolean> {
-  return !App.recording && (unended !== null || (ending === null && (await shellRecords())));
+/** The seconds of what the shell records although no recording runs here; null for nothing. The one that it is just ending is none. */
+export async function strayLength(): Promise<number | null> {
+  if (App.recording) return null;
+  if (unended) return unended.session.seconds();
+  const status = ending === null ? await shellStatus() : undefined;
+  return status?.recording ? (status.session?.durationSec ?? 0) : null;
 }
 
 /** The shell was asked to end it: the notification's button may be pressed twice. */
 let isEnding = false;
 
 /** Ends what the shell still records although no recording runs here: its end was refused, or its page is gone. */
-export async function finishStray(): Promise<void> {
+export async function finishStray(seconds: number): Promise<void> {
   if (isEnding) return;
   isEnding = true;
   const stray = unended;
@@ -75,7 +78,6 @@ export async function finishStray(): Promise<void> {
   const nativeId = stray?.session.capture.nativeId ?? latestNative() ?? '';
   const removePlaceholder = pending.placeholder({ nativeId, owner: nativeNote(nativeId)?.owner });
   try {
-    const seconds = stray?.session.seconds();
     const info = await within(longestMergeMs(seconds), stopShell(seconds), 'native gave no answer').finally(() => (isEnding = false));
     await stray?.words;
     await sendFinished(info, stray?.session);
@@ -100,7 +102,7 @@ export function noteEnding<Result>(work: Promise<Result>): Promise<Result> {
 }
 
 /** The shell keeps the file until it was uploaded. */
-async function stopShell(seconds?: number): Promise<NativeRecordingInfo> {
+async function stopShell(seconds: number): Promise<NativeRecordingInfo> {
   const stopping = Promise.resolve(injected()?.stopRecording?.());
   // An answer that never comes holds up neither the next recording nor what is left of this one.
   void noteEnding(within(longestMergeMs(seconds), stopping));
