@@ -393,6 +393,20 @@ test.describe('the shell', () => {
     });
   }
 
+  test('lists a recording without its id: only the others are sent', async ({ page, person }) => {
+    await person.putInShell();
+    await page.addInitScript(() => {
+      const shell = window.KestroNative!;
+      const ready = { state: 'ready' as const, durationSec: 30, sizeBytes: 90_000 };
+      shell.listRecoverable = async () => ({ items: [ready as typeof ready & { id: string }, { id: 'known', ...ready }] });
+      shell.uploadRecording = async () => ({ ok: false, status: 0, body: '' });
+    });
+    await person.open('/odalen/app/?embed=android');
+    await recover(page);
+    await expect.poll(async () => (await items(page)).map(({ nativeId }) => nativeId)).toContain('known');
+    expect(await items(page)).toHaveLength(1);
+  });
+
   test('heard nothing: the recording has its row at once', async ({ page, person }) => {
     await person.openInShell();
     await record(page, 2);

@@ -33,5 +33,5 @@ const ANSWER_MS = 5000;
 export async function recoverableRecordings(): Promise<RecoverableSession[]> {
   const asked = Promise.resolve(injected()?.listRecoverable?.());
   const answer = await within(ANSWER_MS, asked).catch(() => undefined);
-  return (answer?.items ?? []).filter(({ id }) => isOwn(nativeNote(id)?.owner));
+  return (answer?.items ?? []).filter(({ id }) => id && isOwn(nativeNote(id)?.owner));
 }
