@@ -43,8 +43,11 @@ test('the memory opens without a further question, and its graph can be touched,
 
 test('a late answer never takes the place of what was asked for last', async ({ page, person, site }) => {
   person.has(...MEETINGS);
+  site.service.faults.add({ path: 'stats', status: 200, body: '{"ok":true,"data":{"total_records":null}}' });
   await person.open();
   await go(page, 'memory');
+  await expect(page.locator('[data-person="陈思远"]')).toBeVisible();
+  await expect(page.locator('#od-mem-sub')).toHaveText('图谱 · 人物与关系');
   site.service.faults.add({ path: `aggregates/person/${encodeURIComponent('陈思远')}`, delayMs: 1500 });
   await page.locator('[data-person="陈思远"]').tap();
   await expect(page.getByText('聚合中…')).toBeVisible();
