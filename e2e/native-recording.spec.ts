@@ -159,6 +159,30 @@ test('a shell that does not answer the end is reported, and sends the recording 
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
+test('a recording that takes the shell longer to save than anybody could expect is sent when it has', async ({ page, person, site }) => {
+  await page.clock.install();
+  await person.openInShell();
+  await record(page, 2);
+  await page.evaluate(() => {
+    const shell = window.KestroNative!;
+    const { stopRecording, listRecoverable } = shell;
+    shell.stopRecording = async () => {
+      const info = await stopRecording!();
+      await new Promise((resolve) => setTimeout(resolve, 200_000));
+      shell.listRecoverable = listRecoverable;
+      return info;
+    };
+    shell.listRecoverable = async () => ({ items: (await listRecoverable!())!.items!.map((item) => ({ ...item, state: 'finalizing' })) });
+    shell.recoverRecording = () => Promise.reject(new Error('busy'));
+  });
+  await control(page, 'done').tap();
+  await expect.poll(() => sessions(page)).toBe(1);
+  await page.clock.runFor('02:00');
+  await expect(page.getByText('录音还没有结束')).toBeVisible();
+  await page.clock.runFor('02:00');
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+});
+
 test('a recording whose end the shell never confirms is sent, and the next one can begin', async ({ page, person, site }) => {
   await page.clock.install();
   await person.openInShell();

@@ -128,12 +128,13 @@ async function finishSession({ id }: RecoverableSession, origin?: RecordingSessi
   }
 }
 
-/** Sends a recording of this page that the shell has ended by itself. */
-export async function recoverEnded(session: RecordingSession): Promise<void> {
+/** Sends a recording of this page that the shell has ended by itself; false when it couldn't be had. */
+export async function recoverEnded(session: RecordingSession): Promise<boolean> {
   const item = (await recoverableRecordings()).find(({ id }) => id === session.capture.nativeId);
-  if (!item) await recoverNative();
-  else if (item.state === 'ready') await App._uploadNative(item.id, item.durationSec ?? 0, item, session);
-  else await finishSession(item, session);
+  if (!item) return (await recoverNative()) > 0;
+  if (item.state !== 'ready') return finishSession(item, session);
+  await App._uploadNative(item.id, item.durationSec ?? 0, item, session);
+  return true;
 }
 
 /** For the row of an unfinished recording in the list. */

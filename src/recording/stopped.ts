@@ -34,14 +34,14 @@ async function wholeSound(capture: PageCapture): Promise<Blob> {
 let unended: { session: RecordingSession; words: Promise<void> } | null = null;
 
 export async function sendNativeRecording(session: RecordingSession, words: Promise<void>): Promise<void> {
-  if (session.interrupted) return sendEnded(session, words);
+  if (session.interrupted) return void (await sendEnded(session, words));
   const stopping = stopShell(session.seconds());
   let info: NativeRecordingInfo;
   try {
     info = await within(longestMergeMs(session.seconds()), stopping, 'native gave no answer');
   } catch (error) {
     const status = await shellStatus();
-    if (status?.recording === false && ending === null) return sendEnded(session, words);
+    if (status?.recording === false && ending === null && (await sendEnded(session, words))) return;
     unended = { session, words };
     // What the shell finishes later, by itself or from its notification, is sent then.
     void stopping.then((late) => sendFinished(late, session), () => undefined);
@@ -51,11 +51,11 @@ export async function sendNativeRecording(session: RecordingSession, words: Prom
   await sendFinished(info, session);
 }
 
-/** The recorder had ended by itself. The shell has nothing left to end, and keeps it like those of an ended page. */
-async function sendEnded(session: RecordingSession, words: Promise<void>): Promise<void> {
+/** The recorder had ended by itself, or its answer got lost. The shell keeps it like those of an ended page; false when it gives nothing yet. */
+async function sendEnded(session: RecordingSession, words: Promise<void>): Promise<boolean> {
   const { recoverEnded } = await import('./recovery');
   await words;
-  await recoverEnded(session);
+  return recoverEnded(session);
 }
 
 /** The seconds of what the shell records although no recording runs here; null for nothing. The one that it is just ending is none. */
