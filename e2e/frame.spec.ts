@@ -129,6 +129,18 @@ test('after a reload, each step back still leads one view further, and the last 
   await expect(page).toHaveURL(/legal\/terms/);
 });
 
+test('a reload with a legal page open adds no step to the way back', async ({ page, person }) => {
+  await page.goto('/odalen/legal/terms');
+  await person.open();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  await page.evaluate(() => window.__odOpenLegal('privacy'));
+  await expect(page.getByRole('dialog')).toBeVisible();
+  await page.reload();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  await page.evaluate(() => history.back());
+  await expect(page).toHaveURL(/legal\/terms/);
+});
+
 test('the back key returns through parents and tabs, then leaves the app in the background', async ({ page, person }) => {
   const shell: string[] = [];
   page.on('console', (message) => shell.push(message.text()));

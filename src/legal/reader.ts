@@ -20,7 +20,9 @@ export function showLegalReader(kind: LegalKind): void {
     },
   });
   open = reader;
-  history.pushState({ odOverlay: 'legal' }, '');
+  // After a reload, the way back goes on from this entry.
+  const { kxDepth = 0 } = (history.state ?? {}) as { kxDepth?: number };
+  history.pushState({ odOverlay: 'legal', kxDepth: kxDepth + 1 }, '');
   addEventListener('popstate', reader.close, { signal: reader.signal });
   // A link may have led on to another page.
   const nameShown = ({ currentTarget }: Event) => {
