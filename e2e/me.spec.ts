@@ -84,7 +84,7 @@ test('an account that the service does not delete says so and stays whole', asyn
   await expect(page.locator('#kx-entry-gate')).toBeVisible();
 });
 
-test('an export waits out the service\'s limit, and says what it could not read', async ({ page, person, site }) => {
+test('an export waits out the service\'s limit, and says what it could not read', async ({ page, person, site, context }) => {
   person.has(...Array.from({ length: 12 }, (_, index) => ({ id: `r${index}`, title: `会议${index}。`, summary: '', transcript: '' })));
   await person.open();
   await openMe(page, 'dataset');
@@ -96,7 +96,14 @@ test('an export waits out the service\'s limit, and says what it could not read'
   const text = await exportedText(page);
   expect(text.match(/会议\d+/g)).toHaveLength(10);
   expect(text).toContain('会议7。');
-  await expect(page.locator('.export-status')).toHaveText('已导出，另有 2 条纪要暂时无法读取。');
+  const status = page.locator('.export-status');
+  await expect(status).toHaveText('已导出，另有 2 条纪要暂时无法读取。');
+  await context.setOffline(true);
+  for (const format of ['Markdown', 'JSON']) {
+    await page.getByRole('radio', { name: format }).tap();
+    await page.getByRole('button', { name: /再次导出|重试/ }).tap();
+    await expect(status).toHaveText('网络连接失败，请重试');
+  }
 });
 
 test('a word or pack that could not be stored is taken back, and others\' words stay', async ({ page, person, site }) => {

@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html';
 import { icon, LAYER, openSheet, parseTime, toast, type Sheet } from '../../core';
 import { segments } from '../../core/ui/segments';
+import type { ServiceError } from '../../net';
 import './export-sheet.css';
 import { exportData, type Format } from './files';
 import { allRecordings, type ListedRecording } from './read-all';
@@ -69,7 +70,7 @@ function offer(sheet: Sheet, records: ListedRecording[]): void {
     } catch (error) {
       busy = false;
       label = '重试';
-      say((error as Error).message || '导出失败，请重试。', 'bad');
+      say(reasonOf(error as Error), 'bad');
     }
   };
 
@@ -92,5 +93,9 @@ function offer(sheet: Sheet, records: ListedRecording[]): void {
     </div>`);
   paint();
 }
+
+/** A browser's own words for a lost connection tell the user nothing. */
+const reasonOf = (error: Error) =>
+  error instanceof TypeError || (error as ServiceError).status === 0 ? '网络连接失败，请重试' : error.message || '导出失败，请重试。';
 
 const timeOf = ({ created_at, recorded_at, updated_at }: ListedRecording) => parseTime(created_at ?? recorded_at ?? updated_at)?.getTime() ?? 0;
