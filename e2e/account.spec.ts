@@ -54,7 +54,7 @@ test('neither the console nor telemetry learns of the phone, a token or a socket
   for (const secret of [person.phone, 'token=', ...secrets]) expect(told.filter((text) => text.includes(secret))).toEqual([]);
 });
 
-test('the sign-in form says what is wrong, and a forgotten password can be set anew', async ({ page, person }) => {
+test('the sign-in form says what is wrong, and a forgotten password can be set anew', async ({ page, person, site }) => {
   await page.goto('/odalen/app/');
   await agree(page);
   const go = page.getByRole('button', { name: '继续', exact: true });
@@ -77,6 +77,11 @@ test('the sign-in form says what is wrong, and a forgotten password can be set a
   await go.tap();
   await expect(message(page)).toContainText('登录状态没能存到本机');
   await page.evaluate((setItem) => (Storage.prototype.setItem = setItem), store);
+
+  // A refusal without a reason is told all the same.
+  site.service.faults.add({ path: 'auth/sms/verify', status: 400, body: '{"ok":false,"error":{"message":""}}', times: 1 });
+  await go.tap();
+  await expect(message(page)).toHaveText('验证码错误或已过期');
 
   await page.getByRole('tab', { name: '密码登录' }).tap();
   await page.getByPlaceholder('密码', { exact: true }).fill('not-it');

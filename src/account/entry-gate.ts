@@ -190,7 +190,7 @@ export function showEntryGate(cover: HTMLElement): () => void {
 }
 
 function reasonOf(reply: AuthReply): string | undefined {
-  return reply.message ?? reply.error?.message;
+  return reply.message || reply.error?.message || undefined;
 }
 
 const BARS = [10, 16, 22, 14, 28, 20, 34, 24, 38, 30, 40, 40, 30, 38, 24, 34, 20, 28, 14, 22, 16, 10];

@@ -30,7 +30,7 @@ export function showRebindPhone(): void {
       } catch (error) {
         const { status, isRefusal, message } = error as ServiceError;
         if (status === 0) throw error;
-        return { refused: status === 409 ? '该号码已被其他账号绑定' : isRefusal ? message : '换绑失败' };
+        return { refused: status === 409 ? '该号码已被其他账号绑定' : (isRefusal && message) || '换绑失败' };
       }
       emit('profile-changed');
       return { done: '换绑成功' };

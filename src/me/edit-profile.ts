@@ -115,7 +115,7 @@ export function openEditProfile(): void {
 export async function store(patch: Partial<UserProfile>): Promise<string | undefined> {
   try {
     const { user, message, error } = await changeProfile(patch);
-    return user ? undefined : (message ?? error?.message ?? '保存失败');
+    return user ? undefined : (message || error?.message || '保存失败');
   } catch {
     return '保存失败，请检查网络';
   }
