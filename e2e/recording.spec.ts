@@ -65,6 +65,29 @@ test('a microphone that a call has taken is not called forbidden', async ({ page
   await record(page, 1);
 });
 
+for (const open of ['open', 'openInShell'] as const) {
+  test(`whoever has signed out before the microphone opens is not recorded (${open})`, async ({ page, person }) => {
+    await person[open]();
+    await page.evaluate(() => {
+      const { mediaDevices } = navigator;
+      const ask = mediaDevices.getUserMedia.bind(mediaDevices);
+      const granted = new Promise((resolve) => addEventListener('granted', resolve));
+      mediaDevices.getUserMedia = async (wanted) => {
+        await granted;
+        const microphone = await ask(wanted);
+        Object.assign(window, { microphone });
+        return microphone;
+      };
+    });
+    await page.locator('.phone-recbtn').tap();
+    await page.evaluate(() => window.KestroAuth.logout());
+    await page.evaluate(() => dispatchEvent(new Event('granted')));
+    const isHeard = () => page.evaluate(() => (window as { microphone?: MediaStream }).microphone?.getTracks()[0]!.readyState);
+    await expect.poll(isHeard).toBe('ended');
+    expect(await page.evaluate(() => window.__kx_app.recording)).toBe(false);
+  });
+}
+
 test('an amplified recording and its captions go on when the system has stopped their sound engines', async ({ page, person }) => {
   await page.addInitScript(() => {
     localStorage.setItem('kx_raw_capture', '1');

@@ -23,8 +23,11 @@ export const isStarting = () => starting;
 export async function startRecording(): Promise<void> {
   if (starting || currentRecording()) return;
   starting = true;
+  const owner = recordingOwner();
   try {
     await (canRecordNatively() ? App._startNative() : startInPage());
+    // Signed out before the microphone was opened: nobody may be heard at the sign-in screen, or by the next user.
+    if (!isOwn(owner)) await cancelRecording();
   } finally {
     starting = false;
   }
