@@ -67,6 +67,23 @@ for (const [name, fault] of Object.entries({
   });
 }
 
+test('a part that is missing during a recording starts the page anew only when asked to, after it', async ({ page, person }) => {
+  await person.open();
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  await page.locator('.phone-recbtn').tap();
+  await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
+  await page.route(/assets.*js/, (route) => route.abort());
+  await page.evaluate(() => window.__kxNavigateTo('agent'));
+  await page.getByRole('button', { name: '重新打开' }).tap();
+  await expect(page.locator('#kx-toast')).toHaveText('录音或播放结束后再试');
+  await page.unrouteAll();
+  let starts = 0;
+  page.on('load', () => starts++);
+  await page.evaluate(() => window.__kx_app._stopRecord());
+  await expect(page.getByText('纪要已生成 · 查看')).toBeAttached();
+  expect(starts).toBe(0);
+});
+
 test('a record that is gone opens nothing, least of all another one', async ({ page, person }) => {
   person.has({ title: '周一例会', summary: '讨论了发布安排' });
   await person.open();

@@ -1,4 +1,4 @@
-import { whenReloadIsSafe } from '../net';
+import { mayReload } from '../net';
 import { kxConfirmDialog, toast } from './ui';
 
 /** Failures of what nobody has asked for. */
@@ -27,9 +27,10 @@ export function installMissingParts(): void {
     });
   };
   const reopen = () => {
-    if (navigator.onLine) return whenReloadIsSafe(() => location.reload());
-    // Now it would lead to the browser's error page, and away from what can be used without a network.
     asking = false;
+    // Later it would come unasked, in the middle of something else.
+    if (navigator.onLine) return mayReload() ? location.reload() : toast('录音或播放结束后再试');
+    // Now it would lead to the browser's error page, and away from what can be used without a network.
     toast('网络不稳，请稍后再试');
     addEventListener('online', ask, { once: true });
   };

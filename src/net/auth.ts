@@ -69,18 +69,15 @@ export const KestroAuth = {
   },
 
   async onekey(token: string, platform?: string): Promise<AuthReply> {
-    const authorization = await currentBearer();
-    return storedOnSuccess(await send('auth/onekey', { token, platform: platform ?? (await import('./device')).detectPlatform(), device: await device() }, authorization));
+    return signIn('auth/onekey', { token, platform: platform ?? (await import('./device')).detectPlatform() });
   },
 
-  async passwordLogin(phone: string, password: string): Promise<AuthReply> {
-    const authorization = await currentBearer();
-    return storedOnSuccess(await send('auth/password/login', { phone, password, device: await device() }, authorization));
+  passwordLogin(phone: string, password: string): Promise<AuthReply> {
+    return signIn('auth/password/login', { phone, password });
   },
 
-  async passwordReset(phone: string, code: string, newPassword: string): Promise<AuthReply> {
-    const authorization = await currentBearer();
-    return storedOnSuccess(await send('auth/password/reset', { phone, code, new_password: newPassword, device: await device() }, authorization));
+  passwordReset(phone: string, code: string, newPassword: string): Promise<AuthReply> {
+    return signIn('auth/password/reset', { phone, code, new_password: newPassword });
   },
 
   /** Keeps a changed profile; one that arrives after a logout is dropped. */
@@ -149,6 +146,10 @@ async function kept<Reply>(response: Response, keep: (reply: Reply) => void): Pr
 
 const stored = (response: Response) => kept<AuthReply>(response, saveTokens);
 
-const storedOnSuccess = (response: Response) => kept<AuthReply>(response, (reply) => reply.access && saveTokens(reply));
+/** Takes the present session along, whose data the service then adds to the account. */
+async function signIn(path: string, body: object): Promise<AuthReply> {
+  const authorization = await currentBearer();
+  return kept<AuthReply>(await send(path, { ...body, device: await device() }, authorization), (reply) => reply.access && saveTokens(reply));
+}
 
 const withUserKept = (response: Response) => kept<AccountReply>(response, ({ user }) => KestroAuth._setUser(user));
