@@ -87,7 +87,18 @@ test('the copies of a mail that went out are never offered again, also when the 
   // Told at last, the service can't drop them.
   site.service.faults.clear();
   site.service.faults.add({ path: 'agent/approve-bulk', status: 200, body: '{"ok":true,"data":{"results":[{"ok":false},{"ok":false}]}}' });
-  for (let start = 0; start < 2; start++) {
+  for (let start = 0; start < 3; start++) {
+    // Nor does it help to sign out and in again.
+    if (start === 2) {
+      await page.evaluate(() => window.KestroAuth.logout());
+      await page.evaluate(({ access, refresh, access_exp_sec, refresh_exp_sec, user }) => {
+        Object.assign(localStorage, { kestro_access: access, kestro_refresh: refresh, kestro_access_exp: access_exp_sec, kestro_refresh_exp: refresh_exp_sec, kestro_user: JSON.stringify(user) });
+      }, site.service.store.startSession(account));
+      await page.reload();
+      await page.waitForFunction(() => '__kxNavigateTo' in window);
+      await page.evaluate(() => window.__kxNavigateTo('confirm'));
+      await expect(card(page, '合同')).toBeVisible();
+    }
     const told = page.waitForResponse(/approve-bulk/);
     await page.reload();
     await told;
