@@ -310,6 +310,27 @@ test.describe('the shell', () => {
     expect((await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.recording).toBe(true);
   });
 
+  test('records for an ended page: whoever closes the card about that finds it unsent, and can send it', async ({ page, person, site }) => {
+    await person.putInShell();
+    await page.addInitScript(() => {
+      if (sessionStorage.getItem('left')) return;
+      sessionStorage.setItem('left', '1');
+      addEventListener('DOMContentLoaded', () => void window.KestroNative!.startRecording!());
+    });
+    await person.open('/odalen/app/?embed=android');
+    await expect(page.getByText('上次录音未结束')).toBeVisible();
+    await page.waitForTimeout(1500);
+    await page.getByRole('button', { name: '关闭' }).tap();
+    await expect(rows(page)).toContainText('没有上传 · 原音仍在本机');
+    await recover(page);
+    await page.reload();
+    await recover(page);
+    await page.waitForTimeout(500);
+    expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+    await rows(page).getByRole('button', { name: '重试' }).tap();
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  });
+
   test('records for an ended page: whoever has ended that in the notification sees it saved, and is asked nothing', async ({ page, person }) => {
     await person.putInShell();
     await page.addInitScript(() => {

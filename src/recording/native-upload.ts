@@ -23,22 +23,7 @@ async function send(id: string, seconds: number, info: NativeRecordingInfo, orig
     showError('rate-limited', { detail: overLimit.text });
     return false;
   }
-  // A killed page has left its key and its owner behind.
-  const note = nativeNote(id) ?? { clientRef: origin?.clientRef ?? newClientRef(), owner: origin?.owner, marks: origin?.marks };
-  noteNative(id, note);
-  const { clientRef, owner, marks = [] } = note;
-  const payload: NativeUploadPayload = {
-    id,
-    title: TITLE,
-    duration_sec: seconds,
-    client_ref: clientRef,
-    dft: draftOf(origin),
-    format: info.ext || 'wav',
-    capture_recovered: info.captureRecovered === true,
-    segment_count: info.segmentCount ?? 0,
-    size_bytes: info.sizeBytes,
-    metadata: JSON.stringify(metadataOf(id, info, marks)),
-  };
+  const { payload, owner } = nativePayload(id, seconds, info, origin);
   const { peakAbs, peakDb, rmsDb, sizeBytes } = info;
   telemetry('upload_attempt', 'info', 'POST /records', { recId: id, durSec: seconds, peakAbs, peakDb, rmsDb, sizeBytes });
   const started = Date.now();
@@ -58,6 +43,26 @@ async function send(id: string, seconds: number, info: NativeRecordingInfo, orig
     void sent.then(arrived).then(() => offlineQueue.removeNative(id), () => undefined);
     return false;
   }
+}
+
+export function nativePayload(id: string, seconds: number, info: NativeRecordingInfo, origin?: Origin): { payload: NativeUploadPayload; owner?: string } {
+  // A killed page has left its key and its owner behind.
+  const note = nativeNote(id) ?? { clientRef: origin?.clientRef ?? newClientRef(), owner: origin?.owner, marks: origin?.marks };
+  noteNative(id, note);
+  const { clientRef, owner, marks = [] } = note;
+  const payload = {
+    id,
+    title: TITLE,
+    duration_sec: seconds,
+    client_ref: clientRef,
+    dft: draftOf(origin),
+    format: info.ext || 'wav',
+    capture_recovered: info.captureRecovered === true,
+    segment_count: info.segmentCount ?? 0,
+    size_bytes: info.sizeBytes,
+    metadata: JSON.stringify(metadataOf(id, info, marks)),
+  };
+  return { payload, owner };
 }
 
 function metadataOf(id: string, info: NativeRecordingInfo, marks: readonly number[]): object {

@@ -1,7 +1,6 @@
 import { App, showError } from '../core';
-import { injected } from '../shell';
 import { isStarting } from './recording';
-import { finishStray, recorderEnds } from './stopped';
+import { finishStray, leaveStray, recorderEnds } from './stopped';
 
 /** The shell may still record for a page that is gone. The user decides: finish and send it, or just stop it. */
 function checkForStaleRecording(): void {
@@ -16,7 +15,7 @@ function checkForStaleRecording(): void {
     subOverride: `系统检测到后台还有一段录音在跑（${running.durSec || '?'}s）。选"继续"会接管这段；"丢弃"会停掉它。`,
     // A recording that was begun meanwhile is none of this card's business.
     onPrimary: () => void (App.recording || finishStray(running.durSec ?? 0)),
-    onClose: () => void (App.recording || injected()?.stopRecording?.().catch(() => undefined)),
+    onClose: () => void (App.recording || leaveStray(running.durSec ?? 0).catch(() => undefined)),
   });
 }
 

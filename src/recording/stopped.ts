@@ -1,8 +1,9 @@
 import { App, emit, showError, telemetry } from '../core';
 import { within } from '../net';
-import { latestNative, nativeNote, pending } from '../pipeline';
+import { latestNative, nativeNote, offlineQueue, pending } from '../pipeline';
 import { injected, type NativeRecordingInfo } from '../shell';
 import { longestMergeMs, shellStatus } from './native-capture';
+import { nativePayload } from './native-upload';
 import type { PageCapture } from './page-capture';
 import type { RecordingSession } from './session';
 import { messageOf } from './upload';
@@ -87,6 +88,13 @@ export async function finishStray(seconds: number): Promise<void> {
     removePlaceholder();
     emit('offline-changed');
   }
+}
+
+/** Ends it for somebody who doesn't want it: it stays on the device, and only the user sends it. */
+export async function leaveStray(seconds: number): Promise<void> {
+  const info = await stopShell(seconds);
+  const { payload, owner } = nativePayload(String(info.id), info.durationSec ?? seconds, info);
+  await offlineQueue.enqueue('native', payload, { owner, error: '没有上传', stopped: 'stopped' });
 }
 
 /** Settles when the recorder has let go of the last recording; null when it has. */
