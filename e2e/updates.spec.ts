@@ -107,6 +107,15 @@ test('started in flight mode, the app shows its list, records, and sends once th
   await person.open();
   await installed(page);
   await expect(page.getByText('上周的会')).toBeVisible();
+  // Whoever tidies up the phone the evening before can record all the same.
+  await page.locator('.phone-bottombar [data-proto-go="me"]').tap();
+  await page.locator('[data-r="dataset"]').tap();
+  for (const time of ['once', 'again']) {
+    await page.evaluate((name) => caches.open(name), time);
+    await page.getByRole('button', { name: '清理' }).tap();
+    const held = () => page.evaluate(async (name) => !(await caches.has(name)) && Boolean(await caches.match('/odalen/app/')), time);
+    await expect.poll(held).toBe(true);
+  }
   await page.close();
   host.down = true;
   await context.setOffline(true);

@@ -23,14 +23,14 @@ async function takeOver() {
   await clients.claim();
 }
 
-/** Holds the files again after the user has cleared the caches. Tried once for as long as this worker runs. */
+/** Holds the files again after the user has cleared the caches. What fails isn't tried again for as long as this worker runs. */
 let again;
 
 /** The page comes from this build alone. Its files have names of their own in every build, so any copy is the right one. */
 async function answer(address, request) {
   const held = await caches.match(address, { ignoreVary: true, ...(address === PAGE && { cacheName: OWN }) });
   if (held) return held;
-  if (address in FILES) again ??= hold().catch(() => undefined);
+  if (address in FILES) again ??= hold().then(() => (again = undefined), () => undefined);
   return fetch(request);
 }
 

@@ -20,6 +20,8 @@ export function openDataSettings(): void {
     try {
       // Recordings and settings are kept elsewhere and stay.
       await Promise.all((await caches.keys()).map((name) => caches.delete(name)));
+      // The service worker fetches the app's files anew with the first that it misses: the next start may have no network.
+      void fetch(import.meta.url).catch(() => undefined);
       size = '本机缓存 · 已清理';
       toast('已清理本机缓存 · 下次打开将重新加载');
       paint();
