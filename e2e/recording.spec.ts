@@ -88,6 +88,15 @@ for (const open of ['open', 'openInShell'] as const) {
   });
 }
 
+test('a recording that is to be amplified begins though the line never brings the amplifier', async ({ page, person }) => {
+  await person.open();
+  await page.evaluate(() => {
+    localStorage.setItem('kx_raw_capture', '1');
+    AudioWorklet.prototype.addModule = () => new Promise(() => undefined);
+  });
+  await record(page, 1);
+});
+
 test('an amplified recording and its captions go on when the system has stopped their sound engines', async ({ page, person }) => {
   await page.addInitScript(() => {
     localStorage.setItem('kx_raw_capture', '1');

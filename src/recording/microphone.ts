@@ -1,4 +1,5 @@
 import { microphoneConstraints, wantsRawCapture } from '../core/media';
+import { within } from '../net';
 import gainStage from './gain-stage?worker&url';
 
 /** An open microphone, with what listens to it beside the recorder. */
@@ -45,7 +46,8 @@ export class Microphone {
 
   private async amplify(): Promise<void> {
     const context = (this.context = new AudioContext());
-    await context.audioWorklet.addModule(gainStage);
+    // A slow line may not bring it in time: nobody talks to a recorder that hasn't begun.
+    await within(1000, context.audioWorklet.addModule(gainStage));
     // A context that isn't allowed to run yet would record silence.
     await Promise.race([context.resume(), new Promise((resolve) => setTimeout(resolve, 500))]);
     if (context.state !== 'running') return;
