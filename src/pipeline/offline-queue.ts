@@ -80,7 +80,7 @@ async function change(id: number, edit: Parameters<typeof editUpload>[1]): Promi
   emit('offline-changed');
 }
 
-/** What this page is sending. */
+/** What this page sent last: after its time is up, a shell may still be at it. */
 let sending: { id: number; scope: AbortController } | null = null;
 
 const lockOf = (id: number) => `kx-upload-${id}`;
@@ -89,7 +89,7 @@ const lockOf = (id: number) => `kx-upload-${id}`;
 function stopSending(id: number): void {
   if (sending?.id === id) sending.scope.abort();
   // Another open page that sends it stops when it loses the lock.
-  else void navigator.locks?.request(lockOf(id), { steal: true }, () => undefined);
+  void navigator.locks?.request(lockOf(id), { steal: true }, () => undefined);
 }
 
 async function deleteUnsent(id: number): Promise<void> {
@@ -242,11 +242,10 @@ function inTurn(id: number, send: (item: OfflineUpload) => Promise<unknown>): Pr
   return navigator.locks
     .request(lockOf(id), { ifAvailable: true }, (lock) => (lock ? step() : 'skipped'))
     .catch((error: unknown) => {
-      // Taken back in another page.
-      sending?.scope.abort();
+      // Taken back, maybe in another page.
+      if (sending?.id === id) sending.scope.abort();
       return error;
-    })
-    .finally(() => (sending = null));
+    });
 }
 
 /** Null when the service has the recording, else why not. */
