@@ -10,6 +10,11 @@ export const givenUp = {
   get ids(): string[] {
     return loadJson<string[]>(KEY) ?? [];
   },
-  add: (ids: string[]) => saveJson(KEY, [...new Set([...givenUp.ids, ...ids])]),
-  remove: (ids: string[]) => saveJson(KEY, givenUp.ids.filter((id) => !ids.includes(id))),
+  add: (ids: string[]) => keep([...new Set([...givenUp.ids, ...ids])]),
+  remove: (ids: string[]) => keep(givenUp.ids.filter((id) => !ids.includes(id))),
 };
+
+/** Written only when it changes: another tab's latest word may not have reached this one, and would be lost. */
+function keep(ids: string[]): void {
+  if (ids.length !== givenUp.ids.length) saveJson(KEY, ids);
+}
