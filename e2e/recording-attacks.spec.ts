@@ -256,6 +256,33 @@ test.describe('the shell', () => {
     });
   }
 
+  test('has lost a recording: the next one is ended once, however often that is asked for', async ({ page, person, site }) => {
+    await person.openInShell();
+    await record(page, 1);
+    await page.evaluate(() => {
+      const shell = window.KestroNative!;
+      const { stopRecording } = shell;
+      shell.stopRecording = async () => {
+        await shell.cancelRecording!();
+        shell.stopRecording = async () => {
+          const info = await stopRecording!();
+          await new Promise((resolve) => setTimeout(resolve, 1500));
+          return info;
+        };
+        throw new Error('no file');
+      };
+    });
+    await control(page, 'done').tap();
+    await page.getByText('录音还没有结束').waitFor();
+    await page.getByRole('button', { name: '关闭' }).tap();
+    await record(page, 2);
+    await control(page, 'done').tap();
+    await page.waitForTimeout(500);
+    await page.evaluate(() => window.__recActionHandler('finish'));
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+    await expect(page.getByText('录音还没有结束')).toHaveCount(0);
+  });
+
   test('still makes a file of the last recording: the next one begins as soon as it can', async ({ page, person, site }) => {
     await person.openInShell();
     await record(page, 2);

@@ -61,9 +61,9 @@ async function sendEnded(session: RecordingSession, words: Promise<void>): Promi
 
 /** The seconds of what the shell records although no recording runs here; null for nothing. The one that it is just ending is none. */
 export async function strayLength(): Promise<number | null> {
-  if (App.recording) return null;
+  if (App.recording || ending) return null;
   if (unended) return unended.session.seconds();
-  const status = ending === null ? await shellStatus() : undefined;
+  const status = await shellStatus();
   return status?.recording ? (status.session?.durationSec ?? 0) : null;
 }
 
