@@ -116,9 +116,13 @@ test('started in flight mode, the app shows its list, records, and sends once th
     const held = () => page.evaluate(async (name) => !(await caches.has(name)) && Boolean(await caches.match('/odalen/app/')), time);
     await expect.poll(held).toBe(true);
   }
-  await page.close();
   host.down = true;
   await context.setOffline(true);
+  // Nor does it matter that the network had gone by then.
+  await page.evaluate(() => caches.open('offline'));
+  await page.getByRole('button', { name: '清理' }).tap();
+  await page.waitForFunction(async () => !(await caches.has('offline')));
+  await page.close();
   const again = await context.newPage();
   await again.goto('/odalen/app/');
   await expect(again.getByText('上周的会')).toBeVisible();

@@ -6,6 +6,8 @@ import { factRow, row } from '../rows';
 import { reopenOnReturn } from './reopen';
 
 const MB = 1_048_576;
+/** How the service worker's caches begin. */
+const APP_FILES = 'odalen-app-';
 
 export function openDataSettings(): void {
   let size = '计算中…';
@@ -19,7 +21,10 @@ export function openDataSettings(): void {
   const clear = async () => {
     try {
       // Recordings and settings are kept elsewhere and stay.
-      await Promise.all((await caches.keys()).map((name) => caches.delete(name)));
+      const names = await caches.keys();
+      // Without a network the app's own files can't be fetched anew, and it wouldn't open any more.
+      const unneeded = names.filter((name) => navigator.onLine || !name.startsWith(APP_FILES));
+      await Promise.all(unneeded.map((name) => caches.delete(name)));
       // The service worker fetches the app's files anew with the first that it misses: the next start may have no network.
       void fetch(import.meta.url).catch(() => undefined);
       size = '本机缓存 · 已清理';
