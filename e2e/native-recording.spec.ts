@@ -206,7 +206,8 @@ test('a recording whose end the shell never confirms is sent, and the next one c
   await control(page, 'mark').tap();
   await control(page, 'done').tap();
   await expect.poll(() => sessions(page)).toBe(1);
-  await page.clock.runFor('02:00');
+  // Hardly more than the page waits: what it asks the shell next has seconds of its own.
+  await page.clock.runFor('01:31');
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ metadata }) => metadata!.marks!.length)).toEqual([1]);
   await expect(page.getByText('录音还没有结束')).toHaveCount(0);
 
