@@ -194,10 +194,11 @@ test('neither a disk that never answers nor a limit stops an import; one that is
   site.service.faults.add({ path: 'records', method: 'POST', delayMs: 1000, times: 1 });
   site.service.faults.add({ path: 'records', method: 'POST', status: 429, body: '{"ok":false,"error":{"code":"QUOTA_RATE_LIMITED","message":"exceeded 200 req/min","retryAfter":3}}', times: 1 });
   await choose(page, file('一.wav'), file('二.wav'));
-  const sent = page.waitForRequest(isUpload);
+  let isSent = false;
+  void page.waitForRequest(isUpload).then(() => (isSent = true));
   await send(page);
-  await page.clock.runFor(6000);
-  await sent;
+  // In small steps: a longer one could bring the second file past its limit, too.
+  while (!isSent) await page.clock.runFor(500);
   await expect.poll(() => states(page)).toEqual(['一.wav processing', '二.wav uploading']);
   await page.evaluate(() => window.__kxImport.act(window.__kxImport.tasks()[0]!.tid, 'remove'));
   await expect(async () => {
