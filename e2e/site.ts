@@ -53,6 +53,8 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void; fetche
     await page.context().setOffline(false);
     if (!fetchesAhead) await page.addInitScript(() => (window.requestIdleCallback = () => 0));
     await use(page);
+    // One that is just starting itself anew would get in the way of the next test.
+    await page.goto('about:blank', { timeout: 5000 }).catch(() => undefined);
   },
 
   failOnPageErrors: [
