@@ -27,7 +27,12 @@ export async function serve(service: LocalService): Promise<Host> {
   };
   const server = createServer(async (request, response) => {
     if (host.down) return request.socket.destroy();
-    if (await service.handle(request, response)) return;
+    const isHandled = await service.handle(request, response).catch((error: unknown) => {
+      // The page went away while it sent: nobody waits for an answer.
+      if (request.errored) return true;
+      throw error;
+    });
+    if (isHandled) return;
     const { pathname } = new URL(request.url!, 'http://local');
     const path = extname(pathname) ? pathname : join(pathname, 'index.html');
     try {
