@@ -197,9 +197,11 @@ test('neither a disk that never answers nor a limit stops an import; one that is
   let isSent = false;
   void page.waitForRequest(isUpload).then(() => (isSent = true));
   await send(page);
-  // In small steps: a longer one could bring the second file past its limit, too.
+  // From here on, time passes only in small steps: on its own it could bring both files past what is looked at.
+  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000);
   while (!isSent) await page.clock.runFor(500);
   await expect.poll(() => states(page)).toEqual(['一.wav processing', '二.wav uploading']);
+  await page.clock.resume();
   await page.evaluate(() => window.__kxImport.act(window.__kxImport.tasks()[0]!.tid, 'remove'));
   await expect(async () => {
     await page.clock.runFor(6000);
