@@ -21,6 +21,11 @@ const position = async (page: Page) => {
   return minutes! * 60 + seconds!;
 };
 
+const editTranscript = async (page: Page) => {
+  await page.getByRole('button', { name: '更多' }).tap();
+  await page.getByRole('button', { name: '编辑转写' }).last().tap();
+};
+
 test('late replies for one recording never reach the screen of another', async ({ page, person, site }) => {
   person.has(meeting(20, { id: 'a', title: '甲会' }), { id: 'b', title: '乙会', summary: '乙会的纪要写在这里。', transcript: '乙的话' });
   await person.open();
@@ -262,25 +267,21 @@ test('what is written while a correction is being saved stays', async ({ page, p
   await person.open();
   await open(page, '会');
   const field = page.locator('.overlay[data-kx-overlay="edit-transcript"] #kx-tx-edit');
-  const edit = async () => {
-    await page.getByRole('button', { name: '更多' }).tap();
-    await page.getByRole('button', { name: '编辑转写' }).last().tap();
-  };
   const save = page.locator('[data-kx-overlay="edit-transcript"] #kx-tx-save');
   site.service.faults.add({ method: 'PATCH', path: 'records/a', delayMs: 1500 });
   site.service.faults.add({ path: 'records/a/reprocess', delayMs: 1500, times: 1 });
-  await edit();
+  await editTranscript(page);
   await field.fill('第一句改。\n第二句。');
   await save.tap();
   // A second editor waits for the words that it is to begin with.
   await page.keyboard.press('Escape');
-  await edit();
+  await editTranscript(page);
   await expect(said(page)).toHaveText('刚才的修改正在保存，请稍候');
   await expect(field).toHaveCount(0);
   await expect(said(page)).toHaveText('纪要已重新生成');
 
   site.service.faults.add({ path: 'records/a/reprocess', delayMs: 1500, times: 1 });
-  await edit();
+  await editTranscript(page);
   await field.fill('第一句改。\n第二句改。');
   await save.tap();
   await expect(said(page)).toHaveText('转写已保存 · 正在重新生成纪要…');
@@ -297,17 +298,13 @@ test('a correction that is closed with “cancel” while it is being saved isn�
   await person.open();
   await open(page, '会');
   const field = page.locator('.overlay[data-kx-overlay="edit-transcript"] #kx-tx-edit');
-  const edit = async () => {
-    await page.getByRole('button', { name: '更多' }).tap();
-    await page.getByRole('button', { name: '编辑转写' }).last().tap();
-  };
   site.service.faults.add({ method: 'PATCH', path: 'records/a', delayMs: 1000 });
-  await edit();
+  await editTranscript(page);
   await field.fill('第一句改。');
   await page.getByRole('button', { name: '保存' }).tap();
   await page.getByRole('button', { name: '取消' }).tap();
   await expect(said(page)).toHaveText('纪要已重新生成');
-  await edit();
+  await editTranscript(page);
   await expect(field).toHaveValue('第一句改。');
 });
 
@@ -366,19 +363,15 @@ test('a correction and that of another device both stay; nothing of it outlives 
   person.has({ id: 'a', title: '会', summary: '好', transcript: '第一句。第二句。第三句。' }, { id: 'b', title: '另一个会' });
   await person.open();
   await open(page, '会');
-  const edit = async () => {
-    await page.getByRole('button', { name: '更多' }).tap();
-    await page.getByRole('button', { name: '编辑转写' }).last().tap();
-  };
   const field = page.locator('.overlay[data-kx-overlay="edit-transcript"] #kx-tx-edit');
-  await edit();
+  await editTranscript(page);
   await field.fill('第一句改过。第二句。第三句。');
   site.service.store.account(person.phone).records[0]!.final.transcript = '第一句。第二句。第三句也改过。';
   await page.getByRole('button', { name: '保存' }).tap();
   await expect(page.getByText('纪要已重新生成')).toBeVisible();
   expect(site.service.shownRecords(person.phone)[0]!.transcript!.replace(/\n/g, '')).toBe('第一句改过。第二句。第三句也改过。');
 
-  await edit();
+  await editTranscript(page);
   await field.fill('第一句由我改。\n第二句。\n第三句也改过。');
   site.service.store.account(person.phone).records[0]!.final.transcript = '第一句在别处改。\n第二句。\n第三句也改过。';
   await page.getByRole('button', { name: '保存' }).tap();
@@ -387,7 +380,7 @@ test('a correction and that of another device both stay; nothing of it outlives 
   await expect(field).toHaveCount(0);
   expect(site.service.shownRecords(person.phone)[0]!.transcript!.replace(/\n/g, '')).toBe('第一句由我改。第二句。第三句也改过。');
 
-  await edit();
+  await editTranscript(page);
   await field.fill('改到一半');
   await page.keyboard.press('Escape');
   const kept = () => page.evaluate(() => localStorage.getItem('kx_unsaved_words') ?? '');
@@ -398,7 +391,7 @@ test('a correction and that of another device both stay; nothing of it outlives 
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('另一个会');
   expect(await kept()).not.toContain('改到一半');
 
-  await edit();
+  await editTranscript(page);
   await field.fill('还在改');
   await page.evaluate(() => window.KestroAuth.logout());
   await expect(field).toHaveCount(0);
