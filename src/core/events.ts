@@ -12,6 +12,8 @@ export interface AppEvents {
   'record-changed': Recording | null;
   /** `awaitedRecord()` is another one. */
   'record-awaited': void;
+  /** Midnight has passed, or the user comes back on a later day: "today" is another day. */
+  'new-day': void;
   /** The open recording's words are to be shown, at a moment when one is given. */
   'moment-wanted': { id: string; second?: number };
 }

@@ -26,15 +26,17 @@ export function fmtSize(bytes: number): string {
 
 const DAY_MS = 86_400_000;
 
+/** In days of the calendar: one of them may have 23 or 25 hours. */
+const daysSince = (date: Date) => Math.round((new Date().setHours(0, 0, 0, 0) - new Date(date).setHours(0, 0, 0, 0)) / DAY_MS);
+
 /** 今天, 昨天, 周三, 3月7 */
 export function fmtDayLabel(time: string | number | undefined | null): string {
   const date = parseTime(time);
   if (!date) return '';
-  const midnight = (of: Date) => new Date(of.getFullYear(), of.getMonth(), of.getDate()).getTime();
-  const difference = midnight(new Date()) - midnight(date);
-  if (difference <= 0) return '今天';
-  if (difference <= DAY_MS) return '昨天';
-  if (difference < 7 * DAY_MS) return fmtWeekday(date);
+  const days = daysSince(date);
+  if (days <= 0) return '今天';
+  if (days === 1) return '昨天';
+  if (days < 7) return fmtWeekday(date);
   return `${date.getMonth() + 1}月${date.getDate()}`;
 }
 
@@ -45,9 +47,7 @@ export const fmtWeekday = (date: Date) => `周${'日一二三四五六'[date.get
 export function fmtDate(time: string | number | undefined | null): string {
   const date = parseTime(time);
   if (!date) return '';
-  const isDaysAgo = (days: number) => date.toDateString() === new Date(Date.now() - days * DAY_MS).toDateString();
-  if (isDaysAgo(0)) return '今天';
-  return isDaysAgo(1) ? '昨天' : `${date.getMonth() + 1}月${date.getDate()}日`;
+  return ['今天', '昨天'][daysSince(date)] ?? `${date.getMonth() + 1}月${date.getDate()}日`;
 }
 
 /** 09:05 */

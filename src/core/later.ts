@@ -12,6 +12,7 @@ import { installMarkdown } from './markdown';
 import { fetchAhead } from './missing-parts';
 import { mountOverlay } from './mount-overlay';
 import { activeView } from './navigation';
+import { watchDays } from './new-day';
 import { timeOperations } from './operation-times';
 import { installShortcuts } from './shortcuts';
 import { installTabSwipe } from './tab-swipe';
@@ -55,6 +56,7 @@ export function installLaterCore(): void {
   installAskControls();
   installTabSwipe();
   installBadges();
+  watchDays();
   restoreLastView();
   timeOperations();
   reportStart();

@@ -148,6 +148,8 @@ export function installLibrary(): void {
     forgetList();
   });
   on('records-changed', ({ id }) => (id ? paint() : App._renderRecList()));
+  // Its sections and its count of a week go by the day.
+  on('new-day', () => App._renderRecList());
   // What was found may have been changed or deleted on the way.
   on('view-entered', ({ view, previous }) => {
     if (view !== 'rec') return;
