@@ -1,6 +1,6 @@
 // What the frame offers beyond the first painted screen.
 import { loadFeatures, loadTokens, loadItem } from '../net';
-import { readWithIdleTimeout } from '../net/event-stream';
+import { readWithIdleTimeout } from '../net/idle-read';
 import { isEmbedded } from '../shell';
 import { App, publish, whenDefined } from './app';
 import { installAskControls } from './ask-controls';

@@ -1,5 +1,5 @@
 import { withApiBase } from './api-base';
-import { boundedOriginalFetch, shortReply } from './bounded-fetch';
+import { boundedOriginalFetch } from './bounded-fetch';
 import { getOneKeyToken, hasOneKeyBridge, oneKeyAvailable } from './one-key';
 import { ServiceError } from './service';
 import { ensureFreshToken } from './session';
@@ -50,7 +50,7 @@ export const KestroAuth = {
   isAnonymous: () => loadUser()?.is_anonymous !== false,
 
   async sendSms(phone: string): Promise<SmsSendReply> {
-    return shortReply(await send('auth/sms/send', { phone }));
+    return (await send('auth/sms/send', { phone })).json() as Promise<SmsSendReply>;
   },
 
   async verifySms(phone: string, code: string): Promise<AuthReply> {
@@ -96,7 +96,7 @@ export const KestroAuth = {
   /** Signs out only once the service has accepted the deletion; a refusal rejects with the service's words. */
   async deleteAccount(): Promise<AccountReply> {
     const response = await send('auth/me/delete', {}, await currentBearer());
-    const reply = await shortReply<AccountReply>(response);
+    const reply = (await response.json()) as AccountReply;
     if (!response.ok || reply.ok === false) {
       const own = reply.message ?? reply.error?.message;
       throw new ServiceError(own ?? `HTTP ${response.status}`, response.status, own && 'REFUSED');
@@ -109,7 +109,7 @@ export const KestroAuth = {
   async logout(all = false): Promise<unknown> {
     const sent = send('auth/logout', { all: Boolean(all), refresh_token: loadTokens().refresh ?? undefined }, bearer());
     signOut();
-    return shortReply(await sent);
+    return (await sent).json();
   },
 };
 
@@ -139,7 +139,7 @@ function send(path: string, body: object, authorization?: string, method = 'POST
 }
 
 async function kept<Reply>(response: Response, keep: (reply: Reply) => void): Promise<Reply> {
-  const reply = await shortReply<Reply>(response);
+  const reply = (await response.json()) as Reply;
   keep(reply);
   return reply;
 }

@@ -1,10 +1,10 @@
+import { unlessStill } from './idle-read';
 import { KestroTimeoutError, requestMethod, requestTimeoutMs, type Input, type KestroInit } from './timeouts';
-import { within } from './within';
 
 /** The platform's request function as it was before the request layer took its place. */
 export const originalFetch: typeof fetch = window.fetch.bind(window);
 
-/** One request, bounded until its response head; reading the body is not. */
+/** One request, bounded until its response head; its body only has to go on coming. */
 export async function boundedOriginalFetch(input: Input, init: KestroInit = {}): Promise<Response> {
   const { __kestroTimeoutMs: _, ...rest } = init;
   const limit = requestTimeoutMs(input, init);
@@ -15,7 +15,7 @@ export async function boundedOriginalFetch(input: Input, init: KestroInit = {}):
   outer?.addEventListener('abort', follow);
   const timer = setTimeout(() => own.abort(new KestroTimeoutError(limit)), limit);
   try {
-    return await originalFetch(input, { ...rest, signal: own.signal });
+    return unlessStill(await originalFetch(input, { ...rest, signal: own.signal }));
   } catch (error) {
     // Older web views report any abort alike; the reason tells a time-out from the caller's own.
     throw own.signal.aborted ? own.signal.reason : error;
@@ -24,11 +24,6 @@ export async function boundedOriginalFetch(input: Input, init: KestroInit = {}):
     outer?.removeEventListener('abort', follow);
   }
 }
-
-const BODY_MS = 10_000;
-
-/** The JSON of a short reply. A line that breaks off within it must not keep anybody waiting. */
-export const shortReply = <Reply>(response: Response) => within(BODY_MS, response.json() as Promise<Reply>);
 
 const RETRY_DELAY_MS = 120;
 

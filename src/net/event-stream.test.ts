@@ -1,6 +1,7 @@
 import { service } from './service.fixture';
 import { expect, test, vi } from 'vitest';
-import { parseEvents, readWithIdleTimeout, streamEvents, type StreamEvent } from './event-stream';
+import { parseEvents, streamEvents, type StreamEvent } from './event-stream';
+import { readWithIdleTimeout } from './idle-read';
 
 const stream = (...chunks: Uint8Array[]) =>
   new ReadableStream<Uint8Array>({

@@ -1,4 +1,4 @@
-import { KestroTimeoutError } from './timeouts';
+import { readWithIdleTimeout } from './idle-read';
 
 // Answers that the service streams while it works: server-sent events in the reply to a POST.
 
@@ -117,20 +117,4 @@ function parseBlock(block: string): StreamEvent | undefined {
   } catch {
     return undefined;
   }
-}
-
-const IDLE_MS = 60_000;
-
-/** One read of a streamed body. A stream that stays silent for too long is dropped. */
-export async function readWithIdleTimeout<Chunk>(reader: ReadableStreamDefaultReader<Chunk>, ms = IDLE_MS): Promise<ReadableStreamReadResult<Chunk>> {
-  const limit = Math.max(1000, Number(ms) || IDLE_MS);
-  let timer = 0;
-  const silent = new Promise<never>((_, reject) => {
-    timer = window.setTimeout(() => {
-      const error = new KestroTimeoutError(limit);
-      reject(error);
-      reader.cancel(error).catch(() => undefined);
-    }, limit);
-  });
-  return Promise.race([reader.read(), silent]).finally(() => clearTimeout(timer));
 }

@@ -71,6 +71,26 @@ test('identical reads under way are one request; each caller reads the whole bod
   expect(service.calls).toHaveLength(3);
 });
 
+test.each([
+  ['a slow reply is read to its end', ['a', 'b', 'c'], true, 'abc'],
+  ['one that breaks off fails for all who share it', ['a'], false, 'TypeError'],
+])('%s', async (_, pieces, ends, outcome) => {
+  vi.useFakeTimers();
+  service.answer = () => new Response(new ReadableStream({
+    async pull(controller) {
+      const piece = pieces.shift();
+      if (!piece) return ends ? controller.close() : new Promise(() => undefined);
+      await new Promise((resolve) => setTimeout(resolve, 8000));
+      controller.enqueue(new TextEncoder().encode(piece));
+    },
+  }));
+  const read = async () => (await patchedFetch(path)).text().catch((error: Error) => error.name);
+  const both = Promise.all([read(), read()]);
+  for (let second = 0; second < 30; second++) await vi.advanceTimersByTimeAsync(1000);
+  expect(await both).toEqual([outcome, outcome]);
+  vi.useRealTimers();
+});
+
 test('what is read after a change is never an answer from before it', async () => {
   const late: ((response: Response) => void)[] = [];
   service.answer = ({ method }) => (method === 'GET' ? new Promise((answer) => late.push(answer)) : Response.json({ ok: true }));

@@ -67,5 +67,7 @@ async function dataOf<Data extends object>(ask: () => Promise<Response>): Promis
   if (response.ok && ok) return data ?? (flat as Data);
   const { message } = error ?? (flat as { message?: string });
   const isOwnWord = error ? error.code !== 'BAD_REPLY' : message !== undefined;
-  throw new ServiceError(message ?? `HTTP ${response.status}`, response.status, isOwnWord ? (error?.code ?? '') : undefined);
+  // A reply that breaks off, or is another's, is none.
+  const status = response.ok && !isOwnWord ? 0 : response.status;
+  throw new ServiceError(message ?? `HTTP ${response.status}`, status, isOwnWord ? (error?.code ?? '') : undefined);
 }

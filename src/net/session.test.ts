@@ -59,13 +59,18 @@ test('on a device whose clock is ahead, a new session lasts all the same', async
   expect(loadTokens().refresh_exp).toBeGreaterThan(nowSec() + 86_400);
 });
 
+/** In steps, so that what waits for a reply's body notices each. */
+async function silence(seconds: number) {
+  for (let second = 0; second < seconds; second++) await vi.advanceTimersByTimeAsync(1000);
+}
+
 test('a refresh whose reply breaks off holds up nothing for good', async () => {
   vi.useFakeTimers();
   saveTokens(session('old', 5));
   service.answer = () => new Response(new ReadableStream());
   const asked = Promise.allSettled([patchedFetch(path)]);
   await vi.waitFor(() => expect(service.to('auth/refresh')).toHaveLength(1));
-  await vi.advanceTimersByTimeAsync(11_000);
+  await silence(12);
   expect(await asked).toMatchObject([{ status: 'rejected' }]);
   vi.useRealTimers();
   service.answer = ({ url }) => Response.json(url.endsWith('auth/refresh') ? session('new', 3600) : { ok: true });
@@ -77,7 +82,7 @@ test('a sign-in whose reply breaks off ends, and can be tried again', async () =
   service.answer = () => new Response(new ReadableStream());
   const asked = Promise.allSettled([KestroAuth.verifySms('13800138000', '123456'), KestroAuth.sendSms('13800138000')]);
   await vi.waitFor(() => expect(service.calls).toHaveLength(2));
-  await vi.advanceTimersByTimeAsync(11_000);
+  await silence(12);
   expect(await asked).toMatchObject([{ status: 'rejected' }, { status: 'rejected' }]);
   vi.useRealTimers();
 });

@@ -1,5 +1,5 @@
 import { withApiBase } from './api-base';
-import { boundedOriginalFetch, shortReply } from './bounded-fetch';
+import { boundedOriginalFetch } from './bounded-fetch';
 import { syncDeviceInfoOnce } from './device-report';
 import { whenReloadIsSafe } from './reload';
 import { API_PREFIX } from './settings';
@@ -49,7 +49,7 @@ async function refreshOnce(seen: string | null): Promise<void> {
     credentials: 'include',
     body: JSON.stringify({ refresh_token: sent }),
   });
-  const reply = response.ok ? await shortReply<AuthReply>(response) : undefined;
+  const reply = response.ok ? ((await response.json()) as AuthReply) : undefined;
   const stored = loadTokens();
   if (stored.refresh !== sent) {
     // A logout or a new sign-in came first: this reply belongs to tokens that are gone.

@@ -1,0 +1,37 @@
+import { KestroTimeoutError } from './timeouts';
+
+const STREAM_MS = 60_000;
+
+/** One read of a streamed body. A stream that stays silent for too long is dropped. */
+export async function readWithIdleTimeout<Chunk>(reader: ReadableStreamDefaultReader<Chunk>, ms = STREAM_MS): Promise<ReadableStreamReadResult<Chunk>> {
+  const limit = Math.max(1000, Number(ms) || STREAM_MS);
+  let timer = 0;
+  const silent = new Promise<never>((_, reject) => {
+    timer = window.setTimeout(() => {
+      const error = new KestroTimeoutError(limit);
+      reject(error);
+      reader.cancel(error).catch(() => undefined);
+    }, limit);
+  });
+  return Promise.race([reader.read(), silent]).finally(() => clearTimeout(timer));
+}
+
+const STANDSTILL_MS = 10_000;
+
+/**
+ * The same response, whose body fails once it stands still: on a slow line it may take as long as it needs. What the
+ * service streams while it works has pauses, and its reader a limit for them.
+ */
+export function unlessStill(response: Response): Response {
+  if (!response.body || response.headers.get('Content-Type')?.startsWith('text/event-stream')) return response;
+  const reader = response.body.getReader();
+  const body = new ReadableStream<Uint8Array>({
+    async pull(controller) {
+      const { done, value } = await readWithIdleTimeout(reader, STANDSTILL_MS);
+      if (done) controller.close();
+      else controller.enqueue(value);
+    },
+    cancel: (reason) => reader.cancel(reason),
+  }, { highWaterMark: 0 });
+  return new Response(body, response);
+}
