@@ -135,10 +135,15 @@ test('a changed draft outlasts a failed copy, a refusal, other cards and a reloa
   await expect(draft).toHaveValue('我自己的话');
 
   const stateOf = () => learnedOf(site.service.store.account(person.phone)).initiatives.find(({ title }) => title === '先发报价')!.status;
-  await page.evaluate(() => Object.defineProperty(navigator, 'clipboard', { configurable: true, value: { writeText: () => Promise.reject(new Error('no')) } }));
+  await page.evaluate(() => {
+    Object.defineProperty(navigator, 'clipboard', { configurable: true, value: { writeText: () => Promise.reject(new Error('no')) } });
+    // Asked for next, with the text selected.
+    document.execCommand = () => (document.body.dataset.copied = getSelection()!.toString()) === '';
+  });
   const adopt = kept.locator('[data-init-act="adopt"]');
   await adopt.tap();
   await expect(adopt).toHaveText('复制失败');
+  expect(await page.evaluate(() => document.body.dataset.copied)).toContain('我自己的话');
   expect(stateOf()).toBe('pending');
   await page.evaluate(() => Object.defineProperty(navigator, 'clipboard', { value: { writeText: async (text: string) => void (document.body.dataset.copied = text) } }));
   site.service.faults.add({ path: 'initiatives/*', method: 'POST', status: 502, body: '<h1>502</h1>' });

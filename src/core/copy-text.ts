@@ -12,18 +12,17 @@ export async function shareText(text: string): Promise<void> {
   await navigator.share({ text }).catch(() => undefined);
 }
 
-/** Copies a text without a word. False when that failed. */
+/** Copies a text without a word. False when that failed. Some web views have a clipboard and refuse its use. */
 export async function copied(text: string): Promise<boolean> {
   try {
-    if (!navigator.clipboard) return copiedBySelection(text);
     await navigator.clipboard.writeText(text);
     return true;
   } catch {
-    return false;
+    return copiedBySelection(text);
   }
 }
 
-/** For web views without a clipboard. An overlay keeps the focus inside, so the field stands in the topmost one. */
+/** An overlay keeps the focus inside, so the field stands in the topmost one. */
 function copiedBySelection(text: string): boolean {
   const focused = document.activeElement as HTMLElement | null;
   const field = document.createElement('textarea');
