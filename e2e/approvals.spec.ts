@@ -82,6 +82,9 @@ test('the copies of a mail that went out are never offered again, also when the 
   await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
   await expect(page.getByText('草稿刚有更新')).toBeVisible();
   await expect(card(page, '报价')).toContainText('已归并 2 份重复草稿');
+  // What is dropped with it can be read.
+  await card(page, '报价').getByText('已归并 2 份').tap();
+  await expect(card(page, '报价').getByText('报价：原文')).toHaveCount(2);
   await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
   await expect(card(page, '报价')).toHaveCount(0);
   // Told at last, the service can't drop them.

@@ -30,6 +30,31 @@ test('actions that differ are never taken for copies: one of them would be dropp
   expect(groups([run('a', 1, message('1', '发报价'), message('2', '订会议室')), run('b', 2, message('3', '请发报价'))])).toEqual(['3+1', '2']);
 });
 
+const message = (preview: string): Partial<Approval> => ({ tool_name: 'draft_im_message', preview: { details: { to: '小林', preview } } });
+const written = (subject: string, preview: string): Partial<Approval> => ({ tool_name: 'draft_external_email', preview: { details: { to: '王总', subject, preview } } });
+const meeting = (when: string, preview = ''): Partial<Approval> => ({ tool_name: 'schedule_external_meeting', args: { when }, preview: { details: { with_who: '王总', subject: '评审会', preview } } });
+
+test.each<[Partial<Approval>, Partial<Approval>, isOne: boolean]>([
+  [message('报价 1.5 万'), message('报价 15 万'), false],
+  [message('请把周报发我'), message('请把报价发我'), false],
+  [message('取消订单'), message('不要取消订单'), false],
+  [message('麻烦把报价发我一下，谢谢！'), message('请把报价发我'), true],
+  [written('报价 1.5 万', '…'), written('报价 15 万', '…'), false],
+  [written('报价', '附上报价，共 15,000 元，请确认。'), written('报价', '您好：这是 15000 元的报价，周五前有效。'), true],
+  [written('报价', '单价三万'), written('报价', '单价 4 万'), false],
+  [written('', '附上报价'), written('', '附上合同'), false],
+  [written('', '附上报价'), written('', '请查收：附上报价'), false],
+  [written('', '附上报价'), written('', '附上报价。'), true],
+  [meeting('周四 15:00'), meeting('周五 15:00'), false],
+  [meeting('周四 15:00'), meeting('下周四 15:00'), false],
+  [meeting('2026-08-06 15:00'), meeting('8月7日 15:00'), false],
+  [meeting('', '星期四见'), meeting('', '周五见'), false],
+  [meeting('2026-08-06T15:00'), meeting('8月6日下午 3 点'), true],
+])('two runs draft %o and %o: one action is %s', (one, other, isOne) => {
+  const runs = [one, other].map((draft, index) => run(`${index}`, index, { id: `${index}`, tool_name: '', ...draft }));
+  expect(groups(runs)).toHaveLength(isOne ? 1 : 2);
+});
+
 test('what a mail carries beside its text is shown too', () => {
   const args = { to: '王总', subject: '报价', body: '…', cc: [{ name: '李总', email: 'li@b.cn' }, '小林'], when: '周四', note: '' };
   expect(furtherDetails({ ...mail('1', '王总', '报价'), args })).toEqual([['cc', '李总 li@b.cn、小林'], ['when', '周四']]);

@@ -1,5 +1,6 @@
 import type { AgentRun, Approval } from '../runs/agent-run';
 import { draftOf, wordsOf } from '../runs/draft';
+import { contradict } from './stated';
 
 // Several roles may draft the same action. It is shown and carried out once.
 
@@ -18,19 +19,34 @@ export interface ApprovalGroup extends Waiting {
 
 export const draftsOf = (group: ApprovalGroup): Waiting[] => [group, ...group.duplicates];
 
-/** Two subjects that differ in case, width, spaces, signs, a leading 关于 or a 的 name the same thing. */
+/**
+ * Two subjects that differ in case, width, spaces, signs, a leading 关于 or a 的 name the same thing. Between digits a
+ * sign counts: 1.5 万 isn't 15 万.
+ */
 const plain = (value: unknown) =>
-  String(value ?? '').normalize('NFKC').toLowerCase().replace(/[\s\p{P}\p{S}]+/gu, '').replace(/^关于/, '').replaceAll('的', '');
+  String(value ?? '')
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/(\d),(?=\d{3})/g, '$1')
+    .replace(/(\d)[^\d\p{L}]+(?=\d)/gu, '$1x')
+    .replace(/[\s\p{P}\p{S}]+/gu, '')
+    .replace(/^关于/, '')
+    .replaceAll('的', '');
+
+const COURTESY = /请|麻烦|您好|你好|谢谢|一下/g;
+
+/** What an action is about: its subject, or else what it says, but for the courtesies. */
+const matterOf = (subject: string, body: string) => plain(subject) || plain(body.replace(COURTESY, ''));
 
 /** What is done to whom; undefined when nothing tells one action from another. */
 function deedOf(approval: Approval): string | undefined {
-  const { to, subject } = draftOf(approval);
-  const named = (kind: string, ...names: string[]) => (names.some(plain) ? [kind, ...names.map(plain)].join('|') : undefined);
+  const { to, subject, body } = draftOf(approval);
+  const named = (kind: string, matter: string, whom = '') => (matter ? [kind, matter, plain(whom)].join('|') : undefined);
   switch (approval.tool_name) {
-    case 'draft_external_email': return named('email', to, subject);
-    case 'schedule_external_meeting': return named('meeting', subject);
-    case 'draft_im_message': return named('im', to);
-    case 'create_project': return named('project', subject);
+    case 'draft_external_email': return named('email', matterOf(subject, body), to);
+    case 'schedule_external_meeting': return named('meeting', matterOf(subject, body));
+    case 'draft_im_message': return named('im', matterOf('', body), to);
+    case 'create_project': return named('project', plain(subject));
     default: return undefined;
   }
 }
@@ -40,9 +56,10 @@ export const wordingOf = ({ args, preview }: Approval) => JSON.stringify([args, 
 
 const addressesIn = ({ approval }: Waiting): string[] => wordingOf(approval).toLowerCase().match(/[\w.+-]+@[\w.-]+\w/g) ?? [];
 
-/** Runs name the same person more or less fully; two people may have one name, but not one address. */
+/** Roles name the same person more or less fully; two people may have one name, but not one address. */
 function areApart(one: Waiting, other: Waiting): boolean {
   if (one.run === other.run) return wordingOf(one.approval) !== wordingOf(other.approval);
+  if (contradict(wordingOf(one.approval), wordingOf(other.approval))) return true;
   const [addresses, others] = [addressesIn(one), addressesIn(other)];
   if (addresses.length && others.length && !addresses.some((address) => others.includes(address))) return true;
   const [who, whoElse] = [one, other].map(({ approval }) => plain(draftOf(approval).to)) as [string, string];

@@ -5,7 +5,7 @@ import { $, App, icon, iconInText, kxConfirmDialog, on, type Recording, type Vis
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { onReturn } from '../../core/on-return';
 import { roleName, type Approval } from '../runs/agent-run';
-import { draftOf, wordsOf } from '../runs/draft';
+import { draftOf, hasOwnText, wordsOf } from '../runs/draft';
 import { decide, decisions, dropEdit, editText, groups, hasSent, isFixed, isStillDrafting, load, refuseAll, shown } from './approvals';
 import '../../core/ui/desk.css';
 import './confirm.css';
@@ -114,7 +114,7 @@ export function approvalCard(group: ApprovalGroup): TemplateResult {
   const busy = (approved: boolean, label: TemplateResult | string) => (decision?.isBusy && decision.approved === approved ? '处理中…' : label);
   return html`<article class="card" data-approval=${approval.id} aria-busy=${decision?.isBusy === true}>
     ${said(group)}
-    ${duplicates.length ? html`<p class="note">已归并 ${duplicates.length} 份重复草稿（多个 AI 角色重复起草了同一动作）；确认或拒绝都会一并处理，重复份自动拒绝、不会多发。</p>` : nothing}
+    ${duplicates.length ? merged(group) : nothing}
     <div class="actions">
       <button type="button" class="button" aria-label="暂不发送：${about}" aria-disabled=${decision?.isBusy === true} @click=${() => void decide(group, false)}>${busy(false, '暂不发送')}</button>
       <button type="button" class="button primary" aria-label="${yes}：${about}" aria-disabled=${decision?.isBusy === true} @click=${() => void decide(group, true)}>${busy(true, html`${iconInText('check')} ${yes}`)}</button>
@@ -123,6 +123,14 @@ export function approvalCard(group: ApprovalGroup): TemplateResult {
       ? html`<p class="problem" role="alert">${decision.problem}${decision.problem.startsWith('操作失败') ? html`<button type="button" @click=${() => void decide(group, decision.approved)}>重试</button>` : nothing}</p>`
       : nothing}
   </article>`;
+}
+
+/** Nothing is dropped that can't be read first; one that shows above isn't said again. */
+function merged(group: ApprovalGroup): TemplateResult {
+  const { duplicates } = group;
+  const hidden = duplicates.filter((draft) => draft !== draftBehind(group));
+  const note = `已归并 ${duplicates.length} 份重复草稿（多个 AI 角色重复起草了同一动作）；确认或拒绝都会一并处理，重复份自动拒绝、不会多发。`;
+  return hidden.length ? html`<details><summary>${note}</summary>${hidden.map(({ approval }) => inFull(approval))}</details>` : html`<p class="note">${note}</p>`;
 }
 
 /** The action in words: what it is, whom it reaches and, where there is one, the text to look over. */
@@ -179,12 +187,18 @@ function editor(group: ApprovalGroup, rows: number, hint: string): TemplateResul
 function behind(group: ApprovalGroup): unknown {
   const draft = draftBehind(group);
   if (!draft) return nothing;
-  const { to, subject, body } = draftOf(draft.approval);
   const isNewer = idOf(draft) !== idOf(group);
   return html`<details ?open=${isNewer}>
     <summary>${isNewer ? 'AI 又写了一份新的草稿' : 'AI 写的草稿'}</summary>
-    ${isNewer ? html`<p><b>${[to, subject].filter(Boolean).join(' · ')}</b></p>${further(draft.approval)}` : nothing}
-    <p class="raw">${body || '（正文为空）'}</p>
+    ${isNewer ? inFull(draft.approval) : bodyOf(draft.approval)}
     <button type="button" class="button" aria-disabled=${isFixed(idOf(group))} @click=${() => dropEdit(group)}>改用 AI 的草稿</button>
   </details>`;
+}
+
+const bodyOf = (approval: Approval) => (hasOwnText(approval) ? html`<p class="raw">${draftOf(approval).body || '（正文为空）'}</p>` : nothing);
+
+/** A draft that stands behind the one on its card. */
+function inFull(approval: Approval): TemplateResult {
+  const { to, subject } = draftOf(approval);
+  return html`<p><b>${[to, subject].filter(Boolean).join(' · ')}</b></p>${further(approval)}${bodyOf(approval)}`;
 }
