@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { defineConfig, type Plugin } from 'vite';
 import { localService } from './local/vite-plugin';
@@ -23,6 +24,15 @@ const paintSoon: Plugin = {
   },
 };
 
+/** The page at the site's root only leads on: it is served as it stands, without any of the app. */
+const rootPage: Plugin = {
+  name: 'root-page',
+  apply: 'build',
+  generateBundle() {
+    this.emitFile({ type: 'asset', fileName: 'index.html', source: readFileSync('index.html') });
+  },
+};
+
 type ModuleInfo = (id: string) => { importedIds: readonly string[] } | null;
 
 const follows = new Set<string>();
@@ -40,7 +50,7 @@ function isLater(id: string, infoOf: ModuleInfo): boolean {
 
 export default defineConfig({
   appType: 'mpa',
-  plugins: [localService(), legalPages(), paintSoon, offlineWorker()],
+  plugins: [localService(), legalPages(), rootPage, paintSoon, offlineWorker()],
   // What only the operator can say also stands in the app.
   envPrefix: ['VITE_', 'OPERATOR_'],
   // "localhost" stands for a page inside the shell, which talks to the production service.
@@ -50,8 +60,8 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     assetsDir: 'odalen/assets',
     rolldownOptions: {
-      // What of these folders only later parts use comes with those, though one index names it all.
-      treeshake: { moduleSideEffects: [{ test: /\/src\/(core|net)\/.*\.ts$/, sideEffects: false }] },
+      // What of these folders only later parts use comes with those, though one index names it all. An index itself does nothing.
+      treeshake: { moduleSideEffects: [{ test: /\/src\/(core|net)\/(.+\/)?index\.ts$/, sideEffects: false }] },
       // The first screen's part fetches from the one that follows it.
       checks: { ineffectiveDynamicImport: false },
       output: {
@@ -60,10 +70,12 @@ export default defineConfig({
           groups: [
             { name: 'app', tags: ['$initial'], priority: 1 },
             { name: (id, context) => (isLater(id, (module) => context.getModuleInfo(module)) ? 'later' : null), debugName: 'later' },
+            // What several screens of a feature share. The first screen's file names all that they fetch: fewer are shorter, too.
+            { name: (id) => /\/src\/(?!.*\/older\b)(\w+)\//.exec(id)?.[1] ?? null, debugName: 'shared', minShareCount: 2 },
           ],
         },
       },
-      input: { root: 'index.html', app: 'odalen/app/index.html' },
+      input: { app: 'odalen/app/index.html' },
     },
   },
 });
