@@ -72,12 +72,18 @@ for (const [moment, drop] of [['before the upload arrives', 'request'], ['before
   });
 }
 
-test('without minutes wanted, the transcript is the end', async ({ page, person, site }) => {
+test('without minutes wanted, the transcript is the end, also for a page that only follows', async ({ page, person, site }) => {
   await person.open();
+  site.service.stepMs = 1e9;
   await choose(page, [file('备忘.wav')]);
   await sheet(page).getByRole('switch', { name: '生成纪要' }).tap();
   await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
-  await expect.poll(() => states(page)).toEqual(['备忘.wav done']);
+  await expect.poll(() => states(page)).toEqual(['备忘.wav processing']);
+  const other = await page.context().newPage();
+  await other.goto('/odalen/app/');
+  await expect.poll(() => states(other)).toEqual(['备忘 processing']);
+  site.service.stepMs = 1;
+  for (const tab of [page, other]) await expect.poll(() => states(tab)).toEqual([expect.stringContaining('done')]);
   const [record] = site.service.shownRecords(person.phone);
   expect(record!.transcript).toBeTruthy();
   expect(record!.summary ?? '').toBe('');
@@ -100,6 +106,26 @@ test('an unfinished upload waits for its own user', async ({ page, person, site 
   await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
   await expect.poll(() => states(page)).toEqual(['自己的.wav done']);
   expect(site.service.shownRecords(`${person.phone}9`)).toHaveLength(1);
+});
+
+test('a batch whose line breaks goes on by itself; what is through is listed before the rest', async ({ page, person, site }) => {
+  await person.open();
+  for (const delayMs of [1, 60_000]) site.service.faults.add({ path: 'records', method: 'POST', delayMs, times: 1 });
+  await choose(page, ['一', '二', '三'].map((name) => file(`${name}.wav`)));
+  await sheet(page).getByRole('button', { name: '导入 3 个文件' }).tap();
+  await expect(page.locator('.kx-rl-row')).toHaveText(/一\.wav/);
+  expect(await states(page)).toContain('三.wav uploading');
+  await page.context().setOffline(true);
+  await expect(page.locator('.kx-rl-task').filter({ hasText: '三.wav' })).toContainText('等待网络');
+  await page.context().setOffline(false);
+  await expect.poll(() => states(page)).toEqual(['一.wav done', '二.wav done', '三.wav done']);
+  expect(site.service.shownRecords(person.phone)).toHaveLength(3);
+
+  site.service.faults.clear();
+  site.service.faults.add({ path: 'records', method: 'POST', status: 413, body: '<html>' });
+  await choose(page, [file('四.wav')]);
+  await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
+  await expect(page.getByRole('button', { name: '重新选择' })).toBeVisible();
 });
 
 test('an upload that fails says why and can be tried again', async ({ page, person, site }) => {
@@ -130,6 +156,9 @@ test('an import whose minutes could not be made gets them on another try', async
   await page.evaluate(() => window.__kxPending.kick());
   await expect.poll(() => page.evaluate(() => window.__kxImport.tasks().map(({ err }) => err))).toEqual(['纪要还没整理好']);
   site.service.faults.clear();
+  // Reads lag behind: the answer that brings the minutes is enough.
+  const { id, transcript } = record!.final;
+  site.service.faults.add({ path: `records/${id}`, method: 'GET', status: 200, body: JSON.stringify({ ok: true, data: { id, transcript, enrichment_status: 'done' } }) });
   await page.evaluate(() => window.__kxImport.act(window.__kxImport.tasks()[0]!.tid, 'retry'));
   await expect.poll(() => states(page)).toEqual(['会议.wav done']);
   expect(site.service.shownRecords(person.phone)[0]!.summary).toBeTruthy();

@@ -48,15 +48,16 @@ export async function sendQueued(): Promise<void> {
       running = { task, scope: new AbortController() };
       await send(task, running.scope.signal);
     }
-    if (running) void App.loadList({ silent: true }).catch(() => undefined);
   } finally {
     running = null;
     release();
   }
 }
 
+const inState = (state: ImportTask['state']) => importTasks().filter((task) => !task.native && task.state === state);
+
 /** None while nobody is signed in. */
-const nextTask = () => (loadTokens().access ? importTasks().find(({ native, state }) => !native && state === 'queued') : undefined);
+const nextTask = () => (loadTokens().access ? inState('queued')[0] : undefined);
 
 async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
   changeTask(task, { state: 'uploading', pct: 0, err: '' });
@@ -75,10 +76,38 @@ async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
     if (signal.aborted || !isOwn(task.owner)) return wait(task);
     if (!(await isReadable(file))) return fileGone(task);
     // The service may have the file nevertheless; the next try under the same key finds that out.
-    const { message } = error as Error;
-    countFailure(task, 0, message);
-    changeTask(task, { state: 'upload_failed', err: message });
+    lineBroke(task, error as Error);
   }
+}
+
+const FIRST_WAIT_MS = 5000;
+const LONGEST_WAIT_MS = 300_000;
+/** Each further one sends the same file from its beginning. */
+const MOST_BREAKS = 8;
+let breaks = 0;
+let waiting = 0;
+
+/** Nothing else would get through now: the whole batch waits, and goes on by itself. */
+function lineBroke(task: ImportTask, { message }: Error): void {
+  if (task.pct > 0 && breaks >= MOST_BREAKS) {
+    breaks = 0;
+    countFailure(task, 0, message);
+    return changeTask(task, { state: 'upload_failed', err: message });
+  }
+  for (const one of [task, ...inState('queued')]) changeTask(one, { state: 'waiting_network', pct: 0 });
+  clearTimeout(waiting);
+  waiting = window.setTimeout(sendWaiting, Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** breaks++));
+}
+
+function sendWaiting(): void {
+  for (const task of inState('waiting_network')) wait(task);
+  void sendQueued();
+}
+
+/** The network is back, or the user, who may have brought it along. */
+export function goOnSending(): void {
+  breaks = 0;
+  sendWaiting();
 }
 
 /** Many small files are more than the service takes in a minute. Each try sends a whole file, so that they are counted. */
@@ -97,10 +126,11 @@ const wait = (task: ImportTask) => changeTask(task, { state: 'queued', pct: 0, e
 async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recording>): Promise<void> {
   const record = reply.data;
   if (reply.ok && record?.id) {
-    pauses = 0;
+    pauses = breaks = 0;
     if (!isListed(task)) return void (await recordings.remove(record.id, { atOnce: true }));
     // In this order: a page killed in between knows that the service has the file.
     followWork(task, record);
+    void App.loadList({ silent: true }).catch(() => undefined);
     return forgetFile(task);
   }
   if (status === 401 && !loadTokens().access) return wait(task);
@@ -115,7 +145,8 @@ async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recor
     changeTask(task, { recId: record.id, state: 'transcribe_failed', err: ERRORS.transcript });
     return forgetFile(task);
   }
-  const refusedForGood = isFinal(refusal);
+  // A gateway has no other reason to call a file too large.
+  const refusedForGood = isFinal(refusal) || status === 413;
   // The next start of the app would otherwise offer it to the service again.
   if (refusedForGood) await forgetFile(task);
   changeTask(task, { state: 'upload_failed', err: isThrottled(refusal) ? '请求过于频繁' : refusalText(status, message), retryable: !refusedForGood });

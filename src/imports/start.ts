@@ -1,9 +1,10 @@
 import { App, firstAnswers } from '../core';
+import { onReturn } from '../core/on-return';
 import { pending } from '../pipeline';
 import { whenAvailable } from '../shell';
 import { canShellImport } from './can-shell-import';
 import { followWork, waitFor } from './follow-work';
-import { dropUpload, hasFile, sendQueued } from './page-uploads';
+import { dropUpload, goOnSending, hasFile, sendQueued } from './page-uploads';
 import { addStaged } from './preflight';
 import { mirrorShell, newNativeTask } from './shell-importer';
 import { isElsewhere, takeLeftBehind } from './stored-files';
@@ -16,6 +17,7 @@ export async function startImports(): Promise<void> {
   for (const task of importTasks()) if (isFollowed(task) && !pending.has(task.recId!)) waitFor(task, { id: task.recId! });
   showFollowedImports();
   await resumeUploads();
+  onReturn(goOnSending, new AbortController().signal);
 }
 
 const isFollowed = ({ native, recId, state }: ImportTask) => !native && recId !== null && (state === 'transcribing' || state === 'summarizing');
@@ -24,7 +26,10 @@ const isFollowed = ({ native, recId, state }: ImportTask) => !native && recId !=
 function showFollowedImports(): void {
   for (const { recId, kind, title, local } of pending.rows()) {
     if (kind !== 'import' || local || importTasks().some((task) => task.recId === recId)) continue;
-    addTask({ ...newNativeTask({ id: `imp_${recId}`, name: title, size: 0, mime: '' }), nativeId: '', native: false, recId, state: 'transcribing', sourceKind: 'file' });
+    addTask({
+      ...newNativeTask({ id: `imp_${recId}`, name: title, size: 0, mime: '' }),
+      nativeId: '', native: false, recId, state: 'transcribing', sourceKind: 'file', generateSummary: pending.get(recId)?.wantsSummary !== false,
+    });
   }
 }
 

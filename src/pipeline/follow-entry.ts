@@ -44,9 +44,14 @@ function lacksMinutes({ wantsSummary, tries }: PendingEntry, record: Recording):
   return wantsSummary !== false && tries < MOST_TRIES && stateOf(record) === 'done' && !hasMinutes(record) && isWorthMinutes(record);
 }
 
-/** Making them may take longer than a request lives: whether they came, the next look at the record tells. */
-async function askForMinutes(entry: PendingEntry): Promise<void> {
-  entry.tries = await reprocess(entry.recId, 'minutes').then(() => MOST_TRIES, () => entry.tries + 1);
+/**
+ * True when the answer has them, which `record` then has too. Making them may take longer than a request lives: whether
+ * they came then, the next look at the record tells.
+ */
+async function askForMinutes(entry: PendingEntry, record: Recording): Promise<boolean> {
+  const answer = await reprocess(entry.recId, 'minutes').catch(() => undefined);
+  entry.tries = answer ? MOST_TRIES : entry.tries + 1;
+  return answer !== undefined && hasMinutes(answer) && stateOf(Object.assign(record, answer)) === 'done';
 }
 
 /** Takes in one look at the record. False while there is more to come. */
@@ -67,8 +72,7 @@ async function hasArrived(entry: PendingEntry, record: Recording): Promise<boole
     entry._segLoaded = true;
     void App.setActive(entry.recId, { silent: true });
   }
-  if (isIncomplete) await askForMinutes(entry);
-  return false;
+  return isIncomplete && askForMinutes(entry, record);
 }
 
 /** Without minutes to wait for, the transcript is the end. */
