@@ -148,6 +148,24 @@ test('of two tabs that let the same mail go, only the one whose text went out sa
   expect(said.map((text) => text.startsWith('已确认'))).toEqual(['0', '1'].map((text) => text === sent[0]));
 });
 
+test('a mail that is still going out when its answer is lost is waited for, not called failed, changed or let go again', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会' });
+  const account = site.service.store.account(person.phone);
+  drafted(account, 'a', '报价');
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  let approvals = 0;
+  await page.route('**/approve', (route) => (approvals++, route.abort()));
+  await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
+  await expect.poll(() => approvals).toBe(1);
+  await page.waitForResponse(/agent\/runs\?/);
+  await expect(card(page, '报价').getByRole('textbox')).not.toBeEditable();
+  workOf(account).runs[0]!.pending_approvals = [];
+  await expect(page.getByText('已确认 ✓')).toBeVisible();
+  await expect(card(page, '报价')).toHaveCount(0);
+  expect(approvals).toBe(1);
+});
+
 test('who has gone on hears that a mail did not go out', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会' });
   drafted(site.service.store.account(person.phone), 'a', '报价');

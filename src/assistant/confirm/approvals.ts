@@ -7,7 +7,7 @@ import { approvalsOf, isAtWork, type AgentRun } from '../runs/agent-run';
 import { draftOf, hasOwnText } from '../runs/draft';
 import { withAges } from './ages';
 import { givenUp } from './given-up';
-import { draftsOf, groupApprovals, idOf, wordingOf, type ApprovalGroup, type Waiting } from './groups';
+import { deedOf, draftsOf, groupApprovals, idOf, wordingOf, type ApprovalGroup, type Waiting } from './groups';
 import { editOf, textOf } from './text';
 
 // The user's word on what the assistant wants to send. Each action is decided once and goes out with the text that was
@@ -179,19 +179,22 @@ export async function decide(group: ApprovalGroup, approved: boolean): Promise<b
     return false;
   }
   decision(id, { approved, isBusy: true, isUnsure: before?.isUnsure });
-  return inTurn(recordId, () => carryOut(recordId, group, approved, text));
+  return inTurn(deedOf(group), async () => {
+    const isDone = await inTurn(recordId, () => carryOut(recordId, group, approved, text));
+    return isDone ?? findOut(recordId, group, approved);
+  });
 }
 
 /** Open tabs take turns: the second one finds the action decided, and doesn't call a text sent that never went out. */
-function inTurn<Result>(recordId: string, step: () => Promise<Result>): Promise<Result> {
+function inTurn<Result>(name: string, step: () => Promise<Result>): Promise<Result> {
   // Absent on pages that are served without encryption.
-  return navigator.locks ? navigator.locks.request(`kx-approvals-${recordId}`, step) : step();
+  return navigator.locks ? navigator.locks.request(`kx-approvals-${name}`, step) : step();
 }
 
-async function carryOut(recordId: string, group: ApprovalGroup, approved: boolean, text: { edited_body?: string }): Promise<boolean> {
+/** Undefined when the answer was lost: the service may be at it. */
+async function carryOut(recordId: string, group: ApprovalGroup, approved: boolean, text: { edited_body?: string }): Promise<boolean | undefined> {
   const { run, approval, duplicates } = group;
   const id = idOf(group);
-  const goesOut = approved && hasOwnText(approval);
   let isSent = false;
   try {
     // Another tab or device, or a try whose answer was lost, may have let it go.
@@ -204,23 +207,42 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
     isSent = true;
     const { commit } = await send<{ commit?: { sent_artifact?: unknown } }>('POST', API.agentApprove(run.id), { approval_id: approval.id, approved, ...text });
     if (hasLeft(id)) return false;
-    if (goesOut) sentOf.add(recordId);
+    if (approved && hasOwnText(approval)) sentOf.add(recordId);
     return done(recordId, [id], saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
   } catch (error) {
     const isRefused = error instanceof ServiceError && error.isRefusal;
-    const waits = isSent ? await readDrafts(recordId, id).then(Boolean, () => undefined) : true;
+    if (isSent && !isRefused) return undefined;
+    const isDecided = isSent && (await readDrafts(recordId, id).then((drafts) => !drafts, () => false));
     if (hasLeft(id)) return false;
-    // It was waiting before: only the answer was lost.
-    if (waits === false && goesOut && !isRefused) sentOf.add(recordId);
-    if (waits === false) return done(recordId, [id], isRefused ? ALREADY_DONE : saidOf(approved));
-    const isUnsure = isSent ? !isRefused && waits === undefined : decisions.get(id)?.isUnsure;
-    App._lastApproveError = reasonOf(error);
-    const problem = `操作失败：${App._lastApproveError}。`;
-    decision(id, { approved, problem, isUnsure });
-    // Whoever has gone on must not believe that it is done.
-    if (activeView() !== 'confirm' || shown.recordId !== recordId) toast(`「${draftOf(approval).subject || '待确认'}」${problem}`);
-    return false;
+    return isDecided ? done(recordId, [id], ALREADY_DONE) : failed(recordId, group, { approved, isUnsure: !isSent && decisions.get(id)?.isUnsure }, reasonOf(error));
   }
+}
+
+/** A mail may take the service some seconds. */
+const MOST_LOOKS = 5;
+const LOOK_AGAIN_MS = 1000;
+
+/** What became of a decision whose answer was lost. Until that is known its text stays as it was sent, and isn't sent again. */
+async function findOut(recordId: string, group: ApprovalGroup, approved: boolean): Promise<boolean> {
+  const id = idOf(group);
+  let waits: boolean | undefined;
+  for (let looks = 0; looks < MOST_LOOKS && waits !== false; looks++) {
+    if (looks) await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+    waits = await readDrafts(recordId, id, LOOK_AGAIN_MS * 3).then(Boolean, () => undefined);
+    if (hasLeft(id)) return false;
+  }
+  if (waits !== false) return failed(recordId, group, { approved, isUnsure: waits === undefined }, '网络异常');
+  if (approved && hasOwnText(group.approval)) sentOf.add(recordId);
+  return done(recordId, [id], saidOf(approved));
+}
+
+function failed(recordId: string, group: ApprovalGroup, state: Decision, reason: string): false {
+  App._lastApproveError = reason;
+  const problem = `操作失败：${reason}。`;
+  decision(idOf(group), { ...state, problem });
+  // Whoever has gone on must not believe that it is done.
+  if (activeView() !== 'confirm' || shown.recordId !== recordId) toast(`「${draftOf(group.approval).subject || '待确认'}」${problem}`);
+  return false;
 }
 
 /** The assistant has written the draft anew, or another one, since it was last read here: nothing goes out that the user hasn't seen. */
@@ -236,8 +258,8 @@ const saidOf = (approved: boolean) => (approved ? '已确认 ✓' : '已撤回')
 const ALREADY_DONE = '这条已经处理过了';
 
 /** All drafts of an action as they are now; undefined once the one called `id` is decided. */
-async function readDrafts(recordId: string, id: string): Promise<Waiting[] | undefined> {
-  const { runs } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { anew: true });
+async function readDrafts(recordId: string, id: string, timeoutMs?: number): Promise<Waiting[] | undefined> {
+  const { runs } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { anew: true, timeoutMs });
   // An answer that tells of no runs at all doesn't say that the action was carried out.
   if (!Array.isArray(runs)) throw new ServiceError('no runs', 0);
   return groupsOf(withApprovals(runs)).map(draftsOf).find((drafts) => drafts.some((draft) => idOf(draft) === id));

@@ -38,16 +38,17 @@ const COURTESY = /请|麻烦|您好|你好|谢谢|一下/g;
 /** What an action is about: its subject, or else what it says, but for the courtesies. */
 const matterOf = (subject: string, body: string) => plain(subject) || plain(body.replace(COURTESY, ''));
 
-/** What is done to whom; undefined when nothing tells one action from another. */
-function deedOf(approval: Approval): string | undefined {
+/** What is done to whom. */
+export function deedOf(draft: Waiting): string {
+  const { approval } = draft;
   const { to, subject, body } = draftOf(approval);
-  const named = (kind: string, matter: string, whom = '') => (matter ? [kind, matter, plain(whom)].join('|') : undefined);
+  const named = (kind: string, matter: string, whom = '') => (matter ? [kind, matter, plain(whom)].join('|') : idOf(draft));
   switch (approval.tool_name) {
     case 'draft_external_email': return named('email', matterOf(subject, body), to);
     case 'schedule_external_meeting': return named('meeting', matterOf(subject, body));
     case 'draft_im_message': return named('im', matterOf('', body), to);
     case 'create_project': return named('project', plain(subject));
-    default: return undefined;
+    default: return idOf(draft);
   }
 }
 
@@ -81,7 +82,7 @@ export function groupApprovals(runs: AgentRun[], chosen: (id: string) => boolean
   for (const run of runs) {
     for (const approval of run.pending_approvals ?? []) {
       const draft = { run, approval };
-      let key = deedOf(approval) ?? idOf(draft);
+      let key = deedOf(draft);
       while (byKey.get(key)?.some((other) => areApart(other, draft))) key += '|next';
       byKey.set(key, [...(byKey.get(key) ?? []), draft]);
     }
