@@ -56,7 +56,7 @@ test('an open app moves to a new build by itself, with the network lost in betwe
   await expect(page.getByText('录音设置')).toBeVisible();
 });
 
-test('a recording is finished and sent before the new build comes; another tab need not wait', async ({ page, person, host, nextBuild, site, context }) => {
+test('a recording, a conversation and a choice of files are finished before the new build comes; another tab need not wait', async ({ page, person, host, nextBuild, site, context }) => {
   await person.open();
   await installed(page);
   const old = await buildOf(page);
@@ -65,6 +65,18 @@ test('a recording is finished and sent before the new build comes; another tab n
   await other.goto('/odalen/app/');
   await installed(other);
   await look(other);
+  const talk = await context.newPage();
+  await talk.goto('/odalen/app/');
+  await talk.evaluate(() => window.__kxNavigateTo('chat'));
+  await talk.getByLabel('问点什么').fill('你好');
+  await talk.getByRole('button', { name: '发送' }).tap();
+  await expect(talk.locator('.kx-chat-asst[aria-busy=false]')).toBeVisible();
+  await talk.locator('.kx-navback').tap();
+  const choice = await context.newPage();
+  await choice.goto('/odalen/app/');
+  const picker = choice.waitForEvent('filechooser');
+  await choice.getByRole('button', { name: '导入音频' }).tap();
+  await picker;
   await page.bringToFront();
   await page.locator('.phone-recbtn').tap();
   await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
@@ -76,6 +88,10 @@ test('a recording is finished and sent before the new build comes; another tab n
   await page.locator('[data-proto-state="transcript"] [data-kx-rec-act="done"]').tap();
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ duration_sec }) => duration_sec! >= 2)).toEqual([true]);
   await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
+  expect(await buildOf(talk)).toBe(old);
+  expect(await buildOf(choice)).toBe(old);
+  await choice.locator('#kx-import-audio-input').dispatchEvent('cancel', { bubbles: true });
+  await expect.poll(() => buildOf(choice).catch(() => old), { timeout: 60_000 }).not.toBe(old);
 });
 
 test('a recording that is listened to at the list goes on; the new build comes once it is paused', async ({ page, person, host, nextBuild, site }) => {

@@ -3,9 +3,10 @@ import { listenToShell, type Pcm } from '../core/media';
 import { SpeechSocket } from '../core/speech';
 import { loadTokens, whenUserLeaves } from '../net';
 import { growingDelay } from '../net/live-socket';
+import { keepFromRenewal } from '../net/unrepeatable';
 import { detectLanguage, Interpreter, to16k, type Pair } from '../translation';
 import { settings } from './settings';
-import { card, changeCard, NO_LIVE_TEXT } from './state';
+import { card, changeCard, liveText, NO_LIVE_TEXT } from './state';
 
 // While the card records, it streams its sound through the shell: that becomes words, and subtitles if they are
 // wanted. The recording itself never depends on it; its minutes come from the file.
@@ -109,6 +110,7 @@ const LAST_SUBTITLE_MS = 800;
 
 export const live = {
   install(): void {
+    keepFromRenewal(() => card().realtimeName !== '' && liveText() !== '');
     listenToShell('card', hear, new AbortController().signal);
     whenUserLeaves(() => {
       words?.close();

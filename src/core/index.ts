@@ -25,6 +25,7 @@ export { allViews, defineView, viewOf, type Screen, type ViewDescription, type V
 import { installBackStack } from './back-stack';
 import { installBoot } from './boot';
 import { installFeedback } from './feedback';
+import { installFileChoice } from './file-choice';
 import { installLastView } from './last-view';
 import { installDurationRepair } from './media';
 import { installMissingParts } from './missing-parts';
@@ -38,6 +39,7 @@ export function installCore(): void {
   installTelemetry();
   installUi();
   installMissingParts();
+  installFileChoice();
   installFeedback();
   installNavigation();
   installBackStack();

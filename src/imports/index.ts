@@ -1,4 +1,5 @@
 import { $, on, openRecord, publish, viewElement } from '../core';
+import { holdReload } from '../net';
 import type { ImportTaskView } from '../pipeline';
 import { canShellImport } from './can-shell-import';
 import { installFollowing } from './follow-work';
@@ -14,7 +15,7 @@ export const imports = {
 
   /** Lets the user choose files; nothing is uploaded before they are confirmed. */
   pick(_source?: string): void {
-    if (canShellImport()) void import('./preflight').then(({ pickInShell }) => pickInShell());
+    if (canShellImport()) void import('./preflight').then(({ pickInShell }) => pickInShell()).finally(holdReload('file choice'));
     // At once: a browser opens its picker only in answer to a touch.
     else chooseFiles();
   },
@@ -22,7 +23,7 @@ export const imports = {
   /** Checks files and shows them for confirmation. */
   async handleFiles(files: Iterable<File>): Promise<void> {
     const chosen = [...files];
-    if (chosen.length) (await import('./preflight')).addFiles(chosen);
+    if (chosen.length) await import('./preflight').then(({ addFiles }) => addFiles(chosen)).finally(holdReload('chosen files'));
   },
 
   async act(tid: string, action: ImportAction): Promise<void> {

@@ -1,4 +1,5 @@
 import { readWithIdleTimeout } from './idle-read';
+import { keepFromRenewal } from './unrepeatable';
 
 // Answers that the service streams while it works: server-sent events in the reply to a POST.
 
@@ -56,8 +57,21 @@ export interface StreamOptions {
   idempotencyKey?: string;
 }
 
+/** Answers that are being written. */
+let underWay = 0;
+keepFromRenewal(() => underWay > 0);
+
 /** Asks for a streamed answer and gives its events as they come. Leaving the loop early drops the connection. */
 export async function* streamEvents(path: string, body: object, { signal, idempotencyKey }: StreamOptions = {}): AsyncGenerator<StreamEvent> {
+  underWay++;
+  try {
+    yield* parseEvents(await openStream(path, body, { signal, idempotencyKey }), signal);
+  } finally {
+    underWay--;
+  }
+}
+
+async function openStream(path: string, body: object, { signal, idempotencyKey }: StreamOptions): Promise<ReadableStream<Uint8Array>> {
   const response = await fetch(path, {
     method: 'POST',
     headers: {
@@ -71,7 +85,7 @@ export async function* streamEvents(path: string, body: object, { signal, idempo
   if (!response.ok || !response.body) throw new StreamRefused(response.status, (await response.text()).slice(0, 200));
   // The sign-in page of a hotel's network. It counts as what it is: a lost connection.
   if (response.headers.get('Content-Type')?.startsWith('text/html')) throw new TypeError('a page in place of a stream');
-  yield* parseEvents(response.body, signal);
+  return response.body;
 }
 
 /** Some gateways end lines the way of HTTP. */

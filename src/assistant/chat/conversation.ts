@@ -2,6 +2,7 @@ import { define, emit } from '../../core';
 import { typed } from '../../core/typed';
 import { API, whenUserLeaves } from '../../net';
 import { streamEvents } from '../../net/event-stream';
+import { keepFromRenewal } from '../../net/unrepeatable';
 import { conclude, fold, nothingYet, saidBy, type RunProgress } from '../runs/progress';
 import { readDocument } from '../workspace/document-sheet';
 
@@ -34,6 +35,7 @@ interface Turn {
 }
 
 export const exchanges: Exchange[] = [];
+keepFromRenewal(() => exchanges.length > 0);
 
 /** What has been asked and answered, in the order of the answers. */
 let history: Turn[] = [];

@@ -1,7 +1,8 @@
 import { on } from '../../core';
 import { typed } from '../../core/typed';
-import { API, listOf } from '../../net';
+import { API, listOf, whenUserLeaves } from '../../net';
 import { streamEvents, StreamRefused } from '../../net/event-stream';
+import { keepFromRenewal } from '../../net/unrepeatable';
 import { repaint } from '../shown';
 
 // Questions about one recording and their answers, kept for as long as the page lives. An answer belongs to its
@@ -26,6 +27,8 @@ export interface Conversation {
 }
 
 const conversations = new Map<string, Conversation>();
+keepFromRenewal(() => [...conversations.values()].some(({ entries }) => entries.length > 0));
+whenUserLeaves(() => conversations.clear());
 
 export function conversationOf(recordId: string): Conversation {
   let conversation = conversations.get(recordId);
@@ -36,7 +39,10 @@ export function conversationOf(recordId: string): Conversation {
 /** Under this name a question that isn't sent yet is kept, also when the page is killed. */
 export const draftOf = (recordId: string) => `ask:${recordId}`;
 
-on('record-deleted', ({ id }) => typed.forget(draftOf(id)));
+on('record-deleted', ({ id }) => {
+  typed.forget(draftOf(id));
+  conversations.delete(id);
+});
 
 const EARLIER_TURNS = 10;
 

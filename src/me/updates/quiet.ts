@@ -1,5 +1,6 @@
 import { $, activeView, hasOverlay, viewOf } from '../../core';
 import { mayReload } from '../../net';
+import { mayRenew } from '../../net/unrepeatable';
 
 /** Fields that the user has typed into on this page. */
 const typedInto = new Set<HTMLInputElement | HTMLTextAreaElement>();
@@ -17,7 +18,7 @@ function hasUnsentText(): boolean {
 
 /** True when the user stands at the beginning of a tab and has begun nothing there. */
 export function isQuiet(): boolean {
-  return Boolean(viewOf(activeView())?.root) && !hasOverlay() && !$('#kx-entry-gate') && mayReload() && !hasUnsentText();
+  return Boolean(viewOf(activeView())?.root) && !hasOverlay() && !$('#kx-entry-gate') && mayReload() && mayRenew() && !hasUnsentText();
 }
 
 const LOOK_MS = 1000;
