@@ -36,7 +36,11 @@ window.localShell = {
     running?.end();
     running = null;
   },
-  warn: (code, message) => window.dispatchEvent(new CustomEvent('kestro-native-warning', { detail: { code, message } })),
+  warn(code, message) {
+    // The system has taken the microphone away: it doesn't go on by itself.
+    if (['AUDIO_FOCUS_LOST', 'AUDIO_ROUTE_CHANGED', 'CAPTURE_SILENCED', 'CAPTURE_FAILED'].includes(code)) pause();
+    window.dispatchEvent(new CustomEvent('kestro-native-warning', { detail: { code, message } }));
+  },
 };
 
 interface Running {
@@ -91,6 +95,23 @@ async function start(): Promise<{ id: string }> {
   recorder.start(500);
   running = current;
   return { id: session.id };
+}
+
+function pause(): boolean {
+  if (!running) return false;
+  if (running.pausedAt) return true;
+  running.recorder.pause();
+  running.pausedAt = Date.now();
+  return true;
+}
+
+function resume(): boolean {
+  if (!running) return false;
+  if (!running.pausedAt) return true;
+  running.recorder.resume();
+  running.pausedMs += Date.now() - running.pausedAt;
+  running.pausedAt = 0;
+  return true;
 }
 
 async function stop(): Promise<NativeRecordingInfo | undefined> {
@@ -155,19 +176,8 @@ function faulty<Args extends unknown[], Result>(name: Operation, run: (...args: 
 export const recorder: InjectedBridge = {
   startRecording: faulty('startRecording', start),
   stopRecording: faulty('stopRecording', stop),
-  pauseRecording: faulty('pauseRecording', async () => {
-    running?.recorder.pause();
-    if (running) running.pausedAt = Date.now();
-    return { ok: Boolean(running) };
-  }),
-  resumeRecording: faulty('resumeRecording', async () => {
-    running?.recorder.resume();
-    if (running) {
-      running.pausedMs += Date.now() - running.pausedAt;
-      running.pausedAt = 0;
-    }
-    return { ok: Boolean(running) };
-  }),
+  pauseRecording: faulty('pauseRecording', async () => ({ ok: pause() })),
+  resumeRecording: faulty('resumeRecording', async () => ({ ok: resume() })),
   async cancelRecording() {
     const info = await stop();
     if (info?.id) await discard(info.id);

@@ -1,5 +1,5 @@
 export { follow, followRecord } from './follow-record';
-export { latestNative, nativeNote, noteNative, recoverableRecordings } from './native-recordings';
+export { latestNative, listedRecordings, nativeNote, noteNative, recoverableRecordings } from './native-recordings';
 export { offlineQueue } from './offline-queue';
 export { isOwn, recordingOwner } from './owner';
 export { pending } from './pending-queue';

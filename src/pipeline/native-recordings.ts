@@ -29,9 +29,11 @@ export function noteNative(id: string, note: NativeNote): void {
 
 const ANSWER_MS = 5000;
 
-/** What the shell keeps of this person's recordings: unfinished, or not yet uploaded. */
-export async function recoverableRecordings(): Promise<RecoverableSession[]> {
-  const asked = Promise.resolve(injected()?.listRecoverable?.());
-  const answer = await within(ANSWER_MS, asked).catch(() => undefined);
+/** What the shell keeps of this person's recordings: unfinished, or not yet uploaded. Rejects without an answer. */
+export async function listedRecordings(ms = ANSWER_MS): Promise<RecoverableSession[]> {
+  const answer = await within(ms, Promise.resolve(injected()?.listRecoverable?.()));
   return (answer?.items ?? []).filter(({ id }) => id && isOwn(nativeNote(id)?.owner));
 }
+
+/** As far as the shell tells. */
+export const recoverableRecordings = () => listedRecordings().catch((): RecoverableSession[] => []);

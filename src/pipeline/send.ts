@@ -1,4 +1,4 @@
-import type { Recording } from '../core';
+import { App, type Recording } from '../core';
 import { absoluteApi, API, APP_KEY, KestroAuth, loadTokens, readEnvelope, ServiceError, type ApiEnvelope } from '../net';
 import { injected } from '../shell';
 import type { OfflineUpload } from './offline-store';
@@ -11,6 +11,13 @@ import type { NativeUploadPayload, WebUploadPayload } from './types';
 
 /** What the service takes as a draft transcript. */
 export const DRAFT_LENGTH = 20_000;
+
+declare module '../core/app' {
+  interface AppOperations {
+    /** Has the shell finish one of its recordings; rejects while it can't. */
+    _finishNative(id: string): Promise<void>;
+  }
+}
 
 /** The service answers a second upload under the same key with the record that it already has. */
 export function newClientRef(): string {
@@ -56,6 +63,7 @@ export function refusalOf({ error }: ApiEnvelope, status: number): ServiceError 
 export async function sendFromShell(recording: NativeUploadPayload, owner?: string): Promise<Recording> {
   const shell = injected();
   if (!shell?.uploadRecording) throw new Error('native bridge missing');
+  if (recording.unfinished) await App._finishNative(recording.id);
   const { id, format = 'wav', client_ref, dft, capture_recovered = false, segment_count = 0 } = recording;
   await KestroAuth.freshAccess().catch(() => undefined);
   const fields = {

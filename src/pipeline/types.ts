@@ -106,6 +106,8 @@ export interface NativeUploadPayload {
   segment_count?: number;
   metadata?: string;
   size_bytes?: number;
+  /** The shell hasn't said yet that it has made a file of it. */
+  unfinished?: boolean;
 }
 
 export interface OfflineItemSummary {

@@ -56,8 +56,9 @@ const NOTIFICATION: { [action: string]: () => unknown } = { mark, pause: toggleP
 
 async function finish(): Promise<void> {
   const stray = isStarting() ? null : await strayLength();
-  if (stray === null) done();
-  else await finishStray(stray);
+  if (stray !== null) await finishStray(stray);
+  // Nobody's page is turned from outside.
+  else if (App.recording) done();
 }
 
 export function installActions(): void {

@@ -1,11 +1,9 @@
 import { on, toast } from '../core';
 import { offlineQueue } from '../pipeline';
-import { currentRecording, recordingChanged } from './current';
-import { NativeCapture, shellStatus } from './native-capture';
+import { currentRecording } from './current';
 import { hasUnsavedSound } from './stored-sound';
-import { microphoneLost, pausedBySystem, resumedBySystem } from './warnings';
 
-// The phone stays awake while the recording is in front, and the clock is right again after the page has slept.
+// The phone stays awake while the recording is in front, and its state is looked at when the user comes back.
 
 let awake: WakeLockSentinel | null = null;
 
@@ -21,19 +19,6 @@ async function keepScreenOn(): Promise<void> {
 function letScreenSleep(): void {
   void awake?.release();
   awake = null;
-}
-
-/** The shell's warnings may not have reached a sleeping page, and its clock stood still. */
-async function catchUp(): Promise<void> {
-  const session = currentRecording();
-  if (!(session?.capture instanceof NativeCapture)) return;
-  const status = await shellStatus();
-  if (!status || currentRecording() !== session) return;
-  if (status.recording === false) return microphoneLost(session);
-  if (!session.changing) (status.paused ? pausedBySystem : resumedBySystem)(session);
-  const seconds = status.session?.durationSec ?? 0;
-  if (seconds > 0) session.correctClock(seconds);
-  recordingChanged();
 }
 
 /** A tap on the browser's back too many would end what is recorded here, or lose what a full disk has refused. */
@@ -54,7 +39,8 @@ export function installBackground(): void {
     if (!session) return;
     if (!document.hidden) {
       void keepScreenOn();
-      void catchUp();
+      // The shell's warnings may not have reached a sleeping page, and its clock stood still.
+      void session.recorder.lookAgain();
     } else if (!told) {
       told = true;
       toast(session.kind === 'native' ? '已切到后台 · 原生录音继续中' : '已切到后台 · 请保持页面运行');

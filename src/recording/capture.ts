@@ -1,3 +1,5 @@
+import type { Word } from './recorder-state';
+
 /** What records the sound: the page itself or the native shell. */
 export interface Capture {
   /** The shell's session id; "" when the page records. */
@@ -9,6 +11,10 @@ export interface Capture {
   /** Rejects when the recorder refuses. */
   pause(): Promise<void>;
   resume(): Promise<void>;
+  /** False when the recorder has no way to say what it does. */
+  canTell(): boolean;
+  /** What it does, and how many seconds it has recorded; nothing when it doesn't say. */
+  ask(): Promise<{ word: Word; seconds?: number } | undefined>;
   /** Ends the recording and drops what was recorded. */
   discard(): Promise<void>;
 }

@@ -51,10 +51,10 @@ export function installRecordingState(): void {
 export function recordingChanged(): void {
   const root = document.documentElement.classList;
   root.toggle('is-recording', current !== null);
-  root.toggle('is-paused', current?.paused ?? false);
+  root.toggle('is-paused', current?.recorder.isPaused ?? false);
   emit('recording-changed', {
     recording: current !== null,
-    paused: current?.paused ?? false,
+    paused: current?.recorder.isPaused ?? false,
     microphone: current?.capture.microphone ?? null,
     session: current,
   });

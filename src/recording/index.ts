@@ -14,6 +14,7 @@ import { finishRecording, startNative, startRecording } from './recording';
 import { installRecordingView } from './recording-view';
 import { installStaleCheck } from './stale-recording';
 import { installStickyBar } from './sticky-bar';
+import { finishUnended } from './stopped';
 import { installNativeWarnings } from './warnings';
 import './recording.css';
 
@@ -51,6 +52,7 @@ export function installRecording(): void {
     _uploadAudio: uploadAudio,
     _uploadNative: uploadNative,
     _newClientRef: newClientRef,
+    _finishNative: finishUnended,
   });
   installRecordingState();
   // A guest's recording goes on, into the account that the guest signs in to.

@@ -1,7 +1,8 @@
-import { within } from '../net';
-import { injected, type NativeRecordingStatus } from '../shell';
 import { App } from '../core';
+import { within } from '../net';
+import { injected, type NativeRecordingStatus, type RecoverableSession } from '../shell';
 import type { Capture } from './capture';
+import { wordOf } from './recorder-state';
 
 export function canRecordNatively(): boolean {
   const shell = injected();
@@ -23,6 +24,9 @@ export function shellStatus(): Promise<NativeRecordingStatus | undefined> {
 
 export const shellRecords = async () => (await shellStatus())?.recording === true;
 
+/** Starts that the shell hasn't answered: it has one recorder, so that a late answer may be theirs. */
+let starting = 0;
+
 /** Records through the shell, which goes on when the page sleeps or dies. */
 export class NativeCapture implements Capture {
   readonly microphone = null;
@@ -31,15 +35,18 @@ export class NativeCapture implements Capture {
 
   static async open(): Promise<NativeCapture> {
     const shell = injected();
-    const starting = Promise.resolve(shell?.startRecording?.());
+    const begun = Promise.resolve(shell?.startRecording?.());
+    starting++;
     try {
-      const started = await within(START_MS, starting, 'native start gave no answer');
+      const started = await within(START_MS, begun, 'native start gave no answer');
       if (!started) throw new Error('native start gave no result');
       return new NativeCapture(String(started.id ?? ''));
     } catch (error) {
       // The user was told that nothing is recorded.
-      void starting.then((late) => late && !App.recording && shell?.cancelRecording?.()).catch(() => undefined);
+      void begun.then((late) => late && !App.recording && starting === 0 && shell?.cancelRecording?.()).catch(() => undefined);
       throw error;
+    } finally {
+      starting--;
     }
   }
 
@@ -47,18 +54,40 @@ export class NativeCapture implements Capture {
     return injected()?.getCurrentLevel?.()?.peak ?? null;
   }
 
+  canTell(): boolean {
+    return Boolean(injected()?.getRecordingStatus);
+  }
+
+  async ask(): ReturnType<Capture['ask']> {
+    const status = await shellStatus();
+    if (!status) return undefined;
+    const word = wordOf(status) ?? wordOf(status, await this.listedState());
+    // A recorder that has only just begun may not know it yet.
+    const isSure = word !== 'ended' || this.seemsEnded;
+    this.seemsEnded = word === 'ended';
+    return word && isSure ? { word, seconds: status.session?.durationSec } : undefined;
+  }
+
+  private seemsEnded = false;
+
+  private async listedState(): Promise<RecoverableSession['state']> {
+    const list = await within(ANSWER_MS, Promise.resolve(injected()?.listRecoverable?.())).catch(() => undefined);
+    return list?.items?.find(({ id }) => id === this.nativeId)?.state;
+  }
+
   async pause(): Promise<void> {
-    await this.ask('pauseRecording', 'pause capability unavailable');
+    await this.command('pauseRecording', 'pause capability unavailable');
   }
 
   async resume(): Promise<void> {
-    await this.ask('resumeRecording', 'resume capability unavailable');
+    await this.command('resumeRecording', 'resume capability unavailable');
   }
 
-  private async ask(operation: 'pauseRecording' | 'resumeRecording', missing: string): Promise<void> {
+  private async command(operation: 'pauseRecording' | 'resumeRecording', missing: string): Promise<void> {
     const shell = injected();
     if (!shell?.[operation]) throw new Error(missing);
-    // Without an answer it counts as paused: the user sees that and can go on. The other way round words would be lost.
+    // Without an answer it counts as paused until the recorder itself says more: the user can go on. The other way round
+    // words would be lost.
     const silence = new Promise<{ ok: boolean }>((resolve) => setTimeout(resolve, ANSWER_MS, { ok: operation === 'pauseRecording' }));
     const answer = await Promise.race([shell[operation](), silence]);
     if (answer?.ok === false) throw new Error('native returned ok=false');

@@ -30,6 +30,8 @@ async function send(id: string, seconds: number, info: NativeRecordingInfo, orig
   const arrived = (record: Recording) => {
     telemetry('upload_success', 'info', 'records returned ok', { tookMs: Date.now() - started });
     accepted(record, owner, { nativeId: id, draft: payload.dft, localAudio: localAudioOf(info) });
+    // It may have waited there until the shell had finished it.
+    void offlineQueue.removeNative(id);
     emit('offline-changed');
     return record;
   };
@@ -40,7 +42,7 @@ async function send(id: string, seconds: number, info: NativeRecordingInfo, orig
     telemetry('upload_fail', 'error', messageOf(error).slice(0, 300), { tookMs: Date.now() - started });
     await uploadFailed('native', payload, error, { owner });
     // An answer may still come after it was given up.
-    void sent.then(arrived).then(() => offlineQueue.removeNative(id), () => undefined);
+    void sent.then(arrived).catch(() => undefined);
     return false;
   }
 }

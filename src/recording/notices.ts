@@ -19,6 +19,7 @@ export const notices = {
     if (was) draw();
     return was;
   },
+  has: (key: string): boolean => shown.has(key),
   clear(): void {
     shown.clear();
     draw();

@@ -7,13 +7,14 @@ import { StoredSound } from './stored-sound';
 const SLICE_MS = 1000;
 /** Marks and captions are written down this often; the sound itself with every slice. */
 const SLICES_PER_NOTE = 5;
+const WORDS = { recording: 'recording', paused: 'paused', inactive: 'ended' } as const;
 const MIME_TYPES = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4;codecs=mp4a.40.2', 'audio/mp4'];
 
 export interface MicrophoneWatcher {
-  /** The microphone or the recorder has ended by itself. */
-  lost(): void;
+  /** The recorder does something else, perhaps by itself. */
+  changed(): void;
   /** The system has taken the microphone away for a while (a call), or given it back. */
-  heldBySystem(held: boolean): void;
+  heldBySystem(): void;
 }
 
 export const canRecordInPage = () => typeof MediaRecorder !== 'undefined' && Boolean(navigator.mediaDevices?.getUserMedia);
@@ -56,14 +57,14 @@ export class PageCapture implements Capture {
     let slices = 0;
     recorder.addEventListener('dataavailable', ({ data }) => {
       if (data.size > 0) sound.add(data, session.seconds());
-      if (this.asked || session.paused || ++slices % SLICES_PER_NOTE === 0) sound.note(notes());
+      if (this.asked || session.recorder.isPaused || ++slices % SLICES_PER_NOTE === 0) sound.note(notes());
     });
     // A recorder ends by itself when its microphone does; what it has recorded until then is kept.
-    recorder.addEventListener('stop', () => this.asked || watcher.lost());
+    for (const change of ['pause', 'resume', 'stop']) recorder.addEventListener(change, () => this.asked || watcher.changed());
     const [track] = this.microphone.getAudioTracks();
     track?.addEventListener('ended', () => this.stopRecorder());
-    track?.addEventListener('mute', () => watcher.heldBySystem(true));
-    track?.addEventListener('unmute', () => watcher.heldBySystem(false));
+    track?.addEventListener('mute', () => watcher.heldBySystem());
+    track?.addEventListener('unmute', () => watcher.heldBySystem());
     try {
       recorder.start(SLICE_MS);
     } catch (error) {
@@ -75,6 +76,14 @@ export class PageCapture implements Capture {
 
   level(): number {
     return this.source.level();
+  }
+
+  canTell(): boolean {
+    return true;
+  }
+
+  async ask(): ReturnType<Capture['ask']> {
+    return { word: WORDS[this.recorder.state] };
   }
 
   async pause(): Promise<void> {

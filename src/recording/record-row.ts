@@ -1,11 +1,23 @@
 import { $, $$, App, define, fmtDur, on } from '../core';
 import { whileRecording } from './clock';
+import type { RecorderState } from './recorder-state';
 
 declare module '../core/app' {
   interface AppOperations {
     /** Shows the record button as recording or at rest. */
     _setRecBtn(recording: boolean): void;
   }
+}
+
+const LABELS: { [state in RecorderState]: string } = { recording: '正在录音', paused: '已暂停', ended: '录音已中断', unknown: '正在确认录音状态' };
+
+const AT_REST = '开始录音';
+
+/** Says something else beside the record button while nothing is recorded, until the returned function is called. */
+export function sayAtRest(text: string): () => void {
+  const label = $('#kxRecLabel')!;
+  label.textContent = text;
+  return () => (label.textContent = AT_REST);
 }
 
 function setRecBtn(recording: boolean): void {
@@ -19,19 +31,18 @@ export function installRecordRow(): void {
   define({ _setRecBtn: setRecBtn });
   const label = $('#kxRecLabel')!;
   whileRecording((session) => {
-    const time = fmtDur(Math.floor(session.seconds()));
-    if (session.interrupted) label.textContent = `录音已中断 · ${time}`;
-    else label.textContent = session.paused ? `已暂停 · ${time} · 在「转写」继续或完成` : `正在录音 · ${time}`;
+    const { state } = session.recorder;
+    label.textContent = `${LABELS[state]} · ${fmtDur(Math.floor(session.seconds()))}${state === 'paused' ? ' · 在「转写」继续或完成' : ''}`;
   });
   on('recording-changed', ({ session }) => {
-    if (!session) label.textContent = '开始录音';
-    else $('.phone-recbtn')!.ariaLabel = session.paused ? '录音已暂停' : '录音中';
+    if (!session) label.textContent = AT_REST;
+    else $('.phone-recbtn')!.ariaLabel = session.recorder.isPaused ? '录音已暂停' : '录音中';
     const marks = `标记 ${session?.marks.length ?? 0}`;
     for (const control of $$('.kx-recrow [data-kx-rec-act="mark"] .lbl')) control.textContent = marks;
     for (const control of $$<HTMLButtonElement>('.kx-recrow [data-kx-rec-act="pause"]')) {
-      control.disabled = session?.interrupted ?? false;
-      control.ariaBusy = String(session?.willChange ?? false);
-      $('.lbl', control)!.textContent = session?.paused ? '继续' : '暂停';
+      control.disabled = session?.recorder.hasEnded ?? false;
+      control.ariaBusy = String(session?.recorder.willChange ?? false);
+      $('.lbl', control)!.textContent = session?.recorder.isPaused ? '继续' : '暂停';
     }
   });
 }

@@ -2,13 +2,17 @@ import { html, render } from 'lit-html';
 import { $, activeView, defineView, fmtClock, icon, navigateBack, navigateTo, on, viewElement } from '../core';
 import { whileRecording } from './clock';
 import { currentRecording, type RecordingChange } from './current';
+import type { Follower } from './follower';
+import type { RecorderState } from './recorder-state';
 import { drawWaveform } from './waveform';
 
-const template = ({ session }: Pick<RecordingChange, 'session'>) => html`
+const STATES: { [state in RecorderState]: string } = { recording: '录音中', paused: '已暂停', ended: '录音已中断', unknown: '正在确认录音状态' };
+
+const template = (session: RecordingChange['session'], { state, isPaused, hasEnded, willChange }: Partial<Follower> = session?.recorder ?? {}) => html`
   <header class="kx-s11-head">
     <button type="button" class="icon-button" aria-label="返回，录音继续" @click=${() => navigateBack('rec')}>${icon('back')}</button>
     <div class="head-text">
-      <span class="kx-s11-live-state" role="status" aria-label=${session?.paused ? '已暂停' : '录音状态'}>${stateText(session)}</span>
+      <span class="kx-s11-live-state" role="status" aria-label=${isPaused ? '已暂停' : '录音状态'}>${STATES[state ?? 'recording']}</span>
       <h2 class="kx-s11-record-title">新录音</h2>
     </div>
   </header>
@@ -22,24 +26,23 @@ const template = ({ session }: Pick<RecordingChange, 'session'>) => html`
       <span class="ico">${icon('flag')}</span><span class="lbl">标记 ${session?.marks.length ?? 0}</span>
     </button>
     <button type="button" class="kx-rec-act done" data-kx-rec-act="done"><span class="ico"></span><span class="lbl">完成</span></button>
-    <button type="button" class="kx-rec-act ${session?.paused ? 'is-paused' : ''}" data-kx-rec-act="pause" ?disabled=${session?.interrupted} aria-busy=${session?.willChange ?? false}>
-      <span class="ico">${icon(session?.paused ? 'play' : 'pause')}</span><span class="lbl">${session?.paused ? '继续' : '暂停'}</span>
+    <button type="button" class="kx-rec-act ${isPaused ? 'is-paused' : ''}" data-kx-rec-act="pause" ?disabled=${hasEnded ?? false} aria-busy=${willChange ?? false}>
+      <span class="ico">${icon(isPaused ? 'play' : 'pause')}</span><span class="lbl">${isPaused ? '继续' : '暂停'}</span>
     </button>
   </div>
 `;
-
-function stateText(session: RecordingChange['session']): string {
-  if (session?.interrupted) return '录音已中断';
-  return session?.paused ? '已暂停' : '录音中';
-}
 
 /** True while the view shows the recording card's live words instead of a recording of the phone. */
 const showsCard = () => viewElement('transcript').dataset.recSrc === 'pen';
 
 export function installRecordingView(): void {
   const view = viewElement('transcript');
-  render(template({ session: null }), view);
-  on('recording-changed', (change) => render(template(change), view));
+  render(template(null), view);
+  const canvas = $<HTMLCanvasElement>('.phone-waveform', view)!;
+  on('recording-changed', ({ session }) => {
+    render(template(session), view);
+    drawWaveform(canvas);
+  });
   whileRecording((session) => ($('.phone-rectimer', view)!.textContent = fmtClock(session.seconds())));
 
   const over = () => !currentRecording() && !showsCard();
@@ -47,6 +50,6 @@ export function installRecordingView(): void {
   on('view-entered', ({ view: entered }) => {
     if (entered !== 'transcript') return;
     if (over() && activeView() === 'transcript') navigateTo('rec');
-    else drawWaveform($<HTMLCanvasElement>('.phone-waveform', view)!);
+    else drawWaveform(canvas);
   });
 }

@@ -1,17 +1,19 @@
-import { App, emit, focusHeading, noteChange, showError, telemetry, toast, viewElement } from '../core';
-import { holdReload, within } from '../net';
+import { activeView, App, emit, focusHeading, noteChange, showError, telemetry, toast, viewElement } from '../core';
+import { holdReload } from '../net';
 import { isOwn, noteNative, pending, recordingOwner } from '../pipeline';
 import { injected } from '../shell';
 import { holdKeepAlive } from '../shell/keep-alive';
 import { captions } from './captions';
-import { currentRecording, recordingChanged, setCurrentRecording } from './current';
+import { currentRecording, setCurrentRecording } from './current';
 import { canRecordNatively, NativeCapture } from './native-capture';
 import { notices } from './notices';
 import { canRecordInPage, PageCapture } from './page-capture';
+import { sayAtRest } from './record-row';
 import { RecordingSession } from './session';
 import { finishStray, noteEnding, recorderEnds, sendNativeRecording, sendPageRecording, strayLength } from './stopped';
+import { whenNobodyTalks } from './talks';
 import { messageOf } from './upload';
-import { heldBySystem, microphoneLost, warnOfLowStorage } from './warnings';
+import { follow, tellHeld, warnOfLowStorage } from './warnings';
 
 // The road of every recording: start, pause and resume, done or cancel. What follows a stop is in stopped.ts.
 
@@ -23,6 +25,8 @@ export const isStarting = () => starting;
 export async function startRecording(): Promise<void> {
   if (starting || currentRecording()) return;
   starting = true;
+  // Whoever is being asked for the microphone mustn't lose the recording to a new build.
+  const allowReload = holdReload('recording starts');
   const owner = recordingOwner();
   try {
     await (canRecordNatively() ? App._startNative() : startInPage());
@@ -30,27 +34,30 @@ export async function startRecording(): Promise<void> {
     if (!isOwn(owner)) await cancelRecording();
   } finally {
     starting = false;
+    allowReload();
   }
 }
 
 async function startInPage(): Promise<void> {
   if (!canRecordInPage()) return showError('no-api');
+  const from = activeView();
   let session: RecordingSession;
   try {
     const capture = await PageCapture.open();
     session = new RecordingSession(capture, App._newClientRef());
-    capture.begin(session, { lost: () => microphoneLost(session), heldBySystem });
+    capture.begin(session, { changed: () => void session.recorder.lookAgain(), heldBySystem: () => tellHeld(session) });
   } catch (error) {
     // Another app has the microphone, perhaps a call: no permission is missing.
     const isTaken = (error as Error).name === 'NotReadableError';
     return showError(isTaken ? 'start-fail' : 'mic-blocked', { detail: messageOf(error) });
   }
-  begin(session);
+  begin(session, from);
   void warnOfLowStorage();
 }
 
 export async function startNative(): Promise<void> {
   vibrate(15);
+  const from = activeView();
   let capture: NativeCapture | null;
   try {
     capture = await openNative();
@@ -60,7 +67,7 @@ export async function startNative(): Promise<void> {
   if (!capture) return;
   const session = new RecordingSession(capture, App._newClientRef());
   noteSession(session);
-  begin(session);
+  begin(session, from);
 }
 
 /** What the shell doesn't know of a recording outlives the page. */
@@ -68,36 +75,39 @@ export function noteSession({ capture: { nativeId }, clientRef, owner, marks }: 
   if (nativeId) noteNative(nativeId, { clientRef, owner, marks });
 }
 
-/** So long the next recording may wait for the end of the last one. */
-const ENDING_MS = 60_000;
-
 /**
  * A shell that still saves the last recording, or records what it was to end, refuses the next one. Null when whoever
  * wanted it has signed out before it could begin.
  */
 async function openNative(): Promise<NativeCapture | null> {
   const owner = recordingOwner();
-  try {
-    return await NativeCapture.open();
-  } catch (error) {
-    // Its upload may take an hour: only the recorder is waited for.
-    const stray = recorderEnds() ? null : await strayLength();
-    if (stray !== null) void finishStray(stray);
-    const ending = recorderEnds();
-    if (!ending) throw error;
-    toast('上一段录音正在保存 · 稍后自动开始');
-    await within(ENDING_MS, ending).catch(() => undefined);
-    return isOwn(owner) ? NativeCapture.open() : null;
+  for (let hasEnded = false; ; hasEnded = true) {
+    try {
+      return await NativeCapture.open();
+    } catch (error) {
+      // Its upload may take an hour: only the recorder is waited for.
+      const stray = recorderEnds() ? null : await strayLength();
+      if (stray !== null && !hasEnded) void finishStray(stray);
+      const ending = recorderEnds();
+      if (!ending) throw error;
+      const stopSaying = sayAtRest('上一段录音正在保存 · 稍后自动开始');
+      await ending;
+      await whenNobodyTalks();
+      stopSaying();
+      if (!isOwn(owner)) return null;
+    }
   }
 }
 
-function begin(session: RecordingSession): void {
+/** `from` is where the user was when they wanted it: whoever has gone elsewhere meanwhile stays there. */
+function begin(session: RecordingSession, from: string | null): void {
   notices.clear();
   const holds = [holdReload('recording'), holdKeepAlive()];
   session.release = () => holds.forEach((release) => release());
+  follow(session);
   setCurrentRecording(session);
   App._setRecBtn(true);
-  App._switchTo('transcript');
+  if (activeView() === from) App._switchTo('transcript');
   const { microphone } = session.capture;
   void captions.start(microphone ? { microphone } : { native: true });
 }
@@ -106,10 +116,9 @@ function begin(session: RecordingSession): void {
 export async function finishRecording(): Promise<void> {
   const session = currentRecording();
   if (!session) return;
-  session.stopClock();
   const removePlaceholder = pending.placeholder({ nativeId: session.capture.nativeId, owner: session.owner });
   const words = lastWords(session);
-  end();
+  end(session);
   toast('已保存至本机 · 正在转写');
   try {
     await (session.capture instanceof NativeCapture
@@ -127,7 +136,7 @@ export async function finishRecording(): Promise<void> {
 export async function cancelRecording(): Promise<void> {
   const session = currentRecording();
   if (!session) return;
-  end();
+  end(session);
   try {
     await Promise.all([noteEnding(session.capture.discard()), captions.stop()]);
   } catch (error) {
@@ -137,12 +146,15 @@ export async function cancelRecording(): Promise<void> {
   }
 }
 
-function end(): void {
+function end(session: RecordingSession): void {
+  session.recorder.end();
+  session.stopClock();
   const focused = document.activeElement;
   setCurrentRecording(null);
   notices.clear();
   App._setRecBtn(false);
-  App._switchTo('rec');
+  // Done may be pressed in the notification: that turns no other page.
+  if (['transcript', 'rec'].includes(activeView() ?? '')) App._switchTo('rec');
   // Also in the list, where no view changes.
   noteChange();
   // The list's own controls of a recording have gone with it.
@@ -154,67 +166,13 @@ async function lastWords(session: RecordingSession): Promise<void> {
   session.draft = await captions.stop();
 }
 
-/** While the recorder still answers the last wish, a new one waits for its turn: the last one holds. */
-export async function togglePause(): Promise<void> {
+export function togglePause(): void {
   const session = currentRecording();
-  if (!session || session.interrupted) return;
-  session.wantsPause = session.changing ? !session.wantsPause : !session.paused;
-  if (session.changing) return recordingChanged();
-  session.changing = true;
-  try {
-    while (session.wantsPause !== session.paused && currentRecording() === session) {
-      await (session.wantsPause ? pause(session) : resume(session));
-    }
-  } finally {
-    session.changing = false;
-    recordingChanged();
-  }
-}
-
-async function pause(session: RecordingSession): Promise<void> {
-  session.paused = true;
-  session.stopClock();
-  captions.pause();
+  if (!session || session.recorder.hasEnded) return;
+  const isPause = !session.recorder.isPaused;
   vibrate(10);
-  recordingChanged();
-  telemetry('rec_pause', 'info', `${session.kind} pause`);
-  try {
-    await session.capture.pause();
-  } catch (error) {
-    session.wantsPause = false;
-    transitionFailed(session, 'rec_pause_fail', '暂停失败，请重试', error, () => {
-      // It went on recording all the time, and so does its clock.
-      session.paused = false;
-      session.stoppedAt = null;
-      captions.resume();
-    });
-  }
-}
-
-async function resume(session: RecordingSession): Promise<void> {
-  session.paused = false;
-  session.resumeClock();
-  vibrate(10);
-  recordingChanged();
-  telemetry('rec_resume', 'info', `${session.kind} resume`);
-  try {
-    await session.capture.resume();
-    if (currentRecording() === session) captions.resume();
-  } catch (error) {
-    session.wantsPause = true;
-    transitionFailed(session, 'rec_resume_fail', '继续录音失败，请重试', error, () => {
-      session.paused = true;
-      session.stopClock();
-    });
-  }
-}
-
-function transitionFailed(session: RecordingSession, event: string, message: string, error: unknown, putBack: () => void): void {
-  telemetry(event, 'warn', messageOf(error));
-  if (currentRecording() !== session) return;
-  putBack();
-  recordingChanged();
-  toast(message);
+  telemetry(isPause ? 'rec_pause' : 'rec_resume', 'info', `${session.kind} ${isPause ? 'pause' : 'resume'}`);
+  void session.recorder.want(isPause ? 'paused' : 'recording');
 }
 
 export function vibrate(ms: number): void {

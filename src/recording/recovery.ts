@@ -1,12 +1,13 @@
-import { activeView, App, emit, publish, telemetry, toast } from '../core';
+import { App, emit, publish, telemetry, toast } from '../core';
 import { loadTokens, within } from '../net';
-import { offlineQueue, pending, readyClaimReject, recoverableRecordings } from '../pipeline';
+import { listedRecordings, offlineQueue, pending, readyClaimReject, recoverableRecordings } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';
 import { longestMergeMs, shellRecords } from './native-capture';
 import { SMALLEST_BYTES, webPayload } from './page-upload';
 import { showRecovered } from './recovered-toast';
 import type { RecordingSession } from './session';
 import { recorderEnds } from './stopped';
+import { isTalking } from './talks';
 import { takeLeftBehind, type LeftBehind } from './stored-sound';
 import { messageOf } from './upload';
 
@@ -16,6 +17,9 @@ import { messageOf } from './upload';
 const FIRST_RUN_MS = 2500;
 const WAIT_MS = 15_000;
 const MAX_ATTEMPTS = 3;
+const LIST_AGAIN_MS = 1500;
+/** A phone that has just started is slow. */
+const FIRST_LIST_MS = 60_000;
 const UNFINISHED = ['recording', 'paused', 'paused_storage', 'interrupted', 'finalizing'];
 
 declare global {
@@ -27,7 +31,7 @@ declare global {
 }
 
 /** Merging is heavy for a phone; nothing that is being captured, or just saved, may suffer from it. */
-const isCapturing = () => App.recording || recorderEnds() !== null || ['talk-listen', 'talk-live'].includes(activeView() ?? '');
+const isCapturing = () => App.recording || recorderEnds() !== null || isTalking();
 
 /** What ended pages had recorded goes to the offline queue like any upload that failed. */
 async function recoverFromPages(): Promise<void> {
@@ -51,22 +55,28 @@ async function recoverFromPages(): Promise<void> {
 
 /** One that the shell still records for an ended page is the user's to decide on; the others wait until then. */
 async function whenQuiet(): Promise<void> {
-  showRecovered(await recoverNative());
-  if (isCapturing() || (await shellRecords())) setTimeout(whenQuiet, WAIT_MS);
+  const finished = await recoverOnce();
+  showRecovered(finished ?? 0);
+  // No answer doesn't mean that nothing is there.
+  if (finished === null || isCapturing() || (await shellRecords())) setTimeout(whenQuiet, WAIT_MS);
 }
 
-let running: Promise<number> | null = null;
+let running: Promise<number | null> | null = null;
 
 /** Finishes the shell's interrupted recordings; the number of those that it could finish. */
-export function recoverNative(): Promise<number> {
+export const recoverNative = async (): Promise<number> => (await recoverOnce()) ?? 0;
+
+function recoverOnce(): Promise<number | null> {
   running ??= recoverSessions().finally(() => (running = null));
   return running;
 }
 
-async function recoverSessions(): Promise<number> {
+/** Null when the shell didn't tell what it has. */
+async function recoverSessions(): Promise<number | null> {
   // Signed out, a whole recording would be sent only to be refused.
   if (isCapturing() || !loadTokens().access) return 0;
-  const items = await recoverableRecordings();
+  const items = await listedRecordings(FIRST_LIST_MS).catch(() => null);
+  if (!items || isCapturing()) return null;
   await claimReady(items.filter(({ state }) => state === 'ready'));
   const unfinished = items.filter(({ state, finalizeAttempts = 0 }) => UNFINISHED.includes(state ?? '') && finalizeAttempts < MAX_ATTEMPTS);
   if (unfinished.length === 0 || (await shellRecords())) return 0;
@@ -128,13 +138,24 @@ async function finishSession({ id }: RecoverableSession, origin?: RecordingSessi
   }
 }
 
-/** Sends a recording of this page that the shell has ended by itself; false when it couldn't be had. */
-export async function recoverEnded(session: RecordingSession): Promise<boolean> {
-  const item = (await recoverableRecordings()).find(({ id }) => id === session.capture.nativeId);
-  if (!item) return (await recoverNative()) > 0;
-  if (item.state !== 'ready') return finishSession(item, session);
-  await App._uploadNative(item.id, item.durationSec ?? 0, item, session);
-  return true;
+/**
+ * Sends a recording of this page that the shell has ended without a report; false when it couldn't be had. It may be
+ * listed a little late. While it may still run, only a finished one is taken.
+ */
+export async function recoverEnded(session: RecordingSession, hasStopped: boolean): Promise<boolean> {
+  const { nativeId } = session.capture;
+  for (let looks = 3; ; looks--) {
+    const items = await recoverableRecordings();
+    // Without its id it is the newest that nobody else cares for.
+    const item = nativeId ? items.find(({ id }) => id === nativeId) : items.filter((one) => !hasRow(one)).at(-1);
+    if (item?.state === 'ready') {
+      await App._uploadNative(item.id, item.durationSec ?? session.seconds(), item, session);
+      return true;
+    }
+    const mayChange = !item || item.state === 'finalizing';
+    if (looks === 1 || !mayChange) return item !== undefined && hasStopped && finishSession(item, session);
+    await new Promise((resolve) => setTimeout(resolve, LIST_AGAIN_MS));
+  }
 }
 
 /** For the row of an unfinished recording in the list. */

@@ -1,9 +1,12 @@
 import { recordingOwner } from '../pipeline';
+import { Follower } from './follower';
 import type { NativeCapture } from './native-capture';
 import type { PageCapture } from './page-capture';
 
 /** The shortest time between two marks. */
 const MARK_GAP_SEC = 2;
+/** The recorder may measure in whole seconds. */
+const TOLERANCE_SEC = 1.5;
 
 /**
  * One recording, from its start until its upload has ended. Everything that belongs to it lives here, so that a
@@ -16,14 +19,9 @@ export class RecordingSession {
    */
   private startedAt = performance.now();
   /** When the clock was stopped: by a pause, a lost microphone or the end of the recording. */
-  stoppedAt: number | null = null;
-  paused = false;
-  /** The microphone is gone; what was recorded until then is kept. */
-  interrupted = false;
-  /** A pause or its end is under way. */
-  changing = false;
-  /** What the user wants once that has ended: paused or not. */
-  wantsPause = false;
+  private stoppedAt: number | null = null;
+  /** What the recorder does, and what the user wants of it. */
+  readonly recorder: Follower;
   /** Deletes the page's own copy, once the sound is kept elsewhere. */
   forgetSound: () => void = () => undefined;
   /** Lets go of what kept the app alive for this recording. */
@@ -41,19 +39,20 @@ export class RecordingSession {
     readonly clientRef: string,
     /** Whose recording it is, whoever is signed in when it ends. */
     readonly owner = recordingOwner(),
-  ) {}
+  ) {
+    this.recorder = new Follower(capture, () => this.seconds());
+  }
 
   get kind(): 'native' | 'web' {
     return this.capture.microphone ? 'web' : 'native';
   }
 
-  /** The last wish waits until the recorder has answered the one before. */
-  get willChange(): boolean {
-    return this.changing && this.wantsPause !== this.paused;
-  }
-
   seconds(): number {
     return Math.max(0, ((this.stoppedAt ?? performance.now()) - this.startedAt) / 1000);
+  }
+
+  get isRunning(): boolean {
+    return this.stoppedAt === null;
   }
 
   stopClock(): void {
@@ -66,8 +65,14 @@ export class RecordingSession {
     this.stoppedAt = null;
   }
 
-  /** Puts the clock to a length that the recorder itself has measured. */
-  correctClock(seconds: number): void {
+  /** Lets it go on as if it had never stood. */
+  keepClock(): void {
+    this.stoppedAt = null;
+  }
+
+  /** Takes over a length that the recorder itself has measured, at some time since the clock stood at `askedAt`. */
+  correctClock(seconds: number, askedAt = this.seconds()): void {
+    if (seconds > askedAt - TOLERANCE_SEC && seconds < this.seconds() + TOLERANCE_SEC) return;
     this.startedAt = (this.stoppedAt ?? performance.now()) - seconds * 1000;
   }
 

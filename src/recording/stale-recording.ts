@@ -1,24 +1,30 @@
 import { App, showError } from '../core';
+import { shellStatus } from './native-capture';
 import { isStarting } from './recording';
 import { finishStray, leaveStray, recorderEnds } from './stopped';
 
+const isBusy = () => App.recording || isStarting() || recorderEnds() !== null;
+
+/** The seconds of what the shell records; null for nothing. Not every shell has the older of the two objects. */
+async function recordedSeconds(): Promise<number | null> {
+  const older = JSON.parse(window.AndroidNative?.getCurrentLevel?.() ?? '{}') as { recording?: boolean; durSec?: number };
+  if (older.recording) return older.durSec ?? 0;
+  const status = await shellStatus();
+  return status?.recording || status?.paused ? Math.floor(status.session?.durationSec ?? 0) : null;
+}
+
 /** The shell may still record for a page that is gone. The user decides: finish and send it, or just stop it. */
-function checkForStaleRecording(): void {
-  let running: { recording?: boolean; durSec?: number };
-  try {
-    running = JSON.parse(window.AndroidNative?.getCurrentLevel?.() ?? '{}') as typeof running;
-  } catch {
-    return;
-  }
-  if (!running.recording || App.recording || isStarting() || recorderEnds()) return;
+async function checkForStaleRecording(): Promise<void> {
+  const seconds = isBusy() ? null : await recordedSeconds().catch(() => null);
+  if (seconds === null || isBusy()) return;
   showError('stale', {
-    subOverride: `系统检测到后台还有一段录音在跑（${running.durSec || '?'}s）。选"继续"会接管这段；"丢弃"会停掉它。`,
+    subOverride: `系统检测到后台还有一段录音在跑（${seconds || '?'}s）。选"继续"会接管这段；"丢弃"会停掉它。`,
     // A recording that was begun meanwhile is none of this card's business.
-    onPrimary: () => void (App.recording || finishStray(running.durSec ?? 0)),
-    onClose: () => void (App.recording || leaveStray(running.durSec ?? 0).catch(() => undefined)),
+    onPrimary: () => void (App.recording || finishStray(seconds)),
+    onClose: () => void (App.recording || leaveStray(seconds).catch(() => undefined)),
   });
 }
 
 export function installStaleCheck(): void {
-  setTimeout(checkForStaleRecording, 1200);
+  setTimeout(() => void checkForStaleRecording(), 1200);
 }

@@ -1,6 +1,6 @@
 import { App, emit, showError, telemetry } from '../core';
-import { within } from '../net';
-import { latestNative, nativeNote, offlineQueue, pending } from '../pipeline';
+import { holdReload, within } from '../net';
+import { latestNative, listedRecordings, nativeNote, offlineQueue, pending } from '../pipeline';
 import { injected, type NativeRecordingInfo } from '../shell';
 import { longestMergeMs, shellStatus } from './native-capture';
 import { nativePayload } from './native-upload';
@@ -35,17 +35,16 @@ async function wholeSound(capture: PageCapture): Promise<Blob> {
 let unended: { session: RecordingSession; words: Promise<void> } | null = null;
 
 export async function sendNativeRecording(session: RecordingSession, words: Promise<void>): Promise<void> {
-  if (session.interrupted) return void (await sendEnded(session, words));
-  const stopping = stopShell(session.seconds());
-  let info: NativeRecordingInfo;
+  const stopping = stopShell(session.seconds(), session.capture.nativeId);
+  let info: FinishedRecording;
   try {
     info = await within(longestMergeMs(session.seconds()), stopping, 'native gave no answer');
   } catch (error) {
-    const status = await shellStatus();
-    if (status?.recording === false && ending === null && (await sendEnded(session, words))) return;
+    if (await sendEnded(session, words)) return;
     unended = { session, words };
     // What the shell finishes later, by itself or from its notification, is sent then.
     void stopping.then((late) => sendFinished(late, session), () => undefined);
+    await keepUnfinished(session);
     return refused('stop-fail', '失败', messageOf(error));
   }
   await words;
@@ -54,9 +53,30 @@ export async function sendNativeRecording(session: RecordingSession, words: Prom
 
 /** The recorder had ended by itself, or its answer got lost. The shell keeps it like those of an ended page; false when it gives nothing yet. */
 async function sendEnded(session: RecordingSession, words: Promise<void>): Promise<boolean> {
+  const status = await shellStatus();
+  if (status?.recording || status?.paused) return false;
   const { recoverEnded } = await import('./recovery');
   await words;
-  return recoverEnded(session);
+  // Without an answer it may still run: then only a finished one is taken.
+  return recoverEnded(session, status?.recording === false);
+}
+
+/** Its row stays until the shell has given it, and the queue goes on asking. */
+async function keepUnfinished(session: RecordingSession): Promise<void> {
+  const { nativeId } = session.capture;
+  if (!nativeId) return;
+  const { payload, owner } = nativePayload(nativeId, session.seconds(), {}, session);
+  await offlineQueue.enqueue('native', { ...payload, unfinished: true }, { owner, error: '还没有保存完' });
+}
+
+/** Has the shell finish a recording that the page gave up waiting for. Rejects while it can't. */
+export async function finishUnended(id: string): Promise<void> {
+  if (ending || App.recording) throw new Error('recorder is busy');
+  const status = await shellStatus();
+  const isRunning = Boolean(status?.recording || status?.paused);
+  if (isRunning && unended?.session.capture.nativeId !== id) throw new Error('another recording runs');
+  if (isRunning) await stopShell(unended!.session.seconds(), id);
+  else if (!(await listedRecordings()).some((one) => one.id === id && one.state === 'ready')) await injected()?.recoverRecording?.(id);
 }
 
 /** The seconds of what the shell records although no recording runs here; null for nothing. The one that it is just ending is none. */
@@ -79,7 +99,7 @@ export async function finishStray(seconds: number): Promise<void> {
   const nativeId = stray?.session.capture.nativeId ?? latestNative() ?? '';
   const removePlaceholder = pending.placeholder({ nativeId, owner: nativeNote(nativeId)?.owner });
   try {
-    const info = await within(longestMergeMs(seconds), stopShell(seconds), 'native gave no answer').finally(() => (isEnding = false));
+    const info = await within(longestMergeMs(seconds), stopShell(seconds, nativeId), 'native gave no answer').finally(() => (isEnding = false));
     await stray?.words;
     await sendFinished(info, stray?.session);
   } catch (error) {
@@ -92,8 +112,8 @@ export async function finishStray(seconds: number): Promise<void> {
 
 /** Ends it for somebody who doesn't want it: it stays on the device, and only the user sends it. */
 export async function leaveStray(seconds: number): Promise<void> {
-  const info = await stopShell(seconds);
-  const { payload, owner } = nativePayload(String(info.id), info.durationSec ?? seconds, info);
+  const info = await stopShell(seconds, latestNative());
+  const { payload, owner } = nativePayload(info.id, info.durationSec, info);
   await offlineQueue.enqueue('native', payload, { owner, error: '没有上传', stopped: 'stopped' });
 }
 
@@ -104,29 +124,38 @@ export const recorderEnds = () => ending;
 
 /** A long file takes its time, and until then the shell may refuse the next recording. */
 export function noteEnding<Result>(work: Promise<Result>): Promise<Result> {
-  const settled = work.then(() => undefined, () => undefined).finally(() => ending === settled && (ending = null));
+  const allowReload = holdReload('recorder ends');
+  const settled = work.then(() => undefined, () => undefined).finally(() => {
+    allowReload();
+    if (ending === settled) ending = null;
+  });
   ending = settled;
   return work;
 }
 
-/** The shell keeps the file until it was uploaded. */
-async function stopShell(seconds: number): Promise<NativeRecordingInfo> {
+type FinishedRecording = NativeRecordingInfo & Required<Pick<NativeRecordingInfo, 'id' | 'durationSec'>>;
+
+/** The shell keeps the file until it was uploaded. What its report lacks is what the page knows: the length and the id. */
+async function stopShell(seconds: number, nativeId?: string): Promise<FinishedRecording> {
   const stopping = Promise.resolve(injected()?.stopRecording?.());
   // An answer that never comes holds up neither the next recording nor what is left of this one.
   void noteEnding(within(longestMergeMs(seconds), stopping));
   const info = await stopping;
   if (!info || Object.keys(info).length === 0) throw new Error('native returned empty info');
-  return info;
+  const id = info.id ?? nativeId;
+  if (!id) throw new Error('native returned no id');
+  return { ...info, id: String(id), durationSec: info.durationSec ?? seconds };
 }
 
-async function sendFinished(info: NativeRecordingInfo, session?: RecordingSession): Promise<void> {
+async function sendFinished(info: FinishedRecording, session?: RecordingSession): Promise<void> {
   if (unended?.session === session) unended = null;
-  const { durationSec = 0, sizeBytes = 0, peakAbs = 0 } = info;
+  // What wasn't measured speaks against nothing.
+  const { id, durationSec, sizeBytes = Infinity, peakAbs = Infinity } = info;
   if (sizeBytes < 4000 || durationSec < 0.8) {
     return refused('too-short', '录音太短', `时长=${durationSec.toFixed(2)}s  大小=${sizeBytes}B`);
   }
   if (info.isSilent || peakAbs < 500) return refused('silent', '没收到声音');
-  await App._uploadNative(String(info.id ?? session?.capture.nativeId), durationSec, info, session);
+  await App._uploadNative(id, durationSec, info, session);
 }
 
 /** The shell keeps such a recording; it is only not sent. */

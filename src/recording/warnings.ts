@@ -2,26 +2,58 @@ import { fmtDur, telemetry, toast } from '../core';
 import { captions } from './captions';
 import { currentRecording, recordingChanged } from './current';
 import { notices } from './notices';
+import type { RecorderState } from './recorder-state';
 import type { RecordingSession } from './session';
+import { messageOf } from './upload';
 
-// What the recording view says when something threatens the recording. None of it ends the recording.
+// What becomes of the clock, the captions and the lines above them when the recorder does something else. None of it
+// ends the recording.
 
-export function microphoneLost(session: RecordingSession): void {
-  session.interrupted = true;
-  session.stopClock();
-  if (currentRecording() !== session) return;
-  notices.hide('kx-syspause');
-  notices.show('kx-miclost', '⚠ 录音中断，请检查麦克风权限。已录内容仍可点「完成」保存。', 'danger');
-  recordingChanged();
+/** Lets a recording that begins follow its recorder. */
+export function follow(session: RecordingSession): void {
+  const { recorder } = session;
+  recorder.start({
+    changed(state) {
+      if (state === 'recording') session.resumeClock();
+      else if (state !== 'unknown') session.stopClock();
+      // They go on once the recorder does.
+      if (state === 'paused') captions.pause();
+      else if (state === 'recording' && !recorder.isChanging) captions.resume();
+      tell(session, state);
+      recordingChanged();
+    },
+    refused(wish, error) {
+      const isPause = wish === 'paused';
+      // It went on recording all the time, and so does its clock.
+      if (isPause) session.keepClock();
+      telemetry(isPause ? 'rec_pause_fail' : 'rec_resume_fail', 'warn', messageOf(error));
+      toast(isPause ? '暂停失败，请重试' : '继续录音失败，请重试');
+    },
+    measured: (seconds, askedAt) => session.correctClock(seconds, askedAt),
+  });
 }
 
-export function heldBySystem(held: boolean): void {
-  const session = currentRecording();
-  if (!session || session.interrupted) return;
-  if (held) {
+function tell(session: RecordingSession, state: RecorderState): void {
+  if (state === 'unknown') notices.show('kx-unsure', '暂时无法确认是否仍在录音 · 正在重新确认');
+  else notices.hide('kx-unsure');
+  if (state === 'ended') notices.show('kx-miclost', '⚠ 录音中断，请检查麦克风权限。已录内容仍可点「完成」保存。', 'danger');
+  else if (state !== 'unknown') notices.hide('kx-miclost');
+  if (state === 'recording') notices.hide('kx-native-warning');
+  else if (state === 'paused' && session.recorder.pausedItself && !notices.has('kx-native-warning')) warn(session, '录音已被系统暂停');
+  tellHeld(session);
+}
+
+const warn = (session: RecordingSession, message: string) =>
+  notices.show('kx-native-warning', `${message} · 已保存至 ${fmtDur(Math.floor(session.seconds()))}`);
+
+/** The system has taken the page's microphone away for a while, or given it back: only who is recorded cares. */
+export function tellHeld(session: RecordingSession): void {
+  if (currentRecording() !== session) return;
+  const isRecording = session.recorder.state === 'recording';
+  if (isRecording && session.capture.microphone?.getAudioTracks()[0]?.muted) {
     notices.show('kx-syspause', '⏸ 录音已被系统暂停（可能来电中）· 结束通话后自动继续');
     telemetry('rec_sys_pause', 'warn', 'track mute');
-  } else if (notices.hide('kx-syspause')) {
+  } else if (notices.hide('kx-syspause') && isRecording) {
     toast('已恢复录音');
   }
 }
@@ -44,30 +76,12 @@ interface NativeWarning {
 /** After these the shell hears nothing until the user continues. */
 const PAUSING = ['AUDIO_FOCUS_LOST', 'AUDIO_ROUTE_CHANGED', 'CAPTURE_SILENCED', 'CAPTURE_FAILED'];
 
-/** The shell has paused by itself; the user continues. */
-export function pausedBySystem(session: RecordingSession): void {
-  if (session.paused) return;
-  session.paused = session.wantsPause = true;
-  session.stopClock();
-  captions.pause();
-  recordingChanged();
-}
-
-/** It goes on by itself, after a call perhaps: nobody may believe that they aren't heard. */
-export function resumedBySystem(session: RecordingSession): void {
-  if (!session.paused) return;
-  session.paused = session.wantsPause = false;
-  session.resumeClock();
-  captions.resume();
-  recordingChanged();
-}
-
 function onNativeWarning({ code = 'NATIVE_WARNING', message = '录音状态发生变化' }: NativeWarning): void {
   telemetry('native_recording_warning', 'warn', code, { message });
   const session = currentRecording();
   if (!session) return;
-  if (PAUSING.includes(code)) pausedBySystem(session);
-  notices.show('kx-native-warning', `${message} · 已保存至 ${fmtDur(Math.floor(session.seconds()))}`);
+  warn(session, message);
+  if (PAUSING.includes(code)) session.recorder.hear('paused');
 }
 
 export function installNativeWarnings(): void {

@@ -7,16 +7,16 @@ const BAR = 3;
 const SAMPLE_MS = 60;
 
 let drawing = false;
+let levels: { height: number; mark: boolean }[] = [];
+let of: RecordingSession | null = null;
+let marks = 0;
 
-/** Lets the sound of the last seconds run through the canvas from right to left, for as long as it is in view. */
+/** Lets the sound of the last seconds run through the canvas from right to left, for as long as it is in view and the recording goes on. */
 export function drawWaveform(canvas: HTMLCanvasElement): void {
   if (drawing) return;
   drawing = true;
   const style = getComputedStyle(canvas);
   const [quiet, live, marked] = ['--line', '--record', '--accent'].map((name) => style.getPropertyValue(name));
-  let levels: { height: number; mark: boolean }[] = [];
-  let of: RecordingSession | null = null;
-  let marks = 0;
   let lastSample = 0;
 
   const frame = (now: number) => {
@@ -25,15 +25,18 @@ export function drawWaveform(canvas: HTMLCanvasElement): void {
       drawing = false;
       return;
     }
-    requestAnimationFrame(frame);
     if (session !== of) [levels, of, marks] = [[], session, session.marks.length];
-    if (now - lastSample < SAMPLE_MS) return;
+    const { isRunning } = session;
+    // What stands still is drawn once more.
+    drawing = isRunning;
+    if (isRunning) requestAnimationFrame(frame);
+    if (isRunning && now - lastSample < SAMPLE_MS) return;
     lastSample = now;
 
     const width = canvas.clientWidth;
     const height = canvas.clientHeight;
     const room = Math.floor(width / STEP);
-    if (session.stoppedAt === null) {
+    if (isRunning) {
       levels.push({ height: Math.sqrt(Math.min(1, session.capture.level() ?? 0)), mark: session.marks.length > marks });
       marks = session.marks.length;
       levels.splice(0, levels.length - room);
@@ -47,7 +50,7 @@ export function drawWaveform(canvas: HTMLCanvasElement): void {
     for (let bar = 0; bar < room; bar++) {
       const level = levels[levels.length - room + bar];
       const tall = Math.max(BAR, (level?.height ?? 0) * height);
-      context.fillStyle = (level?.mark ? marked : level && session.stoppedAt === null ? live : quiet)!;
+      context.fillStyle = (level?.mark ? marked : level && isRunning ? live : quiet)!;
       context.beginPath();
       context.roundRect(bar * STEP, (height - (level?.mark ? height : tall)) / 2, BAR, level?.mark ? height : tall, BAR / 2);
       context.fill();

@@ -2,11 +2,8 @@ import { html, nothing } from 'lit-html';
 import { App, fmtPosition, on, publish, telemetry, toast } from '../../core';
 import { injected } from '../../shell';
 import { currentRecording } from '../current';
-import { shellStatus } from '../native-capture';
 import { notices, type NoticeTone } from '../notices';
-import { togglePause } from '../recording';
 import type { RecordingSession } from '../session';
-import { microphoneLost } from '../warnings';
 import { bannerFor, micQualityState, storageLevel, type Banner } from './rules';
 import { SignalWatch } from './signal-watch';
 import './guard.css';
@@ -16,13 +13,11 @@ const POLL_MS = 3000;
 const BYTES_PER_SEC = 32_000;
 const NOTICE = 'od-rec-guard';
 
-/** Watches a recording's storage, microphone and recorder, and says at most one thing about the first two at a time. */
+/** Watches a recording's storage and microphone, and says at most one thing about them at a time. */
 class Guard {
   private readonly microphone = new SignalWatch();
   private shown: Banner['kind'] | null = null;
   private hasPaused = false;
-  /** How often in a row the shell has said that it doesn't record. */
-  private idle = 0;
   private readonly timer = setInterval(() => void this.poll(), POLL_MS);
 
   constructor(readonly session: RecordingSession) {}
@@ -33,32 +28,21 @@ class Guard {
 
   private async poll(): Promise<void> {
     const { session } = this;
-    if (session.paused) {
+    if (session.recorder.isPaused) {
       this.microphone.forget();
       // The stop banner explains this very pause.
       if (this.shown !== 'stop') this.show(null);
       return;
     }
-    void this.lookAtRecorder();
     const microphone = this.microphone.look();
     const storage = storageLevel(await freeStorage(), BYTES_PER_SEC);
-    if (session !== guard?.session || session.paused) return;
+    if (session !== guard?.session || session.recorder.isPaused) return;
     this.show(bannerFor(storage, microphone, session.seconds()));
     if (storage === 'stop' && !this.hasPaused) {
       this.hasPaused = true;
       telemetry('rec_storage_pause', 'warn', 'paused by storage guard');
-      await togglePause();
+      await session.recorder.want('paused');
     }
-  }
-
-  /** The system may end the shell's recorder without a word: nobody may go on talking to a clock. */
-  private async lookAtRecorder(): Promise<void> {
-    const { session } = this;
-    if (session.kind !== 'native' || session.interrupted) return;
-    const status = await shellStatus();
-    const isIdle = status?.recording === false && !status.paused && !session.changing;
-    this.idle = isIdle ? this.idle + 1 : 0;
-    if (this.idle === 2) microphoneLost(session);
   }
 
   /** A banner of the same kind stays as it is, with the time that it first told. */

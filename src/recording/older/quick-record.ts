@@ -11,7 +11,7 @@ export function enter(visit: Visit): void {
     if (!session) return html`<button type="button" class="icon-button" id="kx-qrec-badge" aria-label="快速录音" @click=${() => App.toggleRecord()}>${icon('microphone')}</button>`;
     return html`<span id="kx-qrec-live" class="on">
       <i class="kx-qrec-dot" aria-hidden="true"></i>
-      <button type="button" class="icon-button kx-qrec-pause" data-kx-rec-act="pause" aria-label="暂停或继续录音">${icon(session.paused ? 'play' : 'pause')}</button>
+      <button type="button" class="icon-button kx-qrec-pause" data-kx-rec-act="pause" aria-label="暂停或继续录音">${icon(session.recorder.isPaused ? 'play' : 'pause')}</button>
       <button type="button" class="icon-button kx-qrec-stop" data-kx-rec-act="done" aria-label="停止录音"><i></i></button>
     </span>`;
   }, 'recording-changed');

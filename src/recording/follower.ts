@@ -1,0 +1,152 @@
+import { within } from '../net';
+import type { Capture } from './capture';
+import { LOOK_MS, stateOf, type RecorderState, type Wish, type Word } from './recorder-state';
+
+const CONFIRM_MS = 3000;
+
+interface Listener {
+  /** The state is another one, or the recorder has taken up a wish. */
+  changed(state: RecorderState): void;
+  /** The recorder doesn't do what the user wants. */
+  refused(wish: Wish, error: unknown): void;
+  /** The length that the recorder has measured, and the clock's when it was asked. */
+  measured(seconds: number, askedAt: number): void;
+}
+
+/** Follows one recorder: tells it what the user wants, and takes in whatever it says. */
+export class Follower {
+  private wish: Wish = 'recording';
+  private word: Word | null = 'recording';
+  /** What the recorder is being told; null when it has answered. */
+  private told: Wish | null = null;
+  /** Looks are numbered: an answer may come late, or after that of a later look. */
+  private look = 0;
+  private heardAt = 0;
+  /** Counts taps and certain news: what was asked before is worth nothing. */
+  private turn = 0;
+  /** The last state that was known: not to know changes nothing but the words. */
+  private known: Word = 'recording';
+  private timer = 0;
+
+  constructor(
+    private readonly capture: Pick<Capture, 'pause' | 'resume' | 'ask' | 'canTell'>,
+    private readonly seconds: () => number,
+  ) {}
+
+  private listener?: Listener;
+
+  start(listener: Listener): void {
+    this.listener = listener;
+    this.timer = window.setInterval(() => {
+      // Some shells can't be asked: their last word holds.
+      if (!this.capture.canTell()) return;
+      this.look++;
+      void this.lookAgain();
+      this.update();
+    }, LOOK_MS);
+  }
+
+  end(): void {
+    clearInterval(this.timer);
+    this.listener = undefined;
+  }
+
+  get state(): RecorderState {
+    return stateOf({ wish: this.wish, word: this.word, silentLooks: this.look - this.heardAt });
+  }
+
+  get isPaused(): boolean {
+    return this.known === 'paused';
+  }
+
+  get hasEnded(): boolean {
+    return this.known === 'ended';
+  }
+
+  /** The recorder hasn't taken up the last wish. */
+  get isChanging(): boolean {
+    return this.told !== null;
+  }
+
+  /** The last wish waits until the recorder has answered the one before. */
+  get willChange(): boolean {
+    return this.told !== null && this.told !== this.wish;
+  }
+
+  /** The recorder is paused, and nobody here wanted that. */
+  get pausedItself(): boolean {
+    return this.isPaused && this.wish === 'recording';
+  }
+
+  /** While the recorder still answers the last wish, a new one waits for its turn: the last one holds. */
+  async want(wish: Wish): Promise<void> {
+    if (this.hasEnded) return;
+    this.wish = wish;
+    this.word = null;
+    this.turn++;
+    this.heardAt = this.look;
+    const isBusy = this.isChanging;
+    this.told ??= wish;
+    this.update();
+    if (isBusy) return this.listener?.changed(this.state);
+    for (let done: Wish | null = null; done !== this.wish && this.listener; ) done = await this.tell(this.wish);
+    this.told = null;
+    this.listener?.changed(this.state);
+  }
+
+  /** Resolves to what the recorder does from then on, as far as it was told. */
+  private async tell(wish: Wish): Promise<Wish> {
+    const { look } = this;
+    this.told = wish;
+    try {
+      await (wish === 'paused' ? this.capture.pause() : this.capture.resume());
+      if (this.wish === wish) this.hear(wish, look);
+    } catch (error) {
+      // It also refuses what it does already.
+      const found = await within(CONFIRM_MS, this.capture.ask()).catch(() => undefined);
+      if (this.wish !== wish || !this.listener) return wish;
+      if (found?.word !== wish) {
+        this.wish = wish === 'paused' ? 'recording' : 'paused';
+        this.listener.refused(wish, error);
+      }
+      if (found) this.hear(found.word);
+      else this.update();
+      return this.wish;
+    }
+    return wish;
+  }
+
+  /** News that is certain: an answer to a wish, or a warning. */
+  hear(word: Word, look = this.look): void {
+    this.turn++;
+    this.take(word, look);
+  }
+
+  /** Asks the recorder what it does. */
+  async lookAgain(): Promise<void> {
+    const { turn, look } = this;
+    const askedAt = this.seconds();
+    const found = await this.capture.ask().catch(() => undefined);
+    if (!found || turn !== this.turn || look < this.heardAt) return;
+    // What it still does before it has taken up the wish says nothing.
+    if (this.told && found.word !== this.wish) return;
+    this.take(found.word, look);
+    if (found.seconds) this.listener?.measured(found.seconds, askedAt);
+  }
+
+  private take(word: Word, look: number): void {
+    this.word = word;
+    this.heardAt = Math.max(this.heardAt, look);
+    this.update();
+  }
+
+  private shown: RecorderState = 'recording';
+
+  private update(): void {
+    const { state } = this;
+    if (state !== 'unknown') this.known = state;
+    if (state === this.shown) return;
+    this.shown = state;
+    this.listener?.changed(state);
+  }
+}

@@ -1,0 +1,17 @@
+import { activeView, on } from '../core';
+
+// A conversation or an interpretation that is open has the microphone.
+
+export const isTalking = () => ['talk-listen', 'talk-live'].includes(activeView() ?? '');
+
+export function whenNobodyTalks(): Promise<void> {
+  return new Promise((resolve) => {
+    const look = () => {
+      if (isTalking()) return;
+      off();
+      resolve();
+    };
+    const off = on('view-entered', look);
+    look();
+  });
+}
