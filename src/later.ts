@@ -15,14 +15,19 @@ import { watchUnread } from './messages/unread';
 import { installMe } from './me';
 import { publishOlderNames } from './older-names';
 import { prefetchScreens } from './prefetch';
+import { installBackground } from './recording/background';
 import { installGuard } from './recording/guard';
 import { installRecovery } from './recording/recovery';
+import { installStaleCheck } from './recording/stale-recording';
+import './recording/waveform';
 import { installTranslation } from './translation';
 
 const FEATURES: (() => unknown)[] = [
   installDetail,
   startImports,
+  installBackground,
   installGuard,
+  installStaleCheck,
   installRecovery,
   installAssistant,
   installCard,

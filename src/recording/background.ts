@@ -27,6 +27,7 @@ function askBeforeLeaving(event: BeforeUnloadEvent): void {
 }
 
 export function installBackground(): void {
+  void keepScreenOn();
   addEventListener('beforeunload', askBeforeLeaving);
   let told = false;
   on('recording-changed', ({ recording }) => {

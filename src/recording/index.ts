@@ -2,7 +2,6 @@ import { App, define } from '../core';
 import { whenUserLeaves } from '../net';
 import { newClientRef } from '../pipeline';
 import { installActions } from './actions';
-import { installBackground } from './background';
 import { installCaptions } from './captions';
 import { installClock } from './clock';
 import { currentRecording, installRecordingState } from './current';
@@ -12,7 +11,6 @@ import { uploadAudio } from './page-upload';
 import { installRecordButton, installRecordRow } from './record-row';
 import { finishRecording, startNative, startRecording } from './recording';
 import { installRecordingView } from './recording-view';
-import { installStaleCheck } from './stale-recording';
 import { installStickyBar } from './sticky-bar';
 import { finishUnended } from './stopped';
 import { installNativeWarnings } from './warnings';
@@ -62,9 +60,7 @@ export function installRecording(): void {
   installRecordButton();
   installStickyBar();
   installClock();
-  installBackground();
   installNativeWarnings();
   installCaptions();
   installActions();
-  installStaleCheck();
 }

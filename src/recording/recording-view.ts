@@ -1,10 +1,9 @@
 import { html, render } from 'lit-html';
-import { $, activeView, defineView, fmtClock, icon, navigateBack, navigateTo, on, viewElement } from '../core';
+import { $, activeView, defineView, fetchAhead, fmtClock, icon, navigateBack, navigateTo, on, viewElement } from '../core';
 import { whileRecording } from './clock';
 import { currentRecording, type RecordingChange } from './current';
 import type { Follower } from './follower';
 import type { RecorderState } from './recorder-state';
-import { drawWaveform } from './waveform';
 
 const STATES: { [state in RecorderState]: string } = { recording: '录音中', paused: '已暂停', ended: '录音已中断', unknown: '正在确认录音状态' };
 
@@ -38,10 +37,11 @@ const showsCard = () => viewElement('transcript').dataset.recSrc === 'pen';
 export function installRecordingView(): void {
   const view = viewElement('transcript');
   render(template(null), view);
+  const draw = () => void fetchAhead(() => import('./waveform')).then((part) => part?.drawWaveform(canvas));
   const canvas = $<HTMLCanvasElement>('.phone-waveform', view)!;
   on('recording-changed', ({ session }) => {
     render(template(session), view);
-    drawWaveform(canvas);
+    draw();
   });
   whileRecording((session) => ($('.phone-rectimer', view)!.textContent = fmtClock(session.seconds())));
 
@@ -50,6 +50,6 @@ export function installRecordingView(): void {
   on('view-entered', ({ view: entered }) => {
     if (entered !== 'transcript') return;
     if (over() && activeView() === 'transcript') navigateTo('rec');
-    else drawWaveform(canvas);
+    else draw();
   });
 }
