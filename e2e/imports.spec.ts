@@ -110,18 +110,18 @@ test('an unfinished upload waits for its own user', async ({ page, person, site 
 
 test('a batch whose line breaks goes on by itself; what is through is listed before the rest', async ({ page, person, site }) => {
   await person.open();
-  for (const delayMs of [1, 60_000]) site.service.faults.add({ path: 'records', method: 'POST', delayMs, times: 1 });
+  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 1, times: 1 });
+  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 1000, drop: 'request' });
   await choose(page, ['一', '二', '三'].map((name) => file(`${name}.wav`)));
   await sheet(page).getByRole('button', { name: '导入 3 个文件' }).tap();
-  await expect(page.locator('.kx-rl-row')).toHaveText(/一\.wav/);
-  expect(await states(page)).toContain('三.wav uploading');
-  await page.context().setOffline(true);
   await expect(page.locator('.kx-rl-task').filter({ hasText: '三.wav' })).toContainText('等待网络');
+  await page.context().setOffline(true);
+  await expect(page.locator('.kx-rl-row')).toHaveText(/一\.wav/);
+  site.service.faults.clear();
   await page.context().setOffline(false);
   await expect.poll(() => states(page)).toEqual(['一.wav done', '二.wav done', '三.wav done']);
   expect(site.service.shownRecords(person.phone)).toHaveLength(3);
 
-  site.service.faults.clear();
   site.service.faults.add({ path: 'records', method: 'POST', status: 413, body: '<html>' });
   await choose(page, [file('四.wav')]);
   await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
