@@ -66,6 +66,26 @@ test('a late answer never takes the place of what was asked for last', async ({ 
   await expect(page.locator('.hero h2')).toContainText('最近 30 天');
 });
 
+test('a report that is made anew, and a scan, are asked for once, and go on while another screen is shown', async ({ page, person }) => {
+  person.has(...MEETINGS);
+  await person.open();
+  await go(page, 'insight');
+  await expect(page.locator('.hero')).toBeVisible();
+  const held: (() => void)[] = [];
+  for (const work of ['**/*force=1', '**/initiatives/scan']) await page.route(work, (route) => new Promise<void>((resolve) => held.push(() => resolve(route.abort()))));
+  await page.getByRole('button', { name: '重新生成' }).tap();
+  for (const view of ['initiatives', 'insight', 'initiatives']) {
+    await go(page, view);
+    await expect(page.getByText(view === 'insight' ? '正在重新生成图谱报告…' : '正在扫描图谱')).toBeVisible();
+  }
+  for (const release of held) release();
+  await expect(page.getByText('加载失败'), 'nobody knows whether there is nothing').toBeVisible();
+  await go(page, 'insight');
+  await expect(page.locator('.hero')).toBeVisible();
+  await page.waitForTimeout(600);
+  expect(held).toHaveLength(2);
+});
+
 test('after a reload, the way back leads past a person whom nobody has chosen since', async ({ page, person }) => {
   person.has(...MEETINGS);
   await person.open();

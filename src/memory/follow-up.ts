@@ -1,7 +1,7 @@
 import type { Initiative } from '../assistant';
 import { copied } from '../core/copy-text';
 import { tagText } from '../core/ui/ai-mark';
-import { API, send, ServiceError } from '../net';
+import { API, send, whenUserLeaves, type ServiceError } from '../net';
 import { typed } from '../core/typed';
 
 // What can be done with a drafted message. Each resolves to the reason when it failed, and changes nothing then.
@@ -27,7 +27,16 @@ export async function adopt(initiative: Initiative): Promise<string | undefined>
 
 export const dismiss = (initiative: Initiative): Promise<string | undefined> => settled(initiative, API.initiativeDismiss);
 
-export const scan = (): Promise<string | undefined> => failureOf(send('POST', API.initiativesScan));
+/** One at a time, whoever asks for it: it may take minutes, and writes what it finds. */
+let scanning: Promise<string | undefined> | undefined;
+whenUserLeaves(() => (scanning = undefined));
+
+export const isScanning = () => scanning !== undefined;
+
+export function scan(): Promise<string | undefined> {
+  const own = (scanning ??= failureOf(send('POST', API.initiativesScan, {}, { timeoutMs: 180_000 })).finally(() => own === scanning && (scanning = undefined)));
+  return own;
+}
 
 async function settled(initiative: Initiative, address: (id: string) => string): Promise<string | undefined> {
   const failure = await failureOf(send('POST', address(initiative.id)));

@@ -7,7 +7,7 @@ import { onReturn } from '../core/on-return';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { whenUserLeaves } from '../net';
 import { promises } from './commitments';
-import { adopt, channelName, copyDraft, dismiss, draftKey, draftOf, originalOf, scan } from './follow-up';
+import { adopt, channelName, copyDraft, dismiss, draftKey, draftOf, isScanning, originalOf, scan } from './follow-up';
 import './initiatives.css';
 import { typed } from '../core/typed';
 
@@ -44,7 +44,6 @@ export function enter({ view, signal }: Visit): void {
   const known = () => (briefing.now?.inits ?? []).filter(({ id }) => id);
   let all = known();
   let state: State = all.length ? 'loaded' : 'loading';
-  let isScanning = false;
   /** What a card says on the button that was tapped last. */
   const said = new Map<string, { button: string; text: string; busy?: boolean }>();
   const leaving = new Set<string>();
@@ -62,7 +61,7 @@ export function enter({ view, signal }: Visit): void {
         ${ring.view(isAnyFolded())}
         <div class="desk-head">
           <h2>待跟进的事 <small id="kx-init-count">${shown.length ? `待处理 ${shown.length}` : nothing}</small></h2>
-          <button type="button" id="kx-init-scan" aria-disabled=${isScanning} @click=${scanByHand}>${isScanning ? '扫描中…' : '手动扫一次'}</button>
+          <button type="button" id="kx-init-scan" aria-disabled=${isScanning()} @click=${scanByHand}>${isScanning() ? '扫描中…' : '手动扫一次'}</button>
         </div>
         <div id="kx-init-list">${list(shown)}</div>
       </div>`,
@@ -82,25 +81,26 @@ export function enter({ view, signal }: Visit): void {
     if (isRead) all = known();
     state = isRead ? 'loaded' : 'failed';
     if (isRead) App._updateBadge('kx-bb-init-badge', all.filter(({ kind }) => kind !== OVERDUE).length);
-    if (isRead && all.length === 0 && !hasScanned) {
+    if (isRead && all.length === 0 && (!hasScanned || isScanning())) {
       hasScanned = true;
       state = 'scanning';
+      const scanned = scan();
       paint();
-      // Nobody asked for it, so nobody is told that it failed.
-      await scan();
-      if (isNewest() && !signal.aborted) await load();
-      return;
+      hasScanned = !(await scanned);
+      if (!isNewest() || signal.aborted) return;
+      if (hasScanned) return load();
+      // Nobody knows whether there is nothing.
+      state = 'failed';
     }
     paint();
   };
   const ring = promises({ paint, reload: load, followUpOf: (id) => all.find(({ kind, target }) => kind === OVERDUE && String(target?.commitment_id) === id), signal });
 
   const scanByHand = async () => {
-    if (isScanning) return;
-    isScanning = true;
+    if (isScanning()) return;
+    const scanned = scan();
     paint();
-    const failure = await scan();
-    isScanning = false;
+    const failure = await scanned;
     if (failure && !signal.aborted) toast(failure);
     await load();
   };

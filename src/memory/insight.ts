@@ -3,8 +3,9 @@ import { icon, latest, navigateTo, toast, type Visit } from '../core';
 import '../core/ui/desk.css';
 import { onReturn } from '../core/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
-import { API, listOf, loadItem, read, saveItem, send, ServiceError, textsOf } from '../net';
+import { API, listOf, loadItem, read, saveItem, ServiceError, textsOf, whenUserLeaves } from '../net';
 import { openEvidence } from './evidence';
+import { scan } from './follow-up';
 import './insight.css';
 import { patternName, type Pattern } from './pattern';
 import { openReflection } from './reflection';
@@ -36,13 +37,24 @@ interface Report {
 
 const SPANS = [[7, '最近 7 天'], [30, '最近 30 天']] as const;
 
+type Days = (typeof SPANS)[number][0];
+
 /** Stays as it was chosen while the page lives. */
-let days: 7 | 30 = 7;
+let days: Days = 7;
+
+/** Reports that are being made anew. That takes minutes: it is asked for once, and goes on while another screen is shown. */
+const making = new Map<Days, Promise<Report>>();
+whenUserLeaves(() => making.clear());
+
+function makeAnew(span: Days): Promise<Report> {
+  const report = making.get(span) ?? read<Report>(API.aggInsight(span, true)).finally(() => making.get(span) === report && making.delete(span));
+  making.set(span, report);
+  return report;
+}
 
 /** What the service makes of the user's last week or month: figures, patterns and what to do next. */
 export function enter({ view, signal }: Visit): void {
   const newest = latest();
-  let making = false;
   let content = (): TemplateResult => html``;
   const paint = () => {
     if (signal.aborted) return;
@@ -51,30 +63,30 @@ export function enter({ view, signal }: Visit): void {
           <div class="kx-insight-toggle" role="group" aria-label="时间范围">
             ${SPANS.map(([span, name]) => html`<button type="button" class="chip ${span === days ? 'accent' : ''}" data-insight-win=${span} aria-pressed=${span === days} @click=${() => choose(span)}>${name}</button>`)}
           </div>
-          <button type="button" class="kx-insight-regen" aria-disabled=${making} @click=${() => making || load(true)}>${making ? '生成中…' : '↻ 重新生成'}</button>
+          <button type="button" class="kx-insight-regen" aria-disabled=${making.has(days)} @click=${() => making.has(days) || load(true)}>${making.has(days) ? '生成中…' : '↻ 重新生成'}</button>
         </div>
         <div id="kx-insight-body" class="desk-column">${content()}</div>`,
       view,
     ));
   };
-  const choose = (span: 7 | 30) => {
+  const choose = (span: Days) => {
     days = span;
     void load();
   };
   const failed = () => failure(() => load(true));
   const followUps = new FollowUps(paint, signal);
-  const load = async (anew = false) => {
+  const load = async (anew = making.has(days)) => {
     const isNewest = newest.begin();
-    making = anew;
+    const asked = anew ? makeAnew(days) : read<Report>(API.aggInsight(days), { retries: 2, signal });
     content = () => html`<p class="state" role="status">${anew ? '正在重新生成图谱报告…' : '正在生成你的图谱报告…'}</p>`;
     paint();
-    const next = await read<Report>(API.aggInsight(days, anew), { retries: 2, signal }).then(
+    const next = await asked.then(
       (report) => (Object.keys(report).length ? () => reportView(report, followUps) : failed),
       // A refusal that isn't an error: there is too little to report on yet.
       ({ status }: ServiceError) => (status >= 200 && status < 300 ? () => gathering : failed),
     );
     if (!isNewest()) return;
-    [making, content] = [false, next];
+    content = next;
     paint();
   };
   onReturn(() => content === failed && load(), signal);
@@ -177,12 +189,11 @@ class FollowUps {
   private async draft(action: NextAction): Promise<void> {
     const say = (text: string) => (this.says.set(action, text), this.paint());
     say('正在扫描…');
-    try {
-      await send('POST', API.initiativesScan);
-    } catch {
+    const failure = await scan();
+    if (failure) {
       this.says.delete(action);
       this.paint();
-      if (!this.signal.aborted) toast('操作失败');
+      if (!this.signal.aborted) toast(failure);
       return;
     }
     say('已生成 →');

@@ -1,5 +1,5 @@
 import { unlessStill } from './idle-read';
-import { KestroTimeoutError, requestMethod, requestTimeoutMs, type Input, type KestroInit } from './timeouts';
+import { isWork, KestroTimeoutError, requestMethod, requestTimeoutMs, requestUrl, type Input, type KestroInit } from './timeouts';
 
 /** The platform's request function as it was before the request layer took its place. */
 export const originalFetch: typeof fetch = window.fetch.bind(window);
@@ -29,7 +29,7 @@ const RETRY_DELAY_MS = 120;
 
 /** Reads are sent once more after a gateway error or a failure; everything else has one try. */
 export async function fetchWithRetry(input: Input, init: KestroInit = {}): Promise<Response> {
-  if (!['GET', 'HEAD', 'OPTIONS'].includes(requestMethod(input, init))) return boundedOriginalFetch(input, init);
+  if (!['GET', 'HEAD', 'OPTIONS'].includes(requestMethod(input, init)) || isWork(requestUrl(input))) return boundedOriginalFetch(input, init);
   try {
     const response = await boundedOriginalFetch(input, init);
     if (![502, 503, 504].includes(response.status)) return response;

@@ -13,11 +13,16 @@ export function requestMethod(input: Input, init?: RequestInit): string {
   return (init?.method ?? (input instanceof Request ? input.method : 'GET')).toUpperCase();
 }
 
+const WORK = /\/aggregates\/(personal-insight|monthly-report|weekly-digest|decision-portrait).*[?&]force=1(&|$)/;
+
+/** A read that has the service compute something anew, for minutes: asked for once more, it would be done twice. */
+export const isWork = (url: string): boolean => WORK.test(url);
+
 const RULES: [RegExp, number][] = [
   [/\/stream([/?]|$)/, 45_000],
   [/\/translate\/tts([/?]|$)/, 60_000],
   [/\/ai\/asr([/?]|$)/, 90_000],
-  [/\/aggregates\/(personal-insight|monthly-report|weekly-digest|decision-portrait).*[?&]force=1(&|$)/, 180_000],
+  [WORK, 180_000],
 ];
 
 /** How long a request may take until its response head. */
