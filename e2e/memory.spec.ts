@@ -209,8 +209,8 @@ test('what is written about oneself survives failures and a reload, and is learn
   await expect(answer).toHaveValue('怕对方失望');
   for (const said of ['怕对方失望', '拖得越久越难开口', '先说最晚哪天能给']) {
     await answer.fill(said);
-    if (said.startsWith('先说')) {
-      // The talk ends at the service, though nobody hears of it: said again, it isn't learned twice.
+    if (!said.startsWith('拖得')) {
+      // The service hears it, though nobody is told: said again, it would answer the next question, or be learned twice.
       await page.route('**/answer', (route) => route.fetch().then(() => route.abort()), { times: 1 });
       await page.getByRole('button', { name: '回答' }).tap();
       await page.getByText('本轮回答上传失败').waitFor();
@@ -219,6 +219,7 @@ test('what is written about oneself survives failures and a reload, and is learn
     await expect(page.locator('.mine').last()).toHaveText(said);
     await expect(page.getByText('教练正在思考下一问…')).toBeHidden();
   }
+  await expect(page.locator('.mine')).toHaveCount(3);
   // The field rests now; keys go on from what has come of it.
   await expect(page.locator('#kx-refl-drawer .end')).toBeFocused();
   await page.getByRole('button', { name: '去看看 →' }).tap();
@@ -230,9 +231,19 @@ test('what is written about oneself survives failures and a reload, and is learn
   await page.getByRole('button', { name: '保存' }).tap();
   await page.getByText('保存失败：网络异常，请重试').waitFor();
   await page.getByRole('button', { name: '关闭' }).tap();
-  await page.getByRole('button', { name: '+ 手动添加' }).tap();
+  const add = page.getByRole('button', { name: '+ 手动添加' });
+  await add.tap();
   await page.getByRole('button', { name: '保存' }).tap();
   await expect(page.locator('.pref', { hasText: '先看转化' })).toHaveCount(1);
+  // So is one that an impatient hand saves twice.
+  await add.tap();
+  await page.getByRole('textbox', { name: '偏好内容' }).fill('先看留存率');
+  site.service.faults.add({ path: 'preferences', method: 'POST', delayMs: 500, times: 1 });
+  await page.getByRole('button', { name: '保存' }).tap();
+  await page.getByRole('button', { name: '关闭' }).tap();
+  await add.tap();
+  await page.locator('.sheet-form .primary').last().evaluate((button: HTMLElement) => button.closest('[inert]') || button.click());
+  await expect(page.locator('.pref', { hasText: '先看留存率' })).toHaveCount(1);
 
   const rule = page.locator('.pref', { hasText: '反思对话学到' });
   await rule.getByRole('button', { name: '编辑' }).tap();

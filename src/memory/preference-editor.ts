@@ -20,6 +20,8 @@ const RATIONALE = 'new preference why';
 const SENT = 'new preference sent';
 
 let sheet: Sheet;
+/** Closed and opened again, the sheet still waits: saved once more, the rule would be there twice. */
+let isSaving = false;
 
 /** The reason why a rule can't be sent as it is. */
 function objection({ length }: string): string | undefined {
@@ -32,27 +34,33 @@ async function isKnown(statement: string): Promise<boolean> {
   return listOf(preferences).some((preference) => preference.statement === statement);
 }
 
+/** The reason, when it isn't known to have worked. */
+async function add(statement: string, rationale: string): Promise<string | undefined> {
+  const isUnsure = typed.text(SENT) === statement;
+  typed.set(SENT, statement);
+  try {
+    if (!isUnsure || !(await isKnown(statement))) await send('POST', API.prefCreate, { kind: typed.text(KIND, PREFERENCE_KINDS[0]![0]), statement, ...(rationale && { rationale }) });
+    return undefined;
+  } catch (error) {
+    const { status, isRefusal, message } = error as ServiceError;
+    return `保存失败：${status === 0 ? '网络异常，请重试' : isRefusal && message ? message : `保存失败(${status})`}`;
+  }
+}
+
 /** Lets the user write a rule of their own. Only "cancel" throws away what they wrote. */
 export function openPreferenceEditor(added: () => void): void {
   let failure: string | undefined;
   const save = async (event: Event) => {
     event.preventDefault();
     const statement = typed.text(STATEMENT).trim();
-    const rationale = typed.text(RATIONALE).trim();
     failure = objection(statement);
     if (failure) return paint();
-    paint(true);
-    const isUnsure = typed.text(SENT) === statement;
-    typed.set(SENT, statement);
-    try {
-      if (!isUnsure || !(await isKnown(statement))) await send('POST', API.prefCreate, { kind: typed.text(KIND, PREFERENCE_KINDS[0]![0]), statement, ...(rationale && { rationale }) });
-    } catch (error) {
-      const { status, isRefusal, message } = error as ServiceError;
-      failure = `保存失败：${status === 0 ? '网络异常，请重试' : isRefusal && message ? message : `保存失败(${status})`}`;
-      return paint();
-    }
-    // Unless the sheet was closed meanwhile, and another rule begun.
-    if (typed.text(STATEMENT).trim() === statement) finish();
+    isSaving = true;
+    paint();
+    failure = await add(statement, typed.text(RATIONALE).trim());
+    isSaving = false;
+    if (failure) return paint();
+    finish();
     toast('已添加偏好');
     added();
   };
@@ -60,8 +68,8 @@ export function openPreferenceEditor(added: () => void): void {
     typed.forget(KIND, STATEMENT, RATIONALE, SENT);
     sheet.close();
   };
-  const paint = (busy = false) =>
-    sheet.update(html`<form class="sheet-form" ?inert=${busy} aria-busy=${busy} @submit=${save}>
+  const paint = () =>
+    sheet.update(html`<form class="sheet-form" ?inert=${isSaving} aria-busy=${isSaving} @submit=${save}>
       <label>类型
         <select class="field" @change=${typed.keep(KIND)}>
           ${PREFERENCE_KINDS.map(([kind, name]) => html`<option value=${kind} ?selected=${kind === typed.text(KIND)}>${name}</option>`)}
@@ -74,9 +82,9 @@ export function openPreferenceEditor(added: () => void): void {
         <textarea class="field" rows="2" placeholder="背景或原因，帮 agent 理解" .value=${typed.text(RATIONALE)} @input=${typed.keep(RATIONALE)}></textarea>
       </label>
       <div class="sheet-buttons">
-        ${failure && !busy ? html`<p class="failure" role="alert">${failure}</p>` : nothing}
+        ${failure ? html`<p class="failure" role="alert">${failure}</p>` : nothing}
         <button type="button" class="button quiet" @click=${finish}>取消</button>
-        <button class="button primary">${busy ? '保存中…' : '保存'}</button>
+        <button class="button primary">${isSaving ? '保存中…' : '保存'}</button>
       </div>
     </form>`);
   sheet = openSheet({ title: '手动添加偏好', name: 'kx-pref-modal' }, nothing);

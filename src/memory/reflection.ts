@@ -34,6 +34,8 @@ const MOST_PAST = 6;
 
 const isOver = ({ finished, status }: Reflection) => finished === true || status === 'completed';
 
+const answersIn = (turns: unknown) => listOf(turns as Turn[]).filter(({ role }) => role === 'user');
+
 /** A short written talk about one of the user's patterns. The service asks, and decides when it ends. */
 export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'kind' | 'text'>): void {
   const seed = { kind, text };
@@ -98,12 +100,14 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
     paint();
   };
 
-  /** The talk, if what was said last has ended it: said once more, it would be learned twice. */
-  const endedBefore = async () => {
+  /** The talk as the service has it, if it heard what was said last: said once more, that would answer the next question. */
+  const heardBefore = async (heard: Turn[]): Promise<Reflection | undefined> => {
     if (!isUnsure) return undefined;
-    const { reflections } = await read<{ reflections?: Reflection[] }>(API.reflectionList('completed'));
-    const ended = listOf(reflections).find((one) => String(one.id) === id);
-    return ended && { ...ended, finished: true };
+    const own = async (status?: string) => listOf((await read<{ reflections?: Reflection[] }>(API.reflectionList(status))).reflections).find((one) => String(one.id) === id);
+    const ended = await own('completed');
+    if (ended) return { ...ended, finished: true };
+    const open = await own().catch(() => undefined);
+    return answersIn(open?.turns).length > answersIn(heard).length ? open : undefined;
   };
 
   const answer = async (event: Event) => {
@@ -119,10 +123,13 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
     [waiting, trouble] = ['教练正在思考下一问…', ''];
     paint();
     try {
-      take((await endedBefore()) ?? (await send<Reflection>('POST', API.reflectionAnswer(id), { user_answer: said })));
+      const heard = await heardBefore(before);
+      take(heard ?? (await send<Reflection>('POST', API.reflectionAnswer(id), { user_answer: said })));
       isUnsure = false;
+      // What was written since belongs to nobody's question yet.
+      const isAnswered = !heard || end || answersIn(turns).at(-1)?.text === said;
       // Closed meanwhile, the drawer begins another talk when it is opened again: the words may be of use there.
-      if (!panel.signal.aborted) typed.forget(draft);
+      if (isAnswered && !panel.signal.aborted) typed.forget(draft);
     } catch (error) {
       isUnsure ||= !(error as ServiceError).isRefusal;
       // The words are still in the field.

@@ -82,7 +82,7 @@ export function memory({ store }: LocalService): Family {
       const learned = learnedOf(call.account);
       learned.reflections = learned.reflections.filter(({ id }) => id !== call.params.id);
     }),
-    'GET reflections': ({ account }) => ({ reflections: learnedOf(account).reflections.filter(({ completed_at }) => completed_at) }),
+    'GET reflections': ({ account, query }) => ({ reflections: learnedOf(account).reflections.filter(({ completed_at }) => completed_at || query.get('status') !== 'completed') }),
     'GET graph': ({ account }) => graphOf(account),
     'GET graph/snapshot': ({ account }) => snapshotOf(account),
     'POST graph/recall': ({ account, body }) => recallOf(account, String(body.query)),
