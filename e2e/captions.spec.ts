@@ -107,8 +107,8 @@ test('inside the shell the phone is heard and the card is not', async ({ page, p
       await new Promise((resolve) => setTimeout(resolve, 200));
       return window.kxStreamASR.text();
     };
-    return { card: await speak('pen', 3200), odd: await speak(undefined, 3201), phone: await speak(undefined, 3200) };
+    return { card: await speak('pen', 3200), phone: await speak(undefined, 3201) };
   });
-  expect(text).toMatchObject({ card: '', odd: '' });
+  expect(text).toMatchObject({ card: '' });
   expect(text.phone).not.toBe('');
 });

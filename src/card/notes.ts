@@ -1,5 +1,6 @@
 import { html } from 'lit-html';
 import { $, beginningOf, icon, kxConfirmDialog, navigateTo, openSheet, recordings, reprocess, type IconName, type Recording } from '../core';
+import { beginSound } from '../core/media';
 import { nameInRecord } from '../core/todos';
 import { showNotes } from '../library';
 import { API, read, send } from '../net';
@@ -89,8 +90,9 @@ function openMenu(id: string): void {
     if (!record?.metadata?.audio_path) return alert('这条的音频还没准备好');
     player.src = API.audioGet(id);
     const label = button.querySelector('span')!;
-    player.onended = () => (label.textContent = '播放');
+    player.onpause = () => (label.textContent = '播放');
     label.textContent = '播放中…';
+    beginSound(() => player.pause());
     await player.play().catch(() => {
       player.pause();
       label.textContent = '播放';

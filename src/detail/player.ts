@@ -1,4 +1,5 @@
 import { emit, latest, on, type Recording } from '../core';
+import { beginSound } from '../core/media';
 import { API, holdReload, KestroAuth, loadItem, saveItem } from '../net';
 import { tellFailure } from './failure-text';
 import { hasAudio } from './says/minutes';
@@ -96,6 +97,7 @@ class Player {
     const length = this.lengthOf(record);
     if (length > 0 && this.position >= length) this.seek(record, 0);
     this.wanted = true;
+    beginSound(this.pause);
     emit('playback-changed');
     const isNewest = this.starts.begin();
     try {
@@ -107,12 +109,12 @@ class Player {
     }
   }
 
-  pause(): void {
+  readonly pause = (): void => {
     if (!this.wanted) return;
     this.halt();
     this.audio.pause();
     emit('playback-changed');
-  }
+  };
 
   setSpeed(speed: number): void {
     this.speed = speed;
@@ -237,13 +239,6 @@ on('record-changed', (record) => {
 });
 on('record-deleted', ({ id }) => {
   if (player.heard?.id === id) player.pause();
-});
-
-// A new recording must not begin with the sound of an old one.
-let recorded: object | null = null;
-on('recording-changed', ({ session }) => {
-  if (session && session !== recorded) player.pause();
-  recorded = session;
 });
 
 /** Starts or stops a recording, and says so when its sound can't be read. */

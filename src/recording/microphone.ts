@@ -1,26 +1,33 @@
-import { microphoneConstraints, wantsRawCapture } from '../core/media';
+import { fetchAhead } from '../core';
+import { openMicrophone } from '../core/media';
 import { within } from '../net';
-import gainStage from './gain-stage?worker&url';
+
+/** A slow line may not bring the amplifier in time: nobody talks to a recorder that hasn't begun. */
+const AMPLIFIER_MS = 1500;
 
 /** An open microphone, with what listens to it beside the recorder. */
 export class Microphone {
   private context: AudioContext | null = null;
   private analyser: AnalyserNode | null = null;
   private samples = new Float32Array(1024);
+  /** What is to be recorded: the microphone, or its amplified sound. */
+  recorded: MediaStream;
 
   private constructor(
+    private readonly scope: AbortController,
     /** The microphone itself, for everybody who wants to hear it too. */
     readonly stream: MediaStream,
-    /** What is to be recorded: the microphone, or its amplified sound. */
-    public recorded = stream,
-  ) {}
+  ) {
+    this.recorded = stream;
+  }
 
   /** Rejects when the user or the system refuses. */
   static async open(): Promise<Microphone> {
-    const raw = wantsRawCapture();
-    const microphone = new Microphone(await navigator.mediaDevices.getUserMedia({ audio: microphoneConstraints(raw) }));
+    const scope = new AbortController();
+    const { stream, raw } = await openMicrophone(scope.signal);
+    const microphone = new Microphone(scope, stream);
     // Without the gain the microphone is recorded as it is.
-    if (raw) await microphone.amplify().catch((error) => console.warn('no gain stage', error));
+    if (raw) await within(AMPLIFIER_MS, microphone.amplify()).catch((error) => console.warn('no gain stage', error));
     return microphone;
   }
 
@@ -32,8 +39,9 @@ export class Microphone {
     return this.samples.reduce((loudest, sample) => Math.max(loudest, Math.abs(sample)), 0);
   }
 
+  /** It stays open for whoever else listens. */
   close(): void {
-    for (const track of this.stream.getTracks()) track.stop();
+    this.scope.abort();
     void this.context?.close();
     this.context = null;
   }
@@ -46,17 +54,7 @@ export class Microphone {
 
   private async amplify(): Promise<void> {
     const context = (this.context = new AudioContext());
-    // A slow line may not bring it in time: nobody talks to a recorder that hasn't begun.
-    await within(1000, context.audioWorklet.addModule(gainStage));
-    // A context that isn't allowed to run yet would record silence.
-    await Promise.race([context.resume(), new Promise((resolve) => setTimeout(resolve, 500))]);
-    if (context.state !== 'running') return;
-    // A phone call or another headset stops the context, and not every browser starts it again: it would record silence.
-    const goOn = () => void context.resume().catch(() => undefined);
-    this.stream.getAudioTracks()[0]?.addEventListener('unmute', goOn);
-    context.addEventListener('statechange', goOn);
-    const destination = context.createMediaStreamDestination();
-    new MediaStreamAudioSourceNode(context, { mediaStream: this.stream }).connect(new AudioWorkletNode(context, 'kx-rec-gain')).connect(destination);
-    this.recorded = destination.stream;
+    const part = await fetchAhead(() => import('./amplify'));
+    this.recorded = (await part?.amplify(context, this.stream)) ?? this.stream;
   }
 }

@@ -1,4 +1,5 @@
 import { activeView, App, emit, focusHeading, noteChange, showError, telemetry, toast, viewElement } from '../core';
+import { endSound } from '../core/media';
 import { holdReload } from '../net';
 import { isOwn, noteNative, pending, recordingOwner } from '../pipeline';
 import { injected } from '../shell';
@@ -27,6 +28,8 @@ export async function startRecording(): Promise<void> {
   starting = true;
   // Whoever is being asked for the microphone mustn't lose the recording to a new build.
   const allowReload = holdReload('recording starts');
+  // It must not begin with the sound of an old one.
+  endSound();
   const owner = recordingOwner();
   try {
     await (canRecordNatively() ? App._startNative() : startInPage());

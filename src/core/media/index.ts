@@ -1,5 +1,7 @@
-export { microphoneConstraints, rememberRawCapture, wantsRawCapture } from './microphone';
+export { rememberRawCapture, wantsRawCapture } from './microphone';
 export { listenToShell, type NativePcmEvent } from './native-pcm';
+export { beginSound, endSound } from './one-sound';
+export { openMicrophone, type OpenMicrophone } from './open-microphone';
 export { peakOf, type Pcm } from './pcm';
 export { capturePcm, type PcmCapture } from './pcm-capture';
 export { installDurationRepair, repairDuration } from './recorded-duration';

@@ -1,5 +1,5 @@
 import { telemetry } from '../../core';
-import { capturePcm, listenToShell, microphoneConstraints, peakOf, rememberRawCapture, SpeechLevel, wantsRawCapture, type Pcm, type ZeroGate } from '../../core/media';
+import { capturePcm, listenToShell, openMicrophone, peakOf, rememberRawCapture, SpeechLevel, wantsRawCapture, type Pcm, type ZeroGate } from '../../core/media';
 import { track } from '../../core/track';
 import { injected } from '../../shell';
 
@@ -33,7 +33,7 @@ function fromShell(onFrame: (frame: Pcm) => void, signal: AbortSignal): CaptionS
 async function fromMicrophone(shared: MediaStream | undefined, onFrame: (frame: Pcm) => void, signal: AbortSignal): Promise<CaptionSource> {
   const wasRaw = wantsRawCapture();
   const level = new SpeechLevel(wasRaw, (found) => reportZeroGate(found, wasRaw));
-  const microphone = isLive(shared) ? shared : await ownMicrophone(signal);
+  const microphone = isLive(shared) ? shared : (await openMicrophone(signal)).stream;
   const { sampleRate, path, state } = await capturePcm(microphone, (frame) => {
     level.adjust(frame);
     onFrame(frame);
@@ -46,16 +46,6 @@ async function fromMicrophone(shared: MediaStream | undefined, onFrame: (frame: 
 
 function isLive(stream?: MediaStream): stream is MediaStream {
   return stream?.getAudioTracks().some(({ readyState }) => readyState === 'live') ?? false;
-}
-
-/** Closed with the captions, unlike the recording's microphone. */
-async function ownMicrophone(signal: AbortSignal): Promise<MediaStream> {
-  const microphone = await navigator.mediaDevices.getUserMedia({ audio: microphoneConstraints() });
-  const close = () => microphone.getTracks().forEach((track) => track.stop());
-  if (signal.aborted) close();
-  signal.throwIfAborted();
-  signal.addEventListener('abort', close, { once: true });
-  return microphone;
 }
 
 /** What was cut is lost; the next recording asks for the microphone without the processing that cuts. */

@@ -1,4 +1,5 @@
-import { beginningOf, toast } from '../../core';
+import { beginningOf, on, toast } from '../../core';
+import { beginSound } from '../../core/media';
 import { API, type KestroInit } from '../../net';
 import { currentVoice, talkConfig } from '../settings';
 import './aloud.css';
@@ -44,9 +45,13 @@ export function stopReading(): void {
   for (const { done } of dropped) done();
 }
 
+// A voice belongs to the screen that it was asked for on.
+on('view-entered', ({ view, previous }) => view !== previous && stopReading());
+
 async function readNext(): Promise<void> {
   const job = waiting.shift();
   if (!job) return;
+  beginSound(stopReading);
   const own = (current = new AbortController());
   const { control } = job;
   control?.classList.add('od-making');

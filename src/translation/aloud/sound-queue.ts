@@ -1,18 +1,27 @@
+import { beginSound } from '../../core/media';
 import { playSound, soundMayPlay, unlockSound } from './playback';
 
 /** Plays the pieces of a running translation one after another, until its signal aborts. */
 export class SoundQueue {
   private pieces: string[] = [];
-  private playing = false;
+  private current: AbortController | undefined;
   private blocked = false;
 
   /** `onBlocked`: the platform wants a touch before it lets sound play; nothing is dropped meanwhile. */
-  constructor(private readonly onBlocked: () => void, private readonly signal: AbortSignal) {}
+  constructor(private readonly onBlocked: () => void, signal: AbortSignal) {
+    signal.addEventListener('abort', this.clear, { once: true });
+  }
 
   add(base64: string): void {
     this.pieces.push(base64);
     void this.play();
   }
+
+  /** Silence at once; what comes from now on is played. */
+  readonly clear = (): void => {
+    this.pieces = [];
+    this.current?.abort();
+  };
 
   /** Call it inside a touch. */
   async unlock(): Promise<void> {
@@ -22,9 +31,10 @@ export class SoundQueue {
   }
 
   private async play(): Promise<void> {
-    if (this.playing) return;
-    this.playing = true;
-    while (this.pieces.length > 0 && !this.signal.aborted) {
+    if (this.current) return;
+    beginSound(this.clear);
+    while (this.pieces.length > 0) {
+      const { signal } = (this.current = new AbortController());
       // A resume that isn't allowed never answers.
       await Promise.race([unlockSound()?.resume(), new Promise((resolve) => setTimeout(resolve, 300))]).catch(() => undefined);
       if (!soundMayPlay()) {
@@ -32,10 +42,11 @@ export class SoundQueue {
         this.blocked = true;
         break;
       }
+      if (signal.aborted) continue;
       const bytes = decode(this.pieces.shift()!);
-      if (bytes) await playSound(bytes, this.signal).catch(() => undefined);
+      if (bytes) await playSound(bytes, signal).catch(() => undefined);
     }
-    this.playing = false;
+    this.current = undefined;
   }
 }
 

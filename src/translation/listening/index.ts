@@ -8,7 +8,6 @@ import { pairPill, pickLanguage } from '../parts';
 import { TalkScreen } from '../sessions/talk-screen';
 import { changeTalkConfig, talkConfig } from '../settings';
 import { banner } from '../speech/banner';
-import { connectedHeadset } from '../speech/headset';
 import { NewestPill } from '../speech/newest-pill';
 import { joined } from '../speech/subtitles';
 import { addToCards, type Card } from './cards';
@@ -27,7 +26,6 @@ declare global {
 export function enter(visit: Visit): void {
   const { view, signal } = visit;
   let state: 'starting' | 'refused' | 'live' = 'starting';
-  let headset = '';
   const screen = new TalkScreen(visit, Lecture, draw);
   const { talk: lecture, paint } = screen;
   const newest = new NewestPill(paint);
@@ -39,7 +37,6 @@ export function enter(visit: Visit): void {
     try {
       await lecture.listen();
       state = 'live';
-      headset = await connectedHeadset();
     } catch {
       if (signal.aborted) return;
       if (state === 'live') screen.notify({ kind: 'microphone' });
@@ -108,7 +105,7 @@ export function enter(visit: Visit): void {
       html`<div id="od-talk-listen-root" class="od-scr" ?inert=${isWaiting()}>
         ${screenHead({
           title: isLive ? `同传 · ${fmtDur(Math.floor(lecture.seconds))}` : '同声传译',
-          sub: isLive ? (headset ? '🎧 译文输出至耳机' : '字幕模式（未连接耳机）') : undefined,
+          sub: isLive ? (lecture.headset ? '🎧 译文输出至耳机' : '字幕模式（未连接耳机）') : undefined,
           back: end,
           actions: isLive ? pairPill(talkConfig.listenSrc, talkConfig.listenDst, chooseLanguages) : nothing,
         })}

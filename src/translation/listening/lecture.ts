@@ -10,6 +10,7 @@ import { Interpreter } from '../speech/interpreter';
 import { listenToMicrophone, type Delivered } from '../speech/microphone';
 import { stayAwake } from '../speech/stay-awake';
 import { joined, type Pair } from '../speech/subtitles';
+import { followHeadset } from '../speech/watch-headset';
 import { addToCards, type Card } from './cards';
 
 const RETRY_MS = 1500;
@@ -24,6 +25,8 @@ const CONNECT_MS = 3_600_000;
 /** Somebody else speaks, for hours if need be; this listens and translates until it ends or the signal aborts. */
 export class Lecture implements SpokenTalk {
   readonly cards: Card[] = [];
+  /** The translation is spoken into it. Without one the phone stays silent: it is among other people. */
+  headset = '';
   private startedAt = 0;
   private endedAt = 0;
   private lostAt = 0;
@@ -61,6 +64,8 @@ export class Lecture implements SpokenTalk {
     if (this.startedAt) return;
     this.startedAt = Date.now();
     stayAwake(this.capture.signal);
+    // Only now does every browser tell its name.
+    void followHeadset((headset, isFirst) => this.follow(headset, isFirst), this.capture.signal);
   }
 
   /** The languages have changed: from now on it hears and translates in the new ones. */
@@ -100,12 +105,11 @@ export class Lecture implements SpokenTalk {
 
   private connect(): void {
     const { listenSrc: from, listenDst: to } = talkConfig;
-    // Only into a headset: among other people, the phone stays silent.
-    const aloud = async () => Boolean(await connectedHeadset());
+    const aloud = async () => Boolean((this.headset = await connectedHeadset()));
     this.interpreter = new Interpreter({ from, to, aloud }, {
       onText: this.changed,
       onPair: (pair) => this.add(pair),
-      onAudio: (sound) => this.sounds.add(sound),
+      onAudio: (sound) => this.headset && this.sounds.add(sound),
       onComplaint: (message) => this.notify({ kind: 'complaint', message }),
       onLost: () => {
         this.lostAt ||= Date.now();
@@ -117,6 +121,15 @@ export class Lecture implements SpokenTalk {
       },
       retryDelay: () => RETRY_MS,
     }, this.signal);
+  }
+
+  private follow(headset: string, isFirst: boolean): void {
+    const hadOne = this.headset !== '';
+    this.headset = headset;
+    if (!isFirst) toast(headset ? `已连接 ${headset}，译文将从耳机播报` : '🎧 耳机已断开 · 改为字幕模式');
+    if (!headset) this.sounds.clear();
+    else if (!hadOne) this.reconnect();
+    this.changed();
   }
 
   private add(pair: Pair): void {

@@ -1,6 +1,8 @@
-import { telemetry } from '../../core';
-import { capturePcm, microphoneConstraints, NEAR_SPEECH, rememberRawCapture, SpeechLevel, wantsRawCapture, type Pcm } from '../../core/media';
+import { on, telemetry } from '../../core';
+import { capturePcm, endSound, listenToShell, NEAR_SPEECH, openMicrophone, rememberRawCapture, SpeechLevel, type Pcm } from '../../core/media';
 import { within } from '../../net';
+import { currentRecording } from '../../recording';
+import { injected } from '../../shell';
 import { to16k } from './resample';
 
 const FIRST_FRAME_MS = 2000;
@@ -10,41 +12,68 @@ const LAST_FRAME_MS = 1000;
 /** Resolves when all sound up to this moment has been handed over. Call it before the microphone closes, or the last word is lost. */
 export type Delivered = () => Promise<void>;
 
-let holder: AbortController | null = null;
+type Hear = (frame: Pcm, sampleRate?: number) => void;
 
 /**
- * Opens the microphone for a translation until the signal aborts: frames of about 100 ms at 16 kHz. Some phones refuse
- * a second capture, so whoever asks last has the only one. Resolves when sound flows; fails when it can't be opened.
+ * Listens for a translation until the signal aborts: frames of about 100 ms at 16 kHz. Resolves when sound flows; fails
+ * when the microphone can't be opened. `onEnded`: it is gone, and may be asked for again.
  */
 export async function listenToMicrophone(onFrame: (frame: Pcm) => void, signal: AbortSignal, onEnded: () => void): Promise<Delivered> {
-  holder?.abort();
-  const own = (holder = new AbortController());
-  const stop = () => own.abort();
-  signal.addEventListener('abort', stop, { once: true });
-  if (signal.aborted) stop();
-
-  const raw = wantsRawCapture();
-  const level = new SpeechLevel(raw, ({ ratio, peak }) => {
-    rememberRawCapture();
-    telemetry('conv_capture_gate_detected', 'warn', `zr=${ratio}% peak=${peak}`);
-  }, NEAR_SPEECH);
-  const microphone = await navigator.mediaDevices.getUserMedia({ audio: microphoneConstraints(raw) });
-  const close = () => microphone.getTracks().forEach((track) => track.stop());
-  if (own.signal.aborted) close();
-  own.signal.throwIfAborted();
-  own.signal.addEventListener('abort', close, { once: true });
-  // Another app took it, or the headset that it belongs to is gone.
-  microphone.getAudioTracks()[0]?.addEventListener('ended', () => own.signal.aborted || onEnded(), { signal: own.signal });
+  signal.throwIfAborted();
+  const own = new AbortController();
+  signal.addEventListener('abort', () => own.abort(), { once: true });
+  const end = () => {
+    if (own.signal.aborted) return;
+    own.abort();
+    onEnded();
+  };
 
   let flows: () => void;
   const flowing = new Promise<void>((resolve) => (flows = resolve));
-  const { delivered } = await capturePcm(microphone, (frame, sampleRate) => {
+  const hear: Hear = (frame, sampleRate = 16_000) => {
     flows();
-    level.adjust(frame);
     onFrame(to16k(frame, sampleRate));
-  }, own.signal);
+  };
+  const isShells = shellHears();
+  const delivered = isShells ? hearShell(hear, own.signal) : await hearPage(hear, own.signal, end).catch((error) => {
+    own.abort();
+    throw error;
+  });
+  on('recording-changed', () => shellHears() !== isShells && end(), own.signal);
   // Whoever is told to speak before the sound flows loses the first word. An engine that waits for a touch says nothing.
   await within(FIRST_FRAME_MS, flowing).catch(() => undefined);
   own.signal.throwIfAborted();
   return () => within(LAST_FRAME_MS, delivered()).catch(() => undefined);
+}
+
+/** While the shell records, a microphone that the page opens may leave the recording silent; its sound is passed on instead. */
+function shellHears(): boolean {
+  const recording = currentRecording();
+  return injected()?.nativePcmStream === true && recording?.kind === 'native' && recording.isRunning;
+}
+
+function hearShell(hear: Hear, signal: AbortSignal): Delivered {
+  endSound();
+  let came: () => void = () => undefined;
+  listenToShell('phone', (frame, sampleRate) => {
+    hear(frame, sampleRate);
+    came();
+  }, signal);
+  // What was said until now comes with the next piece.
+  return () => new Promise((resolve) => (came = resolve));
+}
+
+async function hearPage(hear: Hear, signal: AbortSignal, end: () => void): Promise<Delivered> {
+  const { stream, raw } = await openMicrophone(signal);
+  // Another app took it, or the headset that it belongs to is gone.
+  stream.getAudioTracks()[0]?.addEventListener('ended', end, { signal });
+  const level = new SpeechLevel(raw, ({ ratio, peak }) => {
+    rememberRawCapture();
+    telemetry('conv_capture_gate_detected', 'warn', `zr=${ratio}% peak=${peak}`);
+  }, NEAR_SPEECH);
+  const { delivered } = await capturePcm(stream, (frame, sampleRate) => {
+    level.adjust(frame);
+    hear(frame, sampleRate);
+  }, signal);
+  return delivered;
 }

@@ -3,19 +3,19 @@ import { audioRoute, connectedHeadset } from './headset';
 
 const SETTLE_MS = 300;
 
-/**
- * Follows the headset until the signal aborts, and keeps its voice link open meanwhile. `changed` hears its name, or
- * an empty one.
- */
-export async function watchHeadset(changed: (headset: string) => void, signal: AbortSignal): Promise<void> {
+type Changed = (headset: string, isFirst: boolean) => void;
+
+const quietly = (call: () => Promise<unknown> | undefined) => void (async () => call())().catch(() => undefined);
+
+/** Follows the headset until the signal aborts. `changed` hears its name, or an empty one, at once and with each change. */
+export async function followHeadset(changed: Changed, signal: AbortSignal): Promise<void> {
   let headset = await connectedHeadset();
   if (signal.aborted) return;
-  changed(headset);
+  changed(headset, true);
   const tell = (next: string) => {
     if (signal.aborted || next === headset) return;
-    toast(next ? `已连接 ${next}，对方的话将从耳机播报` : '🎧 耳机已断开 · 译文改为外放');
     headset = next;
-    changed(next);
+    changed(next, false);
   };
   const look = async () => tell(await connectedHeadset());
   navigator.mediaDevices?.addEventListener('devicechange', () => void look(), { signal });
@@ -24,7 +24,6 @@ export async function watchHeadset(changed: (headset: string) => void, signal: A
   if (!route) return;
   let timer = 0;
   signal.addEventListener('abort', () => clearTimeout(timer));
-  const quietly = (call: () => Promise<unknown> | undefined) => void (async () => call())().catch(() => undefined);
   quietly(async () => {
     const subscription = await route.addListener?.('audioDeviceChanged', ({ degraded, hasHeadset }) => {
       clearTimeout(timer);
@@ -35,7 +34,20 @@ export async function watchHeadset(changed: (headset: string) => void, signal: A
     if (signal.aborted) remove();
     else signal.addEventListener('abort', remove, { once: true });
   });
-  if (!headset) return;
+}
+
+/** The same for people who talk through it: its voice link is kept open meanwhile. */
+export async function watchHeadset(changed: (headset: string) => void, signal: AbortSignal): Promise<void> {
+  await followHeadset((headset, isFirst) => {
+    if (!isFirst) toast(headset ? `已连接 ${headset}，对方的话将从耳机播报` : '🎧 耳机已断开 · 译文改为外放');
+    else if (headset) openVoiceLink(signal);
+    changed(headset);
+  }, signal);
+}
+
+function openVoiceLink(signal: AbortSignal): void {
+  const route = audioRoute();
+  if (!route) return;
   quietly(async () => {
     await route.requestBluetoothPermission?.();
     if (signal.aborted) return;

@@ -1,5 +1,4 @@
 import { toast } from '../../core';
-import { stopReading } from '../aloud/reading';
 import { unlockSound } from '../aloud/playback';
 import { Dictation } from './dictation';
 import { SpokenText } from './spoken-text';
@@ -31,7 +30,6 @@ export class VoiceKey {
   async hold(): Promise<void> {
     if (this.held) return;
     unlockSound();
-    stopReading();
     this.ending = null;
     const take = this.spoken.begin(this.events.written());
     const own: Dictation = new Dictation((said) => {

@@ -1,0 +1,68 @@
+import type { Page } from '@playwright/test';
+import { speech } from '../local/service/sockets';
+import { control, record } from './recorder';
+import { expect, test } from './site';
+import { giveVoice, speak } from './voice';
+
+test.afterEach(() => speech.calm());
+
+/** How often the page has asked for a microphone, and how many it has open. */
+async function countMicrophones(page: Page) {
+  await page.addInitScript(() => {
+    const streams: MediaStream[] = [];
+    const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+    navigator.mediaDevices.getUserMedia = async (wanted) => {
+      const stream = await ask(wanted);
+      streams.push(stream);
+      return stream;
+    };
+    Object.assign(window, { microphones: () => [streams.length, streams.filter(({ active }) => active).length] });
+  });
+  return () => page.evaluate(() => (window as unknown as { microphones(): [number, number] }).microphones());
+}
+
+const go = (page: Page, screen: string) => page.evaluate((name) => window.__kxNavigateTo(name), screen);
+
+test('while a recording runs, dictation and interpretation hear through its microphone and leave it open', async ({ page, person }) => {
+  speech.tones = true;
+  await giveVoice(page);
+  const microphones = await countMicrophones(page);
+  await person.open();
+  await record(page, 1);
+  await go(page, 'talk-text');
+  await page.locator('.od-txtop').focus();
+  await page.keyboard.down('Enter');
+  await expect(page.locator('.od-txtop.on')).toBeVisible();
+  await speak(page, [1, 2]);
+  await page.keyboard.up('Enter');
+  await expect(page.locator('#od-tt-in')).toHaveValue('一二');
+
+  await go(page, 'talk-listen');
+  await expect(page.locator('.od-ears')).toBeVisible();
+  await speak(page, [3, 4]);
+  await expect(page.locator('#od-ls-flow')).toContainText('three four');
+  await go(page, 'transcript');
+  expect(await microphones()).toEqual([1, 1]);
+  await control(page, 'done').tap();
+  await expect.poll(microphones).toEqual([1, 0]);
+});
+
+test('while the shell records, a lecture hears what the shell hears', async ({ page, person }) => {
+  const microphones = await countMicrophones(page);
+  await person.openInShell();
+  await page.evaluate(() => (window.KestroNative!.nativePcmStream = true));
+  await record(page, 1);
+  const before = await microphones();
+  await go(page, 'talk-listen');
+  await page.evaluate(async () => {
+    const pcmBase64 = btoa('\0'.repeat(3200));
+    for (let frame = 0; frame < 40; frame++) {
+      window.dispatchEvent(new CustomEvent('kestro-native-pcm', { detail: { pcmBase64 } }));
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+  });
+  await expect(page.locator('#od-ls-flow .src').first()).toBeVisible();
+  expect(await microphones()).toEqual(before);
+  await go(page, 'transcript');
+  await control(page, 'done').tap();
+});

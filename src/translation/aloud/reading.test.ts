@@ -1,0 +1,22 @@
+import { expect, test, vi } from 'vitest';
+import { emit } from '../../core';
+import { beginSound, openMicrophone } from '../../core/media';
+import { readAloud } from './reading';
+
+test.each([
+  ['a recording begins to play', () => beginSound(() => undefined)],
+  ['a microphone opens', () => void openMicrophone(new AbortController().signal)],
+  ['its screen is left', () => emit('view-entered', { view: 'rec', previous: 'talk-text', returning: false })],
+])('a voice ends, and what waits behind it, when %s', async (_, act) => {
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise(() => undefined));
+  let isQuiet = false;
+  vi.stubGlobal('fetch', (_: string, { signal }: RequestInit) => new Promise((__, reject) => signal!.addEventListener('abort', () => {
+    isQuiet = true;
+    reject(signal!.reason);
+  })));
+  const read = [readAloud('一'), readAloud('二', { queue: true })];
+  act();
+  expect(isQuiet).toBe(true);
+  await Promise.all(read);
+  vi.unstubAllGlobals();
+});
