@@ -1,5 +1,7 @@
 import type { Page } from '@playwright/test';
 import type { Recording } from '../src/core/records/recording';
+import { workOf } from '../local/service/agent';
+import { interruption } from '../local/service/families/assistant';
 import { silence } from '../local/service/silence';
 import { meeting } from './meeting';
 import { expect, test } from './site';
@@ -630,19 +632,24 @@ test('a todo is ticked, planned and taken; what the service refuses is taken bac
   await expect(page.getByRole('checkbox', { name: '订酒店' })).not.toBeChecked();
 });
 
-test('a failed answer is asked again with a tap', async ({ page, person, site }) => {
+test('a failed answer is asked again with a tap, and worked on once', async ({ page, person, site }) => {
   person.has({ title: '会', summary: '好' });
   await person.open();
   await open(page, '会');
   await tab(page, '问答');
   site.service.faults.add({ path: 'agent/chat/stream', status: 503, times: 1 });
+  interruption.afterEvents = 2;
   await page.getByPlaceholder('问这段录音…').fill('谁来做？');
   await page.getByRole('button', { name: '发送' }).tap();
   const failed = page.getByText('出错：chat 503（点此重试）');
   await expect(failed).toBeVisible();
   await page.getByPlaceholder('问这段录音…').fill('什么时候');
   await failed.tap();
+  await expect(page.getByText('出错：网络不稳（点此重试）')).toBeVisible();
+  delete interruption.afterEvents;
+  await page.getByText('出错：网络不稳（点此重试）').tap();
   await expect(page.getByText('你问的是：“谁来做？”')).toBeVisible();
+  expect(workOf(site.service.store.account(person.phone)).runs).toHaveLength(1);
   await expect(page.getByPlaceholder('问这段录音…')).toHaveValue('什么时候');
   await expect(page.getByText('《会》')).toBeVisible();
 });

@@ -42,6 +42,7 @@ export class LocalService {
   stepMs: number;
 
   private readonly routes: Route[];
+  private readonly answered = new Map<string, Promise<unknown>>();
 
   constructor(options: ServiceOptions = {}) {
     this.store = new Store(options.folder, options.accessSeconds);
@@ -110,12 +111,25 @@ export class LocalService {
       body: type.includes('json') && bytes.length ? (JSON.parse(bytes.toString()) as Call['body']) : {},
       form: async () => parseForm(bytes, type),
     };
+    const work = async () => found.route.handler(call);
     try {
-      return await found.route.handler(call);
+      return await (signedIn ? this.once(`${signedIn.user.id} ${method} ${path}`, request, work) : work());
     } catch (error) {
       console.error(`${method} ${path}`, error);
       return new Refusal(500, 'INTERNAL', '服务出错了');
     }
+  }
+
+  /** What comes again under the same key gets the answer of the first time. Streams see to that themselves. */
+  private async once(call: string, { headers }: IncomingMessage, work: () => Promise<unknown>): Promise<unknown> {
+    const key = headers['idempotency-key'];
+    if (!key || headers.accept === 'text/event-stream') return work();
+    const wish = `${call} ${String(key)}`;
+    const answer = this.answered.get(wish) ?? work();
+    this.answered.set(wish, answer);
+    const result = await answer.catch((error: unknown) => error);
+    if (result instanceof Refusal || result instanceof Error) this.answered.delete(wish);
+    return result instanceof Response ? result.clone() : answer;
   }
 
   /** Answers a socket's opening; false when the address belongs to somebody else. */

@@ -1,6 +1,7 @@
 // What the frame offers beyond the first painted screen.
 import { loadFeatures, loadTokens, loadItem } from '../net';
 import { readWithIdleTimeout } from '../net/idle-read';
+import { installMediaTokens } from '../net/media-token';
 import { isEmbedded } from '../shell';
 import { App, publish, whenDefined } from './app';
 import { installAskControls } from './ask-controls';
@@ -46,6 +47,7 @@ const WELCOME_MS = 600;
 
 /** Runs last: by then every feature has added its views and operations. */
 export function installLaterCore(): void {
+  installMediaTokens();
   installTyped();
   installMarkdown();
   installChoiceSheet();

@@ -1,6 +1,6 @@
 import { App, toast } from '../core';
 import { track } from '../core/track';
-import { newClientRef } from '../pipeline';
+import { newKey } from '../net';
 import type { StagedFile } from '../shell';
 import { probeDuration, refuseFile, refuseLength } from './checks';
 import { holdFile, sendQueued } from './page-uploads';
@@ -142,8 +142,8 @@ function confirm(): void {
 
 function taskOf({ name, size, source }: DraftFile): ImportTask {
   if (isStaged(source)) return { ...newNativeTask({ ...source, name, size }), sourceKind: 'file' };
-  const tid = `imp_${newClientRef()}`;
-  return { ...newNativeTask({ id: tid, name, size, mime: source.type }), nativeId: '', native: false, fmt: extensionOf(name), clientRef: newClientRef(), sourceKind: 'file' };
+  const tid = `imp_${newKey()}`;
+  return { ...newNativeTask({ id: tid, name, size, mime: source.type }), nativeId: '', native: false, fmt: extensionOf(name), clientRef: newKey(), sourceKind: 'file' };
 }
 
 function draw(): void {

@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html';
 import { openSheet, toast, type Sheet } from '../core';
-import { API, listOf, read, send, ServiceError } from '../net';
+import { API, listOf, read, ServiceError } from '../net';
+import { create } from '../net/create';
 import './memory.css';
 import { typed } from '../core/typed';
 
@@ -39,7 +40,7 @@ async function add(statement: string, rationale: string): Promise<string | undef
   const isUnsure = typed.text(SENT) === statement;
   typed.set(SENT, statement);
   try {
-    if (!isUnsure || !(await isKnown(statement))) await send('POST', API.prefCreate, { kind: typed.text(KIND, PREFERENCE_KINDS[0]![0]), statement, ...(rationale && { rationale }) });
+    if (!isUnsure || !(await isKnown(statement))) await create(API.prefCreate, { kind: typed.text(KIND, PREFERENCE_KINDS[0]![0]), statement, ...(rationale && { rationale }) });
     return undefined;
   } catch (error) {
     const { status, isRefusal, message } = error as ServiceError;

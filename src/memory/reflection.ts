@@ -3,6 +3,7 @@ import { live } from 'lit-html/directives/live.js';
 import { fmtWhen, icon, navigateTo, openSheet } from '../core';
 import { followNewest } from '../core/ui/follow-newest';
 import { API, listOf, read, send, type ServiceError } from '../net';
+import { create } from '../net/create';
 import type { Pattern } from './pattern';
 import './reflection.css';
 import './side-panel.css';
@@ -89,7 +90,7 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
     [waiting, trouble] = ['教练正在准备第一问…', ''];
     paint();
     try {
-      const reply = await send<Reflection>('POST', API.reflectionStart, { seed_pattern: seed }, { signal: panel.signal });
+      const reply = await create<Reflection>(API.reflectionStart, { seed_pattern: seed }, { signal: panel.signal });
       if ((reply.id ?? '') === '') throw new Error('a reflection without an id');
       id = String(reply.id);
       take(reply);

@@ -1,23 +1,23 @@
 import { withApiBase } from './api-base';
 import { boundedOriginalFetch } from './bounded-fetch';
+import { DEVICE_REPORTED } from './session';
 import { API_PREFIX, APP_KEY } from './settings';
 import { loadItem, saveItem } from './storage';
 import type { TokenSet } from './tokens';
 
-const REPORTED = 'kestro_device_info_v2';
 const PAUSE_AFTER_FAILURE_MS = 60_000;
 let inFlight = false;
 let retryAfter = 0;
 
 /** Reports the device once for each installation, beside the first request that goes out on a valid token. */
 export function syncDeviceInfoOnce({ access }: TokenSet): void {
-  if (!access || inFlight || Date.now() < retryAfter || loadItem(REPORTED) === '1') return;
+  if (!access || inFlight || Date.now() < retryAfter || loadItem(DEVICE_REPORTED) === '1') return;
   inFlight = true;
   void report(access)
     .catch(() => false)
     .then((accepted) => {
       inFlight = false;
-      if (accepted) saveItem(REPORTED, '1');
+      if (accepted) saveItem(DEVICE_REPORTED, '1');
       else retryAfter = Date.now() + PAUSE_AFTER_FAILURE_MS;
     });
 }

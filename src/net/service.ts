@@ -29,7 +29,6 @@ export interface AskOptions {
   timeoutMs?: number;
   /** Further tries of a read after a server error or a lost connection, for screens that somebody waits for. */
   retries?: number;
-  headers?: { [name: string]: string };
   /** Never takes the answer to an older question, which reads of one address otherwise share. */
   anew?: boolean;
 }
@@ -38,21 +37,27 @@ export function read<Data extends object>(address: string, { retries = 0, ...opt
   return dataOf(() => fetchJson(address, retries, initOf(options)));
 }
 
+export interface SendOptions extends Pick<AskOptions, 'signal' | 'timeoutMs'> {
+  /** Names a wish in all its tries, so that the service carries it out once. The browser, too, repeats a request when its connection turns out to be dead. */
+  key?: string;
+}
+
+export const newKey = (): string => crypto.randomUUID?.() ?? `cr_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 10)}`;
+
 export function send<Data extends object>(
   method: 'POST' | 'PATCH' | 'PUT' | 'DELETE',
   address: string,
   body: object = {},
-  options: Omit<AskOptions, 'retries' | 'anew'> = {},
+  { key = newKey(), ...options }: SendOptions = {},
 ): Promise<Data> {
-  const init = initOf({ ...options, headers: { 'Content-Type': 'application/json', ...options.headers } });
-  return dataOf(() => fetch(address, { ...init, method, body: JSON.stringify(body) }));
+  const headers = { 'Content-Type': 'application/json', 'Idempotency-Key': key };
+  return dataOf(() => fetch(address, { ...initOf(options), method, headers, body: JSON.stringify(body) }));
 }
 
 // The request layer shares only reads that nobody can give up.
-const initOf = ({ anew, signal = anew ? new AbortController().signal : undefined, timeoutMs, headers }: AskOptions): KestroInit => ({
+const initOf = ({ anew, signal = anew ? new AbortController().signal : undefined, timeoutMs }: AskOptions): KestroInit => ({
   ...(signal && { signal }),
   ...(timeoutMs && { __kestroTimeoutMs: timeoutMs }),
-  ...(headers && { headers }),
 });
 
 async function dataOf<Data extends object>(ask: () => Promise<Response>): Promise<Data> {

@@ -1,13 +1,15 @@
 import { withApiBase } from './api-base';
 import { boundedOriginalFetch } from './bounded-fetch';
-import { syncDeviceInfoOnce } from './device-report';
 import { whenReloadIsSafe } from './reload';
 import { API_PREFIX } from './settings';
-import { saveItem } from './storage';
+import { loadItem, saveItem } from './storage';
 import { clearTokens, loadTokens, loadUser, nowSec, saveTokens, type AuthReply, type TokenSet } from './tokens';
 import { keepCachesFor } from './user-change';
 
 const EARLY_REFRESH_SEC = 300;
+
+/** "1" once the service knows this installation. */
+export const DEVICE_REPORTED = 'kestro_device_info_v2';
 
 let inFlightRefresh: Promise<void> | null = null;
 
@@ -73,7 +75,7 @@ export async function ensureFreshToken(): Promise<TokenSet> {
     return loadTokens();
   }
   if (left < EARLY_REFRESH_SEC && tokens.refresh) refreshAccess().catch(() => undefined);
-  syncDeviceInfoOnce(tokens);
+  if (loadItem(DEVICE_REPORTED) !== '1') void import('./device-report').then(({ syncDeviceInfoOnce }) => syncDeviceInfoOnce(tokens), () => undefined);
   return tokens;
 }
 

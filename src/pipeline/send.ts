@@ -19,11 +19,6 @@ declare module '../core/app' {
   }
 }
 
-/** The service answers a second upload under the same key with the record that it already has. */
-export function newClientRef(): string {
-  return crypto.randomUUID?.() ?? `cr_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 10)}`;
-}
-
 /** The signal ends an upload by the page; the shell's can't be ended. */
 export function sendUpload(item: OfflineUpload, signal: AbortSignal): Promise<Recording> {
   return item.type === 'web' ? sendFromPage(item.payload, item.userId, signal) : sendFromShell(item.payload, item.userId);

@@ -1,6 +1,5 @@
 import { App, define } from '../core';
-import { whenUserLeaves } from '../net';
-import { newClientRef } from '../pipeline';
+import { newKey, whenUserLeaves } from '../net';
 import { installActions } from './actions';
 import { installCaptions } from './captions';
 import { installClock } from './clock';
@@ -49,7 +48,7 @@ export function installRecording(): void {
     _stopNative: finishRecording,
     _uploadAudio: uploadAudio,
     _uploadNative: uploadNative,
-    _newClientRef: newClientRef,
+    _newClientRef: newKey,
     _finishNative: finishUnended,
   });
   installRecordingState();

@@ -1,5 +1,6 @@
 import { showError, type Recording } from '../core';
-import { newClientRef, sendFromPage, type WebUploadPayload } from '../pipeline';
+import { newKey } from '../net';
+import { sendFromPage, type WebUploadPayload } from '../pipeline';
 import { accepted, draftOf, TITLE, uploadFailed, type Origin, type UploadResult } from './upload';
 
 /** Less than this holds no speech. */
@@ -11,7 +12,7 @@ export function webPayload(sound: Blob, seconds: number, origin?: Pick<Origin, '
     title: TITLE,
     duration_sec: seconds,
     audioExt: sound.type.startsWith('audio/mp4') ? 'm4a' : 'webm',
-    client_ref: origin?.clientRef ?? newClientRef(),
+    client_ref: origin?.clientRef ?? newKey(),
     dft: draftOf(origin),
     language: origin?.language ?? 'zh',
     metadata: JSON.stringify({ marks: origin?.marks ?? [], capture_engine: 'media_recorder' }),

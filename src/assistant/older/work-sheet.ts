@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { openSheet, toast, type IconName } from '../../core';
+import { newKey } from '../../net';
 import { StreamRefused, streamEvents, type StreamEvent } from '../../net/event-stream';
 import { briefing } from '../briefing';
 import { reasonOf } from '../confirm/approvals';
@@ -25,7 +26,7 @@ export async function workInSheet<State>({ title, icon, address, request, begin,
   const shown = (isRunning: boolean) => content(state, isRunning, sheet.close);
   sheet.update(shown(true));
   try {
-    for await (const event of streamEvents(address, request, { signal })) {
+    for await (const event of streamEvents(address, request, { idempotencyKey: newKey(), signal })) {
       state = fold(state, event);
       sheet.update(shown(true));
     }

@@ -1,6 +1,6 @@
 import { on } from '../../core';
 import { typed } from '../../core/typed';
-import { API, listOf, whenUserLeaves } from '../../net';
+import { API, listOf, newKey, whenUserLeaves } from '../../net';
 import { streamEvents, StreamRefused } from '../../net/event-stream';
 import { keepFromRenewal } from '../../net/unrepeatable';
 import { repaint } from '../shown';
@@ -19,6 +19,8 @@ export interface Entry {
   sources?: Source[];
   /** The question of an answer that failed: a tap asks again. */
   retry?: string;
+  /** Names the question of an answer in every try, so that the service works on it once. */
+  key?: string;
 }
 
 export interface Conversation {
@@ -51,11 +53,13 @@ export function ask(recordId: string, question: string): boolean {
   const conversation = conversationOf(recordId);
   if (conversation.isAnswering || !question) return false;
   const earlier = conversation.entries.slice(-EARLIER_TURNS).map(({ role, text }) => ({ role, text }));
-  const answer: Entry = { role: 'assistant', text: '', sources: [] };
+  const newest = conversation.entries.at(-1);
+  const key = newest?.retry === question ? newest.key! : newKey();
+  const answer: Entry = { role: 'assistant', text: '', sources: [], key };
   conversation.entries.push({ role: 'user', text: question }, answer);
   conversation.isAnswering = true;
   repaint();
-  void receive(answer, { message: question, role: 'founder', prior_messages: earlier, record_id: recordId }).finally(() => {
+  void receive(answer, { message: question, role: 'founder', prior_messages: earlier, record_id: recordId, client_request_id: key }).finally(() => {
     conversation.isAnswering = false;
     repaint();
   });
@@ -64,7 +68,7 @@ export function ask(recordId: string, question: string): boolean {
 
 async function receive(answer: Entry, request: { message: string; [field: string]: unknown }): Promise<void> {
   try {
-    for await (const { name, data } of streamEvents(API.agentChat, request)) {
+    for await (const { name, data } of streamEvents(API.agentChat, request, { idempotencyKey: answer.key })) {
       if (name === 'text_delta' && data.delta) answer.text += data.delta;
       else if (name === 'tool_result' && data.sources) answer.sources!.push(...listOf(data.sources));
       else if (name === 'error' && !answer.text) answer.text = `出错：${data.message || '请稍后再试'}`;

@@ -41,8 +41,7 @@ const RENEW_MS = 30_000;
 
 async function renew(job: string): Promise<void> {
   toast('取件链接已过期 · 正在按原参数刷新');
-  const headers = { 'Idempotency-Key': `export-refresh-${job}` };
-  const isAccepted = await send('POST', API.exportAgain(job, 'refresh'), {}, { headers, timeoutMs: RENEW_MS }).then(() => true, () => false);
+  const isAccepted = await send('POST', API.exportAgain(job, 'refresh'), {}, { key: `export-refresh-${job}`, timeoutMs: RENEW_MS }).then(() => true, () => false);
   toast(isAccepted ? '已刷新导出 · 完成后重新通知取件' : '刷新未完成，请稍后再试');
 }
 

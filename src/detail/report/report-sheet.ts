@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, openSheet, toast } from '../../core';
-import { API, send, ServiceError, SUPPORT_EMAIL } from '../../net';
+import { API, ServiceError, SUPPORT_EMAIL } from '../../net';
+import { create } from '../../net/create';
 import { regainFocus } from '../regain-focus';
 import './report.css';
 
@@ -60,7 +61,7 @@ export function openReportSheet({ ref_id = '', title, scene = 'user_report' }: R
     const report = { ref_id, reason: `【${reason[1]}】${note.trim() || '（用户未填写补充说明）'}`, scene };
     change(() => (state = 'sending'))();
     try {
-      await send('POST', API.reports, report);
+      await create(API.reports, report);
     } catch (error) {
       const isSignedOut = error instanceof ServiceError && (error.status === 401 || error.status === 403);
       state = 'failed';

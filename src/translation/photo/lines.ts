@@ -1,5 +1,6 @@
 import { beginningOf } from '../../core';
 import { API, send } from '../../net';
+import { create } from '../../net/create';
 import { textPair } from '../text/pair';
 import { translateText } from '../translate-text';
 
@@ -31,5 +32,5 @@ export function savePicture(lines: PhotoLine[]): void {
   const { sl, tl } = textPair;
   const session = { kind: 'text', lang_pair: `${sl}:${tl}`, title: `📷 ${beginningOf(lines[0]!.dst, 26)}`, segments: lines.slice(0, SAVED_LINES) };
   // The translation is on screen; only the list lacks it.
-  send('POST', API.translateSessions, session).catch(() => undefined);
+  create(API.translateSessions, session).catch(() => undefined);
 }

@@ -1,5 +1,6 @@
 import { navigateTo, openRecord, toast, type Recording } from '../../core';
 import { API, read, send, ServiceError } from '../../net';
+import { create } from '../../net/create';
 import { archiveBody, textOf } from './archive-body';
 import type { TranslateSession } from './session';
 
@@ -43,7 +44,7 @@ async function archive(session: TranslateSession, say: (message: string) => void
 async function createRecording(session: TranslateSession): Promise<string> {
   // The answer to an earlier attempt may have been lost, or the page closed before the session heard of it.
   const earlier = isNewlySaved.delete(session) ? undefined : await findRecording(session.id);
-  const { id } = earlier ?? (await send<Partial<Recording>>('POST', API.records, archiveBody(session)));
+  const { id } = earlier ?? (await create<Partial<Recording>>(API.records, archiveBody(session)));
   if (!id) throw new ServiceError('建档失败', 200, 'NO_RECORD');
   return id;
 }

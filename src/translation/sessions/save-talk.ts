@@ -1,4 +1,5 @@
-import { API, dataOwner, loadJson, read, saveItem, saveJson, send } from '../../net';
+import { API, dataOwner, loadJson, read, saveItem, saveJson } from '../../net';
+import { create } from '../../net/create';
 import { archiveSession, isNewlySaved } from './archive';
 import { sessionsOf, withoutGaps, type SessionDraft, type TranslateSession } from './session';
 import { dropUnheard, hearRest } from './unheard-speech';
@@ -116,7 +117,7 @@ async function sendTalk(talk: OwnTalk, draft: SessionDraft): Promise<TranslateSe
   // The talk itself remembers it too: another window may save the copy, and remove it.
   talk.sent = true;
   keep({ ...kept, sent: true });
-  const session = earlier ?? (await send<TranslateSession>('POST', API.translateSessions, draft));
+  const session = earlier ?? (await create<TranslateSession>(API.translateSessions, draft));
   if (!earlier) isNewlySaved.add(session);
   keep({ ...kept, sent: true, session: session.id });
   return session;

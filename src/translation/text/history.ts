@@ -1,5 +1,6 @@
 import { beginningOf, latest } from '../../core';
-import { API, loadJson, read, saveItem, saveJson, send } from '../../net';
+import { API, loadJson, read, saveItem, saveJson } from '../../net';
+import { create } from '../../net/create';
 import { sessionsOf } from '../sessions/session';
 import { textPair } from './pair';
 
@@ -43,7 +44,7 @@ export function addToTextHistory(src: string, dst: string): void {
   saveJson(KEY, items.slice(0, STORED));
   const session = { kind: 'text', lang_pair: `${textPair.sl}:${textPair.tl}`, title: beginningOf(src, 30), segments: [{ src, dst }] };
   // The list among the records may lack it; the translation itself is there.
-  send('POST', API.translateSessions, session).catch(() => undefined);
+  create(API.translateSessions, session).catch(() => undefined);
 }
 
 export function clearTextHistory(): void {

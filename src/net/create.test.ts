@@ -1,0 +1,24 @@
+import { service } from './service.fixture';
+import { expect, test } from 'vitest';
+import { create } from './create';
+import { patchedFetch } from './request';
+
+test('what is asked for again without an answer is asked for under the same key', async () => {
+  service.reset();
+  window.fetch = patchedFetch as typeof fetch;
+  const make = async (text: string, answer: () => Response) => {
+    service.answer = answer;
+    await create('/api/v1/kestrix/preferences', { text }).catch(() => undefined);
+    return service.calls.at(-1)!.headers.get('Idempotency-Key');
+  };
+  const lost = () => {
+    throw new TypeError('connection lost');
+  };
+  const made = () => Response.json({ ok: true });
+  const refused = () => Response.json({ ok: false, error: { code: 'TOO_LONG', message: '太长' } }, { status: 400 });
+  const first = await make('a', lost);
+  const other = await make('b', refused);
+  expect(await make('a', () => new Response('', { status: 502 }))).toBe(first);
+  expect(await make('a', made)).toBe(first);
+  expect(new Set([first, other, await make('a', made), await make('b', made), await make('a', made)]).size).toBe(5);
+});
