@@ -246,7 +246,7 @@ test('what is spoken with the voice key becomes a note, and the note a todo', as
   await expect(page.locator('#kx-chat-input')).toHaveValue(note!.transcript!.replace(/\n/g, ''));
 });
 
-test('what waits on a card doesn’t go by itself to somebody else who signs in on the phone', async ({ page, person, site }) => {
+test('what was made before somebody else signs in stays its maker’s; what they record is theirs', async ({ page, person, site }) => {
   const { service } = site;
   const lengths = (phone: string) => service.shownRecords(phone).map(({ duration_sec }) => duration_sec);
   await person.openInShell();
@@ -260,17 +260,48 @@ test('what waits on a card doesn’t go by itself to somebody else who signs in 
     Object.assign(localStorage, { kestro_access: access, kestro_refresh: refresh, kestro_access_exp: access_exp_sec, kestro_refresh_exp: refresh_exp_sec, kestro_user: JSON.stringify(user) });
   }, service.store.startSession(service.store.account(somebody)));
   await page.reload();
-  await page.locator('#kx-pen-thumb').tap();
-  await expect(page.getByText('自动同步已停止')).toBeVisible();
-  expect(lengths(somebody)).toEqual([]);
-  // Nor does what the card was recording when they took the phone over.
+  // The card was recording when they took the phone over.
   await page.evaluate(() => window.localCard.press());
-  await expect.poll(async () => (await state(page)).realtimeName).not.toBe('');
+  await expect(page.locator('#kx-pen-thumb')).toHaveAttribute('data-on', '1', { timeout: 20_000 });
   await page.evaluate(() => window.localCard.release());
-  await expect(act(page, 'storage')).toContainText('待同步 2 段');
+  const left = page.locator('.kx-rl-task', { hasText: '其他账号的录音' });
+  await expect(left).toHaveCount(2);
   expect(lengths(somebody)).toEqual([]);
-  await act(page, 'sync').tap();
-  await expect.poll(() => lengths(somebody)).toHaveLength(2);
+
+  await page.evaluate(() => window.localCard.holds(5));
+  await page.locator('#kx-pen-thumb').tap();
+  await act(page, 'refresh').tap();
+  await expect.poll(() => lengths(somebody)).toEqual([5]);
+  await page.locator('.kx-navback').tap();
+  await left.filter({ hasText: '0:07' }).getByRole('button', { name: '同步' }).tap();
+  await expect.poll(() => lengths(somebody).sort()).toEqual([5, 7]);
+  await expect(left).toHaveCount(1);
+});
+
+test('whoever asks twice for the recordings gets them once; a card that stays away can still be given up', async ({ page, person }) => {
+  await person.openInShell();
+  await pair(page);
+  const asked = await page.evaluate(async () => {
+    const shell = window.KestroNative!;
+    let calls = 0;
+    shell.penSync = async () => (calls++, { started: [], failed: [] });
+    window.localCard.holds(3);
+    const pen = window.__kxPen as unknown as { _refreshList(): Promise<void>; _sync(): Promise<void> };
+    await pen._refreshList();
+    await Promise.all([pen._sync(), pen._sync()]);
+    return calls;
+  });
+  expect(asked).toBe(1);
+  await page.getByRole('switch', { name: '自动重新连接' }).tap();
+  await act(page, 'disconnect').tap();
+  await page.evaluate(() => (window.KestroNative!.penConnect = async () => Promise.reject(new Error('忙'))));
+  await expect(async () => {
+    // A tap right after the button has changed is taken for one on the old button.
+    await act(page, 'reconnect').tap();
+    await expect(page.getByText('连接失败')).toBeVisible({ timeout: 500 });
+  }).toPass();
+  await expect(act(page, 'forget')).toBeVisible();
+  await expect(act(page, 'reconnect')).toBeVisible();
 });
 
 test('whatever happens to the card and its link, each of its recordings arrives whole and once', async ({ page, person, site }) => {

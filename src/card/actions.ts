@@ -20,7 +20,7 @@ export async function disconnect(): Promise<void> {
 }
 
 export function reconnect(): void {
-  changeCard({ manualDisconnect: false, reconnectGaveUp: false });
+  changeCard({ manualDisconnect: false, reconnectGaveUp: false, connectFailed: '' });
   // Who doesn't want the card called back by itself still wants it now.
   if (settings.reconnects()) startReconnect();
   else void connect(card().paired?.address ?? '');

@@ -67,7 +67,7 @@ function fetches(entriesAt: (second: number, fetched: number) => PenEntry[], sta
   let state: CardState = { ...initialState(), paired, state: 'ready' };
   const at: number[] = [];
   for (let second = 0; second < 600; second++) {
-    const applied = apply({ ...state, entries: entriesAt(second, at.length) }, statusAt(second), NOW + second * 1000);
+    const applied = apply({ ...state, filesRead: true, entries: entriesAt(second, at.length) }, statusAt(second), NOW + second * 1000);
     if (applied.effects.includes('sync')) at.push(second);
     state = applied.state;
   }
@@ -78,7 +78,7 @@ test.each<[string, number[], Parameters<typeof fetches>]>([
   ['a file that never gets through', [0, 30, 60], [() => [file('a')]]],
   ['files that change all the time', [0, 30, 60, 90, 120, 150, 180, 210], [(_, fetched) => [file(fetched % 2 ? 'a' : 'b')]]],
   ['one of two gets through at the third try', [0, 30, 60, 90, 120, 150], [(_, fetched) => (fetched < 3 ? [file('a'), file('b')] : [file('a'), file('b', true)])]],
-  ['a link that is lost once', [0, 21, 51, 81], [() => [file('a')], (second) => ({ state: second === 20 ? 'disconnected' : 'ready' })]],
+  ['a link that is lost once, after which the files are listed anew', [0, 22, 52, 82], [() => [file('a')], (second) => ({ state: second === 20 ? 'disconnected' : 'ready' })]],
   ['the shell is still busy for the page before, whose files are then listed anew', [21, 51, 81], [() => [file('a')], (second) => ({ state: 'ready', syncingName: second < 20 ? 'a' : '' })]],
   ['nothing waits', [], [() => [file('a', true)]]],
 ])('automatic transfers: %s', (_, expected, args) => expect(fetches(...args)).toEqual(expected));

@@ -1,5 +1,5 @@
 import type { PenStatus } from '../shell';
-import { isFetching, NO_LIVE_TEXT, unsynced, type CardState } from './state';
+import { isFetching, NO_LIVE_TEXT, ownUnsynced, type CardState } from './state';
 import { mayFetch, newBrake, noteFetch } from './sync-brake';
 
 /** What a status sets going, outside the state. */
@@ -71,7 +71,8 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
     state.entries = [];
     effects.push('read-files');
   }
-  const waiting = unsynced(state);
+  // Whose a file is, is known once the card has listed it.
+  const waiting = state.filesRead ? ownUnsynced(state) : [];
   if (ready && !isFetching(state) && !before.syncSuppressed && waiting.length > 0 && mayFetch(before.brake, waiting, now)) {
     state.brake = noteFetch(before.brake, waiting, now);
     effects.push('sync');

@@ -52,9 +52,22 @@ export async function askStatus(): Promise<PenStatus | undefined> {
   return running === 0 && done === before ? reply : undefined;
 }
 
+const RENEW_AGAIN_MS = 30_000;
+let refusedAt = -Infinity;
+
+/** The shell can't renew the token. While the sign-in is down or out of reach, the stored one has to do. */
+async function currentToken(): Promise<string> {
+  if (performance.now() - refusedAt > RENEW_AGAIN_MS) {
+    try {
+      return await KestroAuth.freshAccess();
+    } catch {
+      refusedAt = performance.now();
+    }
+  }
+  return loadTokens().access ?? '';
+}
+
 /** What the shell needs to import a recording by itself: address, token, language, and that minutes are wanted. */
 export async function importOrder(): Promise<[apiBase: string, token: string, language: string, generateSummary: boolean]> {
-  // It can't renew the token. Without a network the stored one has to do.
-  const token = await KestroAuth.freshAccess().catch(() => loadTokens().access ?? '');
-  return [apiBase(), token, 'auto', true];
+  return [apiBase(), await currentToken(), 'auto', true];
 }

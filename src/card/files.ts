@@ -1,5 +1,5 @@
 import { toast } from '../core';
-import { listOf, loadTokens } from '../net';
+import { dataOwner, listOf, loadTokens } from '../net';
 import { ask, call, cardBridge, importOrder } from './bridge';
 import { settings } from './settings';
 import { card, changeCard, isFetching, unsynced } from './state';
@@ -19,7 +19,13 @@ export async function readFiles(): Promise<boolean> {
     const entries = listOf(items);
     // The user has let go of the card meanwhile.
     if (card().manualDisconnect || (paired && !card().paired)) return false;
-    changeCard({ entries, filesRead: true, skippedRecording: Number(skippedRecording) || 0, state: 'ready', connecting: '' });
+    const address = card().paired?.address;
+    const waiting = unsynced({ entries }).map(({ name }) => name);
+    const skipped = Number(skippedRecording) || 0;
+    // What the card records at this moment was begun by whoever had it before.
+    if (settings.isOthers(address) && dataOwner() && !skipped && !card().realtimeName) settings.takeOver(address, waiting);
+    const others = settings.othersAmong(address, waiting);
+    changeCard({ entries, others, filesRead: true, skippedRecording: skipped, state: 'ready', connecting: '' });
     track('list', { total: entries.length, pending: unsynced(card()).length, skipped: card().skippedRecording });
     return true;
   } catch (error) {
@@ -36,17 +42,14 @@ const STANDSTILL_MS = 30 * 60_000;
 
 /** Has the shell fetch recordings from the card and import them: these, or all that wait. */
 export async function fetchFiles(chosen?: string[]): Promise<void> {
-  if (!cardBridge()) return;
+  if (!cardBridge() || card().syncing) return;
   if (!loadTokens().access) return changeCard({ error: '请先登录后同步', brake: newBrake() });
   const names = chosen ?? unsynced(card()).map(({ name }) => name);
   if (names.length === 0) return;
-  const address = card().paired?.address;
-  if (!chosen && settings.isOthers(address)) {
-    // Whoever asks for all of them has taken the card over.
-    settings.setOwner(address);
-    changeCard({ syncSuppressed: false });
-  }
-  changeCard({ syncing: true, paneCovered: true, syncTotalCount: names.length, syncDone: 0, error: '', ignoreStaleError: true });
+  // Whoever asks for a recording has taken it over, and the card with it.
+  const others = card().others.filter((name) => !names.includes(name));
+  if (others.length < card().others.length || settings.isOthers(card().paired?.address)) settings.takeOver(card().paired?.address, others);
+  changeCard({ others, syncing: true, paneCovered: true, syncTotalCount: names.length, syncDone: 0, error: '', ignoreStaleError: true });
   track('sync_start', { count: names.length });
   try {
     const { started = [], failed = [] } = (await whileItMoves(async () => call('penSync', names, ...(await importOrder())))) ?? {};

@@ -7,7 +7,7 @@ import { live } from './live';
 import { showConnected } from './pairing';
 import { startReconnect, stopReconnect } from './reconnect';
 import { settings } from './settings';
-import { card, changeCard, isFetching } from './state';
+import { card, changeCard, isFetching, ownUnsynced } from './state';
 import { after } from './timers';
 import { track } from './track';
 
@@ -66,8 +66,8 @@ const EFFECTS: { [name in Effect]: () => void } = {
   },
   'read-notes': () => void readNotes(),
   'read-files': () => void readFiles(),
-  // What somebody else may have recorded goes to nobody else unasked.
-  sync: () => (settings.isOthers(card().paired?.address) ? changeCard({ syncSuppressed: true }) : void fetchFiles()),
+  // Another user may have signed in since the card was asked.
+  sync: () => void (settings.isOthers(card().paired?.address) ? readFiles() : fetchFiles(ownUnsynced(card()).map(({ name }) => name))),
   // Each time: the card streams by itself, and only from here does the shell get a token that is still good.
   'hand-over': () => void importOrder().then(([apiBase, token, ...wishes]) =>
     // What somebody else was recording when the link broke isn't finished for this user.

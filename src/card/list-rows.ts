@@ -3,12 +3,13 @@ import type { TaskRow } from '../library';
 import { fetchFile } from './files';
 import { openLive } from './live-view';
 import { isFetching, liveText, streamedMs, unsynced, type CardState } from './state';
+import { OTHERS } from './texts';
 
 const SHOWN_WORDS = 42;
 
 /** As rows of the list: what the recording card records at this moment, and what still has to come from it. */
 export function cardRows(card: CardState): TaskRow[] {
-  const { realtimeName, realtimeReceived, liveSuppressed, interruptedName, interruptedBytes, syncingName, syncReceived, syncTotal } = card;
+  const { realtimeName, realtimeReceived, liveSuppressed, interruptedName, interruptedBytes, syncingName, syncReceived, syncTotal, others } = card;
   const length = (ms: number) => fmtLength(ms / 1000);
   const rows: TaskRow[] = [];
   if (realtimeName) {
@@ -35,7 +36,8 @@ export function cardRows(card: CardState): TaskRow[] {
     } else {
       // The card gives one file after another.
       const fetch = { primary: { action: 'pen-sync', label: '同步' }, run: () => fetchFile(name) } as const;
-      rows.push({ ...row, icon: 'recorder', title: `待同步录音 · ${length(durationMs)}`, sub: '', ...(!isFetching(card) && fetch) });
+      const sub = others.includes(name) ? OTHERS : '';
+      rows.push({ ...row, icon: 'recorder', title: `待同步录音 · ${length(durationMs)}`, sub, ...(!isFetching(card) && fetch) });
     }
   }
   return rows;

@@ -50,6 +50,8 @@ function whileStreaming(): () => boolean {
 function openWords(sampleRate: number): NonNullable<typeof words> {
   const scope = new AbortController();
   const isCurrent = whileStreaming();
+  // Switched off and on again, they would go on behind words of another moment.
+  changeCard({ liveFinal: '', livePartial: '', liveErr: '' });
   const socket = new SpeechSocket({ sampleRate }, {
     onSource(text, final) {
       if (!isCurrent()) return;

@@ -87,8 +87,9 @@ function openMenu(id: string): void {
 
   const play = async (button: HTMLButtonElement) => {
     if (!player.paused) return;
-    if (!record?.metadata?.audio_path) return alert('这条的音频还没准备好');
-    player.src = API.audioGet(id);
+    const { audio_url, audio_path } = record?.metadata ?? {};
+    if (!audio_url && !audio_path) return alert('这条的音频还没准备好');
+    player.src = audio_url || API.audioGet(id);
     const label = button.querySelector('span')!;
     player.onpause = () => (label.textContent = '播放');
     label.textContent = '播放中…';

@@ -4,23 +4,34 @@ const RECONNECT = 'kx_pen_auto_reconnect_v1';
 const MODELS = 'kx_pen_model_v1';
 const GUIDES = 'kx_pen_first_guide_v1';
 const OWNERS = 'kx_pen_owner_v1';
+const MAKERS = 'kx_pen_makers_v1';
 const WORDS = 'kx_pen_live_asr';
 const SUBTITLES = 'kx_pen_trans_lang';
 
 type ByAddress<Value> = { [address: string]: Value | undefined };
 
+/** Choices that the device couldn't store: they hold for as long as the page lives. */
+const unstored = new Map<string, string>();
+
+const chosen = (key: string) => unstored.get(key) ?? loadItem(key);
+
+function choose(key: string, value: string): void {
+  if (saveItem(key, value)) unstored.delete(key);
+  else unstored.set(key, value);
+}
+
 /** What the user has chosen for the recording card, and what is remembered of each card. */
 export const settings = {
-  reconnects: () => loadItem(RECONNECT) !== '0',
-  setReconnects: (on: boolean) => saveItem(RECONNECT, on ? '1' : '0'),
+  reconnects: () => chosen(RECONNECT) !== '0',
+  setReconnects: (on: boolean) => choose(RECONNECT, on ? '1' : '0'),
 
   /** Words appear while the card records. */
-  liveWords: () => loadItem(WORDS) !== '0',
-  setLiveWords: (on: boolean) => saveItem(WORDS, on ? '1' : '0'),
+  liveWords: () => chosen(WORDS) !== '0',
+  setLiveWords: (on: boolean) => choose(WORDS, on ? '1' : '0'),
 
   /** The language of the subtitles; "" for none. */
-  subtitles: () => loadItem(SUBTITLES) ?? '',
-  setSubtitles: (language: string) => saveItem(SUBTITLES, language),
+  subtitles: () => chosen(SUBTITLES) ?? '',
+  setSubtitles: (language: string) => choose(SUBTITLES, language),
 
   /** The name under which a card was found first; the user may have given it another one since. */
   modelOf: (address = '') => loadJson<ByAddress<string>>(MODELS)?.[address] ?? '',
@@ -28,13 +39,27 @@ export const settings = {
     if (name && !settings.modelOf(address)) saveJson(MODELS, { ...loadJson<ByAddress<string>>(MODELS), [address]: name });
   },
 
-  /** Somebody else has used the card in this app, and may have made what waits on it. */
+  /** Somebody else has used the card in this app, and the user hasn't taken it over yet. */
   isOthers(address = ''): boolean {
     const owner = loadJson<ByAddress<string>>(OWNERS)?.[address];
     return Boolean(owner) && owner !== dataOwner();
   },
   /** "" once the card is forgotten. */
   setOwner: (address = '', user = dataOwner()) => saveJson(OWNERS, { ...loadJson<ByAddress<string>>(OWNERS), [address]: user }),
+
+  /** What the card records from now on is the user's; of what waits on it, `left` stays with those who had the card before. */
+  takeOver(address = '', left: string[]): void {
+    const all = loadJson<ByAddress<ByAddress<string>>>(MAKERS);
+    const before = loadJson<ByAddress<string>>(OWNERS)?.[address];
+    saveJson(MAKERS, { ...all, [address]: Object.fromEntries(left.map((name) => [name, all?.[address]?.[name] ?? before])) });
+    settings.setOwner(address);
+  },
+  /** Those of the waiting files that somebody else has made. */
+  othersAmong(address = '', waiting: string[]): string[] {
+    if (settings.isOthers(address)) return waiting;
+    const makers = loadJson<ByAddress<ByAddress<string>>>(MAKERS)?.[address];
+    return waiting.filter((name) => makers?.[name] && makers[name] !== dataOwner());
+  },
 
   guideSeen(address: string): boolean {
     try {

@@ -53,6 +53,8 @@ export interface CardState {
   manualDisconnect: boolean;
 
   entries: PenEntry[];
+  /** Waiting files of somebody else who has used the card in this app: they go to nobody else unasked. */
+  others: string[];
   /** The card has told its files since it was connected. */
   filesRead: boolean;
   /** Recordings that the card still makes; they aren't among its files yet. */
@@ -96,7 +98,7 @@ export const initialState = (): CardState => ({
   paired: null, battery: null, storage: null, firmware: null, serialNumber: null,
   scanPhase: '', scanStarting: false, devices: [], suppressDevices: false, connecting: '', connectFailed: '', justConnected: false, showGuide: false,
   reconnecting: false, reconnectSince: 0, reconnectStep: 0, reconnectGaveUp: false, bootReconnectTried: false, manualDisconnect: false,
-  entries: [], filesRead: false, skippedRecording: 0, syncing: false, syncingName: '', syncReceived: 0, syncTotal: 0, syncDone: 0, syncTotalCount: 0,
+  entries: [], others: [], filesRead: false, skippedRecording: 0, syncing: false, syncingName: '', syncReceived: 0, syncTotal: 0, syncDone: 0, syncTotalCount: 0,
   syncSuppressed: false, brake: newBrake(), refreshState: '', noteImports: {}, notesReadAt: 0,
   realtimeName: '', realtimeReceived: 0, interruptedName: '', interruptedBytes: 0, liveSuppressed: false, ...NO_LIVE_TEXT,
   devicePane: '', paneCovered: false,
@@ -120,6 +122,8 @@ export function changeCard(change: Partial<CardState>): void {
 }
 
 export const unsynced = ({ entries }: Pick<CardState, 'entries'>) => entries.filter(({ synced }) => !synced);
+/** What may be fetched by itself. */
+export const ownUnsynced = (card: Pick<CardState, 'entries' | 'others'>) => unsynced(card).filter(({ name }) => !card.others.includes(name));
 /** Also true for what was asked for before the page was started anew: the shell goes on with it. */
 export const isFetching = ({ syncing, syncingName }: Pick<CardState, 'syncing' | 'syncingName'>) => syncing || syncingName !== '';
 export const liveText = ({ liveFinal, livePartial }: CardState = state) => liveFinal + livePartial;

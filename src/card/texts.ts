@@ -1,6 +1,9 @@
 import { fmtPosition, fmtTime } from '../core';
 import { languages } from '../core/ui/languages';
 
+/** Why a file waits until somebody asks for it. */
+export const OTHERS = '其他账号的录音 · 不自动同步';
+
 /** 12 MB, 0.5 MB */
 export function mb(bytes: number | undefined): string {
   const size = (Number(bytes) || 0) / 1_048_576;

@@ -11,9 +11,9 @@ import { connect, search } from './pairing';
 import { closePane, openPane } from './panes';
 import { openRename } from './rename-sheet';
 import { settings } from './settings';
-import { changeCard, isFetching, unsynced, type CardState } from './state';
+import { changeCard, isFetching, ownUnsynced, unsynced, type CardState } from './state';
 import { isSpent } from './sync-brake';
-import { languageName, mb, mmss, signalWord, whenText } from './texts';
+import { languageName, mb, mmss, OTHERS, signalWord, whenText } from './texts';
 
 type View = (card: CardState) => TemplateResult;
 
@@ -25,7 +25,7 @@ export function viewOf(card: CardState): View {
   if (showGuide) return viewFirstGuide;
   if (justConnected) return viewJustConnected;
   if (state === 'ready') return viewConnected;
-  if (connectFailed) return viewConnectFailed;
+  if (connectFailed && (scanPhase || !paired)) return viewConnectFailed;
   if (btOff) return viewBluetoothOff;
   // A card that has only lost its link is not looked for among others.
   if (devices.length > 0 && (!paired || scanPhase)) return viewDeviceList;
@@ -105,10 +105,12 @@ function deviceItem({ connecting, paired }: CardState, { address, name, rssi }: 
   </button>`;
 }
 
+const WHY_NOT = '可能被其他设备连着，或太远';
+
 const viewConnectFailed: View = (card) => {
   const { devices, connectFailed: address, paired } = card;
   const device = devices.find((found) => found.address === address) ?? { address, name: paired?.name, rssi: -70 };
-  return html`${status('连接失败', '可能被其他设备连着，或太远')}<div class="kx-pen-list">${deviceItem(card, device, '重试')}</div>`;
+  return html`${status('连接失败', WHY_NOT)}<div class="kx-pen-list">${deviceItem(card, device, '重试')}</div>`;
 };
 
 const viewBluetoothOff: View = () => html`
@@ -150,7 +152,12 @@ const viewConnected: View = (card) => {
 
 const viewPairedIdle: View = (card) => {
   const last = card.reconnecting ? '' : whenText(card.paired?.lastConnectedAt);
-  return knownCard(card, { on: false, label: card.reconnecting ? '正在重连' : '未连接', sub: `${last ? `上次 ${last} · ` : ''}卡片仍可录音` });
+  return knownCard(card, {
+    on: false,
+    label: card.reconnecting ? '正在重连' : '未连接',
+    sub: `${last ? `上次 ${last} · ` : ''}卡片仍可录音`,
+    note: card.connectFailed ? `连接失败，${WHY_NOT}` : '',
+  });
 };
 
 interface Condition {
@@ -203,7 +210,8 @@ function syncLine(card: CardState): TemplateResult | typeof nothing {
   }
   const waiting = unsynced(card);
   if (state !== 'ready' || waiting.length === 0) return nothing;
-  const stopped = error || (syncSuppressed || isSpent(brake, waiting) ? '自动同步已停止' : '');
+  const own = ownUnsynced(card);
+  const stopped = error || (own.length === 0 ? OTHERS : syncSuppressed || isSpent(brake, own) ? '自动同步已停止' : '');
   return html`<div class="kx-pen-sync idle">
     ${stopped ? html`<span class="stopped">${stopped}</span>` : html`${spinner()}<span>正在自动同步…</span>`}
     <button type="button" class="kx-pen-synclink" data-act="sync" @click=${() => fetchFiles()}>立即同步</button>
