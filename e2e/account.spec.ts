@@ -200,18 +200,19 @@ test('another phone number can be bound', async ({ page, person }) => {
   await expect(page.locator('#kx-zfp-phone')).toHaveValue('19912345678');
 });
 
-test('a sign-in screen that could not be fetched can be asked for again', async ({ page }) => {
+test('a sign-in screen that could not be fetched can be asked for again, also by who has declined at first', async ({ page }) => {
   await page.route(/entry-gate.*js/, (route) => route.abort());
   await page.goto('/odalen/app/');
-  const again = page.getByRole('button', { name: '重新打开' });
-  await expect(again).toBeVisible();
+  const decline = page.getByRole('button', { name: '取消' });
+  await expect(decline).toBeVisible();
   await page.unrouteAll();
   await expect(page.getByRole('button', { name: '同意并继续' })).toBeVisible();
   // Whichever came last lies on top.
-  const isBelow = await again.evaluate((button) => button.closest('[inert]') !== null);
+  const isBelow = await decline.evaluate((button) => button.closest('[inert]') !== null);
   if (isBelow) await agree(page);
-  await again.tap();
+  await decline.tap();
   if (!isBelow) await agree(page);
+  await page.getByRole('button', { name: '重试' }).tap();
   await expect(page.getByLabel('请输入手机号')).toBeVisible();
 });
 

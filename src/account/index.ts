@@ -1,4 +1,5 @@
 import { LAYER, openOverlay, publish, type Visit } from '../core';
+import { fetched } from '../core/navigation';
 import { acceptLegal } from '../legal';
 import { dropSpentSession, KestroAuth, loadTokens } from '../net';
 import { CONSENT_VERSION, consentStep, recordConsent, type ConsentStep } from './consent';
@@ -53,9 +54,7 @@ function isSignedIn(): boolean {
 export function coverApp(): void {
   const { element: cover } = openOverlay({ name: 'gate', layer: LAYER.gate, label: '登录', dismissible: false });
   cover.id = 'kx-entry-gate';
-  void import('./entry-gate').then(({ showEntryGate }) => {
-    window.__kxRunOneKey = showEntryGate(cover);
-  }, toldByCore);
+  void fetched(cover, () => import('./entry-gate')).then((gate) => (window.__kxRunOneKey = gate?.showEntryGate(cover)));
 }
 
 function showConsent(step: ConsentStep): void {

@@ -9,31 +9,34 @@ export function fetchAhead<Part>(part: () => Promise<Part>): Promise<Part | unde
   return part().catch((error: Error) => void unasked.add(error));
 }
 
+let asking = false;
+
+function ask(): void {
+  if (asking) return;
+  asking = true;
+  kxConfirmDialog({
+    title: '这部分没有加载出来',
+    body: '网络不稳，或应用刚刚更新。重新打开后再试。',
+    okLabel: '重新打开',
+    onOk: reopen,
+    onCancel: () => (asking = false),
+  });
+}
+
+export function reopen(): void {
+  asking = false;
+  // Later it would come unasked, in the middle of something else.
+  if (navigator.onLine) return mayReload() ? location.reload() : toast('录音或播放结束后再试');
+  // Now it would lead to the browser's error page, and away from what can be used without a network.
+  toast('网络不稳，请稍后再试');
+  addEventListener('online', ask, { once: true });
+}
+
 /**
  * Most screens are fetched when they are first opened. That fails without a network, and after an update that has
  * replaced the page's files; a fresh start mends both. The user decides when, because text may stand in a field.
  */
 export function installMissingParts(): void {
-  let asking = false;
-  const ask = () => {
-    if (asking) return;
-    asking = true;
-    kxConfirmDialog({
-      title: '这部分没有加载出来',
-      body: '网络不稳，或应用刚刚更新。重新打开后再试。',
-      okLabel: '重新打开',
-      onOk: reopen,
-      onCancel: () => (asking = false),
-    });
-  };
-  const reopen = () => {
-    asking = false;
-    // Later it would come unasked, in the middle of something else.
-    if (navigator.onLine) return mayReload() ? location.reload() : toast('录音或播放结束后再试');
-    // Now it would lead to the browser's error page, and away from what can be used without a network.
-    toast('网络不稳，请稍后再试');
-    addEventListener('online', ask, { once: true });
-  };
   // Told before whoever fetches it hears of the failure.
   addEventListener('vite:preloadError', ({ payload }) => setTimeout(() => unasked.has(payload) || ask()));
 }

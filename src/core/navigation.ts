@@ -3,6 +3,7 @@ import { whenUserLeaves } from '../net';
 import { publish } from './app';
 import { $, $$, viewElement } from './dom';
 import { emit } from './events';
+import { reopen } from './missing-parts';
 import { noteChange } from './ui/double-tap';
 import { focusHeading, isVisible } from './ui/focus';
 import { icon } from './ui/icons';
@@ -137,13 +138,13 @@ async function beginVisit(name: string, screen: Screen | (() => Promise<Screen>)
 }
 
 /** Fetches a screen; an empty view says meanwhile that something comes, or that it couldn't be had. */
-async function fetched(view: HTMLElement, fetchScreen: () => Promise<Screen>): Promise<Screen | undefined> {
+export async function fetched<Part>(view: HTMLElement, fetchScreen: () => Promise<Part>): Promise<Part | undefined> {
   const isEmpty = $$(':scope > :not(.older)', view).length === 0;
   const waiting = window.setTimeout(() => isEmpty && render(html`<p class="state" role="status">加载中…</p>`, view), 200);
   try {
     return await fetchScreen();
   } catch {
-    if (isEmpty) render(html`<div class="state">${icon('warning')}<strong>这个页面没有加载出来</strong><span>请检查网络后再试。</span></div>`, view);
+    if (isEmpty) render(html`<div class="state">${icon('warning')}<strong>这个页面没有加载出来</strong><span>请检查网络后再试。</span><button type="button" class="button" @click=${reopen}>重试</button></div>`, view);
     return undefined;
   } finally {
     clearTimeout(waiting);

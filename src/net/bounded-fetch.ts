@@ -5,7 +5,7 @@ import { isWork, KestroTimeoutError, requestMethod, requestTimeoutMs, requestUrl
 export const originalFetch: typeof fetch = window.fetch.bind(window);
 
 /** One request, bounded until its response head; its body only has to go on coming. */
-export async function boundedOriginalFetch(input: Input, init: KestroInit = {}): Promise<Response> {
+export async function boundedOriginalFetch(input: Input, init: KestroInit = {}, endsOnReturn = false): Promise<Response> {
   const { __kestroTimeoutMs: _, ...rest } = init;
   const limit = requestTimeoutMs(input, init);
   const outer = callerSignal(input, init);
@@ -13,6 +13,9 @@ export async function boundedOriginalFetch(input: Input, init: KestroInit = {}):
   const follow = () => own.abort(outer?.reason);
   if (outer?.aborted) follow();
   outer?.addEventListener('abort', follow);
+  // Its connection was that of the network before.
+  const renew = () => own.abort(new TypeError('the network is back'));
+  if (endsOnReturn) addEventListener('online', renew);
   const timer = setTimeout(() => own.abort(new KestroTimeoutError(limit)), limit);
   try {
     return unlessStill(await originalFetch(input, { ...rest, signal: own.signal }));
@@ -21,17 +24,18 @@ export async function boundedOriginalFetch(input: Input, init: KestroInit = {}):
     throw own.signal.aborted ? own.signal.reason : error;
   } finally {
     clearTimeout(timer);
+    removeEventListener('online', renew);
     outer?.removeEventListener('abort', follow);
   }
 }
 
 const RETRY_DELAY_MS = 120;
 
-/** Reads are sent once more after a gateway error or a failure; everything else has one try. */
+/** Reads are sent once more after a gateway error or a failure, and at once when the network returns; everything else has one try. */
 export async function fetchWithRetry(input: Input, init: KestroInit = {}): Promise<Response> {
   if (!['GET', 'HEAD', 'OPTIONS'].includes(requestMethod(input, init)) || isWork(requestUrl(input))) return boundedOriginalFetch(input, init);
   try {
-    const response = await boundedOriginalFetch(input, init);
+    const response = await boundedOriginalFetch(input, init, true);
     if (![502, 503, 504].includes(response.status)) return response;
   } catch (error) {
     if (callerSignal(input, init)?.aborted) throw error;
