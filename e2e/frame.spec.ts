@@ -40,6 +40,28 @@ test('a first start without a network can record, and fills the list once the ne
   await expect(row(page)).toBeVisible();
 });
 
+test('what a bad line has kept from the screen comes by itself when the network is back', async ({ page, person, site }) => {
+  person.has({ title: '周一例会' });
+  await person.open();
+  await expect(row(page)).toBeVisible();
+  site.service.faults.add({ path: '*', drop: 'request' });
+  const isBack = async () => {
+    site.service.faults.clear();
+    await page.evaluate(() => window.dispatchEvent(new Event('online')));
+  };
+  await page.evaluate(() => window.__kxNavigateTo('vocab'));
+  await expect(page.getByText('词库没有加载出来')).toBeVisible();
+  await page.evaluate(() => window.__kx_app.openMessages());
+  await expect(page.getByText('加载失败 · 点击重试')).toBeVisible();
+  person.has({ title: '客户访谈' });
+  await isBack();
+  await expect(page.getByText('1 条未读')).toBeVisible();
+  await page.keyboard.press('Escape');
+  await expect(page.getByPlaceholder('输入一个术语')).toBeVisible();
+  await page.evaluate(() => window.__kxNavigateTo('rec'));
+  await expect(page.getByText('客户访谈')).toBeVisible();
+});
+
 test('on a bad line, what follows the first screen is fetched again before anybody is bothered', async ({ page, person }) => {
   person.has({ title: '周一例会', summary: '讨论了发布安排' });
   let lost = 0;

@@ -17,7 +17,7 @@ export async function startImports(): Promise<void> {
   for (const task of importTasks()) if (isFollowed(task) && !pending.has(task.recId!)) waitFor(task, { id: task.recId! });
   showFollowedImports();
   await resumeUploads();
-  onReturn(goOnSending, new AbortController().signal);
+  onReturn(goOnSending);
 }
 
 const isFollowed = ({ native, recId, state }: ImportTask) => !native && recId !== null && (state === 'transcribing' || state === 'summarizing');

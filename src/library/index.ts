@@ -174,6 +174,6 @@ export function installLibrary(): void {
   addEventListener('offline', () => readTasks(true));
   addEventListener('online', () => {
     void readTasks(true);
-    void currentSearch()?.online();
+    void (currentSearch()?.online() ?? library.refresh());
   });
 }

@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html';
 import { $, beginningOf, icon, kxConfirmDialog, toast, type Visit } from '../core';
+import { onReturn } from '../core/on-return';
 import { whenUserLeaves } from '../net';
 import { factRow, switchRow } from './rows';
 import './vocab-page.css';
@@ -85,5 +86,6 @@ export async function enter({ view, signal }: Visit): Promise<void> {
     <button type="button" class="button primary" @click=${load}>重试</button>
   </div>`;
 
+  onReturn(load, signal);
   await load();
 }

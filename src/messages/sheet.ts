@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { fmtAge, icon, latest, openSheet, parseTime, toast, type Sheet, type SheetHead } from '../core';
 import type { MessageGroup, Notification } from '../core/message-kinds';
+import { onReturn } from '../core/on-return';
 import { API, asText, listOf, read, send, ServiceError } from '../net';
 import { kindOf } from './kinds';
 import './messages.css';
@@ -19,45 +20,51 @@ const FILTERS: [Filter, string][] = [
 ];
 
 let sheet: Sheet | undefined;
-let messages: Notification[] = [];
+/** Absent until they have been read. */
+let messages: Notification[] | undefined;
+let problem = '';
 let filter: Filter = 'all';
 const loading = latest();
 
 export function openMessages(): void {
   if (sheet) return;
-  messages = [];
+  messages = undefined;
   filter = 'all';
   sheet = openSheet({ title: '消息中心', name: 'msgs', onClose: () => (sheet = undefined) }, nothing);
+  onReturn(load, sheet.signal);
   void load();
 }
 
 async function load(): Promise<void> {
   const isNewest = loading.begin();
-  sheet?.update(html`<p class="state" role="status">加载中…</p>`);
+  problem = '';
+  paint();
   try {
     const { items } = await read<{ items?: Notification[] }>(`${API.notifications}?limit=30`, { retries: 2 });
     if (!isNewest()) return;
     messages = listOf(items).map((message) => ({ ...message, title: asText(message.title), body: asText(message.body) }));
-    paint();
   } catch (error) {
     if (!isNewest()) return;
     const status = error instanceof ServiceError && error.status;
-    sheet?.update(failure(status ? `服务返回 ${status}` : '网络连接失败'));
+    problem = status ? `服务返回 ${status}` : '网络连接失败';
   }
+  paint();
 }
 
-const failure = (reason: string) => html`<button type="button" class="state kx-msgs-empty kx-msgs-retry" @click=${load}>
-  ${icon('retry')}<strong>加载失败 · 点击重试</strong><span>${reason}，稍后再试或点此重新加载</span>
+const waiting = html`<p class="state" role="status">加载中…</p>`;
+const failure = () => html`<button type="button" class="state kx-msgs-empty kx-msgs-retry" @click=${load}>
+  ${icon('retry')}<strong>加载失败 · 点击重试</strong><span>${problem}，稍后再试或点此重新加载</span>
 </button>`;
 
 const isIn = (group: Filter) => (message: Notification) => group === 'all' || kindOf(message).group === group;
 
 function paint(): void {
+  if (!messages) return sheet?.update(problem ? failure() : waiting);
   const shown = messages.filter(isIn(filter));
-  sheet?.update(html`${messages.length > 0 ? chips() : nothing}${shown.length > 0 ? list(shown) : empty()}`, head(shown));
+  sheet?.update(html`${messages.length > 0 ? chips(messages) : nothing}${shown.length > 0 ? list(shown) : empty()}`, head(messages, shown));
 }
 
-function head(shown: Notification[]): Partial<SheetHead> {
+function head(messages: Notification[], shown: Notification[]): Partial<SheetHead> {
   if (messages.length === 0) return { sub: undefined, actions: undefined };
   const unread = shown.filter(({ read_at }) => !read_at).length;
   return {
@@ -66,7 +73,7 @@ function head(shown: Notification[]): Partial<SheetHead> {
   };
 }
 
-function chips(): TemplateResult {
+function chips(messages: Notification[]): TemplateResult {
   const waiting = messages.filter(isIn('approve')).length;
   return html`<div class="kx-msgs-segs" role="group" aria-label="消息分类">
     ${FILTERS.filter(([group]) => messages.some(isIn(group))).map(([group, name]) => {
@@ -123,7 +130,7 @@ function open(message: Notification): void {
 
 async function readAll(): Promise<void> {
   if (!(await markRead({}))) return toast('网络不稳，请稍后再试');
-  for (const message of messages) message.read_at ??= new Date().toISOString();
+  for (const message of messages ?? []) message.read_at ??= new Date().toISOString();
   paint();
   void refreshUnread();
 }
