@@ -1,7 +1,7 @@
 import { dropSockets, openSockets, speech } from '../local/service/sockets';
 import { sentenceOf } from '../local/service/tones';
 import { expect, test } from './site';
-import { giveVoice } from './voice';
+import { giveVoice, speak } from './voice';
 
 test.afterEach(() => speech.calm());
 
@@ -71,4 +71,77 @@ test('a long lecture with a cut every five minutes keeps every word once, and th
   expect(record!.segments!.map(({ trans }) => trans).join('')).toBe(said.map((words) => sentenceOf(words, 'zh')).join(''));
   expect(sizes.at(-1)! - sizes[0]!).toBeLessThan(6);
   await expect.poll(openSockets).toBe(0);
+});
+
+test('opened by mistake, it is left at once, on a slow line too', async ({ page, person }) => {
+  speech.openingMs = 3000;
+  await person.open();
+  await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
+  await page.getByRole('button', { name: '同声传译' }).tap();
+  await expect(page.locator('.od-ears')).toBeVisible();
+  await page.getByRole('button', { name: '返回' }).tap();
+  await expect(page.locator('#od-home-text')).toBeVisible({ timeout: 1000 });
+});
+
+test('a refusal stays in sight though the service answers the next call, until it hears again', async ({ page, person }) => {
+  speech.tones = true;
+  await giveVoice(page);
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('talk-listen'));
+  await expect(page.locator('.od-ears')).toBeVisible();
+  await expect.poll(openSockets).toBe(1);
+  speech.say({ type: 'error', message: 'quota' });
+  const refusal = page.getByText('翻译服务暂时不可用');
+  await expect(refusal).toBeVisible();
+  dropSockets();
+  await expect.poll(openSockets).toBe(0);
+  await expect.poll(openSockets).toBe(1);
+  await expect(refusal).toBeVisible();
+  await speak(page, [1, 2]);
+  await expect(refusal).toBeHidden();
+});
+
+test('once the headset is gone, the phone says nothing into the hall; a new one speaks again', async ({ page, person }) => {
+  speech.tones = true;
+  await giveVoice(page);
+  await page.addInitScript(() => {
+    const state = { hasHeadset: true, sounds: 0, change: (_: object) => {} };
+    window.__odAudioRouteBridge = {
+      listAudioDevices: async () => ({ hasHeadset: state.hasHeadset, outputs: [{ kind: 'bluetooth', name: '耳塞' }] }),
+      addListener: (_, handler) => {
+        state.change = handler;
+        return {};
+      },
+    };
+    const { start } = AudioBufferSourceNode.prototype;
+    AudioBufferSourceNode.prototype.start = function (...args) {
+      if (this.context === window.__odAC) state.sounds++;
+      start.apply(this, args);
+    };
+    Object.assign(window, {
+      sounds: () => state.sounds,
+      plug(hasHeadset: boolean) {
+        state.hasHeadset = hasHeadset;
+        state.change({ hasHeadset });
+      },
+    });
+  });
+  const shell = <Result>(run: (shell: { sounds(): number; plug(on: boolean): void }) => Result) =>
+    page.evaluate(`(${String(run)})(window)`) as Promise<Result>;
+  await person.open();
+  await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
+  await page.getByRole('button', { name: '同声传译' }).tap();
+  await expect(page.getByText('译文输出至耳机')).toBeVisible();
+  await speak(page, [1, 2]);
+  await expect.poll(() => shell(({ sounds }) => sounds())).toBe(1);
+  await shell(({ plug }) => plug(false));
+  await expect(page.getByText('字幕模式（未连接耳机）')).toBeVisible();
+  await speak(page, [3, 4]);
+  await expect(page.locator('#od-ls-flow')).toContainText('three four');
+  await page.waitForTimeout(500);
+  expect(await shell(({ sounds }) => sounds())).toBe(1);
+  await shell(({ plug }) => plug(true));
+  await expect(page.getByText('译文输出至耳机')).toBeVisible();
+  await speak(page, [5, 6]);
+  await expect.poll(() => shell(({ sounds }) => sounds())).toBe(2);
 });

@@ -29,6 +29,19 @@ test('typed text is translated once the typing pauses, kept, and found again', a
   await expect(result).toHaveText('[en] 你好');
 });
 
+test('a last word that the keyboard calls unfinished is translated too, and a pause between words leaves them apart', async ({ page, person }) => {
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('talk-text'));
+  const field = page.locator('#od-tt-in');
+  const result = page.locator('#od-tt-dst');
+  await field.pressSequentially('how ');
+  await expect(result).toHaveText('[en] how');
+  const keyboard = await page.context().newCDPSession(page);
+  await keyboard.send('Input.imeSetComposition', { text: 'are', selectionStart: 3, selectionEnd: 3 });
+  await expect(result).toHaveText('[en] how are');
+  await expect(field).toHaveValue('how are');
+});
+
 test('a cleared text stays cleared: its late translation is neither shown nor stored nor read aloud', async ({ page, person, site }) => {
   await person.open();
   await openTab(page);

@@ -8,6 +8,7 @@ import type { UnheardSpeech } from '../sessions/unheard-speech';
 import { talkConfig } from '../settings';
 import type { Notice } from '../speech/banner';
 import { listenToMicrophone, type Delivered } from '../speech/microphone';
+import { SPEECH_RATE } from '../speech/resample';
 import { stayAwake } from '../speech/stay-awake';
 import { Turn, type Side } from './turn';
 
@@ -36,8 +37,9 @@ export class Conversation implements SpokenTalk {
   speaking: Turn | null = null;
   /** Of this one the speaker was told that nothing was understood. */
   private unheard: Turn | null = null;
-  private startedAt = 0;
-  private endedAt = 0;
+  hasBegun = false;
+  /** While the microphone was open. A phone that sleeps has heard nobody. */
+  private seconds = 0;
   private heldAt = 0;
   /** Released a moment ago. The end of what was said is still on its way here, ahead of whatever the next one says. */
   private readonly trailing: Turn[] = [];
@@ -61,10 +63,6 @@ export class Conversation implements SpokenTalk {
     return this.turns.some(({ offlineSince }) => offlineSince > 0 && Date.now() - offlineSince > OFFLINE_MS);
   }
 
-  get hasBegun(): boolean {
-    return this.startedAt > 0;
-  }
-
   get finished(): number {
     return this.turns.reduce((sum, turn) => sum + turn.finished, 0);
   }
@@ -74,8 +72,9 @@ export class Conversation implements SpokenTalk {
     this.hush();
     this.notify({ kind: 'nothing' });
     this.heldAt = Date.now();
-    const turn = new Turn(side, this.startedAt ? Math.round((Date.now() - this.startedAt) / 1000) : 0, {
+    const turn = new Turn(side, Math.round(this.seconds), {
       onText: () => {
+        this.notify({ kind: 'heard' });
         if (this.unheard === turn && !turn.isEmpty) {
           this.unheard = null;
           this.notify({ kind: 'nothing' });
@@ -111,6 +110,7 @@ export class Conversation implements SpokenTalk {
     this.trailing.push(turn);
     this.lastPiece = this.delivered();
     void this.lastPiece.then(() => this.complete(turn));
+    this.speakSoon(turn, SPEAK_AFTER_MS);
     setTimeout(() => turn.isEmpty && this.missed(turn), NOT_HEARD_MS);
     this.changed();
     return 'sent';
@@ -128,7 +128,6 @@ export class Conversation implements SpokenTalk {
     this.capture.abort();
     this.hush();
     const open = this.turns.filter(({ complete }) => !complete);
-    this.endedAt = Date.now();
     await Promise.all(open.map((turn) => this.complete(turn)));
   }
 
@@ -139,7 +138,7 @@ export class Conversation implements SpokenTalk {
       kind: 'conversation',
       lang_pair: `${talkConfig.langMe}:${talkConfig.langThem}`,
       title: titleOf('conversation', segments),
-      duration_sec: this.startedAt ? Math.round(((this.endedAt || Date.now()) - this.startedAt) / 1000) : 0,
+      duration_sec: Math.round(this.seconds),
       turns: turns.length,
       segments,
     };
@@ -163,8 +162,8 @@ export class Conversation implements SpokenTalk {
         if (this.held) void this.openMicrophone(true);
       });
       this.listening = true;
-      if (!this.startedAt) {
-        this.startedAt = Date.now();
+      if (!this.hasBegun) {
+        this.hasBegun = true;
         stayAwake(this.capture.signal);
       }
     } catch {
@@ -182,6 +181,7 @@ export class Conversation implements SpokenTalk {
   }
 
   private hear(frame: Pcm): void {
+    this.seconds += frame.length / SPEECH_RATE;
     (this.trailing[0] ?? this.held)?.send(frame);
   }
 
@@ -250,7 +250,7 @@ export class Conversation implements SpokenTalk {
     const wasOffline = this.isOffline;
     turn.offlineSince = 0;
     if (this.turns.some(({ offlineSince }) => offlineSince > 0)) return;
-    this.notify({ kind: 'nothing' });
+    this.notify({ kind: 'connected' });
     if (wasOffline && !this.capture.signal.aborted) toast('网络已恢复，可继续对话');
     this.changed();
   }

@@ -21,6 +21,7 @@ export function enter({ view, signal }: Visit): void {
     const field = view.querySelector<HTMLTextAreaElement>('#od-home-text')!;
     openText(field.value.trim());
     field.value = '';
+    grow(field);
   };
   const start = (target: string) => () => {
     // Inside this touch, sound may be allowed for later.
@@ -33,7 +34,7 @@ export function enter({ view, signal }: Visit): void {
     render(
       html`<div id="od-talk-root" class="od-talk-root od-scr">
         <div class="od-txtin od-home-in">
-          <textarea id="od-home-text" rows="2" maxlength="5000" placeholder="输入文字，立即翻译…" aria-label="要翻译的文字"></textarea>
+          <textarea id="od-home-text" rows="2" maxlength="5000" placeholder="输入文字，立即翻译…" aria-label="要翻译的文字" @input=${({ currentTarget }: Event) => grow(currentTarget as HTMLElement)}></textarea>
           <div class="od-txtools">
             ${pairPill(textPair.sl, textPair.tl, () => pickTextPair('文本/拍照共用 · 支持自动检测', paint))}
             <span class="od-home-keys">
@@ -62,4 +63,10 @@ export function enter({ view, signal }: Visit): void {
   paint();
   void list.load(paint);
   void saveLostTalks().then((saved) => (saved ? list.load(paint) : undefined));
+}
+
+/** A long text shows as much of itself as the screen has room for. */
+function grow(field: HTMLElement): void {
+  field.style.height = '';
+  field.style.height = `${field.scrollHeight}px`;
 }

@@ -47,7 +47,8 @@ export function enter(visit: Visit): void {
   }
 
   function end(): void {
-    if (state !== 'live') return navigateBack('talk');
+    // Whoever has opened it by mistake is gone at once. What may still be understood is saved behind.
+    if (state !== 'live' || (!lecture.hasWords && !screen.isEnding)) return navigateBack('talk');
     const { listenSrc, listenDst } = talkConfig;
     void screen.end('本次同传没有内容', ({ duration_sec, turns, segments = [] }) => {
       const { src, dst } = segments.at(-1)!;

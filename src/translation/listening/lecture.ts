@@ -1,4 +1,5 @@
 import { toast } from '../../core';
+import type { Pcm } from '../../core/media';
 import { SoundQueue } from '../aloud/sound-queue';
 import { titleOf, type SessionDraft } from '../sessions/session';
 import type { SpokenTalk } from '../sessions/talk-screen';
@@ -8,6 +9,7 @@ import type { Notice } from '../speech/banner';
 import { connectedHeadset } from '../speech/headset';
 import { Interpreter } from '../speech/interpreter';
 import { listenToMicrophone, type Delivered } from '../speech/microphone';
+import { SPEECH_RATE } from '../speech/resample';
 import { stayAwake } from '../speech/stay-awake';
 import { joined, type Pair } from '../speech/subtitles';
 import { followHeadset } from '../speech/watch-headset';
@@ -27,8 +29,9 @@ export class Lecture implements SpokenTalk {
   readonly cards: Card[] = [];
   /** The translation is spoken into it. Without one the phone stays silent: it is among other people. */
   headset = '';
-  private startedAt = 0;
-  private endedAt = 0;
+  /** While the microphone was open. A phone that sleeps has heard nobody. */
+  seconds = 0;
+  private hasBegun = false;
   private lostAt = 0;
   private readonly capture = new AbortController();
   /** One for each pair of languages, one after another. */
@@ -51,18 +54,18 @@ export class Lecture implements SpokenTalk {
     return this.cards.reduce((sum, { pairs }) => sum + pairs.length, 0);
   }
 
-  get seconds(): number {
-    return this.startedAt ? ((this.endedAt || Date.now()) - this.startedAt) / 1000 : 0;
+  get hasWords(): boolean {
+    return this.cards.length > 0 || this.live.src !== '' || this.live.dst !== '';
   }
 
   /** Fails when the microphone can't be had. */
   async listen(): Promise<void> {
-    this.delivered = await listenToMicrophone((frame) => this.interpreter.send(frame), this.capture.signal, () => {
+    this.delivered = await listenToMicrophone((frame) => this.hear(frame), this.capture.signal, () => {
       // A call or a headset took it away; the lecture goes on.
       this.listen().catch(() => this.capture.signal.aborted || this.notify({ kind: 'microphone' }));
     });
-    if (this.startedAt) return;
-    this.startedAt = Date.now();
+    if (this.hasBegun) return;
+    this.hasBegun = true;
     stayAwake(this.capture.signal);
     // Only now does every browser tell its name.
     void followHeadset((headset, isFirst) => this.follow(headset, isFirst), this.capture.signal);
@@ -79,7 +82,6 @@ export class Lecture implements SpokenTalk {
   async end(): Promise<void> {
     await this.delivered();
     this.capture.abort();
-    this.endedAt = Date.now();
     await this.interpreter.finish(LAST_WORDS_MS, CONNECT_MS, SLOW_WORDS_MS);
   }
 
@@ -103,11 +105,19 @@ export class Lecture implements SpokenTalk {
     return frames.length > 0 ? [{ at: this.cards.length, understood: subtitles.settled, languages: { from, to }, frames }] : [];
   }
 
+  private hear(frame: Pcm): void {
+    this.seconds += frame.length / SPEECH_RATE;
+    this.interpreter.send(frame);
+  }
+
   private connect(): void {
     const { listenSrc: from, listenDst: to } = talkConfig;
     const aloud = async () => Boolean((this.headset = await connectedHeadset()));
     this.interpreter = new Interpreter({ from, to, aloud }, {
-      onText: this.changed,
+      onText: () => {
+        this.notify({ kind: 'heard' });
+        this.changed();
+      },
       onPair: (pair) => this.add(pair),
       onAudio: (sound) => this.headset && this.sounds.add(sound),
       onComplaint: (message) => this.notify({ kind: 'complaint', message }),
@@ -117,7 +127,7 @@ export class Lecture implements SpokenTalk {
       },
       onReady: () => {
         this.lostAt = 0;
-        this.notify({ kind: 'nothing' });
+        this.notify({ kind: 'connected' });
       },
       retryDelay: () => RETRY_MS,
     }, this.signal);

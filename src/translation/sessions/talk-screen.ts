@@ -27,6 +27,9 @@ const LEFT_MS = 600_000;
 
 const COPY_MS = 2000;
 
+/** A service that refuses may hang up and answer the next call all the same; that it hears again only words tell. */
+const HIDES_NO_COMPLAINT: Notice['kind'][] = ['not-heard', 'reconnecting', 'connected'];
+
 type TalkClass<Talk> = new (changed: () => void, notify: (notice: Notice) => void, signal: AbortSignal) => Talk;
 
 /** How to end each talk whose last words aren't in yet. */
@@ -79,6 +82,8 @@ export class TalkScreen<Talk extends SpokenTalk> {
   }
 
   readonly notify = (notice: Notice): void => {
+    const isRefused = this.notice.kind === 'complaint';
+    if (isRefused ? HIDES_NO_COMPLAINT.includes(notice.kind) : notice.kind === 'heard') return;
     this.notice = notice;
     this.paint();
   };

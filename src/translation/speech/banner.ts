@@ -3,7 +3,7 @@ import { friendlyStreamError } from './complaints';
 
 /** What the screen tells people about their connection and their microphone. */
 export type Notice =
-  | { kind: 'microphone' | 'not-heard' | 'reconnecting' | 'offline' | 'nothing' }
+  | { kind: 'microphone' | 'not-heard' | 'reconnecting' | 'connected' | 'heard' | 'offline' | 'nothing' }
   | { kind: 'complaint'; message: string };
 
 type Shown = [kind: 'rec' | 'warn' | 'info', copy: unknown, action?: string];

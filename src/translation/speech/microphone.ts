@@ -3,7 +3,7 @@ import { capturePcm, endSound, listenToShell, NEAR_SPEECH, openMicrophone, remem
 import { within } from '../../net';
 import { currentRecording } from '../../recording';
 import { injected } from '../../shell';
-import { to16k } from './resample';
+import { SPEECH_RATE, to16k } from './resample';
 
 const FIRST_FRAME_MS = 2000;
 /** An engine that stands still delivers nothing more. */
@@ -30,7 +30,7 @@ export async function listenToMicrophone(onFrame: (frame: Pcm) => void, signal: 
 
   let flows: () => void;
   const flowing = new Promise<void>((resolve) => (flows = resolve));
-  const hear: Hear = (frame, sampleRate = 16_000) => {
+  const hear: Hear = (frame, sampleRate = SPEECH_RATE) => {
     flows();
     onFrame(to16k(frame, sampleRate));
   };

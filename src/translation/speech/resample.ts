@@ -1,11 +1,11 @@
 import type { Pcm } from '../../core/media';
 
-const RATE = 16_000;
+export const SPEECH_RATE = 16_000;
 
 /** What the translation hears has 16 kHz, whatever the device gives. The nearest sample does for speech. */
 export function to16k(frame: Pcm, sampleRate: number): Pcm {
-  if (sampleRate === RATE) return frame;
-  const ratio = sampleRate / RATE;
+  if (sampleRate === SPEECH_RATE) return frame;
+  const ratio = sampleRate / SPEECH_RATE;
   const result = new Int16Array(Math.floor(frame.length / ratio));
   for (let index = 0; index < result.length; index++) result[index] = frame[Math.floor(index * ratio)] ?? 0;
   return result;

@@ -2,6 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { beginningOf, fmtWhen, icon, latest, navigateBack, publish, telemetry, toast, type Visit } from '../../core';
 import { copyText, shareText } from '../../core/copy-text';
+import { PAUSE_IN_WORD_MS } from '../../core/ui/pause-in-word';
 import { screenHead } from '../../core/ui/screen-head';
 import { readAloud } from '../aloud/reading';
 import { onHoldKey, onTapOfReader } from '../hold';
@@ -78,7 +79,7 @@ export function enter({ view, signal }: Visit): void {
     const text = cleanTextInput(draft.text);
     error = text ? '' : '请输入要翻译的内容';
     if (!text || text === asked) return paint();
-    draft.text = draft.owed = asked = text;
+    draft.owed = asked = text;
     const isNewest = requests.begin();
     show({ state: 'pending' });
     const { sl, tl } = textPair;
@@ -86,7 +87,7 @@ export function enter({ view, signal }: Visit): void {
       const translation = await translateText(text, sl, tl);
       if (!isNewest()) return;
       addToTextHistory(text, translation);
-      if (draft.text === text) Object.assign(draft, { translation, owed: '' });
+      if (cleanTextInput(draft.text) === text) Object.assign(draft, { translation, owed: '' });
       if (signal.aborted) return;
       show({ state: 'done', text: translation });
       if (!talkConfig.subOnly) void read(translation, true);
@@ -108,8 +109,7 @@ export function enter({ view, signal }: Visit): void {
     clearTimeout(typing);
     error = '';
     if (cleanTextInput(draft.text)) {
-      // Letters that are still becoming a Chinese word are no text yet.
-      if (!isComposing) translateSoon();
+      translateSoon(isComposing ? PAUSE_IN_WORD_MS : TYPING_PAUSE_MS);
       return paint();
     }
     forget();
@@ -122,10 +122,10 @@ export function enter({ view, signal }: Visit): void {
     void voice.hold();
   };
 
-  const translateSoon = () => {
+  const translateSoon = (pauseMs = TYPING_PAUSE_MS) => {
     clearTimeout(typing);
     if (cleanTextInput(draft.text) !== asked) draft.owed = draft.text;
-    typing = window.setTimeout(() => void translate(), TYPING_PAUSE_MS);
+    typing = window.setTimeout(() => void translate(), pauseMs);
   };
 
   const field = () => html`
@@ -245,5 +245,5 @@ export function enter({ view, signal }: Visit): void {
     // The finger is still on the key of the screen before.
     for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => void voice.release(true), { once: true, signal });
   }
-  if (draft.owed && draft.owed === draft.text) void translate();
+  if (draft.owed && cleanTextInput(draft.owed) === cleanTextInput(draft.text)) void translate();
 }
