@@ -33,13 +33,14 @@ const rootPage: Plugin = {
   },
 };
 
-type ModuleInfo = (id: string) => { importedIds: readonly string[] } | null;
+type ModuleInfo = (id: string) => { importedIds: readonly string[]; dynamicallyImportedIds: readonly string[] } | null;
 
 const follows = new Set<string>();
 
 /** Whether a module comes with `src/later.ts`, which follows the first screen. */
 function isLater(id: string, infoOf: ModuleInfo): boolean {
-  const waiting = follows.size === 0 ? [fileURLToPath(new URL('src/later.ts', import.meta.url))] : [];
+  const later = fileURLToPath(new URL('src/later.ts', import.meta.url));
+  const waiting = follows.size === 0 ? [later, ...(infoOf(later)?.dynamicallyImportedIds ?? [])] : [];
   for (let next = waiting.pop(); next; next = waiting.pop()) {
     if (follows.has(next)) continue;
     follows.add(next);
@@ -47,6 +48,9 @@ function isLater(id: string, infoOf: ModuleInfo): boolean {
   }
   return follows.has(id);
 }
+
+/** The feature that a module belongs to; what stands beneath the features has none. */
+const featureOf = (id: string) => /\/src\/(?!core|net|shell)(\w+)\//.exec(id)?.[1];
 
 export default defineConfig({
   appType: 'mpa',
@@ -66,12 +70,18 @@ export default defineConfig({
       checks: { ineffectiveDynamicImport: false },
       output: {
         codeSplitting: {
+          // A folder imports from those before it alone.
+          includeDependenciesRecursively: false,
           // What always comes together is one file: on a slow line, fifty small ones take seconds longer.
           groups: [
             { name: 'app', tags: ['$initial'], priority: 1 },
-            { name: (id, context) => (isLater(id, (module) => context.getModuleInfo(module)) ? 'later' : null), debugName: 'later' },
+            {
+              // Each feature is a file of its own, for one that fails while it loads takes everything in its file with it. Styles can't fail.
+              name: (id, context) => (isLater(id, (module) => context.getModuleInfo(module)) ? ((!id.endsWith('.css') && featureOf(id)) || 'later') : null),
+              debugName: 'later',
+            },
             // What several screens of a feature share. The first screen's file names all that they fetch: fewer are shorter, too.
-            { name: (id) => /\/src\/(?!.*\/older\b)(\w+)\//.exec(id)?.[1] ?? null, debugName: 'shared', minShareCount: 2 },
+            { name: (id) => (/\/older\b/.test(id) ? null : `${featureOf(id) ?? 'core'}-screens`), debugName: 'screens', minShareCount: 2 },
           ],
         },
       },

@@ -72,6 +72,30 @@ test('on a bad line, what follows the first screen is fetched again before anybo
   await expect(page.getByText('讨论了发布安排')).toBeVisible();
 });
 
+test('a feature whose file throws takes no other with it', async ({ page, person }) => {
+  person.has({ title: '周一例会', summary: '讨论了发布安排' });
+  await page.route(/\/memory-[\w-]{8}\.js/, async (route) => {
+    const response = await route.fetch();
+    await route.fulfill({ response, body: `throw new Error('broken');${await response.text()}` });
+  });
+  await page.addInitScript(() => {
+    const reported: string[] = [];
+    Object.assign(window, { reported, reportError: (error: Error) => reported.push(error.message) });
+  });
+  await person.open();
+  await row(page).tap();
+  await expect(page.getByText('讨论了发布安排')).toBeVisible();
+  await page.evaluate(() => window.__kxNavigateTo('chat'));
+  await page.getByLabel('问点什么').fill('你好');
+  await page.getByRole('button', { name: '发送' }).tap();
+  await expect(page.locator('.kx-chat-asst[aria-busy=false]')).toBeVisible();
+  await page.evaluate(() => window.__kxNavigateTo('rec'));
+  await page.getByRole('button', { name: '搜索', exact: true }).tap();
+  await expect(page.getByLabel('搜索录音')).toBeVisible();
+  await expect.poll(() => page.evaluate('reported')).toContain('broken');
+  await expect(page.getByRole('button', { name: '重新打开' })).toBeHidden();
+});
+
 for (const [name, fault] of Object.entries({
   'a refusal': { status: 500, body: '{"ok":false,"error":{"code":"INTERNAL","message":"x"}}' },
   'an empty body': { status: 200, body: '' },

@@ -1,48 +1,48 @@
-// Features that the first screen works without. They are fetched as soon as it has been painted; what happened
-// meanwhile they read from `App`.
-import { installAssistant } from './assistant';
-import { installLaterCore } from './core/later';
-import { addOlder } from './core/older';
-import { installCard } from './card';
-import { installDetail } from './detail';
-import { startImports } from './imports/start';
-// The list is searched and tidied without a network too.
-import './library/record-actions';
-import './library/search';
-import './library/task-actions';
-import { installMemory } from './memory';
-import { watchUnread } from './messages/unread';
-import { installMe } from './me';
-import { publishOlderNames } from './older-names';
-import { prefetchScreens } from './prefetch';
-import { installBackground } from './recording/background';
-import { installGuard } from './recording/guard';
-import { installRecovery } from './recording/recovery';
-import { installStaleCheck } from './recording/stale-recording';
-import './recording/waveform';
-import { installTranslation } from './translation';
+import { fetchAhead } from './core';
 
-const FEATURES: (() => unknown)[] = [
-  installDetail,
-  startImports,
-  installBackground,
-  installGuard,
-  installStaleCheck,
-  installRecovery,
-  installAssistant,
-  installCard,
-  installTranslation,
-  watchUnread,
-  installMe,
-  installMemory,
+// Features that the first screen works without. They are fetched as soon as it has been painted; what happened meanwhile
+// they read from `App`. A fault in one, even one that comes while its file is loaded, stops that one alone.
+
+const AGAIN_MS = 3000;
+
+/** Begins to fetch a feature. What it gives starts it, and settles once the next one may follow. */
+function feature<Module>(fetchIt: () => Promise<Module>, start: (module: Module) => unknown = () => undefined): () => Promise<void> {
+  const fetched = fetchAhead(fetchIt);
+  return async () => {
+    const module = await fetched;
+    if (module) void (async () => start(module))().catch(reportError);
+    // On a bad line it is fetched once more before anybody is asked to open the page anew.
+    else setTimeout(() => void fetchIt().then(start).catch(reportError), AGAIN_MS);
+  };
+}
+
+const FEATURES = [
+  feature(() => import('./detail'), ({ installDetail }) => installDetail()),
+  feature(() => import('./imports/start'), ({ startImports }) => startImports()),
+  feature(() => import('./recording/background'), ({ installBackground }) => installBackground()),
+  feature(() => import('./recording/guard'), ({ installGuard }) => installGuard()),
+  feature(() => import('./recording/stale-recording'), ({ installStaleCheck }) => installStaleCheck()),
+  feature(() => import('./recording/recovery'), ({ installRecovery }) => installRecovery()),
+  feature(() => import('./recording/waveform')),
+  // The list is searched and tidied without a network too.
+  feature(() => import('./library/record-actions')),
+  feature(() => import('./library/search')),
+  feature(() => import('./library/task-actions')),
+  feature(() => import('./assistant'), ({ installAssistant }) => installAssistant()),
+  feature(() => import('./card'), ({ installCard }) => installCard()),
+  feature(() => import('./translation'), ({ installTranslation }) => installTranslation()),
+  feature(() => import('./messages/unread'), ({ watchUnread }) => watchUnread()),
+  feature(() => import('./me'), ({ installMe }) => installMe()),
+  feature(() => import('./memory'), ({ installMemory }) => installMemory()),
   // Last: it completes what the others have defined.
-  installLaterCore,
-  prefetchScreens,
-  publishOlderNames,
-  () => addOlder({ id: 'older', place: '.phone-screen-content', part: () => import('./older') }),
+  feature(() => import('./core/later'), ({ installLaterCore }) => installLaterCore()),
+  feature(() => import('./prefetch'), ({ prefetchScreens }) => prefetchScreens()),
+  feature(() => import('./older-names'), ({ publishOlderNames }) => publishOlderNames()),
+  feature(() => import('./core/older'), ({ addOlder }) => addOlder({ id: 'older', place: '.phone-screen-content', part: () => import('./older') })),
 ];
 
-for (const install of FEATURES) {
-  // A fault in one feature stops that one alone; the page's error hook reports it.
-  void (async () => install())().catch(reportError);
+async function startInOrder(): Promise<void> {
+  for (const start of FEATURES) await start();
 }
+
+void startInOrder();

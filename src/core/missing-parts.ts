@@ -32,11 +32,14 @@ export function reopen(): void {
   addEventListener('online', ask, { once: true });
 }
 
+/** It came, but threw while it was loaded: a fresh start would mend nothing. What browsers say of one that didn't come names the import. */
+const isFaulty = ({ message }: Error) => !/import|preload/i.test(message);
+
 /**
  * Most screens are fetched when they are first opened. That fails without a network, and after an update that has
  * replaced the page's files; a fresh start mends both. The user decides when, because text may stand in a field.
  */
 export function installMissingParts(): void {
   // Told before whoever fetches it hears of the failure.
-  addEventListener('vite:preloadError', ({ payload }) => setTimeout(() => unasked.has(payload) || ask()));
+  addEventListener('vite:preloadError', ({ payload }) => setTimeout(() => unasked.has(payload) || isFaulty(payload) || ask()));
 }
