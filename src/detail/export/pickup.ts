@@ -7,6 +7,9 @@ import { readNamedFile } from './read-file';
 
 // A long document is finished while the user does something else. It is fetched from the message centre.
 
+/** Messages whose file is under way: an impatient second tap asks for nothing more. */
+const fetching = new Set<string>();
+
 /** Failed jobs that the service has taken up again. */
 const resumed = new Set<string>();
 
@@ -26,7 +29,13 @@ export function safeName(name: string | undefined): string {
   return name?.replace(/[/\\\u0000-\u001f\u007f]/g, '_').replace(/^\.+/, '') || 'record.pdf';
 }
 
-async function pickUp({ payload: { url, filename, job_id } = {} }: Notification): Promise<void> {
+async function pickUp(message: Notification): Promise<void> {
+  if (fetching.has(message.id)) return;
+  fetching.add(message.id);
+  await download(message).finally(() => fetching.delete(message.id));
+}
+
+async function download({ payload: { url, filename, job_id } = {} }: Notification): Promise<void> {
   if (!url) return toast('取件链接缺失，请回到纪要页重新导出');
   toast('正在下载…');
   const answer = await readNamedFile(url).catch(() => undefined);
