@@ -125,12 +125,23 @@ test('a word or pack that could not be stored is taken back, and others\' words 
   await page.getByRole('switch', { name: /互联网/ }).tap();
   await expect(page.locator('.vocab-terms')).toContainText('埋点');
   await expect(field).toHaveValue('没写完');
-  site.service.faults.add({ method: 'PUT', path: 'vocab', status: 500 });
+  site.service.faults.add({ method: 'PUT', path: 'vocab', status: 400, body: '{"ok":false,"error":{"code":"BAD_TERM","message":"不行"}}' });
   await add('丢失');
   await expect(toast(page)).toHaveText('保存失败，请重试');
   await expect(page.locator('.vocab-terms')).not.toContainText('丢失');
   expect(stored()).toMatchObject({ terms: ['灰度发布', '埋点'], packs: ['it'] });
   await expect(field).toHaveValue('丢失');
+  // An outage only makes them wait, also beyond the end of the page.
+  site.service.faults.clear();
+  site.service.faults.add({ method: 'PUT', path: 'vocab', status: 502 });
+  for (const word of ['甲方', '乙方', '丙方']) await add(word);
+  await expect(page.getByText('断网时会在联网后继续')).toBeVisible();
+  site.service.faults.clear();
+  await page.reload();
+  await expect.poll(() => stored().terms).toEqual(['灰度发布', '埋点', '甲方', '乙方', '丙方']);
+  await openMe(page, 'recset');
+  await page.locator('[data-r="vocab"]').tap();
+  await expect(page.locator('.vocab-terms')).toContainText('丙方');
   // Back on the Me page, the settings are open as they were left.
   await page.getByRole('button', { name: '返回' }).tap();
   await expect(page.getByRole('dialog', { name: '录音设置' })).toBeVisible();

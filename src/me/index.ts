@@ -2,6 +2,7 @@ import { $, emit, opener, publish } from '../core';
 import { fetched } from '../core/older';
 import type { Format } from './export/files';
 import { installUpdates } from './updates';
+import { installVocabulary } from './vocabulary';
 
 export { chooseHeardLanguage, heardLanguage } from './heard-language';
 export { refreshProfile } from './profile';
@@ -49,6 +50,7 @@ export function installMe(): void {
     __odExportAllMarkdown: () => exportAll('md'),
   });
   installUpdates();
+  installVocabulary();
   const download = $<HTMLAnchorElement>('#kestro-hero-download');
   if (download) void import('./older/landing').then(({ fillDownload }) => fillDownload(download)).catch(() => undefined);
 }

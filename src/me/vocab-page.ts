@@ -1,46 +1,36 @@
 import { html, nothing, render } from 'lit-html';
-import { $, beginningOf, icon, kxConfirmDialog, toast, type Visit } from '../core';
+import { $, beginningOf, icon, kxConfirmDialog, on, toast, type Visit } from '../core';
 import { onReturn } from '../core/on-return';
-import { whenUserLeaves } from '../net';
 import { factRow, switchRow } from './rows';
 import './vocab-page.css';
-import { MAX_TERM, VocabularyCopy, type Change, type Pack, type Vocabulary } from './vocabulary';
+import { MAX_TERM, vocabulary, type Pack, type Vocabulary } from './vocabulary';
 
 const SAMPLES = 5;
 
-/** Kept between visits, so that the next one shows it at once. */
-let copy = new VocabularyCopy();
-whenUserLeaves(() => (copy = new VocabularyCopy()));
-
 export async function enter({ view, signal }: Visit): Promise<void> {
   let failed = false;
-  const paint = () => signal.aborted || render(copy.shown ? content(copy.shown) : failed ? failure : waiting, view);
+  const paint = () => signal.aborted || render(vocabulary.shown ? content(vocabulary.shown) : failed ? failure : waiting, view);
 
   const load = async () => {
     failed = false;
     paint();
-    await copy.load().catch(() => (failed = true));
+    await vocabulary.load().catch(() => (failed = true));
     paint();
   };
-  /** False when it couldn't be stored. */
-  const change = async (change: Change): Promise<boolean> => {
-    const stored = copy.change(change).then(() => true, () => false);
+  on('vocabulary-changed', ({ refused }) => {
     paint();
-    const isStored = await stored;
-    if (!isStored) toast('保存失败，请重试');
-    paint();
-    return isStored;
-  };
+    if (!refused) return;
+    toast('保存失败，请重试');
+    // To be sent again, unless the next one is being written already.
+    if (refused.list === 'terms' && refused.on) $<HTMLInputElement>('#kx-vt-input', view)!.value ||= refused.value;
+  }, signal);
 
-  const add = async (event: Event) => {
+  const add = (event: Event) => {
     event.preventDefault();
     const field = $<HTMLInputElement>('#kx-vt-input', view)!;
     const term = beginningOf(field.value.trim(), MAX_TERM).trim();
     field.value = '';
-    if (!term || copy.shown!.terms.includes(term)) return;
-    const isStored = await change({ list: 'terms', value: term, on: true });
-    // To be sent again, unless the next one is being written already.
-    if (!isStored) field.value ||= term;
+    if (term && !vocabulary.shown!.terms.includes(term)) vocabulary.change({ list: 'terms', value: term, on: true });
   };
   const remove = (term: string) =>
     kxConfirmDialog({
@@ -48,25 +38,25 @@ export async function enter({ view, signal }: Visit): Promise<void> {
       body: `「${term}」将从你的专属词库移除，整理纪要时不再据此纠正。`,
       okLabel: '删除',
       danger: true,
-      onOk: () => void change({ list: 'terms', value: term, on: false }),
+      onOk: () => vocabulary.change({ list: 'terms', value: term, on: false }),
     });
 
   const packRow = ({ id, name, emoji, total, count, sample }: Pack, on: boolean) =>
     switchRow(
       { id, title: `${emoji || '📦'} ${name || id} · ${total ?? count ?? 0} 词`, note: `${(sample ?? []).slice(0, SAMPLES).join(' · ')}…` },
       on,
-      () => void change({ list: 'packs', value: id, on: !on }),
+      () => vocabulary.change({ list: 'packs', value: id, on: !on }),
     );
 
   const content = ({ packs, terms }: Vocabulary) => html`<div id="kx-vocab-body">
     <p class="rows-note">通用专名词库对所有用户默认生效；你还可以启用行业词包或添加自己的术语，用于纠正常见同音错字。</p>
     <h2 class="rows-title">默认词库</h2>
     <div class="rows">
-      ${factRow({ id: 'base', title: `🌐 通用专名 · ${copy.baseCount} 词`, note: 'AI、互联网、科技与职场高频易听错专名' }, html`<span class="chip accent">默认启用</span>`)}
+      ${factRow({ id: 'base', title: `🌐 通用专名 · ${vocabulary.baseCount} 词`, note: 'AI、互联网、科技与职场高频易听错专名' }, html`<span class="chip accent">默认启用</span>`)}
     </div>
-    ${copy.packs.length
+    ${vocabulary.packs.length
       ? html`<h2 class="rows-title">行业词库包</h2>
-          <div class="rows">${copy.packs.map((pack) => packRow(pack, packs.includes(pack.id)))}</div>`
+          <div class="rows">${vocabulary.packs.map((pack) => packRow(pack, packs.includes(pack.id)))}</div>`
       : nothing}
     <h2 class="rows-title">我的术语（人名 / 公司 / 专有名词）</h2>
     <form class="vocab-add" @submit=${add}>
@@ -78,7 +68,8 @@ export async function enter({ view, signal }: Visit): Promise<void> {
           ${terms.map((term) => html`<li>${term}<button type="button" class="icon-button" aria-label="删除 ${term}" @click=${() => remove(term)}>${icon('close')}</button></li>`)}
         </ul>`
       : html`<p class="rows-note">还没有自建术语。把常被听错的人名/公司名/行话加进来。</p>`}
-    <p class="rows-note">通用专名 ${copy.baseCount} 词默认生效 · 已启用 ${packs.length} 个行业包 · ${terms.length} 个自建术语</p>
+    <p class="rows-note">通用专名 ${vocabulary.baseCount} 词默认生效 · 已启用 ${packs.length} 个行业包 · ${terms.length} 个自建术语</p>
+    ${vocabulary.isStored ? nothing : html`<p class="rows-note" role="status">正在保存，断网时会在联网后继续</p>`}
   </div>`;
   const waiting = html`<p class="state" role="status">加载中…</p>`;
   const failure = html`<div class="state">

@@ -1,4 +1,7 @@
-import { API, listOf, read, send } from '../net';
+import { emit } from '../core';
+import { onReturn } from '../core/on-return';
+import { API, listOf, loadJson, read, saveItem, send, whenUserLeaves } from '../net';
+import { isFinal } from '../pipeline';
 
 // Words that the service trusts when it writes the minutes. It keeps them whole, and the transcript editor and other
 // devices add to them too: each change is made to the lists as they stand at that moment, one after another.
@@ -38,17 +41,32 @@ export function changed(vocabulary: Vocabulary, { list, value, on }: Change): Vo
   return { ...vocabulary, [list]: on ? [...others, value] : others };
 }
 
+declare module '../core/events' {
+  interface AppEvents {
+    /** The user's words are other ones, or stored now; `refused` is a change that the service doesn't take. */
+    'vocabulary-changed': { refused?: Change };
+  }
+}
+
+/** Changes that the service hasn't stored yet: they outlive the page. */
+const UNSTORED = 'kx_vocab_changes';
+const TRY_AGAIN_MS = 30_000;
+
 /** What the service holds, with the changes that are still on their way to it. */
-export class VocabularyCopy {
+class VocabularyCopy {
   packs: Pack[] = [];
   baseCount = 0;
   private held: Vocabulary | undefined;
-  private onTheirWay: Change[] = [];
-  private last: Promise<unknown> = Promise.resolve();
+  private unstored = listOf(loadJson<Change[]>(UNSTORED) ?? []);
+  private storing = false;
 
   /** Undefined until the service has answered once. */
   get shown(): Vocabulary | undefined {
-    return this.held && this.onTheirWay.reduce(changed, this.held);
+    return this.held && this.unstored.reduce(changed, this.held);
+  }
+
+  get isStored(): boolean {
+    return this.unstored.length === 0;
   }
 
   async load(): Promise<void> {
@@ -62,19 +80,55 @@ export class VocabularyCopy {
     this.baseCount = Number(offer?.base?.count ?? stored.base_count ?? this.baseCount) || 0;
   }
 
-  /** Shows the change at once. One that can't be stored is taken back, and rejects. */
-  async change(change: Change): Promise<void> {
-    this.onTheirWay.push(change);
-    const write = this.last.then(async () => {
-      const next = changed(listsOf(await read<Stored>(API.vocab, { anew: true })), change);
-      const stored = await send<Stored>('PUT', API.vocab, next);
-      this.held = listsOf({ ...next, ...stored });
-    });
-    this.last = write.catch(() => undefined);
-    try {
-      await write;
-    } finally {
-      this.onTheirWay.splice(this.onTheirWay.indexOf(change), 1);
-    }
+  /** Shows the change at once, and keeps it until the service has stored or refused it. */
+  change(change: Change): void {
+    this.note([...this.unstored, change]);
+    void this.store();
   }
+
+  /** One write for all that has gathered; of several that are refused together, each is then tried by itself. */
+  async store(): Promise<void> {
+    if (this.storing) return;
+    this.storing = true;
+    for (let most = Infinity; !this.isStored && vocabulary === this; ) {
+      const now = this.unstored.slice(0, most);
+      const error = await this.write(now).then(() => undefined, (reason: unknown) => reason);
+      if (vocabulary !== this) return;
+      const isRefused = isFinal(error);
+      if (error && !isRefused) {
+        setTimeout(() => void this.store(), TRY_AGAIN_MS);
+        break;
+      }
+      most = isRefused ? 1 : most;
+      if (isRefused && now.length > 1) continue;
+      this.note(this.unstored.filter((change) => !now.includes(change)), isRefused ? now[0] : undefined);
+    }
+    this.storing = false;
+  }
+
+  private async write(changes: Change[]): Promise<void> {
+    const next = changes.reduce(changed, listsOf(await read<Stored>(API.vocab, { anew: true })));
+    const stored = await send<Stored>('PUT', API.vocab, next);
+    this.held = listsOf({ ...next, ...stored });
+  }
+
+  private note(unstored: Change[], refused?: Change): void {
+    this.unstored = unstored;
+    saveItem(UNSTORED, unstored.length > 0 ? JSON.stringify(unstored) : null);
+    emit('vocabulary-changed', { refused });
+  }
+}
+
+/** Kept between visits, so that the next one shows it at once. */
+export let vocabulary = new VocabularyCopy();
+
+/** Goes on with what the ended page, or the last outage, has left. */
+export function installVocabulary(): void {
+  const store = () => void vocabulary.store();
+  store();
+  onReturn(store, new AbortController().signal);
+  whenUserLeaves(() => {
+    saveItem(UNSTORED, null);
+    vocabulary = new VocabularyCopy();
+  });
 }

@@ -1,20 +1,15 @@
-import { $, activeView, hasOverlay, viewOf } from '../../core';
+import { $, $$, activeView, hasOverlay, viewOf } from '../../core';
 import { mayReload } from '../../net';
 import { mayRenew } from '../../net/unrepeatable';
 
-/** Fields that the user has typed into on this page. */
-const typedInto = new Set<HTMLInputElement | HTMLTextAreaElement>();
+/** Fields that the user has typed into; those that are gone are forgotten with them. */
+const typedInto = new WeakSet<EventTarget>();
 
 export function watchTyping(): void {
-  document.addEventListener('input', ({ target }) => {
-    if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) typedInto.add(target);
-  }, { capture: true });
+  document.addEventListener('input', ({ target }) => void typedInto.add(target!), { capture: true });
 }
 
-function hasUnsentText(): boolean {
-  for (const field of typedInto) if (!field.isConnected || !field.value.trim()) typedInto.delete(field);
-  return typedInto.size > 0;
-}
+const hasUnsentText = () => $$<HTMLInputElement>('input, textarea').some((field) => typedInto.has(field) && field.value.trim() !== '');
 
 /** True when the user stands at the beginning of a tab and has begun nothing there. */
 export function isQuiet(): boolean {
