@@ -53,10 +53,13 @@ test('minutes in another form go to their own recording', async ({ page, person,
   person.has({ id: 'a', title: '甲会', summary: '甲的纪要。' }, { id: 'b', title: '乙会', summary: '乙的纪要。' });
   await person.open();
   await open(page, '甲会');
-  site.service.faults.add({ path: 'records/a/template', delayMs: 1500 });
-  await page.getByRole('button', { name: '会议纪要模板' }).tap();
-  await page.getByRole('radio', { name: '客户拜访' }).tap();
-  await page.getByRole('button', { name: '应用模板' }).tap();
+  site.service.faults.add({ path: 'records/a/template', delayMs: 1500, times: 1 });
+  // Of two choices in a row, the last one holds.
+  for (const name of ['课堂笔记', '客户拜访']) {
+    await page.getByRole('button', { name: '会议纪要模板' }).tap();
+    await page.getByRole('radio', { name }).tap();
+    await page.getByRole('button', { name: '应用模板' }).tap();
+  }
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
   await open(page, '乙会');
   await expect(said(page)).toHaveText('已按新模板生成');

@@ -16,16 +16,31 @@ declare global {
 
 publish({ __odTplSheet: openTemplateSheet });
 
+/** The last choice for each recording whose minutes are being written anew. */
+const wanted = new Map<string, string>();
+
 export function chooseTemplate(record: Recording): void {
-  const { id: cur } = templateOf(record);
+  const cur = wanted.get(record.id) ?? templateOf(record).id;
   openTemplateSheet({ cur, onApply: (template) => template !== cur && void applyTemplate(record.id, template) });
 }
 
 /** The service writes the minutes anew before it answers. */
 const WRITING_MS = 60_000;
 
+/** One after another, so that the last choice is the one that stays. */
 async function applyTemplate(id: string, template: string): Promise<void> {
   App._toast('正在按新模板生成…');
+  const isWriting = wanted.has(id);
+  wanted.set(id, template);
+  if (isWriting) return;
+  for (let written = ''; written !== wanted.get(id); ) {
+    written = wanted.get(id)!;
+    await writeAnew(id, written);
+  }
+  wanted.delete(id);
+}
+
+async function writeAnew(id: string, template: string): Promise<void> {
   let isCached = false;
   try {
     const reply = await send<Pick<Recording, 'summary' | 'decisions' | 'todos'> & { cached?: boolean }>('POST', API.recordTemplate(id), { template }, { timeoutMs: WRITING_MS });
@@ -37,7 +52,8 @@ async function applyTemplate(id: string, template: string): Promise<void> {
   } catch {
     // Only the answer may have been lost.
     const now = await readAgain(id).catch(() => undefined);
+    if (wanted.get(id) !== template) return;
     if (now?.metadata?.template !== template) return tellFailure(id, '模板还没切换，当前模板已保留');
   }
-  App._toast(isCached ? '已切换模板' : '已按新模板生成');
+  if (wanted.get(id) === template) App._toast(isCached ? '已切换模板' : '已按新模板生成');
 }
