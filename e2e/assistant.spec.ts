@@ -28,8 +28,14 @@ test('the tab shows what it knew at once, and a lost network takes nothing away'
   });
   console.log(`feed from its snapshot: ${Math.round(ms)} ms`);
   expect(ms).toBeLessThan(1000);
+  // No figure is made up of the little that the device had kept.
   await go(page, 'todohub');
-  await page.waitForTimeout(1500);
+  await page.getByRole('button', { name: '以后' }).tap();
+  await expect(page.getByRole('checkbox', { name: '写周报' })).toBeVisible();
+  await expect(page.getByRole('button', { name: '待办没有更新' })).toBeVisible();
+  await expect(page.locator('.od-th-filters')).toHaveText(/^\s*今天\s*本周\s*以后\s*已办\s*$/);
+  await page.getByRole('button', { name: '已办' }).tap();
+  await expect(page.getByText('加载失败')).toBeVisible();
   await go(page, 'agent');
   await expect(page.locator('#od-ag-top')).toContainText('写周报');
   await page.reload();
@@ -221,8 +227,17 @@ test('a draft leads on to the chat and back, and can be dropped; an edited docum
   await page.locator('.kx-navback').tap();
   // The chat has drafted it anew.
   await expect(draft).toHaveCount(2);
+  // Whoever has gone on to something else isn't led back to it.
+  site.service.faults.add({ path: 'agent/runs', method: 'GET', delayMs: 600, times: 1 });
   await draft.first().tap();
+  await page.evaluate(() => window.__kx_app._showSheet('别的', '别的'));
+  await page.waitForTimeout(900);
+  await expect(page.getByRole('dialog')).toHaveCount(1);
+  await page.keyboard.press('Escape');
+  await draft.first().tap();
+  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', delayMs: 1000, times: 1 });
   await page.getByRole('button', { name: '不再需要' }).tap();
+  await expect(page.getByRole('button', { name: '返回' }).last()).toBeEnabled();
   await expect(draft).toHaveCount(1);
   expect(workOf(account).sent).toEqual([]);
 

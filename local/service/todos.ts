@@ -1,5 +1,5 @@
 import type { Recording, RecordTodo } from '../../src/core/records/recording';
-import type { Todo } from '../../src/core/todos/todo';
+import { bucketOf, type Todo } from '../../src/core/todos/todo';
 import type { Account } from './store';
 
 // Todos live in their recordings; the workspace gathers them.
@@ -28,16 +28,6 @@ export function gatherTodos(account: Account, today = new Date()): Todo[] {
       };
     }),
   );
-}
-
-function bucketOf(due: string | undefined, today: Date): Todo['bucket'] {
-  const date = new Date(`${due}T00:00`);
-  if (Number.isNaN(date.getTime())) return 'undated';
-  const midnight = new Date(today.getFullYear(), today.getMonth(), today.getDate());
-  const days = Math.round((date.getTime() - midnight.getTime()) / 86_400_000);
-  if (days < 0) return 'overdue';
-  if (days === 0) return 'today';
-  return days <= (7 - today.getDay()) % 7 ? 'week' : 'later';
 }
 
 /** False when there is no such todo. */

@@ -135,7 +135,7 @@ async function take(reads: Read[], anew?: boolean): Promise<boolean> {
     outcomes.set(part, { isRead, asked });
     return isRead ? [answer.value] : [];
   });
-  known = withoutDeleted(Object.assign({}, known ?? NOTHING, ...parts) as Briefing);
+  known = Object.assign({}, known ?? NOTHING, ...parts) as Briefing;
   emit('briefing-changed');
   return answers.every(({ status }) => status === 'fulfilled');
 }
@@ -175,7 +175,7 @@ function startAnew(): void {
 export const briefing = {
   /** Undefined until something is known. 'briefing-changed' tells of anything new. */
   get now(): Briefing | undefined {
-    return known;
+    return known && withoutDeleted(known);
   },
 
   /** Whether an empty list means that there is nothing. */
@@ -256,9 +256,11 @@ function outdate(): void {
 
 on('record-deleted', () => {
   outdate();
-  if (known) known = withoutDeleted(known);
   emit('briefing-changed');
 });
+on('record-kept', () => emit('briefing-changed'));
+
+on('drafts-changed', () => void briefing.refreshRuns());
 
 // New minutes bring new matters.
 on('pending-changed', ({ state }) => state === 'done' && outdate());

@@ -8,6 +8,10 @@ export interface AppEvents {
   'records-changed': { id?: string };
   /** The user has deleted a recording; `next` stands beside it in the list. */
   'record-deleted': { id: string; next?: Recording };
+  /** The service has refused to delete a recording: it is back. */
+  'record-kept': void;
+  /** The assistant has drafted something that waits for the user's word, or the user has given it. */
+  'drafts-changed': void;
   /** `App.activeRecord` is another record, or a newer state of the same one. */
   'record-changed': Recording | null;
   /** `awaitedRecord()` is another one. */

@@ -161,7 +161,7 @@ function goBack(): void {
   navigateBack(isGone ? home : previous);
 }
 
-const NEWS = ['record-changed', 'record-awaited', 'detail-changed', 'playback-changed', 'todos-changed'] as const;
+const NEWS = ['record-changed', 'record-awaited', 'detail-changed', 'playback-changed', 'todos-changed', 'new-day'] as const;
 
 /** Nothing is drawn or asked for a record that nobody looks at. */
 export function enterRecord({ view, signal }: Visit): void {

@@ -110,6 +110,7 @@ async function answer(exchange: Exchange): Promise<void> {
     history.push({ role: 'user', text: question, client_request_id: key }, { role: 'assistant', text: saidBy(concluded) });
   }
   emit('chat-changed');
+  if (exchange.answer.steps.some(({ isPending }) => isPending)) emit('drafts-changed');
 }
 
 export const isReadable = (path: string) => /\.(md|txt)$/i.test(path);

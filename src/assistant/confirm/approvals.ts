@@ -2,7 +2,6 @@ import { activeView, App, define, emit, latest, parseTime, toast, type Recording
 import { typed } from '../../core/typed';
 import { API, listOf, read, send, ServiceError, whenUserLeaves } from '../../net';
 import { StreamRefused } from '../../net/event-stream';
-import { briefing } from '../briefing';
 import { approvalsOf, isAtWork, type AgentRun } from '../runs/agent-run';
 import { draftOf, hasOwnText } from '../runs/draft';
 import { withAges } from './ages';
@@ -292,9 +291,7 @@ function done(recordId: string, ids: string[], said: string): true {
   typed.forget(...ids.map(editOf));
   toast(said);
   emit('approvals-changed');
-  void briefing.refreshRuns();
-  // The recording's own screen asks anew what still waits.
-  if (App.activeId === recordId) void App.setActive(recordId, { silent: true });
+  emit('drafts-changed');
   if (shown.recordId === recordId) void load(recordId, true);
   return true;
 }

@@ -1,7 +1,6 @@
 import { emit, toast } from '../../core';
 import { API, newKey, send, whenUserLeaves } from '../../net';
 import { streamEvents } from '../../net/event-stream';
-import { briefing } from '../briefing';
 import type { AgentRun } from '../runs/agent-run';
 import { followRun } from '../runs/follow';
 import { conclude, fold, nothingYet } from '../runs/progress';
@@ -44,7 +43,7 @@ export async function draftActions(recordId: string, anew = false): Promise<void
   if (problem && !isDone) toast(`起草失败：${reasonOf(problem)}`);
   drafting.delete(recordId);
   emit('approvals-changed');
-  void briefing.refreshRuns();
+  emit('drafts-changed');
   if (shown.recordId === recordId) await load(recordId);
 }
 

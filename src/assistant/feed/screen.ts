@@ -29,12 +29,13 @@ export function enter({ view, signal }: Visit): void {
   void briefing.refresh();
   // Reads that began without a network may still be on their way to failing.
   onReturn(async () => (await briefing.refresh()) || briefing.refresh(), signal);
+  on('new-day', () => briefing.refresh(true), signal);
   on('pending-changed', ({ state }) => state === 'done' && void briefing.refresh(), signal);
 }
 
 function feed(about: Briefing | undefined): TemplateResult {
   const open = (todos.list ?? []).map(todos.now).filter(isOpen).length;
-  const total = about ? open + about.pending + about.inits.length : 0;
+  const total = about && todos.areWhole ? open + about.pending + about.inits.length : 0;
   return html`<div class="od-ag-feed">
     <section class="card od-askcard">
       <button type="button" class="prompt" data-kx-ask="">${icon('spark')}<span>问问你的记录…</span></button>

@@ -1,7 +1,6 @@
 import { App, emit, on, parseTime, toast } from '../../core';
 import { API, newKey, send, ServiceError, whenUserLeaves } from '../../net';
 import { streamEvents, type AgentRunSnapshot } from '../../net/event-stream';
-import { briefing } from '../briefing';
 import { reasonOf, shown } from '../confirm/approvals';
 import type { AgentRun } from '../runs/agent-run';
 import { followRun } from '../runs/follow';
@@ -83,7 +82,7 @@ async function start(run: RoleRun): Promise<void> {
   }
   if (signal.aborted) return;
   change(run, { isRunning: false });
-  void briefing.refreshRuns();
+  emit('drafts-changed');
 }
 
 const problemOf = ({ wish }: RoleRun, error: unknown) => `${wish ? `「${wish.outcome}」启动失败` : '流式连接失败'}: ${reasonOf(error)}`;
@@ -151,7 +150,7 @@ export async function continueAgentRun(role: string, instruction: string): Promi
     const snapshot = await send<AgentRunSnapshot>('POST', API.agentContinue(id), { instruction });
     if (signal.aborted) return false;
     change(run, { progress: { ...run.progress, snapshot }, asking: undefined });
-    void briefing.refreshRuns();
+    emit('drafts-changed');
     return true;
   } catch (error) {
     // Only the answer may have been lost; asked once more, the run would do it all again.

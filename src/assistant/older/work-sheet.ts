@@ -1,8 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { openSheet, toast, type IconName } from '../../core';
+import { emit, openSheet, toast, type IconName } from '../../core';
 import { newKey } from '../../net';
 import { StreamRefused, streamEvents, type StreamEvent } from '../../net/event-stream';
-import { briefing } from '../briefing';
 import { reasonOf } from '../confirm/approvals';
 import { userStays } from './stay';
 
@@ -41,6 +40,6 @@ export async function workInSheet<State>({ title, icon, address, request, begin,
     return undefined;
   }
   sheet.update(shown(false), { sub: hasFailed(state) ? '出错' : '完成' });
-  void briefing.refreshRuns();
+  emit('drafts-changed');
   return state;
 }

@@ -1,12 +1,11 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { activeView, icon, iconInText, latest, openRecord, parseTime, toast, withLoaderBar } from '../../core';
+import { activeView, emit, icon, iconInText, latest, openRecord, parseTime, toast, withLoaderBar } from '../../core';
 import { askAssistant } from '../../core/ask-controls';
 import { copyText } from '../../core/copy-text';
-import { todos } from '../../core/todos';
+import { hasOverlay } from '../../core/ui/overlay';
 import { openPage } from '../../core/ui/page';
 import { API, listOf, read, send } from '../../net';
 import { avatar } from '../../core/ui/avatar';
-import { briefing } from '../briefing';
 import { givenUp } from '../confirm/given-up';
 import { idOf } from '../confirm/groups';
 import { textOf } from '../confirm/text';
@@ -31,7 +30,7 @@ export async function openDraft(summary: RunSummary): Promise<void> {
   const isNewest = opening.begin();
   const answer = await withLoaderBar('正在打开草稿', read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { timeoutMs: 15_000 })).catch(() => undefined);
   // A second tap has asked again, or the user has gone on.
-  if (!isNewest() || activeView() !== 'todohub') return;
+  if (!isNewest() || activeView() !== 'todohub' || hasOverlay()) return;
   if (!answer) return toast('加载失败，请重试');
   const { ids } = givenUp;
   const openIn = (one: AgentRun) => approvalsOf(one).filter((approval) => !ids.includes(idOf({ run: one, approval })));
@@ -41,26 +40,25 @@ export async function openDraft(summary: RunSummary): Promise<void> {
   const approval = run && openIn(run)[0];
   if (!run || !approval) {
     toast('该草稿已处理或已过期');
-    void refresh();
+    emit('drafts-changed');
     return;
   }
   const { to, subject } = draftOf(approval);
   const draft = { to, subject: subject || '待确认草稿', body: textOf({ run, approval }) };
   const drop = async () => {
-    page.element.inert = true;
+    page.update(content(true));
     const dropped = await send('POST', API.agentApprove(run.id), { approval_id: approval.id, approved: false }).then(() => true, () => false);
     page.close();
     toast(dropped ? '已拒绝该草稿' : FAILED);
     // Also after a failure: only its answer may have been lost.
-    void refresh();
+    emit('drafts-changed');
   };
   const leaveFor = (next: () => unknown) => () => {
     page.close();
     next();
   };
-  const page = openPage(
-    { title: '发送前确认', sub: 'AI 起草 · 经确认后方可发送' },
-    html`<div class="draft-page">
+  /** On a slow line, whoever has dropped it can leave at once. */
+  const content = (isDropping = false) => html`<div class="draft-page" ?inert=${isDropping} aria-busy=${isDropping}>
       ${addressee(approval, draft)}
       <h3>正文预览 · ${draft.subject}</h3>
       <div class="card text"><p id="od-apr-body">${draft.body || '（正文为空）'}</p></div>
@@ -68,10 +66,10 @@ export async function openDraft(summary: RunSummary): Promise<void> {
       <button type="button" class="button primary wide" @click=${() => void copyText(`${draft.subject}\n\n${draft.body}`, '已复制 · 可粘贴到邮件/IM 发送')}>复制文本</button>
       <div class="two">
         <button type="button" class="button" @click=${leaveFor(() => askAssistant({ question: `继续编辑刚才起草的「${draft.subject}」，我想调整一下内容。`, returnView: 'todohub' }))}>继续编辑</button>
-        <button type="button" class="button quiet" @click=${drop}>不再需要</button>
+        <button type="button" class="button quiet" @click=${drop}>${isDropping ? '处理中…' : '不再需要'}</button>
       </div>
-    </div>`,
-  );
+    </div>`;
+  const page = openPage({ title: '发送前确认', sub: 'AI 起草 · 经确认后方可发送' }, content());
 }
 
 const isSameTime = (one?: string | number, other?: string | number) => parseTime(one)?.getTime() === parseTime(other)?.getTime();
@@ -84,5 +82,3 @@ function addressee({ tool_name, args }: Approval, { to, subject }: { to: string;
     <span class="chip warn">${icon('warning')}需确认</span>
   </div>`;
 }
-
-const refresh = () => Promise.allSettled([todos.load(), briefing.refreshRuns()]);

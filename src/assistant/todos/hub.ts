@@ -46,7 +46,7 @@ function listed(all: Todo[]): Todo[] {
     case 'today': return due('overdue', 'today').slice(0, MOST_TODAY);
     case 'week': return due('week');
     case 'later': return due('later', 'undated');
-    case 'done': return all.filter(({ status }) => status === 'done').slice(0, MOST_DONE);
+    case 'done': return all.map(todos.now).filter(({ status }) => status === 'done').slice(0, MOST_DONE);
   }
 }
 
@@ -78,6 +78,7 @@ export function enter({ view, signal }: Visit): void {
   drawn = PIECE;
   on('todos-changed', paint, signal);
   on('briefing-changed', paint, signal);
+  on('new-day', readHub, signal);
   onReturn(readHub, signal);
   const load = () => {
     isLoading = true;
@@ -93,20 +94,21 @@ export function enter({ view, signal }: Visit): void {
 function hub(choose: (filter: Filter) => void, retry: () => void): TemplateResult {
   const all = todos.list;
   const { today = 0, overdue = 0, week = 0, later = 0, undated = 0 } = todos.counts;
-  const isKnown = all !== undefined;
+  /** Figures that aren't known are left out. */
+  const counted = (word: string, count: number) => (todos.areWhole ? `${word} ${count}` : word);
   const chip = (value: Filter, text: string) =>
     html`<button type="button" class="chip ${filter === value ? 'accent' : ''}" data-f=${value} aria-pressed=${filter === value} @click=${() => choose(value)}>${text}</button>`;
   return html`<div class="od-todo-root">
     ${screenHead({
       title: '待办中心',
-      sub: html`<span class="od-th-sub">${isKnown ? `今天 ${today} 件 · 待办共 ${all.filter(isOpen).length}` : isLoading ? '加载中…' : ''}</span>`,
+      sub: html`<span class="od-th-sub">${todos.areWhole ? `今天 ${today} 件 · 待办共 ${all!.filter(isOpen).length}` : isLoading ? '加载中…' : ''}</span>`,
       back: 'agent',
     })}
     <div class="od-th-filters">
-      ${isKnown ? html`${chip('today', `今天 ${today + overdue}`)}${chip('week', `本周 ${week}`)}${chip('later', `以后 ${later + undated}`)}` : nothing}
+      ${all ? html`${chip('today', counted('今天', today + overdue))}${chip('week', counted('本周', week))}${chip('later', counted('以后', later + undated))}` : nothing}
       <button type="button" class="done" data-f="done" aria-pressed=${filter === 'done'} @click=${() => choose('done')}>已办${iconInText('forward')}</button>
     </div>
-    ${all ? list(listed(all), retry) : isLoading ? html`<p class="desk-none od-th-list" role="status">加载中…</p>` : failure(retry)}
+    ${list(listed(all ?? []), retry)}
     ${aiNote('foot')}
   </div>`;
 }
@@ -115,13 +117,16 @@ const failure = (retry: () => void) => html`<div class="state od-th-list">${icon
 
 function list(shown: Todo[], retry: () => void): TemplateResult {
   const drafts = filter === 'today' ? (briefing.now?.runs ?? []).filter(isAwaiting) : [];
-  if (shown.length + drafts.length === 0 && filter === 'today' && briefing.outcome.drafts === 'failed') return failure(retry);
-  if (shown.length + drafts.length === 0) return html`<p class="desk-rows desk-none od-th-list">这里空空如也 · 录音或对话后自动生成</p>`;
+  if (shown.length + drafts.length === 0) {
+    if (todos.areWhole && !(filter === 'today' && briefing.outcome.drafts === 'failed')) return html`<p class="desk-rows desk-none od-th-list">这里空空如也 · 录音或对话后自动生成</p>`;
+    return isLoading ? html`<p class="desk-none od-th-list" role="status">加载中…</p>` : failure(retry);
+  }
   const readonly = filter === 'done';
   const row = (todo: Todo) => todoRow(todo, { readonly });
   return html`<div class="desk-rows od-th-list">
     ${rowBlocks(shown.slice(0, drawn).map(todos.now), (block) => guard([readonly, ...block], () => repeat(block, ({ id }) => id, row)))}
     ${rowBlocks(drafts, (block) => block.map(draftRow))}
+    ${todos.hasFailed && !isLoading ? html`<button type="button" class="desk-none" @click=${retry}>待办没有更新 · 点此重试</button>` : nothing}
   </div>`;
 }
 

@@ -20,6 +20,7 @@ export async function removeRecording(id: string, { atOnce = false } = {}): Prom
   if (!isGone && atOnce) {
     telemetry('record_delete_giveup', 'warn', '删除重试三次未成', { id });
     recordings.hide(id, false);
+    emit('record-kept');
   }
   // The service's list is the truth, whatever was answered.
   if (isGone || atOnce) void App.loadList().catch(() => undefined);

@@ -2,7 +2,7 @@ import { API, listOf, read, send, whenUserLeaves, withoutNulls } from '../../net
 import { emit, on } from '../events';
 import { recordings, type Recording } from '../records';
 import { asNamedNow, placeIn, type KnownTodo } from './place';
-import type { Todo, TodoChange, TodoCounts } from './todo';
+import { bucketOf, isOpen, type Todo, type TodoChange, type TodoCounts } from './todo';
 
 // The user's todos, once for the whole app: a change made on one screen shows on all of them. The service owns them.
 
@@ -14,7 +14,8 @@ declare module '../events' {
 }
 
 interface Change {
-  fields: TodoChange;
+  /** What the user has set, with what follows from it. */
+  fields: TodoChange & Pick<Todo, 'bucket'>;
   /** The moment at which the service had accepted it; undefined while it is on its way. */
   accepted?: number;
 }
@@ -23,25 +24,46 @@ interface Change {
 const changes = new Map<string, Change[]>();
 /** Counts reads and accepted changes, to tell what a read can't know yet. */
 let moment = 0;
+/** The newest reads that the service has answered, and that have failed. */
 let shown = 0;
+let failed = 0;
 let rereading = 0;
 /** Changes of one todo go out one after the other, so that the last wish is the one that stays. */
 const sending = new Map<string, Promise<unknown>>();
+
+/** As the service has told them, or as the device had kept some of them. */
+interface Told {
+  all?: Todo[];
+  counts?: TodoCounts;
+}
+
+let told: Told = {};
 
 const LIMIT_MS = 15_000;
 /** Someone who ticks several todos in a row isn't interrupted by a list that moves. */
 const QUIET_MS = 1000;
 
 export const todos = {
-  /** As last read; undefined before that. A change that the service hasn't counted yet is in `now`. */
+  /**
+   * All that belong to no deleted recording, where the user's changes have put them; undefined before the first read.
+   * One that was ticked stays in its place until the next one: what it is now, `now` tells.
+   */
   list: undefined as Todo[] | undefined,
+  /** Empty until the service has told. */
   counts: {} as TodoCounts,
 
-  /** A todo with what the user has just changed; the todo itself when that is nothing. */
-  now<Known extends { id: string }>(todo: Known): Known & TodoChange {
-    const made = changes.get(todo.id);
-    return made ? (Object.assign({}, todo, ...made.map(({ fields }) => fields)) as Known & TodoChange) : todo;
+  /** Whether these are all that there are, not the few that the device had kept. */
+  get areWhole(): boolean {
+    return told.counts !== undefined;
   },
+
+  /** The last try to read them has failed. */
+  get hasFailed(): boolean {
+    return failed > shown;
+  },
+
+  /** A todo with what the user has just changed; the todo itself when that is nothing. */
+  now: <Known extends { id: string }>(todo: Known): Known & TodoChange => changed(todo, changes.get(todo.id)),
 
   find: (id: string): Todo | undefined => {
     const found = todos.list?.find((todo) => todo.id === id);
@@ -51,7 +73,11 @@ export const todos = {
   /** Reads all todos. Rejects, and keeps what is there, when that fails. */
   async load(): Promise<void> {
     const began = ++moment;
-    const data = await read<{ todos?: Todo[]; counts?: TodoCounts }>(API.wsTodos, { anew: true, timeoutMs: LIMIT_MS });
+    const data = await read<{ todos?: Todo[]; counts?: TodoCounts }>(API.wsTodos, { anew: true, timeoutMs: LIMIT_MS }).catch((error) => {
+      failed = Math.max(failed, began);
+      emit('todos-changed');
+      throw error;
+    });
     if (began < shown) return;
     shown = began;
     for (const [id, made] of changes) {
@@ -59,12 +85,15 @@ export const todos = {
       if (unknown.length) changes.set(id, unknown);
       else changes.delete(id);
     }
-    show(listOf(data.todos).filter(({ id }) => id), data.counts);
+    told = { all: listOf(data.todos).filter(({ id }) => id), counts: withoutNulls(data.counts ?? {}) };
+    place();
   },
 
   /** Shows todos kept from an earlier day until the service has answered. */
-  showCached(list: Todo[]): void {
-    if (!todos.list) show(list);
+  showCached(all: Todo[]): void {
+    if (told.all) return;
+    told = { all };
+    place();
   },
 
   /**
@@ -73,12 +102,12 @@ export const todos = {
    */
   async change(todo: KnownTodo, fields: TodoChange, readTodos: () => Promise<KnownTodo[]> = readAll): Promise<void> {
     const { id, record_id } = todo;
-    const change: Change = { fields };
+    const change: Change = { fields: fields.due === undefined ? fields : { ...fields, bucket: bucketOf(fields.due) } };
     changes.set(id, [...(changes.get(id) ?? []), change]);
-    emit('todos-changed');
+    place();
     const takeBack = () => {
       changes.set(id, (changes.get(id) ?? []).filter((other) => other !== change));
-      emit('todos-changed');
+      place();
     };
     const [field, value] = Object.entries(fields)[0] as [keyof TodoChange, string];
     const turn = (sending.get(id) ?? Promise.resolve())
@@ -107,10 +136,25 @@ export const todos = {
 
 const readAll = async () => listOf((await read<{ todos?: Todo[] }>(API.wsTodos, { timeoutMs: LIMIT_MS })).todos);
 
-function show(all: Todo[], counts?: TodoCounts | null): void {
-  // What belongs to a deleted recording goes with it.
-  const list = all.filter(({ record_id }) => !recordings.isHidden(record_id));
-  Object.assign(todos, { list, counts: withoutNulls(counts ?? {}) });
+const changed = <Known extends object>(todo: Known, made: Change[] = []) =>
+  (made.length ? Object.assign({}, todo, ...made.map(({ fields }) => fields)) : todo) as Known & TodoChange;
+
+/** Puts every todo where it belongs by now, and tells of it. */
+function place(): void {
+  const counts = { ...told.counts };
+  const count = (todo: Todo, by: number) => {
+    const bucket = isOpen(todo) && todo.bucket;
+    if (bucket && counts[bucket] !== undefined) counts[bucket] += by;
+  };
+  const list = told.all?.flatMap((todo) => {
+    const isGone = recordings.isHidden(todo.record_id);
+    const made = changes.get(todo.id);
+    if (isGone || made) count(todo, -1);
+    if (isGone) return [];
+    if (made) count(changed(todo, made), 1);
+    return changed(todo, made?.filter(({ fields }) => fields.status !== 'done'));
+  });
+  Object.assign(todos, { list, counts });
   emit('todos-changed');
 }
 
@@ -128,15 +172,15 @@ function amended(record: Recording, todo: KnownTodo, { status, ...fields }: Todo
 }
 
 on('record-deleted', () => {
-  if (!todos.list) return;
-  show(todos.list, todos.counts);
+  place();
   rereadSoon();
 });
+on('record-kept', place);
 
 whenUserLeaves(() => {
   clearTimeout(rereading);
   changes.clear();
+  told = {};
   shown = ++moment + 1;
-  Object.assign(todos, { list: undefined, counts: {} });
-  emit('todos-changed');
+  place();
 });

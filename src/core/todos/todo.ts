@@ -8,7 +8,7 @@ export interface Todo {
   owner?: string;
   /** Absent: open. */
   status?: 'open' | 'done' | 'snoozed' | 'canceled' | 'deleted';
-  /** The service alone sorts todos by time. */
+  /** By when it is due, as the service sorts them. */
   bucket?: 'overdue' | 'today' | 'week' | 'later' | 'undated';
   /** YYYY-MM-DD */
   due?: string;
@@ -35,6 +35,18 @@ export interface TodoCounts {
 export type TodoChange = Partial<Pick<Todo, 'status' | 'due' | 'owner' | 'reminder'>>;
 
 export const isOpen = ({ status = 'open' }: Todo) => status === 'open';
+
+const DAY_MS = 86_400_000;
+
+/** Where a todo that is due then stands among the others; weeks end on Sunday. */
+export function bucketOf(due: string | undefined, today = new Date()): NonNullable<Todo['bucket']> {
+  const date = new Date(`${due}T00:00`);
+  if (Number.isNaN(date.getTime())) return 'undated';
+  const days = Math.round((date.getTime() - new Date(today).setHours(0, 0, 0, 0)) / DAY_MS);
+  if (days < 0) return 'overdue';
+  if (days === 0) return 'today';
+  return days <= (7 - today.getDay()) % 7 ? 'week' : 'later';
+}
 
 const DAYS_AHEAD = {
   今天: () => 0,

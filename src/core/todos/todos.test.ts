@@ -1,6 +1,8 @@
 import { service } from '../../net/service.fixture';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { App } from '../app';
+import { emit } from '../events';
+import { recordings } from '../records';
 import { dayOf, todos, type TodoChange } from '.';
 
 const listed = (...titles: string[]) => titles.map((id) => ({ id, title: id, record_id: 'r' }));
@@ -29,6 +31,35 @@ test.each([[null, {}], [{ today: null, week: 2 }, { week: 2 }]])('counts that th
   service.answer = () => Response.json({ ok: true, data: { todos: [], counts } });
   await todos.load();
   expect(todos.counts).toEqual(known);
+});
+
+test.each<[TodoChange, listed: object, counts: object]>([
+  [{ status: 'deleted' }, { status: 'deleted' }, { overdue: 1, week: 0 }],
+  [{ status: 'snoozed' }, { status: 'snoozed' }, { overdue: 1, week: 0 }],
+  [{ due: dayOf('今天') }, { bucket: 'today' }, { overdue: 1, week: 0 }],
+  // Ticked, it stays where it is for a while.
+  [{ status: 'done' }, { status: 'open', bucket: 'overdue' }, { overdue: 1, week: 0 }],
+  [{ owner: '我' }, { bucket: 'overdue' }, { overdue: 2, week: 0 }],
+])('%o shows at once where the todo belongs, and goes on to when nothing can be read', async (fields, expected, counts) => {
+  const all = listed('a', 'b').map((todo) => ({ ...todo, status: 'open', bucket: 'overdue' }));
+  service.answer = () => Response.json({ ok: true, data: { todos: all, counts: { overdue: 2, week: 0 } } });
+  await todos.load();
+  service.answer = ({ method }) => Response.json({ ok: method === 'POST' });
+  void todos.change({ id: 'a', record_id: 'r' }, fields);
+  for (const ms of [0, 5000]) {
+    await vi.advanceTimersByTimeAsync(ms);
+    expect([todos.list![0], todos.counts]).toMatchObject([expected, counts]);
+  }
+  await vi.waitFor(() => expect(todos.hasFailed).toBe(true));
+});
+
+test('the todos of a recording go and come back with it', () => {
+  recordings.hide('r', true);
+  emit('record-deleted', { id: 'r' });
+  expect(todos.list).toEqual([]);
+  recordings.hide('r', false);
+  emit('record-kept');
+  expect(todos.list).toHaveLength(3);
 });
 
 test('a refused change is taken back, and a later one of the same todo stays', async () => {

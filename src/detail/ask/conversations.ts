@@ -1,4 +1,4 @@
-import { on } from '../../core';
+import { emit, on } from '../../core';
 import { typed } from '../../core/typed';
 import { API, listOf, newKey, whenUserLeaves } from '../../net';
 import { streamEvents, StreamRefused } from '../../net/event-stream';
@@ -67,8 +67,10 @@ export function ask(recordId: string, question: string): boolean {
 }
 
 async function receive(answer: Entry, request: { message: string; [field: string]: unknown }): Promise<void> {
+  let hasDrafted = false;
   try {
     for await (const { name, data } of streamEvents(API.agentChat, request, { idempotencyKey: answer.key })) {
+      if (name === 'tool_result' && data.pending) hasDrafted = true;
       if (name === 'text_delta' && data.delta) answer.text += data.delta;
       else if (name === 'tool_result' && data.sources) answer.sources!.push(...listOf(data.sources));
       else if (name === 'error' && !answer.text) answer.text = `出错：${data.message || '请稍后再试'}`;
@@ -80,6 +82,7 @@ async function receive(answer: Entry, request: { message: string; [field: string
     answer.text = `出错：${reasonOf(error)}（点此重试）`;
     answer.retry = request.message;
   }
+  if (hasDrafted) emit('drafts-changed');
 }
 
 function reasonOf(error: unknown): string {

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, iconInText, navigateTo, type Recording } from '../../core';
+import { icon, iconInText, navigateTo, on, type Recording } from '../../core';
 import { API, listOf, read, whenUserLeaves } from '../../net';
 import { repaint } from '../shown';
 import { blockHead } from './block-head';
@@ -24,7 +24,7 @@ const SHOWN = 3;
 /** As the service last listed them: nothing is shown that it hasn't just named. */
 const drafts = new Map<string, Draft[]>();
 /** Each read of a record asks once. */
-const asked = new WeakSet<Recording>();
+let asked = new WeakSet<Recording>();
 
 export async function pendingDrafts(id: string): Promise<Draft[]> {
   const { runs } = await read<{ runs?: { pending_approvals?: Draft[] }[] }>(API.agentRunsOf(id), { retries: 2 });
@@ -56,5 +56,10 @@ export function draftsCard(record: Recording): TemplateResult | typeof nothing {
     </ul>
   </section>`;
 }
+
+on('drafts-changed', () => {
+  asked = new WeakSet();
+  repaint();
+});
 
 whenUserLeaves(() => drafts.clear());
