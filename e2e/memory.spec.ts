@@ -74,10 +74,14 @@ test('a report that is made anew, and a scan, are asked for once, and go on whil
   const held: (() => void)[] = [];
   for (const work of ['**/*force=1', '**/initiatives/scan']) await page.route(work, (route) => new Promise<void>((resolve) => held.push(() => resolve(route.abort()))));
   await page.getByRole('button', { name: '重新生成' }).tap();
-  for (const view of ['initiatives', 'insight', 'initiatives']) {
-    await go(page, view);
-    await expect(page.getByText(view === 'insight' ? '正在重新生成图谱报告…' : '正在扫描图谱')).toBeVisible();
-  }
+  await go(page, 'initiatives');
+  await expect(page.getByText('正在扫描图谱')).toBeVisible();
+  await go(page, 'insight');
+  await expect(page.getByText('正在重新生成图谱报告…')).toBeVisible();
+  const isReadAgain = page.waitForResponse(/initiatives\?status=pending/);
+  await go(page, 'initiatives');
+  await (await isReadAgain).finished();
+  await expect(page.getByText('正在扫描图谱')).toBeVisible();
   for (const release of held) release();
   await expect(page.getByText('加载失败'), 'nobody knows whether there is nothing').toBeVisible();
   await go(page, 'insight');

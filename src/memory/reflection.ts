@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { fmtWhen, icon, navigateTo, openSheet } from '../core';
 import { followNewest } from '../core/ui/follow-newest';
-import { API, listOf, read, send, type ServiceError } from '../net';
+import { API, listOf, newKey, read, send, type ServiceError } from '../net';
 import { create } from '../net/create';
 import type { Pattern } from './pattern';
 import './reflection.css';
@@ -45,6 +45,8 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
   let id: string | undefined;
   /** The service's reply was lost: it may have what was said. */
   let isUnsure = false;
+  /** Names the answer to the question on screen. */
+  let key = newKey();
   let turns: Turn[] = [];
   let waiting = '';
   let trouble: TemplateResult | string = '';
@@ -125,8 +127,9 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
     paint();
     try {
       const heard = await heardBefore(before);
-      take(heard ?? (await send<Reflection>('POST', API.reflectionAnswer(id), { user_answer: said })));
+      take(heard ?? (await send<Reflection>('POST', API.reflectionAnswer(id), { user_answer: said }, { key })));
       isUnsure = false;
+      key = newKey();
       // What was written since belongs to nobody's question yet.
       const isAnswered = !heard || end || answersIn(turns).at(-1)?.text === said;
       // Closed meanwhile, the drawer begins another talk when it is opened again: the words may be of use there.

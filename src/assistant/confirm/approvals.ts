@@ -1,6 +1,7 @@
 import { activeView, App, define, emit, latest, parseTime, toast, type Recording } from '../../core';
 import { typed } from '../../core/typed';
 import { API, listOf, read, send, ServiceError, whenUserLeaves } from '../../net';
+import { create } from '../../net/create';
 import { StreamRefused } from '../../net/event-stream';
 import { approvalsOf, isAtWork, type AgentRun } from '../runs/agent-run';
 import { draftOf, hasOwnText } from '../runs/draft';
@@ -204,7 +205,7 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
     if (approved && !drafts.every((draft) => seen.includes(asRead(draft)))) return showAnew(recordId, id);
     await dropDuplicates(duplicates);
     isSent = true;
-    const { commit } = await send<{ commit?: { sent_artifact?: unknown } }>('POST', API.agentApprove(run.id), { approval_id: approval.id, approved, ...text });
+    const { commit } = await create<{ commit?: { sent_artifact?: unknown } }>(API.agentApprove(run.id), { approval_id: approval.id, approved, ...text });
     if (hasLeft(id)) return false;
     if (approved && hasOwnText(approval)) sentOf.add(recordId);
     return done(recordId, [id], saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
