@@ -61,7 +61,8 @@ export default defineConfig({
   server: { host: '127.0.0.1', port: 5180, open: false },
   build: {
     target: 'es2022',
-    modulePreload: { polyfill: false },
+    // The scripts that a screen needs besides its own have mostly come by then; to name them all would make the first screen's file longer.
+    modulePreload: { polyfill: false, resolveDependencies: (_file, needed) => needed.filter((name) => name.endsWith('.css')) },
     assetsDir: 'odalen/assets',
     rolldownOptions: {
       // What of these folders only later parts use comes with those, though one index names it all. An index itself does nothing.
