@@ -171,6 +171,7 @@ export function enter({ view, signal }: Visit): void {
 
   reload = load;
   on('people-merged', load, signal);
+  on('new-day', load, signal);
   onReturn(() => (state === 'failed' || ring.hasFailed()) && load(), signal);
   void load();
 }

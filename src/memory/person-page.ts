@@ -40,6 +40,7 @@ export function enter({ view, signal }: Visit): void {
     }
   };
   on('people-merged', load, signal);
+  on('new-day', load, signal);
   onReturn(load, signal);
   void load();
 }

@@ -22,6 +22,7 @@ export function enter({ view, signal }: Visit): void {
     paint();
   };
   on('briefing-changed', paint, signal);
+  on('new-day', paint, signal);
   onReturn(() => state === 'failed' && load(), signal);
   void load();
 }

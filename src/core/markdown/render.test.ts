@@ -22,6 +22,8 @@ test.each([
   ['rules before lists', lines('___', '- - -', '***'), '<hr><hr><hr>'],
   ['a quote a line', lines('> a', '>b'), '<blockquote>a</blockquote><blockquote>b</blockquote>'],
   ['lists', lines('text', '- a', '  * b', '3. c', '4. d'), '<p>text</p><ul><li>a</li><li>b</li></ul><ol><li>c</li><li>d</li></ol>'],
+  ['a numbered list with lines below its items', lines('1. a', '第一行', '2. b', '- c', '', '3. d', '## e', '1. f'),
+    '<ol><li>a</li></ol><p>第一行</p><ol start="2"><li>b</li></ol><ul><li>c</li></ul><ol start="3"><li>d</li></ol><h2>e</h2><ol><li>f</li></ol>'],
   ['paragraphs', 'a\r\nb\n\n\nc', '<p>a<br>b</p><p>c</p>'],
   ['emphasis', '**粗** *斜* ***both*** _no_ `*in* code`', '<p><strong>粗</strong> <em>斜</em> <em><strong>both</strong></em> _no_ <code><em>in</em> code</code></p>'],
   ['code as typed', lines('a', '```c++', '', '  *x* `y` <b>', '', '', 'z', '```', 'b'), `<p>a</p>${pre('\n  *x* `y` &lt;b&gt;\n\n\nz')}<p>b</p>`],

@@ -28,13 +28,15 @@ function codeBlock(code: string): string {
 interface Line {
   tag: 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6' | 'hr' | 'blockquote' | 'ul' | 'ol' | 'p' | 'blank';
   text: string;
+  /** Of a numbered item, as it was written. */
+  number?: string;
 }
 
 const MARKERS: [tag: Line['tag'], marker: RegExp][] = [
   ['hr', /^\s*(?:[-*_]\s*){3,}$/],
   ['blockquote', /^&gt; ?/],
   ['ul', /^[ \t]*[-*+][ \t]+/],
-  ['ol', /^[ \t]*\d+\.[ \t]+/],
+  ['ol', /^[ \t]*(\d+)\.[ \t]+/],
 ];
 
 function readLine(line: string): Line {
@@ -43,7 +45,7 @@ function readLine(line: string): Line {
   if (heading) return { tag: `h${heading[1]!.length}` as Line['tag'], text: line.slice(heading[0].length) };
   for (const [tag, marker] of MARKERS) {
     const found = marker.exec(line);
-    if (found) return { tag, text: line.slice(found[0].length) };
+    if (found) return { tag, text: line.slice(found[0].length), number: found[1] };
   }
   return { tag: 'p', text: line };
 }
@@ -51,21 +53,26 @@ function readLine(line: string): Line {
 function textBlocks(source: string): string {
   const lines = escape(source).split('\n').map(readLine);
   let markup = '';
+  let isCounting = false;
   for (let at = 0; at < lines.length; ) {
-    const { tag } = lines[at]!;
+    const { tag, number } = lines[at]!;
     const run = [];
     // Lines of a paragraph and items of a list belong together; of the others each stands alone.
     do run.push(lines[at++]!.text);
     while (lines[at]?.tag === tag && (tag === 'p' || tag === 'ul' || tag === 'ol'));
-    markup += block(tag, run);
+    // What stands below an item interrupts its list: the next item goes on counting.
+    markup += tag === 'ol' && isCounting && number !== '1' ? `<ol start="${number}">${items(run)}</ol>` : block(tag, run);
+    isCounting ||= tag === 'ol';
   }
   return markup;
 }
 
+const items = (lines: string[]) => lines.map((line) => `<li>${inline(line)}</li>`).join('');
+
 function block(tag: Line['tag'], lines: string[]): string {
   if (tag === 'blank') return '';
   if (tag === 'hr') return '<hr>';
-  if (tag === 'ul' || tag === 'ol') return `<${tag}>${lines.map((line) => `<li>${inline(line)}</li>`).join('')}</${tag}>`;
+  if (tag === 'ul' || tag === 'ol') return `<${tag}>${items(lines)}</${tag}>`;
   return `<${tag}>${inline(lines.join('\n').trim()).replaceAll('\n', '<br>')}</${tag}>`;
 }
 
