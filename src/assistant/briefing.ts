@@ -1,6 +1,6 @@
 import { emit, on, recordings, type Recording } from '../core';
 import { isOpen, todos, type Todo } from '../core/todos';
-import { API, dataOwner, listOf, loadJson, read, saveJson, whenUserLeaves, withoutNulls, saveItem } from '../net';
+import { API, dataOwner, listOf, loadJson, read, saveJson, whenUserLeaves, withoutNulls } from '../net';
 import type { RunSummary } from './runs/agent-run';
 
 // What the service knows of the user's affairs: who they meet, what about, what is promised and what waits for them.
@@ -276,6 +276,5 @@ whenUserLeaves(() => {
   startAnew();
   known = undefined;
   outcomes.clear();
-  saveItem(SNAPSHOT, null);
   emit('briefing-changed');
 });

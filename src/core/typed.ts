@@ -37,8 +37,5 @@ export const typed = {
 
 /** At every start: who signs out may never have opened what keeps their words. */
 export function installTyped(): void {
-  whenUserLeaves(() => {
-    texts = {};
-    saveItem(KEY, null);
-  });
+  whenUserLeaves(() => (texts = {}));
 }

@@ -4,7 +4,6 @@ import { installRecordActions } from './actions/record-actions';
 import { installPickup } from './export/pickup';
 import { viewLanguage } from './language/language-chip';
 import { enterRecord } from './layer';
-import './kept-audio';
 import { installStopSound } from './stop-sound';
 import { installMindMap } from './summary/mind-map';
 import { followMoments } from './transcript/moments';

@@ -1,7 +1,6 @@
 import { shownPerson, type PersonStat, type TopicStat } from '../assistant';
 import { define, defineView, opener, publish } from '../core';
 import { fetchedAll } from '../core/older';
-import { saveItem, whenUserLeaves } from '../net';
 import { loadMemory } from './load';
 import type { Digest, Portrait, Thread } from './older/cards-data';
 import type { Pattern } from './pattern';
@@ -44,13 +43,7 @@ declare global {
 
 const older = () => import('./older/operations');
 
-/** Here and not beside the screens: who signs out may never have opened them. */
-function forgetWritten(): void {
-  for (const key of Object.keys(localStorage)) if (key.startsWith('kx_refl_')) saveItem(key, null);
-}
-
 export function installMemory(): void {
-  whenUserLeaves(forgetWritten);
   // After a reload nobody is chosen: a step back goes on to where the page was opened from.
   defineView({ name: 'person', isOver: () => !shownPerson });
   define({

@@ -130,9 +130,12 @@ test('caches go with the user who owned them, and stay for the one who comes bac
   expire();
   signIn('anna');
   expect(cleared).toHaveBeenCalledTimes(0);
+  // Written by parts of the page that the next sign-in may be sooner than.
+  for (const key of ['kx_mem_typed_v1', 'od_text_history', 'kx_refl_week', 'od_talk_unsaved']) localStorage.setItem(key, 'of anna');
   expire();
   signIn('ben');
   expect(cleared).toHaveBeenCalledTimes(1);
+  expect(Object.keys(localStorage).filter((key) => localStorage.getItem(key) === 'of anna')).toEqual(['od_talk_unsaved']);
   await KestroAuth.logout();
   expect(cleared).toHaveBeenCalledTimes(2);
 });

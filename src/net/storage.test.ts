@@ -1,13 +1,19 @@
 import { expect, test } from 'vitest';
 import { loadItem, saveItem } from './storage';
 
-test('in a full store, cached lists make room for a sign-in, and for nothing less', () => {
+test('in a full store, copies make room for what is nowhere else, and not for each other', () => {
   localStorage.clear();
   saveItem('kx_list_cache_v1', 'x'.repeat(1000));
-  for (let size = 4_194_304; size >= 1; size /= 2) saveItem(`other ${size}`, 'x'.repeat(size));
-  expect(saveItem('kx_translations', 'x'.repeat(100))).toBe(false);
+  for (let size = 4_194_304; size >= 1; size /= 2) {
+    try {
+      localStorage.setItem(`other ${size}`, 'x'.repeat(size));
+    } catch {
+      // the next one is smaller
+    }
+  }
+  expect(saveItem('od_ag_cache_v1', 'x'.repeat(100))).toBe(false);
   expect(loadItem('kx_list_cache_v1')).not.toBeNull();
-  expect(saveItem('kestro_user', 'x'.repeat(100))).toBe(true);
-  expect(loadItem('kestro_user')).toHaveLength(100);
+  expect(saveItem('od_talk_unsaved', 'x'.repeat(100))).toBe(true);
+  expect(loadItem('od_talk_unsaved')).toHaveLength(100);
   localStorage.clear();
 });

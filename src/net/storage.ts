@@ -8,11 +8,8 @@ export const MIRROR_KEYS = [
 
 const mirrored: ReadonlySet<string> = new Set(MIRROR_KEYS);
 
-/** Copies of what the service has, by far the largest of what is stored. */
-const CACHES = ['kx_list_cache_v1', 'kx_active_cache_v1'];
-
-/** When the store is full, the caches make room for these: without them nobody gets in, or a recording is sent twice. */
-const needed: ReadonlySet<string> = new Set([...MIRROR_KEYS, 'kx_pending_v1', 'kx_native_recordings', 'kx_native_imports']);
+/** Copies of what the service has, by far the largest of what is stored, and reports. They make room for everything else. */
+const SPARE = ['kx_list_cache_v1', 'kx_active_cache_v1', 'od_ag_cache_v1', 'kx7.memCache.v1', 'kx_tel_queue_v1'];
 
 /** The stored text; null when absent or when storage can't be read. */
 export function loadItem(key: string): string | null {
@@ -29,8 +26,8 @@ export function saveItem(key: string, value: string | null): boolean {
     if (value === null) localStorage.removeItem(key);
     else localStorage.setItem(key, value);
   } catch {
-    if (!needed.has(key) || !CACHES.some((cache) => loadItem(cache))) return false;
-    for (const cache of CACHES) saveItem(cache, null);
+    if (SPARE.includes(key) || !SPARE.some(loadItem)) return false;
+    for (const spare of SPARE) saveItem(spare, null);
     return saveItem(key, value);
   }
   if (mirrored.has(key)) backUp(key, value ?? '');

@@ -6,16 +6,24 @@ import { loadItem, loadJson, saveItem } from './storage';
 /** Whose caches are on the device while nobody is signed in. */
 const OWNER = 'kx_cache_owner';
 
+/**
+ * What is stored of a user, all of it here: who leaves may never have opened what it belongs to, and that part of the
+ * page may not even have come. Audio that the service has not accepted stays.
+ */
+const THEIRS = /^(kx_(list_cache|active_cache|last_active|mem_typed|unsaved_words|draft_ages|recent_searches|refl_)|kx7.memCache|od_(text_history|ag_cache))/;
+/** The sound that a user has kept on the device. */
+export const KEPT_AUDIO = 'kx_audio_db';
+
 const handlers: (() => void)[] = [];
 
-/** Runs `handler` when the caches must go. Audio that the service has not accepted is no cache and stays. */
+/** Runs `handler` when what the page holds of its user must go. What is stored goes afterwards, by itself. */
 export function whenUserLeaves(handler: () => void): void {
   handlers.push(handler);
 }
 
 export function userLeaves(): void {
   saveItem(OWNER, null);
-  for (const handler of handlers) {
+  for (const handler of [...handlers, forgetStored]) {
     try {
       handler();
     } catch (error) {
@@ -23,6 +31,11 @@ export function userLeaves(): void {
       reportError(error);
     }
   }
+}
+
+function forgetStored(): void {
+  for (const key of Object.keys(localStorage)) if (THEIRS.test(key)) saveItem(key, null);
+  indexedDB.deleteDatabase(KEPT_AUDIO);
 }
 
 interface StoredUser {

@@ -1,7 +1,5 @@
 import { $, App, define, onShortcut, opener, topButton } from '../core';
-import { whenUserLeaves } from '../net';
 import type { ResultKind } from './kinds';
-import { forgetAll } from './recent';
 
 export { dotted } from './dotted';
 export type { ResultKind } from './kinds';
@@ -23,6 +21,4 @@ export function installSearch(loadKinds: () => Promise<ResultKind[]>): void {
   topButton({ id: 'kx-top-search', label: '全局搜索', icon: 'search', open: () => App.openGlobalSearch() });
   // Command or Control with K searches from anywhere.
   onShortcut(({ key, metaKey, ctrlKey }) => (metaKey || ctrlKey) && key.toLowerCase() === 'k', () => App.openGlobalSearch());
-  // What somebody looked for is nobody else's business.
-  whenUserLeaves(forgetAll);
 }

@@ -1,5 +1,5 @@
 import { openSheet, publish } from '../core';
-import { loadItem, saveItem, whenUserLeaves } from '../net';
+import { loadItem } from '../net';
 import { measureLoudness } from './aloud/loudness';
 import { unlockSound } from './aloud/playback';
 import { readAloud } from './aloud/reading';
@@ -61,8 +61,6 @@ export function installTranslation(): void {
     __odTtsLoudnessGainForTest: measureLoudness,
     __odOpenTextTranslation: ({ prefill } = {}) => openTyping(prefill),
   });
-  // Here and not beside the history: who signs out may never have opened it.
-  whenUserLeaves(() => saveItem('od_text_history', null));
   installInterpretation();
   // The page was closed in the middle of a talk.
   if (loadItem('od_talk_unsaved')) void import('./sessions/save-talk').then(({ saveLostTalks }) => saveLostTalks());

@@ -1,4 +1,4 @@
-import { loadJson, saveItem, saveJson, whenUserLeaves } from '../../net';
+import { loadJson, saveJson } from '../../net';
 import type { AgentRun } from '../runs/agent-run';
 import { idOf } from './groups';
 
@@ -27,5 +27,3 @@ export function withAges(recordId: string, runs: AgentRun[]): AgentRun[] {
   saveJson(KEY, { ...all, [recordId]: Object.keys(ages).length ? ages : undefined });
   return aged;
 }
-
-whenUserLeaves(() => saveItem(KEY, null));

@@ -1,4 +1,4 @@
-import { API, backUp, loadJson, read, saveItem, saveJson, whenUserLeaves } from '../../net';
+import { API, backUp, dataOwner, loadJson, read, saveJson, whenUserLeaves } from '../../net';
 import { App, define } from '../app';
 import { emit } from '../events';
 import { toast } from '../ui/toast';
@@ -25,6 +25,8 @@ interface RecordListCache {
   total?: number | null;
   /** False when the service had more than these. */
   complete?: boolean;
+  /** Whose list it is; absent in caches of older versions. */
+  uid?: string;
 }
 
 const LIST_CACHE = 'kx_list_cache_v1';
@@ -75,7 +77,7 @@ const withoutTexts = (records: Recording[]) => records.map(({ transcript: _, seg
 
 function cacheOf(records: Recording[]): RecordListCache {
   const complete = App.recordsComplete && records.length >= App.records.length;
-  return { ts: Date.now(), records, total: App._recTotal, complete };
+  return { ts: Date.now(), records, total: App._recTotal, complete, uid: dataOwner() };
 }
 
 function cacheList(records: Recording[]): void {
@@ -88,7 +90,8 @@ function cacheList(records: Recording[]): void {
 
 export function showCachedList(): boolean {
   const cache = loadJson<RecordListCache>(LIST_CACHE);
-  if (!Array.isArray(cache?.records) || cache.records.length === 0) return false;
+  // The shell may bring back the last user's.
+  if (!Array.isArray(cache?.records) || cache.records.length === 0 || (cache.uid && cache.uid !== dataOwner())) return false;
   showList(recordings.putList(cache.records.filter((record) => record?.id)), cache.total ?? null, cache.complete === true);
   return true;
 }
@@ -96,7 +99,6 @@ export function showCachedList(): boolean {
 /** Nothing of a user is left for the next one, nor written again by an answer that is still under way. */
 function forgetList(): void {
   listShown = ++listAsked + 1;
-  saveItem(LIST_CACHE, null);
   backUp(LIST_BACKUP, '');
   recordings.forgetAll();
   showList([], null, false);

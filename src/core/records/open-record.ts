@@ -169,10 +169,9 @@ function moveOn({ id, next }: AppEvents['record-deleted']): void {
   if (next) void App.setActive(next.id, { silent: activeView() !== 'summary' });
 }
 
-/** Nothing of a user is left for the next one, nor shown again by an answer that is still under way. */
+/** An answer that is still under way shows nothing to the next user. */
 function forgetOpen(): void {
   opening = undefined;
-  for (const key of [ACTIVE_CACHE, LAST_ACTIVE]) saveItem(key, null);
   Object.assign(App, { activeId: null, activeRecord: null });
   emit('record-changed', null);
 }

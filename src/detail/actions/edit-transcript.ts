@@ -2,7 +2,7 @@ import { html } from 'lit-html';
 import { $, App, hasMinutes, on, openSheet, recordings, reprocess, stateOf, type Recording, type Sheet } from '../../core';
 import { withChangesElsewhere } from '../../core/ask-which-words';
 import { takenUp, type Correction } from '../../core/carried-over';
-import { API, loadJson, saveItem, saveJson, send, whenUserLeaves } from '../../net';
+import { API, loadJson, saveJson, send, whenUserLeaves } from '../../net';
 import { tellFailure } from '../failure-text';
 import { readAgain } from '../read-again';
 import { newWords } from '../says/new-words';
@@ -23,10 +23,7 @@ const saving = new Set<string>();
 let editor: Sheet | undefined;
 
 // Closing the editor keeps what stands in it: that must not happen after the rest has been forgotten.
-whenUserLeaves(() => {
-  editor?.close();
-  saveItem(UNSAVED, null);
-});
+whenUserLeaves(() => editor?.close());
 
 on('record-deleted', ({ id }) => saveJson(UNSAVED, { ...unsaved(), [id]: undefined }));
 
