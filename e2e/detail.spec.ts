@@ -179,7 +179,7 @@ test('deleting asks about the recording shown and deletes that one', async ({ pa
   await ask();
   await page.locator('.kx-cfm-ok').tap();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('留下');
-  expect(left()).toEqual(['a']);
+  await expect.poll(left).toEqual(['a']);
   // What fails for it now is no news about the one on screen.
   await late;
   await page.waitForTimeout(500);

@@ -121,7 +121,7 @@ function openMenu(id: string): void {
     danger: true,
     onOk: () => {
       sheet.close();
-      void recordings.remove(id, { atOnce: true });
+      void recordings.remove(id);
     },
   });
 

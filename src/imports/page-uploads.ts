@@ -127,7 +127,7 @@ async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recor
   const record = reply.data;
   if (reply.ok && record?.id) {
     pauses = breaks = 0;
-    if (!isListed(task)) return void (await recordings.remove(record.id, { atOnce: true }));
+    if (!isListed(task)) return void (await recordings.remove(record.id));
     // In this order: a page killed in between knows that the service has the file.
     followWork(task, record);
     void App.loadList({ silent: true }).catch(() => undefined);

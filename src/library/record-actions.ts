@@ -41,5 +41,5 @@ function deleteRecord(id: string, row: HTMLElement): void {
   closeRow();
   row.inert = true;
   row.animate([{ height: `${row.offsetHeight}px` }, { height: 0, opacity: 0 }], { duration: COLLAPSE_MS, easing: 'ease-out', fill: 'forwards' });
-  setTimeout(() => void recordings.remove(id, { atOnce: true }), COLLAPSE_MS);
+  setTimeout(() => void recordings.remove(id), COLLAPSE_MS);
 }

@@ -61,7 +61,7 @@ test('a deletion that the service refuses brings the recording back; one that it
   const statuses = [500, 500, 500, 500, 404];
   window.fetch = async (_, init) => new Response('{}', { status: init?.method === 'DELETE' ? statuses.shift()! : 503 });
   recordings.put({ id: 'a' });
-  const refused = recordings.remove('a', { atOnce: true });
+  const refused = recordings.remove('a');
   expect(recordings.get('a')).toBeUndefined();
   expect([await refused, recordings.get('a')?.id]).toEqual([false, 'a']);
   expect([await recordings.remove('a'), recordings.get('a')]).toEqual([true, undefined]);

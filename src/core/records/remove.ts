@@ -10,20 +10,19 @@ import { recordings } from './recordings';
 const TRIES = 4;
 
 /**
- * Deletes a recording, here and at the service; resolves with whether it is gone. With `atOnce` it leaves the screen
- * before the service has answered, is tried several times, and comes back when the service goes on refusing.
+ * Deletes a recording: it leaves the screen before the service has answered, and comes back when the service goes on
+ * refusing. Resolves with whether it is gone.
  */
-export async function removeRecording(id: string, { atOnce = false } = {}): Promise<boolean> {
-  if (atOnce) takeOut(id);
-  const isGone = await deleteAtService(id, atOnce ? TRIES : 1);
-  if (isGone && !atOnce) takeOut(id);
-  if (!isGone && atOnce) {
+export async function removeRecording(id: string): Promise<boolean> {
+  takeOut(id);
+  const isGone = await deleteAtService(id);
+  if (!isGone) {
     telemetry('record_delete_giveup', 'warn', '删除重试三次未成', { id });
     recordings.hide(id, false);
     emit('record-kept');
   }
   // The service's list is the truth, whatever was answered.
-  if (isGone || atOnce) void App.loadList().catch(() => undefined);
+  void App.loadList().catch(() => undefined);
   return isGone;
 }
 
@@ -40,11 +39,11 @@ function neighbourOf(id: string): Recording | undefined {
   return place < 0 ? undefined : (all[place + 1] ?? all[place - 1]);
 }
 
-async function deleteAtService(id: string, tries: number): Promise<boolean> {
+async function deleteAtService(id: string): Promise<boolean> {
   for (let failures = 1; ; failures++) {
     // Gone already, perhaps from another device, is as good as deleted.
     const isGone = await send('DELETE', API.record(id)).then(() => true, ({ status }: ServiceError) => status === 404);
-    if (isGone || failures === tries) return isGone;
+    if (isGone || failures === TRIES) return isGone;
     await new Promise((resolve) => setTimeout(resolve, 1500 * failures));
   }
 }
