@@ -28,9 +28,10 @@ export async function capturePcm(microphone: MediaStream, onFrame: (frame: Pcm, 
     else if (!signal.aborted) onFrame(toPcm(samples), context.sampleRate);
   };
   const worklet = await throughWorklet(context, source, deliver);
-  // An open port keeps alive all that listened to it: the words of a whole talk.
-  signal.addEventListener('abort', () => worklet?.port.close(), { once: true });
-  if (signal.aborted) worklet?.port.close();
+  // A worklet outlives its engine, and would keep alive all that listened to it: the words of a whole talk.
+  const letGo = () => worklet && (worklet.port.onmessage = null);
+  signal.addEventListener('abort', letGo, { once: true });
+  if (signal.aborted) letGo();
   signal.throwIfAborted();
   if (!worklet) throughScript(context, source, deliver);
   return {
