@@ -151,12 +151,23 @@ function keepLanguage({ id }: Recording, lang: string): void {
 }
 
 /** Tells the service of a choice that it doesn't know yet. What can't be saved (false) still holds for as long as the page lives. */
-export async function saveLanguage(id: string): Promise<boolean> {
-  const lang = unsaved.get(id);
-  if (!lang) return true;
-  const isSaved = await send('POST', API.recordViewLanguage(id), { lang }).then(() => true, () => false);
-  if (isSaved && unsaved.get(id) === lang) unsaved.delete(id);
-  return isSaved;
+export function saveLanguage(id: string): Promise<boolean> {
+  const saved = saving.get(id) ?? sendLanguages(id).finally(() => saving.delete(id));
+  saving.set(id, saved);
+  return saved;
+}
+
+const saving = new Map<string, Promise<boolean>>();
+
+/** One after another: on a bad line, the choice before would overtake the last one. */
+async function sendLanguages(id: string): Promise<boolean> {
+  for (let lang = unsaved.get(id); lang; lang = unsaved.get(id)) {
+    const isSaved = await send('POST', API.recordViewLanguage(id), { lang }).then(() => true, () => false);
+    if (unsaved.get(id) !== lang) continue;
+    if (!isSaved) return false;
+    unsaved.delete(id);
+  }
+  return true;
 }
 
 /** Each side stands in its own language again, also the next time. */

@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html';
 import { icon, iconInText, navigateTo, opener, type Visit } from '../../core';
+import { onReturn } from '../../core/on-return';
 import { unlockSound } from '../aloud/playback';
 import { pairPill } from '../parts';
 import { saveLostTalks } from '../sessions/save-talk';
@@ -50,10 +51,10 @@ export function enter({ view, signal }: Visit): void {
           <button type="button" class="card" @click=${start('talk-listen')}>${icon('headset')}<b>同声传译</b><small>讲座 · 会议</small></button>
         </div>
         <div class="desk-head"><h3>翻译记录</h3><button type="button" @click=${() => navigateTo('talk-records')}>查看全部${iconInText('forward')}</button></div>
-        ${list.filters(paint)}
+        ${list.filters()}
         <div id="od-home-recent" class="od-scroll">
-          ${listState(list, () => list.load(paint), list.isFiltered ? '该分类暂无记录' : html`<strong>还没有翻译记录</strong><span>从上方选择对话 / 同传 / 文本开始</span>`)}
-          ${list.items?.length ? list.rows(list.items.slice(0, SHOWN), paint) : nothing}
+          ${listState(list, list.isFiltered ? '该分类暂无记录' : html`<strong>还没有翻译记录</strong><span>从上方选择对话 / 同传 / 文本开始</span>`)}
+          ${list.items?.length ? list.rows(list.items.slice(0, SHOWN)) : nothing}
         </div>
       </div>`,
       view,
@@ -61,8 +62,10 @@ export function enter({ view, signal }: Visit): void {
   }
 
   paint();
-  void list.load(paint);
-  void saveLostTalks().then((saved) => (saved ? list.load(paint) : undefined));
+  list.show(paint, signal);
+  const saveLost = async () => (await saveLostTalks()) && list.load();
+  onReturn(saveLost, signal);
+  void saveLost();
 }
 
 /** A long text shows as much of itself as the screen has room for. */

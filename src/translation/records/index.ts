@@ -15,11 +15,11 @@ export function enter({ view, signal }: Visit): void {
     render(
       html`<div id="od-talk-records-root" class="od-scr">
         ${screenHead({ title: '翻译记录', sub: html`<span id="od-rc-count">${items ? `${isCut ? '最近' : '共'} ${items.length} 条` : list.failed ? '' : '加载中…'}</span>`, back: () => navigateBack('talk') })}
-        ${list.filters(paint)}
+        ${list.filters()}
         <div id="od-rc-list" class="od-scroll od-lib">
-          ${listState(list, () => list.load(paint), '暂无记录')}
+          ${listState(list, '暂无记录')}
           ${items?.length
-            ? html`${byDay(items).map(([day, sessions]) => html`<section><h3 class="od-lib-sec">${day}</h3>${list.rows(sessions, paint)}</section>`)}
+            ? html`${byDay(items).map(([day, sessions]) => html`<section><h3 class="od-lib-sec">${day}</h3>${list.rows(sessions)}</section>`)}
                 <p class="od-foot">· ${isCut ? '仅显示最近的记录' : '没有更多了'} ·</p>`
             : ''}
         </div>
@@ -28,5 +28,5 @@ export function enter({ view, signal }: Visit): void {
     );
   }
   paint();
-  void list.load(paint);
+  list.show(paint, signal);
 }

@@ -21,6 +21,12 @@ export function archiveSession(session: TranslateSession, say: (message: string)
   return attempt;
 }
 
+/** Its recording is gone. */
+export function forgetArchive(session: TranslateSession): void {
+  created.delete(session.id);
+  Object.assign(session, { archived: false, record_id: null });
+}
+
 async function archive(session: TranslateSession, say: (message: string) => void): Promise<string | undefined> {
   if (!textOf(session).trim()) {
     say('会话没有可存档的内容');

@@ -1,11 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { fmtDur, fmtWhen, icon, latest, parseTime, type IconName } from '../../core';
+import { onReturn } from '../../core/on-return';
 import '../../core/ui/chip-line.css';
 import { API, loadTokens, read, whenUserLeaves } from '../../net';
 import { chineseShort } from '../languages';
 import { languagesOf, sessionsOf, type TranslateSession } from './session';
-import { openSession } from './session-sheet';
+import { openSession, type SessionEvents } from './session-sheet';
 
 const FILTERS = [['all', '全部'], ['recent7', '近 7 天'], ['conversation', '对话'], ['listen', '同传'], ['text', '文本']] as const;
 type Filter = (typeof FILTERS)[number][0];
@@ -21,6 +22,8 @@ export class SessionList {
   isCut = false;
   private filter: Filter = 'all';
   private readonly loads = latest();
+  /** Draws the screen that shows it now: what an earlier one has asked for may end here. */
+  private changed = () => {};
 
   /** `unfiltered`: how many the first look needs. */
   constructor(private readonly unfiltered = LIMIT) {
@@ -34,40 +37,49 @@ export class SessionList {
     return this.filter !== 'all';
   }
 
-  async load(changed: () => void): Promise<void> {
-    const isNewest = this.loads.begin();
-    const kind = this.filter === 'all' || this.filter === 'recent7' ? undefined : this.filter;
-    let items: TranslateSession[] | null = null;
-    try {
-      const reply = await read<{ items?: unknown }>(API.translateSessionsOf(this.isFiltered ? LIMIT : this.unfiltered, kind), { retries: 1 });
-      const since = this.filter === 'recent7' ? Date.now() - WEEK_MS : -Infinity;
-      const sessions = sessionsOf(reply);
-      this.isCut = sessions.length >= LIMIT;
-      items = sessions.filter(({ created_at }) => (parseTime(created_at)?.getTime() ?? 0) >= since);
-    } catch {
-      // the screen says so
-    }
-    if (!isNewest()) return;
-    this.failed = !items;
-    this.items = items;
-    changed();
+  /** Shows it until the signal aborts, as new as the service has it. */
+  show(changed: () => void, signal: AbortSignal): void {
+    this.changed = changed;
+    onReturn(this.load, signal);
+    void this.load();
   }
 
-  filters(changed: () => void): TemplateResult {
+  readonly load = async (): Promise<void> => {
+    const isNewest = this.loads.begin();
+    const kind = this.filter === 'all' || this.filter === 'recent7' ? undefined : this.filter;
+    const since = this.filter === 'recent7' ? Date.now() - WEEK_MS : -Infinity;
+    const reply = await read<{ items?: unknown }>(API.translateSessionsOf(this.isFiltered ? LIMIT : this.unfiltered, kind), { retries: 1 }).catch(() => undefined);
+    if (!isNewest()) return;
+    if (reply) {
+      const sessions = sessionsOf(reply);
+      this.isCut = sessions.length >= LIMIT;
+      this.items = sessions.filter(({ created_at }) => (parseTime(created_at)?.getTime() ?? 0) >= since);
+    }
+    // An old list is better than none.
+    this.failed = !this.items;
+    this.changed();
+  };
+
+  filters(): TemplateResult {
     return html`<div class="chip-line" role="group" aria-label="筛选">${FILTERS.map(
       ([filter, name]) => html`<button type="button" class="chip ${filter === this.filter ? 'accent' : ''}" aria-pressed=${filter === this.filter} @click=${() => {
         this.filter = filter;
         this.items = null;
         this.failed = false;
-        changed();
-        void this.load(changed);
+        this.changed();
+        void this.load();
       }}>${name}</button>`,
     )}</div>`;
   }
 
-  rows(sessions: TranslateSession[], changed: () => void): TemplateResult {
-    const reload = () => void this.load(changed);
-    return html`<ul class="desk-rows">${repeat(sessions, ({ id }) => id, (session) => row(session, reload))}</ul>`;
+  rows(sessions: TranslateSession[]): TemplateResult {
+    return html`<ul class="desk-rows">${repeat(sessions, ({ id }) => id, (session) => row(session, { changed: this.load, deleted: () => this.drop(session) }))}</ul>`;
+  }
+
+  private drop({ id }: TranslateSession): void {
+    this.items = this.items?.filter((session) => session.id !== id) ?? null;
+    this.changed();
+    void this.load();
   }
 }
 
@@ -77,13 +89,13 @@ const KINDS: { [kind: string]: [name: string, icon: IconName] } = {
   text: ['文本翻译', 'document'],
 };
 
-function row(session: TranslateSession, changed: () => void): TemplateResult {
+function row(session: TranslateSession, events: SessionEvents): TemplateResult {
   const { kind, title, created_at, duration_sec, archived, record_id } = session;
   const [name, picture] = KINDS[kind] ?? KINDS.conversation!;
   const [source, target] = languagesOf(session).map(chineseShort);
   const isText = kind === 'text';
   const about = [fmtWhen(created_at), duration_sec ? fmtDur(duration_sec) : '', isText ? '文本' : '', `${source}${kind === 'conversation' ? '↔' : '→'}${target}`];
-  return html`<li><button type="button" class="desk-row od-r" @click=${() => openSession(session, changed)}>
+  return html`<li><button type="button" class="desk-row od-r" @click=${() => openSession(session, events)}>
     <span class="od-ric">${icon(picture)}</span>
     <span class="body">
       <span class="t">${title ? (isText ? `“${title}”` : title) : name}</span>
@@ -94,10 +106,10 @@ function row(session: TranslateSession, changed: () => void): TemplateResult {
 }
 
 /** What stands in place of the rows. */
-export function listState(list: SessionList, retry: () => void, empty: unknown): TemplateResult | typeof nothing {
+export function listState(list: SessionList, empty: unknown): TemplateResult | typeof nothing {
   if (list.failed) {
     const reason = loadTokens().access ? '翻译记录没有加载出来' : '登录后可查看翻译记录';
-    return html`<div class="state">${icon('warning')}<strong>${reason}</strong><button type="button" class="button primary" @click=${retry}>重试</button></div>`;
+    return html`<div class="state">${icon('warning')}<strong>${reason}</strong><button type="button" class="button primary" @click=${list.load}>重试</button></div>`;
   }
   if (!list.items) return html`<p class="od-foot" role="status">加载中…</p>`;
   return list.items.length === 0 ? html`<div class="state">${icon('document')}${empty}</div>` : nothing;

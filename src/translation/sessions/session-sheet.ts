@@ -1,14 +1,19 @@
 import { html } from 'lit-html';
 import { fmtDur, fmtWhen, openRecord, openSheet, toast } from '../../core';
-import { API, send } from '../../net';
+import { API, read, send, type ServiceError } from '../../net';
 import { openText } from '../text/open';
-import { archiveSession } from './archive';
+import { archiveSession, forgetArchive } from './archive';
 import type { TranslateSession } from './session';
 
-/** What a tap on a saved translation opens. `changed` runs when it has been archived or deleted. */
-export function openSession(session: TranslateSession, changed: () => void): void {
+export interface SessionEvents {
+  changed(): void;
+  deleted(): void;
+}
+
+/** What a tap on a saved translation opens. */
+export function openSession(session: TranslateSession, events: SessionEvents): void {
   const { kind, title, archived, record_id, segments, created_at, duration_sec } = session;
-  if (archived && record_id) return void openRecord(record_id);
+  if (archived && record_id) return void openArchived(session, record_id, events);
   if (kind === 'text') return openText(segments?.[0]?.src, segments?.[0]?.dst);
 
   const sheet = openSheet(
@@ -19,18 +24,27 @@ export function openSession(session: TranslateSession, changed: () => void): voi
     html`<div class="od-acts">
       <button type="button" class="button primary wide" @click=${async () => {
         sheet.close();
-        if (await archiveSession(session)) changed();
+        if (await archiveSession(session)) events.changed();
       }}>存档</button>
       <button type="button" class="button wide od-delete" @click=${async () => {
         sheet.close();
         try {
           await send('DELETE', API.translateSession(session.id));
           toast('已删除');
-          changed();
+          events.deleted();
         } catch {
           toast('删除失败，请重试');
         }
       }}>删除</button>
     </div>`,
   );
+}
+
+/** Once its recording has been deleted, it is a talk like one that was never archived. */
+async function openArchived(session: TranslateSession, recordId: string, events: SessionEvents): Promise<void> {
+  if (await openRecord(recordId)) return;
+  const isGone = await read(API.record(recordId)).then(() => false, ({ code }: ServiceError) => code === 'NOT_FOUND');
+  if (!isGone) return;
+  forgetArchive(session);
+  openSession(session, events);
 }
