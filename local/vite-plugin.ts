@@ -2,15 +2,23 @@ import type { Plugin } from 'vite';
 import { SMS_CODE } from './service/families/account';
 import { LocalService } from './service';
 
+/** Everybody's recordings and sessions: no page may read them as files. */
+const FOLDER = '.local-data';
+
 /** Puts a service beside the page: the local one, or a real one that SERVICE_ORIGIN names. Never part of the build. */
 export function localService(): Plugin {
   const origin = process.env.SERVICE_ORIGIN;
   return {
     name: 'local-service',
-    config: () => (origin ? { server: { proxy: { '/api': { target: origin, changeOrigin: true, ws: true } } } } : {}),
+    config: () => ({
+      server: {
+        fs: { deny: [`**/${FOLDER}/**`, '**/.git/**', '.env', '.env.*', '*.{key,pem}'] },
+        ...(origin && { proxy: { '/api': { target: origin, changeOrigin: true, ws: true } } }),
+      },
+    }),
     configureServer(server) {
       if (origin) return;
-      const service = new LocalService({ folder: '.local-data' });
+      const service = new LocalService({ folder: FOLDER });
       server.middlewares.use((request, response, next) => {
         service.handle(request, response).then((done) => done || next(), next);
       });

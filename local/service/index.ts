@@ -31,6 +31,13 @@ export interface LoggedCall {
   headers: IncomingMessage['headers'];
 }
 
+const FAULTS = '/__local/faults';
+
+/** Not every site that the developer happens to visit may ask it. */
+function isFromHere({ headers: { origin, host } }: IncomingMessage): boolean {
+  return !origin || origin.endsWith(`//${host}`) || /^\w+:\/\/(localhost|127\.0\.0\.1)(:\d+)?$/.test(origin);
+}
+
 /** The whole API that the page uses, on one machine. */
 export class LocalService {
   readonly store: Store;
@@ -54,12 +61,16 @@ export class LocalService {
   /** Answers a request of the API; false when the address belongs to somebody else. */
   async handle(request: IncomingMessage, response: ServerResponse): Promise<boolean> {
     const url = new URL(request.url ?? '/', 'http://local');
-    if (url.pathname === '/__local/faults') {
+    if (!url.pathname.startsWith(API_PREFIX) && url.pathname !== FAULTS) return false;
+    if (!isFromHere(request)) {
+      response.writeHead(403).end();
+      return true;
+    }
+    if (url.pathname === FAULTS) {
       this.switchFaults(request.method ?? 'GET', await readBytes(request));
       response.end();
       return true;
     }
-    if (!url.pathname.startsWith(API_PREFIX)) return false;
     this.allowOtherOrigins(request, response);
     const method = request.method ?? 'GET';
     if (method === 'OPTIONS') {
@@ -139,7 +150,7 @@ export class LocalService {
     const url = new URL(request.url ?? '/', 'http://local');
     if (!url.pathname.startsWith(API_PREFIX)) return false;
     const path = url.pathname.slice(API_PREFIX.length);
-    const refused = this.faults.take('GET', path) || !this.accountOf(request, url.searchParams);
+    const refused = !isFromHere(request) || this.faults.take('GET', path) || !this.accountOf(request, url.searchParams);
     this.log.push({ method: 'SOCKET', path, status: refused ? 401 : 101, headers: request.headers });
     if (refused) socket.end('HTTP/1.1 401 Unauthorized\r\n\r\n');
     else openSocket(path, url.searchParams, request, socket, head);

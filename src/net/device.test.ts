@@ -26,7 +26,7 @@ test('the device is reported once, and no more than once a minute while that fai
   saveTokens({ access: 'token' });
   const offer = async () => {
     for (let count = 0; count < 20; count++) syncDeviceInfoOnce(loadTokens());
-    await new Promise((resolve) => setTimeout(resolve, 5));
+    await new Promise((resolve) => setTimeout(resolve, 30));
   };
   service.answer = () => new Response('', { status: 500 });
   await offer();
