@@ -90,7 +90,7 @@ test('a report that is made anew, and a scan, are asked for once, and go on whil
   expect(held).toHaveLength(2);
 });
 
-test('after a reload, the way back leads past a person whom nobody has chosen since', async ({ page, person }) => {
+test('after a reload, the way back still leads to the person who was chosen', async ({ page, person }) => {
   person.has(...MEETINGS);
   await person.open();
   await go(page, 'memory');
@@ -100,9 +100,10 @@ test('after a reload, the way back leads past a person whom nobody has chosen si
   await page.reload();
   const shown = () => page.evaluate(() => document.querySelector<HTMLElement>('.phone-view.active')!.dataset.protoState);
   await expect.poll(shown).toBe('initiatives');
-  for (const view of ['memory', 'agent', 'rec']) {
+  for (const view of ['person', 'memory', 'agent', 'rec']) {
     await page.evaluate(() => history.back());
     await expect.poll(shown).toBe(view);
+    if (view === 'person') await expect(page.locator('#od-person-root h1')).toHaveText('小林');
   }
 });
 

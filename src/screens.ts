@@ -1,11 +1,11 @@
 // Every screen of the app, one line each. A screen that is fetched exports `enter`.
-import { activeView, App, defineView, type ViewDescription } from './core';
+import { activeView, App, defineView, recordings, type ViewDescription } from './core';
 
 const SCREENS: ViewDescription[] = [
   // Recordings. A failed load shows in the list itself.
   { name: 'rec', title: '录音', root: true, screen: { enter: () => App.loadList().catch(() => undefined) } },
   { name: 'transcript', title: '转写', sub: '逐句可编辑 · 发言人分段' },
-  { name: 'summary', title: '会议纪要', sub: '决策 · 待办 · 邮件', restored: true, screen: () => import('./detail') },
+  { name: 'summary', title: '会议纪要', sub: '决策 · 待办 · 邮件', restored: true, ofRecording: true, isOver: recordings.isHidden, screen: () => import('./detail') },
 
   // Translation
   { name: 'talk', title: '翻译', sub: '文字、语音与图片', root: true, screen: () => import('./translation/home') },
@@ -19,7 +19,7 @@ const SCREENS: ViewDescription[] = [
   { name: 'agent', title: 'AI 助手', sub: '从记录中找到答案', root: true, restored: true, screen: () => import('./assistant/feed/screen') },
   { name: 'chat', title: '智能对话', sub: '检索录音、对话与待办', parent: 'agent', restored: true, screen: () => import('./assistant/chat/screen') },
   { name: 'todohub', title: '待办中心', ownHead: true, screen: () => import('./assistant/todos/hub') },
-  { name: 'confirm', title: '待确认', sub: '高风险动作 · 二次确认', restored: true, screen: () => import('./assistant/confirm/screen') },
+  { name: 'confirm', title: '待确认', sub: '高风险动作 · 二次确认', restored: true, ofRecording: true, isOver: recordings.isHidden, screen: () => import('./assistant/confirm/screen') },
 
   // What the assistant has made
   { name: 'projects', title: '项目工作台', sub: '你确认后建立的项目（来自 AI 助手）', restored: true, screen: () => import('./assistant/workspace/projects') },
@@ -32,7 +32,7 @@ const SCREENS: ViewDescription[] = [
 
   // Memory
   { name: 'memory', parent: 'agent', ownHead: true, restored: true, screen: () => import('./memory/screen') },
-  { name: 'person', parent: 'memory', ownHead: true, screen: () => import('./memory/person-page') },
+  { name: 'person', parent: 'memory', ownHead: true, isOver: (of) => !of, screen: () => import('./memory/person-page') },
   { name: 'insight', title: '智能洞察', sub: '沉淀成周报', parent: 'agent', restored: true, screen: () => import('./memory/insight') },
   { name: 'initiatives', title: '承诺跟进', sub: '近 30 天 · 待跟进', restored: true, screen: () => import('./memory/initiatives') },
   { name: 'weekly', parent: 'agent', ownHead: true, older: true, screen: () => import('./memory/older/weekly') },

@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { $, icon } from '../core';
+import { $, icon, navigateTo } from '../core';
 import { acceptLegal, openLegal } from '../legal';
 import { KestroAuth, loadTokens, saveItem, type AuthReply } from '../net';
 import { busyLabel, codeField, markInvalid, passwordField, phoneField } from './fields';
@@ -135,7 +135,8 @@ export function showEntryGate(cover: HTMLElement): () => void {
       return say({ text: '登录状态没能存到本机，请退出无痕模式或清理存储空间后再试' });
     }
     saveItem('kx_entry', 'phone');
-    saveItem('kx_last_view', null);
+    // The next page begins with the recordings, wherever this one was left.
+    navigateTo('rec');
     screen = 'entering';
     paint();
     setTimeout(() => location.reload(), 500);

@@ -5,7 +5,6 @@ import { loadTokens } from '../net';
 import { briefing, showSnapshot } from './briefing';
 
 export { briefing, type Briefing, type Initiative, type PersonStat, type TopicStat } from './briefing';
-export { openPerson, shownPerson } from './open-person';
 
 declare module '../core/app' {
   interface AppOperations {

@@ -1,17 +1,14 @@
+import { saveItem } from '../net';
 import { plugin, whenAvailable } from '../shell';
 import { publish } from './app';
 import { $, $$ } from './dom';
 import { on } from './events';
-import { activeView, navigateTo, switchView } from './navigation';
+import { activeView, show } from './navigation';
+import { entryOf, entryShown, here, isSame, placeIn, placeOf, type Place } from './place';
 import { viewOf } from './views';
 
 // Views have a history of their own in the page's history, so that the browser's back, the shell's back key and the
-// button in the top bar all walk the same road. Entries without `kxNav` belong to overlays that close themselves.
-
-interface NavHistoryState {
-  kxNav: string;
-  kxDepth: number;
-}
+// button in the top bar all walk the same road.
 
 declare global {
   interface Window {
@@ -21,88 +18,90 @@ declare global {
   }
 }
 
-/** How many views the user can go back through from the entry that is shown. */
+/** How many places the user can go back through from the entry that is shown. */
 let depth = 0;
 /** The first step from the first view leads nowhere: see `catchBack`. */
 let isCaught = false;
+/** What the shown entry held when the page was loaded. */
+let before: ReturnType<typeof entryShown> = null;
 
-function currentEntry(): Partial<NavHistoryState> | null {
-  return history.state as Partial<NavHistoryState> | null;
-}
-
-function push(view: string): void {
+function push(place: Place): void {
   if (depth === 0) isCaught = false;
   depth++;
   // An inner entry on top belongs to what is left now: nobody wants to go back to it.
-  if (currentEntry()?.kxNav) history.pushState({ kxNav: view, kxDepth: depth } satisfies NavHistoryState, '');
-  else replace(view);
+  if (entryShown()?.kxNav) history.pushState(entryOf(place, depth), '');
+  else replace(place);
 }
 
-function replace(view: string): void {
-  history.replaceState({ kxNav: view, kxDepth: depth } satisfies NavHistoryState, '');
+function replace(place: Place): void {
+  history.replaceState(entryOf(place, depth), '');
 }
 
 /** Over the first view, "back" would leave the page before anything there could close: an entry of the same view takes that step. */
 export function catchBack(): void {
-  if (depth > 0 || !currentEntry()?.kxNav) return;
-  push(currentEntry()!.kxNav!);
+  const place = placeIn(entryShown());
+  if (depth > 0 || !place) return;
+  push(place);
   isCaught = true;
 }
 
-/** Shows where the user was before a reload: its entry is still there, and the way to it beneath. */
-export function resume(view: string): void {
-  if (depth > 0) showInstead(view);
-  else navigateTo(view);
+/** Shows what this tab showed before the page was loaded again: its entry is still there, and the way to it beneath. */
+export function resume(): void {
+  const place = placeIn(before);
+  if (place && viewOf(place.view)?.restored && canReturnTo(place)) return showInstead(place);
+  if (!before || place) return;
+  // The overlay that this entry belonged to is gone; what it lay over has the entry beneath.
+  depth = 0;
+  isCaught = false;
+  history.back();
 }
 
-function record(view: string, previous: string | null): void {
-  if (view === previous) return;
-  const parent = parentOf(view);
-  if (view === 'chat') window.__kxChatReturn = '';
-  if (parent && parent !== previous) push(parent);
-  push(view);
+function record(previous: string | null): void {
+  const place = here();
+  const parent = parentOf(place.view);
+  if (place.view === 'chat') window.__kxChatReturn = '';
+  if (parent && parent !== previous && previous !== place.view) push(placeOf(parent));
+  push(place);
+  // A way back that was under way ends here.
+  arrived();
 }
 
 function parentOf(view: string): string | undefined {
   return (view === 'chat' && window.__kxChatReturn) || viewOf(view)?.parent;
 }
 
-function canReturnTo(view: string): boolean {
+function canReturnTo({ view, of }: Place): boolean {
   const description = viewOf(view);
-  return description !== undefined && !description.isOver?.();
+  return description !== undefined && !description.isOver?.(of);
 }
 
-/** Ends the wait of `stepBack`. */
+/** Ends the wait of `walkBack`. */
 let arrived: () => void = () => undefined;
 
 function onPop(event: PopStateEvent): void {
-  const state = event.state as Partial<NavHistoryState> | null;
-  const view = state?.kxNav;
-  if (!view) return arrived();
+  const state = event.state as ReturnType<typeof entryShown>;
+  const place = placeIn(state);
+  if (!place) return arrived();
   // An overlay's own entry lies on the depth of the view beneath it; that overlay closes itself.
-  const leavesView = (state.kxDepth ?? depth) < depth;
-  depth = state.kxDepth ?? depth;
-  if (leavesView && !walk) {
-    if (closeTopOverlay()) return history.forward();
-    // For the user that was no step. Only a step from the first view leaves the app.
-    if (view === activeView() && (depth > 0 || isCaught)) return history.back();
-  }
-  if (canReturnTo(view)) {
-    if (view !== activeView()) switchView(view, true);
+  const isLeaving = (state!.kxDepth ?? depth) < depth;
+  depth = state!.kxDepth ?? depth;
+  if (isLeaving && !walk && closeTopOverlay()) return history.forward();
+  // For the user that was no step. Only a step from the first view leaves the app.
+  if (isLeaving && isSame(place, here()) && (depth > 0 || (isCaught && !walk))) return history.back();
+  if (canReturnTo(place)) {
+    if (!isSame(place, here())) show(place, true);
   } else if (depth > 0) {
     return history.back();
   } else {
-    showInstead('rec');
+    showInstead({ view: 'rec' });
   }
   arrived();
 }
 
-function showInstead(view: string): void {
-  replace(view);
-  switchView(view, true);
+function showInstead(place: Place): void {
+  replace(place);
+  show(place, true);
 }
-
-const MAX_STEPS = 12;
 
 /** The way back under way. A second tap on "back" belongs to it. */
 let walk: Promise<void> | null = null;
@@ -114,32 +113,23 @@ export function navigateBack(target = 'rec', done?: () => void): void {
 }
 
 async function walkBack(target: string): Promise<void> {
-  const from = activeView();
-  // Several entries in a row may name the same view.
-  for (let step = 0; step < MAX_STEPS; step++) {
-    const entry = currentEntry();
-    if (entry?.kxNav !== from || !entry?.kxDepth) break;
-    await stepBack();
-    if (activeView() !== from) return;
+  const from = here();
+  // However long the browser takes for it, that is the one step.
+  if (depth > 0 && placeIn(entryShown())) {
+    await new Promise<void>((resolve) => {
+      arrived = resolve;
+      history.back();
+    });
   }
+  if (!isSame(from, here())) return;
   depth = Math.max(0, depth - 1);
-  showInstead(target !== from && canReturnTo(target) ? target : 'rec');
-}
-
-function stepBack(): Promise<void> {
-  return new Promise((resolve) => {
-    const timer = setTimeout(resolve, 500);
-    arrived = () => {
-      clearTimeout(timer);
-      resolve();
-    };
-    history.back();
-  });
+  const other = placeOf(target);
+  showInstead(target !== from.view && canReturnTo(other) ? other : { view: 'rec' });
 }
 
 /** Something within the view has an entry of its own on top and closes itself. */
 function leaveInnerEntry(): boolean {
-  const entry = currentEntry();
+  const entry = entryShown();
   if (!entry || entry.kxNav) return false;
   history.back();
   return true;
@@ -158,8 +148,10 @@ interface ClosableOverlay extends HTMLElement {
 export function closeTopOverlay(): boolean {
   const onScreen = $$<ClosableOverlay>('[data-kx-overlay]:not([data-kx-overlay="closing"])').reverse().filter((overlay) => {
     const { width, height } = overlay.getBoundingClientRect();
-    return width > 0 && height > 0 && !overlay.inert && getComputedStyle(overlay).visibility !== 'hidden';
+    return width > 0 && height > 0 && getComputedStyle(overlay).visibility !== 'hidden';
   });
+  // One that can't be closed is passed over for what it covers.
+  onScreen.sort((one, other) => Number(one.inert) - Number(other.inert));
   for (const overlay of onScreen) {
     const control = $('[data-act="close"]', overlay);
     if (overlay.__kxClose) overlay.__kxClose();
@@ -181,10 +173,14 @@ export function androidBack(): void {
 export function installBackStack(): void {
   publish({ __kxNavigateBack: navigateBack });
   // A reload keeps the entries beneath, the first of which shows the same view as the page now does.
-  depth = currentEntry()?.kxDepth ?? 0;
+  before = entryShown();
+  depth = before?.kxDepth ?? 0;
   isCaught = depth > 0;
-  replace(activeView() ?? 'rec');
-  on('view-entered', ({ view, previous, returning }) => returning || record(view, previous));
+  replace(here());
+  on('view-entered', ({ view, previous, returning, isOther }) => {
+    if (isOther && !returning) record(previous);
+    saveItem('kx_last_view', view);
+  });
   addEventListener('popstate', onPop);
   $('.kx-navback')!.addEventListener('click', goBack);
   whenAvailable(() => plugin('App')?.addListener && plugin('App'), (app) => app.addListener!('backButton', androidBack));

@@ -2,7 +2,8 @@ import { loadTokens, loadItem } from '../net';
 import { isEmbedded, plugin } from '../shell';
 import { afterPaint } from './after-paint';
 import { App, define, publish } from './app';
-import { restoreLastView } from './last-view';
+import { resume } from './back-stack';
+import { here } from './place';
 import { lastOpened, showCachedList, showCachedRecord } from './records';
 import { telemetry } from './telemetry';
 import { track } from './track';
@@ -29,7 +30,8 @@ async function boot(): Promise<void> {
   if (!access && !refresh) return;
   const warm = showCachedList();
   showCachedRecord();
-  restoreLastView();
+  // A notification that was tapped before the page was ready has led on already.
+  if (!here().of) resume();
   const openAtStart = App.activeId;
   if (warm) await afterPaint();
   else {
@@ -39,11 +41,12 @@ async function boot(): Promise<void> {
   }
 
   await App.loadList({ silent: true }).catch(() => undefined);
-  restoreLastView();
-  // Whoever opened a record meanwhile keeps it.
-  if (App.activeId !== openAtStart) return;
-  const wanted = App.records.find(({ id }) => id === lastOpened()) ?? App.records[0];
-  if (wanted) await App.setActive(wanted.id, { silent: true });
+  // What the screen is about is being read; whoever opened a record meanwhile keeps it.
+  if (here().of || App.activeId !== openAtStart) return;
+  const last = openAtStart ?? lastOpened();
+  if (last) await App.setActive(last, { silent: true });
+  const [newest] = App.records;
+  if (!App.activeId && newest) await App.setActive(newest.id, { silent: true });
 }
 
 /** "1" when this start follows a sign-in that the shell's backup brought back. */

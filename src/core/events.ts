@@ -2,8 +2,11 @@ import type { Recording } from './records';
 
 /** What happened, for features that keep in step. A feature may add its own by declaration merging. */
 export interface AppEvents {
-  /** Another view is shown, or the same one was entered again. `returning`: by a step back through the history. */
-  'view-entered': { view: string; previous: string | null; returning: boolean };
+  /**
+   * Another view is shown, or the same one was entered again. `returning`: by a step back through the history; `isOther`:
+   * it is another view, or the same one about something else.
+   */
+  'view-entered': { view: string; previous: string | null; returning: boolean; isOther: boolean };
   /** The list was loaded anew; with an id, only that recording is different. */
   'records-changed': { id?: string };
   /** The user has deleted a recording; `next` stands beside it in the list. */
@@ -12,10 +15,8 @@ export interface AppEvents {
   'record-kept': void;
   /** The assistant has drafted something that waits for the user's word, or the user has given it. */
   'drafts-changed': void;
-  /** `App.activeRecord` is another record, or a newer state of the same one. */
+  /** `App.activeRecord` is another record, or a newer state of the same one; null while the open one is read, or can't be. */
   'record-changed': Recording | null;
-  /** `awaitedRecord()` is another one. */
-  'record-awaited': void;
   /** Midnight has passed, or the user comes back on a later day: "today" is another day. */
   'new-day': void;
   /** The open recording's words are to be shown, at a moment when one is given. */

@@ -7,9 +7,10 @@ export * from './format';
 export { latest } from './latest';
 export { fetchAhead } from './missing-parts';
 export { activeView, navigateTo } from './navigation';
+export { changeSubject, here } from './place';
 export type * from './records';
 export {
-  awaitedRecord, countOf, hasMinutes, isArchivedTranslation, isFailed, isListFresh, isNoSpeech, isProcessing, openRecord, RecordingList, recordings, reprocess,
+  countOf, hasMinutes, isArchivedTranslation, isFailed, isListFresh, isNoSpeech, isOpening, isProcessing, openRecord, RecordingList, recordings, reprocess,
   stateOf, timeOf,
 } from './records';
 export { showError, type ShowErrorOptions } from './feedback/error-card';
@@ -26,7 +27,6 @@ import { installBackStack } from './back-stack';
 import { installBoot } from './boot';
 import { installFeedback } from './feedback';
 import { installFileChoice } from './file-choice';
-import { installLastView } from './last-view';
 import { installDurationRepair } from './media';
 import { installMissingParts } from './missing-parts';
 import { installNavigation } from './navigation';
@@ -43,7 +43,6 @@ export function installCore(): void {
   installFeedback();
   installNavigation();
   installBackStack();
-  installLastView();
   installRecordsStore();
   installDurationRepair();
   installBoot();

@@ -8,7 +8,6 @@ import { installAskControls } from './ask-controls';
 import { installBadges } from './badges';
 import { firstAnswers } from './boot';
 import { fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone } from './format';
-import { restoreLastView } from './last-view';
 import { installMarkdown } from './markdown';
 import { fetchAhead } from './missing-parts';
 import { mountOverlay } from './mount-overlay';
@@ -59,7 +58,6 @@ export function installLaterCore(): void {
   installTabSwipe();
   installBadges();
   watchDays();
-  restoreLastView();
   timeOperations();
   reportStart();
   if (isEmbedded()) void fetchAhead(() => import('./version-badge')).then((badge) => badge?.showVersionBadge());

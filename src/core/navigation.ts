@@ -6,12 +6,13 @@ import { emit } from './events';
 import { reopen } from './missing-parts';
 import { noteChange } from './ui/double-tap';
 import { focusHeading, isVisible } from './ui/focus';
+import { arriveAt, here, isSame, placeOf, type Place } from './place';
 import { icon } from './ui/icons';
-import { allViews, viewOf, type Screen } from './views';
+import { allViews, viewOf, type Screen, type Visit } from './views';
 
 declare global {
   interface Window {
-    __kxNavigateTo: typeof navigateTo;
+    __kxNavigateTo(view: string): void;
     /** The view shown before the last switch. */
     __kxNavPrev?: string;
   }
@@ -21,15 +22,17 @@ export function activeView(): string | null {
   return $('.phone-view.active')?.dataset.protoState ?? null;
 }
 
-/** Shows a view and enters its screen. A view that nobody has described leaves the user where they are. */
-export function navigateTo(target: string): void {
-  switchView(target, false);
+/** Shows a view, about one thing where `of` names it, and enters its screen. A view that nobody has described leaves the user where they are. */
+export function navigateTo(view: string, of?: string): void {
+  show(placeOf(view, of), false);
 }
 
-/** The one operation that changes which view is shown. */
-export function switchView(target: string, returning: boolean): void {
+/** The one operation that changes what is shown. */
+export function show(place: Place, returning: boolean): void {
+  const { view: target } = place;
   if (!viewOf(target)) return;
   const previous = activeView();
+  const isOther = !isSame(place, here());
   const focused = $('.phone-screen :focus');
   heading = undefined;
   if (previous !== target) {
@@ -41,11 +44,12 @@ export function switchView(target: string, returning: boolean): void {
     });
     document.documentElement.dataset.kxMove = returning ? 'back' : viewOf(target)?.root ? 'tab' : 'deeper';
   }
-  emit('view-entered', { view: target, previous, returning });
+  arriveAt(place);
+  emit('view-entered', { view: target, previous, returning, isOther });
   // What heard of it may have led on to another view.
-  if (activeView() !== target) return;
-  enter(target);
-  if (previous && previous !== target) passFocusOn(focused, previous, target, returning);
+  if (here().view !== target) return;
+  enter(here(), returning);
+  if (previous && isOther) passFocusOn(focused, previous, target, returning);
 }
 
 /** How far each view was scrolled when it was left: all views share one scroller. */
@@ -109,30 +113,30 @@ function paintFrame(view: string): void {
 }
 
 let visit = new AbortController();
-/** The view whose screen is still being entered. Entering it again meanwhile starts nothing. */
-let entering: string | null = null;
+/** The place whose screen is still being entered. Entering it again meanwhile starts nothing. */
+let entering: Place | null = null;
 
-function enter(name: string): void {
-  const { screen } = viewOf(name)!;
-  if (entering === name) return;
+function enter(place: Place, returning: boolean): void {
+  const { screen } = viewOf(place.view)!;
+  if (entering && isSame(entering, place)) return;
   visit.abort();
   visit = new AbortController();
   if (!screen) return;
   const { signal } = visit;
-  entering = name;
+  entering = place;
   // The screens report their own failures.
-  void beginVisit(name, screen, signal)
+  void beginVisit(screen, { view: viewElement(place.view), signal, of: place.of, returning })
     .catch(reportError)
     .finally(() => {
       if (!signal.aborted) entering = null;
     });
 }
 
-async function beginVisit(name: string, screen: Screen | (() => Promise<Screen>), signal: AbortSignal): Promise<void> {
-  const view = viewElement(name);
+async function beginVisit(screen: Screen | (() => Promise<Screen>), visit: Visit): Promise<void> {
+  const { view, signal } = visit;
   const found = 'enter' in screen ? screen : await fetched(view, screen);
   if (!found || signal.aborted) return;
-  const entered = found.enter({ view, signal });
+  const entered = found.enter(visit);
   keepOnHeading(view);
   await entered;
 }
@@ -158,7 +162,7 @@ function clearViews(): void {
 
 /** Any control in the frame with `data-proto-go` navigates to the view that it names. */
 export function installNavigation(): void {
-  publish({ __kxNavigateTo: navigateTo });
+  publish({ __kxNavigateTo: (view) => navigateTo(view) });
   paintFrame(activeView() ?? 'rec');
   whenUserLeaves(clearViews);
   document.addEventListener('click', (event) => {

@@ -8,6 +8,10 @@ export interface Visit {
   view: HTMLElement;
   /** Ends when the user leaves. Whatever the screen opens (timers, sockets, streams, microphone) ends with it. */
   signal: AbortSignal;
+  /** What the view is about, where it is about one thing. */
+  of?: string;
+  /** The user has come back to where they were. */
+  returning?: boolean;
 }
 
 export interface Screen {
@@ -30,8 +34,10 @@ export interface ViewDescription {
   restored?: boolean;
   /** Kept for those who enter it by name; fetched only then. */
   older?: boolean;
+  /** It is about one recording. */
+  ofRecording?: boolean;
   /** True once there is nothing left to return to; a step back passes over the view. */
-  isOver?: () => boolean;
+  isOver?: (of?: string) => boolean;
   /** The screen itself, or how it is fetched: ahead of time when the page is idle, at the latest when it is entered. */
   screen?: Screen | (() => Promise<Screen>);
 }

@@ -1,4 +1,4 @@
-import { App, stateOf, type Recording } from '../core';
+import { recordings, stateOf, type Recording } from '../core';
 import { followRecord, pending } from '../pipeline';
 import { repaint } from './shown';
 
@@ -27,7 +27,7 @@ export function keepFresh(record: Recording | null): void {
   // News must not take a text from under a person's hands: they wait until nobody is typing.
   void followRecord(wanted, (now) => isNews(now) && !isEditing(), { signal, pauseMs: () => PAUSE_MS, until }).then(async (end) => {
     if (signal.aborted || typeof end === 'string') return;
-    await App.setActive(wanted, { silent: true });
+    await recordings.refresh(wanted);
     if (signal.aborted) return;
     followed = '';
     repaint();

@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { $, App, awaitedRecord, fmtLength, icon, isArchivedTranslation, navigateBack, on, type Recording, type Visit } from '../core';
+import { $, App, fmtLength, icon, isArchivedTranslation, navigateBack, on, recordings, type Recording, type Visit } from '../core';
+import { comingRecord } from '../core/records/coming';
 import { openMoreSheet } from './actions/more-sheet';
 import { askTab } from './ask/ask-tab';
 import { openExport } from './export/export-record';
@@ -79,35 +80,48 @@ function faceOfProgress(progress: Progress): Face {
   };
 }
 
-/** Where the awaited record will stand, with what the list knows of it. */
-function comingFace(listed: Recording | undefined): Face {
+const none = () => (App.records.length ? '没有打开的录音' : '还没有录音');
+
+/** Where the record will stand, with what the list knows of it. */
+function comingFace(id: string): Face {
+  const listed = recordings.get(id);
+  const tabs = listed && isArchivedTranslation(listed) ? TALK_TABS : TABS;
   return {
-    of: '',
+    of: id,
     title: listed?.title,
     facts: fmtLength(listed?.duration_sec),
-    tabs: TABS.map(({ id, name }) => ({ id, name, disabled: true })),
-    body: html`<div class="z-coming" role="status" aria-label="正在打开录音"><div class="skeleton"></div><div class="skeleton"></div></div>`,
+    tabs: tabs.map(({ id: tab, name }) => ({ id: tab, name, disabled: true })),
+    body: comingRecord(none()),
   };
 }
 
-/** While a record is on its way, no other is shown in its place. */
 function currentFace(): Face | undefined {
-  const awaited = awaitedRecord();
-  if (awaited) return comingFace(App.records.find(({ id }) => id === awaited));
   const progress = shownProgress();
   if (progress) return faceOfProgress(progress);
-  return App.activeRecord ? faceOfRecord(App.activeRecord) : undefined;
+  if (App.activeRecord) return faceOfRecord(App.activeRecord);
+  return App.activeId ? comingFace(App.activeId) : undefined;
 }
 
 /** What the body shows, to keep the reader's place in each tab of a record. */
 let painted: { of: string; tab: Tab } = { of: '', tab: shown.tab };
-const places = new Map<Tab, number>();
+let places = new Map<Tab, number>();
+/** Where the reader was in each record that another one followed. */
+const left = new Map<string, { tab: Tab; places: Map<Tab, number> }>();
 
-function paint(view: HTMLElement): void {
+function turnTo({ of, tabs }: Face, visit: Visit): void {
+  const body = $('.kx-zdt-scr', visit.view);
+  if (body) left.set(painted.of, { tab: painted.tab, places: places.set(painted.tab, body.scrollTop) });
+  const before = visit.returning && visit.of === of ? left.get(of) : undefined;
+  shown.tab = before?.tab ?? tabs[0]!.id;
+  places = before?.places ?? new Map<Tab, number>();
+}
+
+function paint(visit: Visit): void {
+  const { view } = visit;
   let face = currentFace();
   const isOther = face !== undefined && face.of !== painted.of;
-  if (isOther && shown.tab !== face!.tabs[0]!.id) {
-    shown.tab = face!.tabs[0]!.id;
+  if (isOther) {
+    turnTo(face!, visit);
     face = currentFace();
   }
   // A search lasts as long as its tab is read.
@@ -116,11 +130,10 @@ function paint(view: HTMLElement): void {
   keepFresh(face && face.of === App.activeRecord?.id ? App.activeRecord : null);
   if (!face) {
     painted = { of: '', tab: shown.tab };
-    render(html`<div class="state">${icon('microphone')}<strong>${App.records.length ? '没有打开的录音' : '还没有录音'}</strong></div>`, view);
+    render(comingRecord(none()), view);
     return;
   }
-  if (isOther) places.clear();
-  else if (shown.tab !== painted.tab) places.set(painted.tab, $('.kx-zdt-scr', view)!.scrollTop);
+  if (!isOther && shown.tab !== painted.tab) places.set(painted.tab, $('.kx-zdt-scr', view)!.scrollTop);
   const hasMoved = isOther || shown.tab !== painted.tab;
   painted = { of: face.of, tab: shown.tab };
   render(layer(face), view);
@@ -161,18 +174,18 @@ function goBack(): void {
   navigateBack(isGone ? home : previous);
 }
 
-const NEWS = ['record-changed', 'record-awaited', 'detail-changed', 'playback-changed', 'todos-changed', 'new-day'] as const;
+const NEWS = ['record-changed', 'detail-changed', 'playback-changed', 'todos-changed', 'new-day'] as const;
 
 /** Nothing is drawn or asked for a record that nobody looks at. */
-export function enterRecord({ view, signal }: Visit): void {
-  for (const name of NEWS) on(name, () => paint(view), signal);
+export function enterRecord(visit: Visit): void {
+  const { view, signal } = visit;
+  for (const name of NEWS) on(name, () => paint(visit), signal);
   signal.addEventListener('abort', () => {
     markShown(view, false);
     keepFresh(null);
     endSearch();
   });
   takeUpOpened();
-  paint(view);
+  paint(visit);
   showWantedMoment();
-  void App.ensureActiveRecord().catch(() => undefined);
 }

@@ -1,6 +1,6 @@
 import { emit, latest, on, type Recording } from '../core';
 import { beginSound } from '../core/media';
-import { API, holdReload, KestroAuth, loadItem, saveItem } from '../net';
+import { API, holdReload, KestroAuth, loadItem, saveItem, whenUserLeaves } from '../net';
 import { tellFailure } from './failure-text';
 import { hasAudio } from './says/minutes';
 import { afterSilence } from './says/silence';
@@ -234,9 +234,7 @@ const UNREADABLE = '暂时读不到这段音频，原音仍在';
 export const player = new Player();
 
 // A recording that is gone, or a user who has left, isn't heard any longer.
-on('record-changed', (record) => {
-  if (!record) player.pause();
-});
+whenUserLeaves(() => player.pause());
 on('record-deleted', ({ id }) => {
   if (player.heard?.id === id) player.pause();
 });

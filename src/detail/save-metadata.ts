@@ -1,6 +1,5 @@
 import { recordings, type RecordMetadata } from '../core';
 import { API, send } from '../net';
-import { readAgain } from './read-again';
 
 type Change = (now: RecordMetadata) => Partial<RecordMetadata>;
 
@@ -17,7 +16,7 @@ export function saveMetadata(id: string, change: Change): Promise<void> {
 }
 
 async function save(id: string, change: Change): Promise<void> {
-  const { metadata: now = {} } = await readAgain(id);
+  const { metadata: now = {} } = await recordings.read(id);
   const changed = change(now);
   await send('PATCH', API.record(id), { metadata: { ...now, ...changed } });
   recordings.amend(id, ({ metadata }) => ({ metadata: { ...metadata, ...changed } }));

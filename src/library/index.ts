@@ -133,7 +133,7 @@ export function installLibrary(): void {
   // By then the start has mostly drawn it, with the rows of last time.
   queueMicrotask(() => {
     const host = $('.phone-rec-list')!;
-    if (!$('.kx-rl-ov', host)) paint();
+    catchUp();
     const root = $('.kx-rl-ov', host)!;
     watchHead(host);
     root.addEventListener('click', onClick);

@@ -86,7 +86,7 @@ const importAudio = () => imports.pick('reclib');
 const openSearch = () => void import('./search').then((search) => search.openSearch());
 
 /** Another screen is shown; the list is drawn when the user comes back to it. */
-let isBehind = false;
+let isBehind = true;
 
 export function catchUp(): void {
   if (isBehind) draw();

@@ -1,5 +1,5 @@
-import { shownPerson, type PersonStat, type TopicStat } from '../assistant';
-import { define, defineView, opener, publish } from '../core';
+import type { PersonStat, TopicStat } from '../assistant';
+import { define, opener, publish } from '../core';
 import { fetchedAll } from '../core/older';
 import { loadMemory } from './load';
 import type { Digest, Portrait, Thread } from './older/cards-data';
@@ -44,8 +44,6 @@ declare global {
 const older = () => import('./older/operations');
 
 export function installMemory(): void {
-  // After a reload nobody is chosen: a step back goes on to where the page was opened from.
-  defineView({ name: 'person', isOver: () => !shownPerson });
   define({
     loadMemory,
     _openPersonDrill: opener(() => import('./person-sheet').then(({ openPersonSheet }) => openPersonSheet)),

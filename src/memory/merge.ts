@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import { App, emit, openSheet, toast, type Sheet } from '../core';
+import { App, emit, openSheet, recordings, toast, type Sheet } from '../core';
 import { API, send } from '../net';
 import { typed } from '../core/typed';
 
@@ -43,5 +43,5 @@ export function askAliases(name: string, done?: () => void): void {
 export function showMerged(name: string, aliases: string[]): void {
   emit('people-merged', { name, aliases });
   void App.loadList({ silent: true }).catch(() => undefined);
-  if (App.activeId) void App.setActive(App.activeId, { silent: true });
+  if (App.activeId) void recordings.refresh(App.activeId);
 }

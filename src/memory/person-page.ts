@@ -1,5 +1,4 @@
 import { html, render, type TemplateResult } from 'lit-html';
-import { shownPerson } from '../assistant';
 import { fmtDate, icon, navigateTo, on, openRecord, type IconName, type Visit } from '../core';
 import { onReturn } from '../core/on-return';
 import { screenHead } from '../core/ui/screen-head';
@@ -17,24 +16,35 @@ const MOST_TOPICS = 4;
 let kept: Person | undefined;
 whenUserLeaves(() => (kept = undefined));
 
+/** Names that have turned out to be another person's. */
+const merged = new Map<string, string>();
+on('people-merged', ({ name, aliases }) => {
+  merged.delete(name);
+  for (const alias of aliases) merged.set(alias, name);
+});
+
+function nameNow(name: string): string {
+  const other = merged.get(name);
+  return other === undefined ? name : nameNow(other);
+}
+
 /** Everything about one person, with the recordings that it comes from. */
-export function enter({ view, signal }: Visit): void {
-  // After a reload nobody is chosen.
-  if (!shownPerson) return navigateTo('memory');
-  const paint = (content: TemplateResult, sub: string) => !signal.aborted && render(page(shownPerson, sub, content), view);
+export function enter({ view, signal, of }: Visit): void {
+  if (!of) return navigateTo('memory');
+  const paint = (content: TemplateResult, sub: string) => !signal.aborted && render(page(nameNow(of), sub, content), view);
   const show = (person: Person) => paint(body(person), figures(person));
   const load = async () => {
-    const name = shownPerson;
+    const name = nameNow(of);
     if (kept?.name === name) show(kept);
     else paint(html`<p class="desk-none" role="status">加载中…</p>`, '聚合中…');
     try {
       const person = await readPerson(name, signal);
       // Merged meanwhile: another answer is on its way.
-      if (signal.aborted || name !== shownPerson) return;
+      if (signal.aborted || name !== nameNow(of)) return;
       kept = { ...person, name };
       show(kept);
     } catch (error) {
-      if (name !== shownPerson) return;
+      if (name !== nameNow(of)) return;
       if (error instanceof ServiceError && error.status === 404 && error.isRefusal) show(filled(name));
       else if (kept?.name !== name) paint(html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button primary" @click=${load}>重试</button></div>`, '');
     }

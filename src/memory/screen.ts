@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { briefing, openPerson, type Briefing, type PersonStat } from '../assistant';
-import { App, fmtDate, icon, on, whenDefined, type Visit } from '../core';
+import { briefing, type Briefing, type PersonStat } from '../assistant';
+import { App, fmtDate, icon, navigateTo, on, whenDefined, type Visit } from '../core';
 import { onReturn } from '../core/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { screenHead } from '../core/ui/screen-head';
@@ -59,7 +59,7 @@ function noPeople(state: State, retry: () => void): TemplateResult {
 function peopleRows(people: PersonStat[]): TemplateResult[] {
   return people.slice(0, MOST_PEOPLE).map(
     ({ name, meetings = 0, last_at }, index) => html`<li>
-      <button type="button" class="desk-row" data-person=${name} @click=${() => openPerson(name)}>
+      <button type="button" class="desk-row" data-person=${name} @click=${() => navigateTo('person', name)}>
         ${avatar(name, index)}
         <span class="body"><b class="t">${name}</b><span class="d">${meetings} 段录音${last_at ? ` · 最近 ${fmtDate(last_at)}` : nothing}</span></span>
         ${icon('forward')}

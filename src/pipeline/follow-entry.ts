@@ -1,4 +1,4 @@
-import { App, countOf, emit, hasMinutes, reprocess, showFailToast, showReadyToast, stateOf, type Recording } from '../core';
+import { App, countOf, emit, hasMinutes, recordings, reprocess, showFailToast, showReadyToast, stateOf, type Recording } from '../core';
 import { injected } from '../shell';
 import { announce, announceEntry } from './announcements';
 import { followRecord } from './follow-record';
@@ -70,7 +70,7 @@ async function hasArrived(entry: PendingEntry, record: Recording): Promise<boole
   announceEntry(entry, record);
   if (state === 'summarizing' && isOpen(entry) && !entry._segLoaded) {
     entry._segLoaded = true;
-    void App.setActive(entry.recId, { silent: true });
+    void recordings.refresh(entry.recId);
   }
   return isIncomplete && askForMinutes(entry, record);
 }
@@ -82,7 +82,7 @@ function isFinal({ wantsSummary }: PendingEntry, state: PendingState): boolean {
 
 /** Shows the new state: in the open record when it is this one, else in the list. */
 function refresh(entry: PendingEntry): void {
-  if (isOpen(entry)) void App.setActive(entry.recId, { silent: true });
+  if (isOpen(entry)) void recordings.refresh(entry.recId);
   else void App.loadList({ silent: true }).catch(() => undefined);
 }
 
@@ -93,7 +93,7 @@ async function conclude(entry: PendingEntry, record: Recording | 'gone'): Promis
   }
   entry.state = stateOf(record) === 'tr_failed' ? 'tr_failed' : 'done';
   // Whoever hears of the end finds it in the open record.
-  if (isOpen(entry)) await App.setActive(entry.recId, { silent: true });
+  if (isOpen(entry)) await recordings.refresh(entry.recId);
   // Deleted meanwhile.
   if (!pendingEntries().includes(entry)) return;
   announceEntry(entry, record);

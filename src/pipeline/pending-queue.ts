@@ -1,4 +1,4 @@
-import { App, navigateTo, on, openRecord, publish, stateOf, type Recording } from '../core';
+import { navigateTo, on, openRecord, publish, stateOf, type Recording } from '../core';
 import { whenUserLeaves } from '../net';
 import { announceEntry, stepOf } from './announcements';
 import { followEntry, followExpired, forget, leave } from './follow-entry';
@@ -40,10 +40,8 @@ async function open(recId: string): Promise<void> {
   const entry = entryOf(recId);
   if (!entry || entry.draftSeen || entry.state === 'done') return void (await openRecord(recId));
   // Its progress needs nothing of the record itself: it is shown without waiting for it.
-  void App.setActive(recId, { silent: true });
   opened = entry;
-  App.summaryMode = 'detail';
-  navigateTo('summary');
+  navigateTo('summary', recId);
 }
 
 /** The recording whose progress is wanted, until the summary view takes it up. */

@@ -25,10 +25,10 @@ export function accepted(record: Recording, owner: string | undefined, options: 
   if (!isOwn(owner)) return;
   pending.enqueue(record, 'rec', options);
   App._freshRecId = record.id;
-  void refresh(record.id);
+  void makeOpen(record.id);
 }
 
-async function refresh(id: string): Promise<void> {
+async function makeOpen(id: string): Promise<void> {
   await App.loadList({ silent: true }).catch(() => undefined);
   // Nobody's page is turned under the finger.
   if (!READING.includes(activeView() ?? '')) await App.setActive(id, { silent: true });

@@ -1,4 +1,4 @@
-import { activeView, App, define, emit, latest, parseTime, toast, type Recording } from '../../core';
+import { activeView, App, define, emit, latest, parseTime, recordings, toast, type Recording } from '../../core';
 import { typed } from '../../core/typed';
 import { API, listOf, read, send, ServiceError, whenUserLeaves } from '../../net';
 import { create } from '../../net/create';
@@ -293,6 +293,8 @@ function done(recordId: string, ids: string[], said: string): true {
   toast(said);
   emit('approvals-changed');
   emit('drafts-changed');
+  // The recording's own screen asks anew what still waits.
+  void recordings.refresh(recordId);
   if (shown.recordId === recordId) void load(recordId, true);
   return true;
 }

@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { $, App, icon, iconInText, kxConfirmDialog, on, type Recording, type Visit } from '../../core';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { onReturn } from '../../core/on-return';
+import { comingRecord } from '../../core/records/coming';
 import { roleName, type Approval } from '../runs/agent-run';
 import { draftOf, hasOwnText, wordsOf } from '../runs/draft';
 import { decide, decisions, dropEdit, editText, groups, hasSent, isFixed, isStillDrafting, load, refuseAll, shown } from './approvals';
@@ -18,7 +19,7 @@ const STEADY_MS = 400;
 const LOOK_AGAIN_MS = 3000;
 
 /** What the assistant has prepared for the open recording and only the user can let go. */
-export async function enter({ view, signal }: Visit): Promise<void> {
+export function enter({ view, signal }: Visit): void {
   let listed = '';
   let steady = 0;
   const paint = () => {
@@ -34,22 +35,20 @@ export async function enter({ view, signal }: Visit): Promise<void> {
     steady = window.setTimeout(() => (card.style.pointerEvents = ''), STEADY_MS);
   };
   on('approvals-changed', paint, signal);
-  on('record-changed', (record) => {
-    if (record && record.id !== shown.recordId) void load(record.id);
+  on('record-changed', () => {
+    if (App.activeId && App.activeId !== shown.recordId) void load(App.activeId);
     paint();
   }, signal);
   const looking = setInterval(() => isStillDrafting() && void load(shown.recordId, true), LOOK_AGAIN_MS);
   signal.addEventListener('abort', () => clearInterval(looking));
   onReturn(() => shown.recordId && load(shown.recordId, true), signal);
-  paint();
-  await App.ensureActiveRecord().catch(() => undefined);
-  if (App.activeRecord && !signal.aborted) void load(App.activeRecord.id);
+  if (App.activeId) void load(App.activeId);
   paint();
 }
 
 function screen(record: Recording | null): TemplateResult {
   return html`<div class="confirm-head"><h2>重要操作 · 需确认</h2>${record?.title ? html`<p>来自 ${record.title}</p>` : nothing}</div>
-    <div class="phone-confirm-card">${record ? card(record) : html`<div class="state">${icon('microphone')}<strong>请先选一条录音</strong></div>`}</div>`;
+    <div class="phone-confirm-card">${record ? card(record) : comingRecord('请先选一条录音')}</div>`;
 }
 
 function card(record: Recording): TemplateResult {

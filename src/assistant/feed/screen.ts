@@ -8,7 +8,6 @@ import '../../core/ui/desk.css';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { askAloud } from '../chat/ask-aloud';
 import { onReturn } from '../../core/on-return';
-import { openPerson } from '../open-person';
 import { isAwaiting, type RunSummary } from '../runs/agent-run';
 import { openToday } from '../todos/hub';
 import { todoRow } from '../todos/row';
@@ -116,7 +115,7 @@ function people(about: Briefing | undefined): TemplateResult {
     return html`<span class="body"><b class="t">${state}</b><span class="d">${more}</span></span>`;
   }
   return html`<span class="avatars">
-      ${about.people.slice(0, 4).map(({ name }, index) => html`<button type="button" data-person=${name} aria-label=${name} @click=${() => openPerson(name)}>${avatar(name, index)}</button>`)}
+      ${about.people.slice(0, 4).map(({ name }, index) => html`<button type="button" data-person=${name} aria-label=${name} @click=${() => navigateTo('person', name)}>${avatar(name, index)}</button>`)}
     </span>
     <span class="body"><b class="t">${about.people.length} 位高频联系人</b><span class="d">${peopleLine(about, (todos.list ?? []).map(todos.now))}</span></span>`;
 }

@@ -6,7 +6,7 @@ window.fetch = async (input) => {
   calls.push(String(input));
   return Response.json(reply);
 };
-const { App, define } = await import('../app');
+const { App } = await import('../app');
 const { showError } = await import('./error-card');
 
 /** A card that has been closed fades for a moment; the last one is the one on screen. */
@@ -37,15 +37,14 @@ test('a card whose button only closes shows no second one, and nothing is called
 });
 
 test('a retry that the service refuses shows the card again; an accepted one reads the record', async () => {
-  const opened = vi.fn(async () => undefined);
-  define({ setActive: opened });
+  const read = () => calls.filter((url) => url.endsWith('/records/r1'));
   showError('asr-failed');
   const first = card();
   press('重试整理');
   await vi.waitFor(() => expect(card()).not.toBe(first));
-  expect(opened).not.toHaveBeenCalled();
+  expect(read()).toEqual([]);
   reply = { ok: true };
   press('重试整理');
-  await vi.waitFor(() => expect(opened).toHaveBeenCalledWith('r1'));
+  await vi.waitFor(() => expect(read()).toHaveLength(1));
   expect(reprocessed()).toBe(2);
 });

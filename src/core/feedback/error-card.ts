@@ -3,7 +3,7 @@ import { injected } from '../../shell';
 import { App } from '../app';
 import { emit } from '../events';
 import { navigateTo } from '../navigation';
-import { reprocess } from '../records';
+import { recordings, reprocess } from '../records';
 import { telemetry } from '../telemetry';
 import { icon } from '../ui/icons';
 import { LAYER, openOverlay } from '../ui/overlay';
@@ -83,7 +83,6 @@ async function defaultAction(kind: ErrorKind): Promise<void> {
     case 'network':
       return navigateTo('rec');
     case 'summary-no-transcript':
-      App.summaryMode = 'detail';
       return navigateTo('summary');
     case 'summary-failed':
       if (!App.activeRecord) return;
@@ -102,7 +101,7 @@ async function processAgain(): Promise<void> {
   if (!id) return;
   try {
     await reprocess(id, 'everything');
-    if (App.activeId === id) await App.setActive(id);
+    await recordings.refresh(id);
   } catch (error) {
     showError('asr-failed', { detail: String(error) });
   }

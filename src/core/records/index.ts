@@ -1,18 +1,19 @@
 export type * from './recording';
 export { timeOf } from './created';
 export { isListFresh, showCachedList } from './list';
-export { awaitedRecord, lastOpened, openRecord, showCachedRecord } from './open-record';
+export { isOpening, lastOpened, openRecord, showCachedRecord } from './open-record';
 export * from './progress';
 export { RecordingList } from './recordings';
 export { reprocess } from './reprocess';
 
 import { installList } from './list';
 import { installOpenRecord } from './open-record';
+import { readRecording, refreshRecording } from './read-recording';
 import { recordings as held } from './recordings';
 import { removeRecording } from './remove';
 
 /** Every recording that the page knows, by id: the one copy that all screens show. */
-export const recordings = { ...held, remove: removeRecording };
+export const recordings = { ...held, read: readRecording, refresh: refreshRecording, remove: removeRecording };
 
 export function installRecordsStore(): void {
   installList();

@@ -16,7 +16,7 @@ const { activeView } = await import('../navigation');
 const { installRecordsStore, openRecord } = await import('.');
 const { defineView } = await import('../views');
 installRecordsStore();
-defineView({ name: 'summary' });
+defineView({ name: 'summary', ofRecording: true });
 
 test('a record asked for twice opens, whichever answer comes first', async () => {
   const opened = openRecord('a');

@@ -8,6 +8,8 @@ import { wellFormed } from './well-formed';
 // `putList`, a change that it has accepted through `amend`. Lists hold ids, so all of them show the same.
 
 const held = new Map<string, Recording>();
+/** Those that were read one by one. A list says less: it leaves out the words, for one. */
+const whole = new Set<string>();
 /** Deleted here. An older answer may still name them. */
 const hidden = new Set<string>();
 let changes = 0;
@@ -24,6 +26,9 @@ const newsSince = (id: string, asked = -Infinity) => (news.get(id) ?? []).filter
 export const recordings = {
   get: (id: string): Recording | undefined => (hidden.has(id) ? undefined : held.get(id)),
 
+  /** Whether all of it is known, not only what a list tells. */
+  isRead: (id: string): boolean => whole.has(id) && recordings.get(id) !== undefined,
+
   /** Whether the user has deleted it. */
   isHidden: (id: string | undefined): boolean => id !== undefined && hidden.has(id),
 
@@ -35,10 +40,11 @@ export const recordings = {
   /** Takes over a single read, or another whole recording of the service. */
   put(recording: Recording, asked = changes): Recording {
     const { id } = recording;
-    const whole = wellFormed(recording);
+    const answer = wellFormed(recording);
     const later = newsSince(id, asked);
-    news.set(id, [{ at: asked, changed: () => whole }, ...later]);
-    change(later.reduce((now, { changed }) => ({ ...now, ...changed(now) }), whole));
+    news.set(id, [{ at: asked, changed: () => answer }, ...later]);
+    whole.add(id);
+    change(later.reduce((now, { changed }) => ({ ...now, ...changed(now) }), answer));
     return held.get(id)!;
   },
 
@@ -72,12 +78,14 @@ export const recordings = {
   /** The service no longer has it. It is back should a later list name it. */
   drop(id: string): void {
     held.delete(id);
+    whole.delete(id);
     changes++;
     emit('records-changed', { id });
   },
 
   forgetAll(): void {
     held.clear();
+    whole.clear();
     hidden.clear();
     news.clear();
     changes++;
@@ -91,10 +99,9 @@ function hold(recording: Recording): void {
 }
 
 function change(recording: Recording): void {
-  const isOpen = App.activeRecord?.id === recording.id;
   hold(recording);
   emit('records-changed', { id: recording.id });
-  if (isOpen) emit('record-changed', App.activeRecord);
+  if (App.activeId === recording.id) emit('record-changed', App.activeRecord);
 }
 
 /** A plain loop: each change of one recording makes it run over thousands. */
@@ -129,16 +136,18 @@ export class RecordingList {
 }
 
 const listed = new RecordingList();
-let openId: string | null = null;
 
 /** The list and the open recording, as everybody reads and replaces them on `App`. */
 Object.defineProperties(App, {
   records: { get: () => listed.records, set: (records: Recording[]) => void (listed.records = records), enumerable: true, configurable: true },
   activeRecord: {
-    get: () => (openId === null ? null : (recordings.get(openId) ?? null)),
+    get: () => (App.activeId !== null && recordings.isRead(App.activeId) ? recordings.get(App.activeId)! : null),
     set(recording: Recording | null) {
-      if (recording) hold(recording);
-      openId = recording?.id ?? null;
+      if (recording) {
+        hold(recording);
+        whole.add(recording.id);
+      }
+      App.activeId = recording?.id ?? null;
     },
     enumerable: true,
     configurable: true,

@@ -4,9 +4,7 @@ import { withChangesElsewhere } from '../../core/ask-which-words';
 import { takenUp, type Correction } from '../../core/carried-over';
 import { API, loadJson, saveJson, send, whenUserLeaves } from '../../net';
 import { tellFailure } from '../failure-text';
-import { readAgain } from '../read-again';
 import { newWords } from '../says/new-words';
-import { isShown } from '../shown';
 import { offerWords } from './offer-words';
 
 /** By recording, what stood in the field when it was left: neither a stray tap nor a killed page costs words. */
@@ -65,7 +63,7 @@ export function editTranscript(record: Recording): void {
 
   /** The words may have been corrected on another device since the recording was opened. */
   async function startFromNewest(): Promise<void> {
-    const { transcript: newest = '' } = await readAgain(id);
+    const { transcript: newest = '' } = await recordings.read(id);
     if (sheet.signal.aborted || newest === before || field().value !== before) return;
     ({ text: field().value, corrects: before } = begin(newest));
   }
@@ -76,7 +74,7 @@ export function editTranscript(record: Recording): void {
     sent = value;
     try {
       // What another device has corrected meanwhile must not be undone by this one.
-      const { transcript: newest = '' } = await readAgain(id);
+      const { transcript: newest = '' } = await recordings.read(id);
       const transcript = await withChangesElsewhere({ text: value, corrects: before }, newest);
       if (transcript === undefined) return false;
       await send('PATCH', API.record(id), { transcript });
@@ -110,7 +108,7 @@ export function editTranscript(record: Recording): void {
     }
     App._toast('纪要已重新生成');
     if (!wroteOn) sheet.close();
-    if (isShown(id)) await App.setActive(id);
+    await recordings.refresh(id);
     const words = newWords(replaced, value);
     if (words.length) offerWords(words);
   }

@@ -1,15 +1,15 @@
-import { App, hasMinutes, reprocess, type Recording } from '../../core';
+import { App, hasMinutes, recordings, reprocess, type Recording } from '../../core';
 import { pending } from '../../pipeline';
 import { tellFailure } from '../failure-text';
 import { isUnfinished } from '../keep-fresh';
-import { isShown, repaint } from '../shown';
+import { repaint } from '../shown';
 
 /** Recordings whose minutes are being made again at the user's wish. */
 export const remaking = new Set<string>();
 
 const NO_WORDS = /transcript too short|可用转写内容过短|转写内容为空|no speech|summary source transcript (empty|too short)|empty\s+transcript|transcript\s+empty/i;
 
-/** Has the service try again. The record is read anew only while it is still the one on screen. */
+/** Has the service try again. */
 export async function remake({ id }: Recording, what: 'minutes' | 'everything', nothingMade = '这次没有整理出纪要，录音和已有内容都还在'): Promise<void> {
   if (remaking.has(id)) return;
   remaking.add(id);
@@ -19,7 +19,7 @@ export async function remake({ id }: Recording, what: 'minutes' | 'everything', 
     const isUnderWay = !hasMinutes(made) && isUnfinished(made);
     // Tells how it ends, also when the user has gone elsewhere.
     if (isUnderWay) pending.enqueue(made);
-    if ((hasMinutes(made) || isUnderWay) && isShown(id)) await App.setActive(id);
+    if (hasMinutes(made) || isUnderWay) await recordings.refresh(id);
     if (isUnderWay) App._toast(what === 'everything' ? '正在重试转写…' : '正在重试生成…');
     else if (!hasMinutes(made)) App._toast(nothingMade);
     else App._toast(what === 'everything' ? '转写和纪要已更新' : '纪要已重新生成');

@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import { $, App, openSheet, type Recording } from '../../core';
+import { $, App, openSheet, recordings, type Recording } from '../../core';
 import { API, send } from '../../net';
 import { textOf } from '../says/minutes';
 
@@ -40,6 +40,6 @@ export function editRecord(record: Recording): void {
     App._toast('已保存');
     sheet.close();
     await App.loadList().catch(() => undefined);
-    if (App.activeId === record.id) await App.setActive(record.id);
+    await recordings.refresh(record.id);
   }
 }

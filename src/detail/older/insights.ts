@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { App, countOf, fmtPosition, icon, on, showError, type Recording, type Visit } from '../../core';
+import { App, countOf, fmtPosition, icon, on, recordings, showError, type Recording, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
 import { API, read, send } from '../../net';
 import { blockHead } from '../summary/block-head';
@@ -55,7 +55,7 @@ export function enter(visit: Visit): void {
     try {
       await send('PUT', API.recordSpeakers(id), { names });
       // The names stand on the recording too.
-      void App.setActive(id, { silent: true });
+      void recordings.refresh(id);
     } catch {
       return showError('network', { detail: '说话人改名保存失败' });
     } finally {

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
-import { $, App, fmtDur, fmtWhen, icon, type Recording, type RecordTodo, type RelatedRecord, type Visit } from '../../core';
+import { $, App, fmtDur, fmtWhen, icon, recordings, type Recording, type RecordTodo, type RelatedRecord, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
 import { riskOf } from '../../core/older/risk';
 import { openActions, openReport } from '../actions/more-sheet';
@@ -78,7 +78,7 @@ function page(record: Recording): TemplateResult {
 function actions(record: Recording): TemplateResult {
   const isPinned = record.metadata?.pinned === true;
   // What was changed is shown at once, also while the list is still being read again.
-  const pin = () => App.togglePin(record.id).then(() => App.setActive(record.id, { silent: true }));
+  const pin = () => App.togglePin(record.id).then(() => recordings.refresh(record.id));
   const more = () =>
     openActions({ title: '更多操作', sub: '本条录音' }, [
       ['edit', 'edit', '编辑转写', () => App.editRecord(record)],

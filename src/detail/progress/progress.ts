@@ -1,4 +1,4 @@
-import { App, navigateTo, on, publish, reprocess, toast, type Recording } from '../../core';
+import { App, navigateTo, on, publish, recordings, reprocess, toast, type Recording } from '../../core';
 import { pending, type PendingEvent } from '../../pipeline';
 import { player } from '../player';
 import { isShown, repaint, shown } from '../shown';
@@ -80,7 +80,6 @@ function begin(options: ProgressOptions): void {
 }
 
 function start(options: ProgressOptions = {}): void {
-  App.summaryMode = 'detail';
   begin(options);
   navigateTo('summary');
 }
@@ -161,7 +160,7 @@ async function done(recId?: string): Promise<void> {
   const finished = progress;
   if (finished) finished.arrived = true;
   const isOpen = () => !recId || isShown(recId);
-  if (!isOpen()) await App.setActive(recId!);
+  if (!isOpen()) await recordings.refresh(recId!);
   if (progress !== finished) return;
   shown.tab = 'summary';
   // The view must not show another recording's minutes in its place.

@@ -1,7 +1,6 @@
 import { App, opener, publish, recordings, type Recording } from '../../core';
 import { API, send } from '../../net';
 import { tellFailure } from '../failure-text';
-import { readAgain } from '../read-again';
 import { templateOf } from '../says/templates';
 import type { TemplateSheetOptions } from './template-sheet';
 
@@ -48,10 +47,10 @@ async function writeAnew(id: string, template: string): Promise<void> {
     isCached = cached === true;
     recordings.amend(id, ({ metadata }) => ({ summary, decisions, todos, metadata: { ...metadata, template } }));
     // Its mind map and the ticks of its todos belong to the minutes of before.
-    void readAgain(id).catch(() => undefined);
+    void recordings.read(id).catch(() => undefined);
   } catch {
     // Only the answer may have been lost.
-    const now = await readAgain(id).catch(() => undefined);
+    const now = await recordings.read(id).catch(() => undefined);
     if (wanted.get(id) !== template) return;
     if (now?.metadata?.template !== template) return tellFailure(id, '模板还没切换，当前模板已保留');
   }

@@ -1,7 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { toast, type Recording } from '../../core';
+import { recordings, toast, type Recording } from '../../core';
 import { dayOf, todos, type DayWord, type TodoChange } from '../../core/todos';
-import { readAgain } from '../read-again';
 import { todosOf, type TodoItem } from '../says/minutes';
 import { blockHead } from './block-head';
 
@@ -26,7 +25,7 @@ const named = (record: Recording) => todosOf(record).map(({ id, title }) => ({ i
 function row(record: Recording, { id, title, owner, due, status }: TodoItem & TodoChange): TemplateResult {
   const change = (fields: TodoChange) => {
     const todo = named(record).find((own) => own.id === id)!;
-    void todos.change(todo, fields, async () => named(await readAgain(record.id))).catch(() => toast('操作失败，请重试'));
+    void todos.change(todo, fields, async () => named(await recordings.read(record.id))).catch(() => toast('操作失败，请重试'));
   };
   const done = status === 'done';
   return html`<li class="r ${done ? 'done' : ''}" data-zttodo=${id}>
