@@ -195,7 +195,7 @@ export function enter({ view, signal }: Visit): void {
         view.querySelector('.od-scroll')!.scrollTop = 0;
         paint();
       }}>
-        <span class="body"><span class="t">${beginningOf(src, 40)}</span>
+        <span class="body"><span class="t">${beginningOf(src, 80)}</span>
           <span class="d">${languageOf(textPair.sl).short}→${languageOf(textPair.tl).short} · ${fmtWhen(when)}</span></span>${icon('forward')}
       </button></li>`,
     )}</ul>`;
