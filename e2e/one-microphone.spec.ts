@@ -23,7 +23,7 @@ async function countMicrophones(page: Page) {
 
 const go = (page: Page, screen: string) => page.evaluate((name) => window.__kxNavigateTo(name), screen);
 
-test('while a recording runs, dictation and interpretation hear through its microphone and leave it open', async ({ page, person }) => {
+test('while a recording runs, dictation and interpretation hear through its microphone, which the last of them closes', async ({ page, person, site }) => {
   speech.tones = true;
   await giveVoice(page);
   const microphones = await countMicrophones(page);
@@ -41,9 +41,13 @@ test('while a recording runs, dictation and interpretation hear through its micr
   await expect(page.locator('.od-ears')).toBeVisible();
   await speak(page, [3, 4]);
   await expect(page.locator('#od-ls-flow')).toContainText('three four');
-  await go(page, 'transcript');
+  // Ended by its notification, the recording leaves the lecture its ears.
+  await page.evaluate(() => window.__recActionHandler('finish'));
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  await speak(page, [5, 6]);
+  await expect(page.locator('#od-ls-flow')).toContainText('five six');
   expect(await microphones()).toEqual([1, 1]);
-  await control(page, 'done').tap();
+  await go(page, 'rec');
   await expect.poll(microphones).toEqual([1, 0]);
 });
 
