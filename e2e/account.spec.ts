@@ -228,10 +228,15 @@ test('whoever follows an old shared link can sign in at once, and reads afterwar
   await expect(page.getByRole('searchbox')).toHaveCount(0);
 });
 
-test('a link inside a legal page leaves one title bar and no trace in the history', async ({ page, person }) => {
+test('a legal page waits for the network; a link inside it leaves one title bar and no trace in the history', async ({ page, person }) => {
   await person.open();
   await page.getByRole('button', { name: '翻译' }).tap();
+  await page.route('**/legal/**', (route) => route.abort());
   await page.evaluate(() => window.__odOpenLegal('privacy'));
+  const again = page.getByRole('button', { name: '页面没能打开' });
+  await again.waitFor();
+  await page.unroute('**/legal/**');
+  await again.tap();
   const reader = page.frameLocator('.od-legal iframe');
   await reader.getByRole('link', { name: /权限申请/ }).first().tap();
   await expect(page.getByRole('heading', { name: '权限申请与使用说明' })).toBeVisible();

@@ -113,6 +113,7 @@ test('a conversation through ten cuts keeps every word once, and is saved as it 
   const [record] = site.service.shownRecords(person.phone);
   expect(record!.segments!.map(({ text }) => text)).toEqual(said);
   expect(record!.metadata!.source).toBe('conversation');
+  expect(record!.summary).toContain(said[0]);
 });
 
 test('a line cut right after the last words doesn’t bring the last one again', async ({ page, person }) => {

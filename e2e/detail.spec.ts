@@ -377,8 +377,8 @@ test('a correction and that of another device both stay; nothing of it outlives 
   expect(site.service.shownRecords(person.phone)[0]!.transcript!.replace(/\n/g, '')).toBe('第一句改过。第二句。第三句也改过。');
 
   await editTranscript(page);
-  await field.fill('第一句由我改。\n第二句。\n第三句也改过。');
-  site.service.store.account(person.phone).records[0]!.final.transcript = '第一句在别处改。\n第二句。\n第三句也改过。';
+  await field.fill('第一句由我改。第二句。第三句也改过。');
+  site.service.store.account(person.phone).records[0]!.final.transcript = '第一句在别处改。第二句。第三句也改过。';
   await page.getByRole('button', { name: '保存' }).tap();
   await page.getByRole('radio', { name: '我的：「第一句由我改。」' }).check();
   await page.getByRole('button', { name: '保存' }).last().tap();

@@ -227,7 +227,7 @@ test('what is written about oneself survives failures and a reload, and is learn
   await expect(page.locator('.mine')).toHaveCount(3);
   // The field rests now; keys go on from what has come of it.
   await expect(page.locator('#kx-refl-drawer .end')).toBeFocused();
-  await page.getByRole('button', { name: '去看看 →' }).tap();
+  await page.getByRole('button', { name: '去看看' }).tap();
 
   // Saved again after a lost answer, a rule is there once.
   await page.getByRole('button', { name: '+ 手动添加' }).tap();

@@ -12,39 +12,64 @@ const SAMPLE = `这是本地服务的示例转写，不是你的录音内容。
 
 const SPEAKERS = ['说话人1', '说话人2'];
 
+const sentencesOf = (text: string) => text.split(/(?<=[。！？!?])|\n/).map((sentence) => sentence.trim()).filter(Boolean);
+
 /** What the service will have made of a recording once it has finished. */
-export function minutesOf(record: Recording, draft?: string): Recording {
-  const sentences = (draft?.trim() || SAMPLE).split(/(?<=[。！？!?])|\n/).map((text) => text.trim()).filter(Boolean);
+export function heardIn(record: Recording, draft?: string): Recording {
+  const sentences = sentencesOf(draft?.trim() || SAMPLE);
   const length = Math.max(record.duration_sec ?? 0, sentences.length) / sentences.length;
-  const segments: TranscriptSegment[] = sentences.map((text, index) => ({
-    speaker: SPEAKERS[index % SPEAKERS.length]!,
-    text,
-    start_sec: Math.round(index * length * 10) / 10,
-    end_sec: Math.round((index + 1) * length * 10) / 10,
-  }));
-  const decisions = sentences.filter((text) => /决定|确定/.test(text));
-  const todos = sentences.filter((text) => /要完成|请把|需要/.test(text)).map((title) => ({ title, risk_level: 'L0' as const }));
-  return {
+  return withMinutes({
     ...record,
     title: record.title || sentences[1]?.slice(0, 18) || sentences[0]!.slice(0, 18),
+    transcript: sentences.join('\n'),
+    segments: sentences.map((text, index) => ({
+      speaker: SPEAKERS[index % SPEAKERS.length]!,
+      text,
+      start_sec: Math.round(index * length * 10) / 10,
+      end_sec: Math.round((index + 1) * length * 10) / 10,
+    })),
+    metadata: { ...record.metadata, diarization: { source: 'local', speakers: SPEAKERS.length, talk_time: {} } },
+  });
+}
+
+/** Minutes of the words as they are now. Those of a translated talk are in both languages. */
+export function withMinutes(record: Recording): Recording {
+  const { transcript = '', segments = [], metadata } = record;
+  const said = segments.length ? segments : sentencesOf(transcript).map((text): TranscriptSegment => ({ text }));
+  const about = (words: RegExp) => said.filter(({ text, trans = '' }) => words.test(text + trans)).map(({ text, trans }) => [text, trans].filter(Boolean).join(' / '));
+  const decisions = about(/决定|确定|\b(agreed?|decided?)\b/i);
+  const todos = about(/要完成|请把|需要|\b(please|must)\b/i).map((title) => ({ title, risk_level: 'L0' as const }));
+  const beginning = (side: 'text' | 'trans') => said.slice(0, 3).map((segment) => segment[side] ?? '').join('');
+  // Translations of earlier minutes say what no longer stands there.
+  const { translations: _, ...rest } = metadata ?? {};
+  return {
+    ...record,
     status: 'done',
     enrichment_status: 'done',
-    transcript: sentences.join('\n'),
-    segments,
-    summary: sentences.slice(0, 3).join(''),
+    summary: [beginning('text'), beginning('trans')].filter(Boolean).join('\n'),
     decisions,
     todos,
-    people: ['小林'],
+    people: ['小林'].filter((name) => transcript.includes(name)),
     topics: ['版本进度'],
     tags: ['会议'],
-    metadata: {
-      ...record.metadata,
-      template: 'meeting',
-      summary_source: 'asr',
-      diarization: { source: 'local', speakers: SPEAKERS.length, talk_time: {} },
-      mindmap: { root: mindmapOf(decisions, todos.map(({ title }) => title)) },
-    },
+    metadata: { ...rest, template: rest.template || 'meeting', summary_source: 'asr', mindmap: { root: mindmapOf(decisions, todos.map(({ title }) => title)) } },
   };
+}
+
+/** The sentences after a correction: what was changed keeps the speaker and the time of what it replaces. */
+export function corrected(before: TranscriptSegment[], transcript: string): TranscriptSegment[] {
+  const lines = transcript.split('\n').map((line) => line.trim()).filter(Boolean);
+  const most = Math.min(before.length, lines.length);
+  let first = 0;
+  while (first < most && before[first]!.text === lines[first]) first++;
+  let last = 0;
+  while (last < most - first && before.at(-1 - last)!.text === lines.at(-1 - last)) last++;
+  const replaced = before.slice(first, before.length - last);
+  const written = lines.slice(first, lines.length - last).map((text, index, { length }): TranscriptSegment => {
+    const place = replaced[Math.floor((index * replaced.length) / length)] ?? before[first - 1] ?? before[first];
+    return { ...place, text };
+  });
+  return [...before.slice(0, first), ...written, ...before.slice(before.length - last)];
 }
 
 function mindmapOf(decisions: string[], todos: string[]): MindNode {

@@ -50,6 +50,9 @@ const TALK_TABS: readonly RecordTab[] = [
   { id: 'chat', name: '问答', content: talkAskTab },
 ];
 
+/** Nothing while nobody knows it. */
+const lengthOf = ({ duration_sec }: Recording) => (duration_sec ? fmtLength(duration_sec) : '');
+
 function faceOfRecord(record: Recording): Face {
   const isTalk = isArchivedTranslation(record);
   const tabs = isTalk ? TALK_TABS : TABS;
@@ -57,7 +60,7 @@ function faceOfRecord(record: Recording): Face {
   return {
     of: record.id,
     title: asRead(record).title,
-    facts: `${fmtLength(record.duration_sec)} · ${peopleCount(record)} 人`,
+    facts: [lengthOf(record), `${peopleCount(record)} 人`].filter(Boolean).join(' · '),
     actions: html`<button type="button" class="act" data-zdt="export" @click=${() => openExport(record)}>导出</button>
       <button type="button" class="icon-button act kx-zdt-more" data-zdt="more" aria-label="更多" @click=${() => openMoreSheet(record)}>${icon('more')}</button>`,
     tabs,
@@ -89,7 +92,7 @@ function comingFace(id: string): Face {
   return {
     of: id,
     title: listed?.title,
-    facts: fmtLength(listed?.duration_sec),
+    facts: listed ? lengthOf(listed) : '',
     tabs: tabs.map(({ id: tab, name }) => ({ id: tab, name, disabled: true })),
     body: comingRecord(none()),
   };

@@ -55,7 +55,7 @@ export function playBar(record: Recording): TemplateResult {
         @input=${drag}
         @change=${drop}
       />
-      <span class="z-ptime">${fmtPosition(position)} / ${position ? fmtPosition(length) : fmtLength(length)}</span>
+      <span class="z-ptime">${fmtPosition(position)}${length ? ` / ${position ? fmtPosition(length) : fmtLength(length)}` : ''}</span>
     </div>
     <div class="buttons">
       <span class="side"></span>

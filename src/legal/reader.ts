@@ -1,9 +1,18 @@
-import { html, render } from 'lit-html';
+import { html, render, type TemplateResult } from 'lit-html';
 import { $, icon, LAYER, openOverlay, type Overlay } from '../core';
 import { LEGAL_DOCUMENTS, type LegalKind } from './documents';
 import './reader.css';
 
 let open: Overlay | undefined;
+
+/** Undefined for the browser's own error page, into which nobody may look. */
+function addressOf(frame: HTMLIFrameElement): string | undefined {
+  try {
+    return frame.contentWindow!.location.pathname;
+  } catch {
+    return undefined;
+  }
+}
 
 /** Shows a legal page over the app; anything unknown shows the user agreement. */
 export function showLegalReader(kind: LegalKind): void {
@@ -31,20 +40,23 @@ function openReader(): Overlay {
 function show({ element, close }: Overlay, kind: LegalKind): void {
   const [page, title] = LEGAL_DOCUMENTS[kind] ?? LEGAL_DOCUMENTS.terms;
   element.ariaLabel = title;
-  // A link may have led on to another page.
-  const nameShown = ({ currentTarget }: Event) => {
-    const { pathname } = (currentTarget as HTMLIFrameElement).contentWindow!.location;
-    const shown = Object.values(LEGAL_DOCUMENTS).find(([page]) => pathname.endsWith(`/${page}`));
-    if (shown) $('h2', element)!.textContent = shown[1];
+  const shown = ({ currentTarget }: Event) => {
+    const address = addressOf(currentTarget as HTMLIFrameElement);
+    if (!address) return paint(html`<button type="button" class="state wide" @click=${read}>${icon('signal')}<strong>页面没能打开</strong><span>联网后点此重试</span></button>`);
+    // A link may have led on to another page.
+    const document = Object.values(LEGAL_DOCUMENTS).find(([page]) => address.endsWith(`/${page}`));
+    if (document) $('h2', element)!.textContent = document[1];
   };
-  render(
+  const paint = (content: TemplateResult) => render(
     html`<div class="legal-reader">
       <header>
         <button type="button" class="icon-button" aria-label="返回" @click=${close}>${icon('back')}</button>
         <h2>${title}</h2>
       </header>
-      <iframe src=${new URL(`legal/${page}?embed=1`, document.baseURI).href} title=${title} @load=${nameShown}></iframe>
+      ${content}
     </div>`,
     element,
   );
+  const read = () => paint(html`<iframe src=${new URL(`legal/${page}?embed=1`, document.baseURI).href} title=${title} @load=${shown}></iframe>`);
+  read();
 }

@@ -19,7 +19,7 @@ export function metaLine(record: Recording): string {
   const when = fmtWhen(record.created_at).replace(/^(\d+月\d+)/, '$1日');
   const people = record.people?.filter(Boolean).length;
   // A recording card's files are dated by their transfer.
-  return [when && sourceOf(record) === 'card' ? `${when} 同步` : when, fmtDur(record.duration_sec), people ? `${people} 人` : '']
+  return [when && sourceOf(record) === 'card' ? `${when} 同步` : when, record.duration_sec ? fmtDur(record.duration_sec) : '', people ? `${people} 人` : '']
     .filter(Boolean)
     .join(' · ');
 }

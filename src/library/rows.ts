@@ -54,8 +54,8 @@ export function recordRow(record: Recording, { busy, title, snippet }: RowExtras
 /** What takes something away for good is never the one that catches the eye. */
 const QUIET: { [action in TaskAction]?: string } = { delete: 'danger', remove: 'danger', 'export-local': 'quiet' };
 
-const taskButton = ({ action, label }: TaskButton, run: () => void) =>
-  html`<button type="button" class="kx-rl-task-act ${QUIET[action] ?? ''}" data-local-act=${action} @click=${run}>${label}</button>`;
+const taskButton = ({ action, label }: TaskButton, isMain: boolean, run: () => void) =>
+  html`<button type="button" class="kx-rl-task-act ${isMain ? '' : (QUIET[action] ?? '')}" data-local-act=${action} @click=${run}>${label}</button>`;
 
 /** What a swipe uncovers: it lies under the row's face. Most rows are never swiped, so a row gets it when it first is. */
 export function putDeleteButton(row: HTMLElement): void {
@@ -79,6 +79,6 @@ export function taskRow(row: TaskRow, act: (row: TaskRow, action: string) => voi
     ${row.kind === 'guest' && row.open
       ? html`<button type="button" class="kx-rl-task-copy" data-pen-live="1" @click=${row.open}>${copy}</button>${icon('forward')}`
       : html`<div class="kx-rl-task-copy">${copy}</div>`}
-    ${primary || secondary ? html`<div class="kx-rl-task-actions">${[primary, secondary].map((button) => button && taskButton(button, () => act(row, button.action)))}</div>` : nothing}
+    ${primary || secondary ? html`<div class="kx-rl-task-actions">${[primary, secondary].map((button) => button && taskButton(button, needs && button === primary && button.action === 'export-local', () => act(row, button.action)))}</div>` : nothing}
   </div>`;
 }

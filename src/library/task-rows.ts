@@ -70,7 +70,8 @@ export function offlineRow(item: OfflineItemSummary, online: boolean): TaskRow {
   const { id, type, createdAt, failed, terminal, title, lastError } = item;
   const waiting = online ? '等待上传 · 将自动重试' : '等待网络 · 原音仍在本机';
   // Trying a refused recording again can't succeed. What the page has recorded is nowhere else.
-  const whenFailed = terminal ? { primary: DELETE, ...(type === 'web' && { secondary: EXPORT }) } : { primary: RETRY, secondary: DELETE };
+  const first = terminal ? type === 'web' && EXPORT : RETRY;
+  const whenFailed = first ? { primary: first, secondary: DELETE } : { primary: DELETE };
   return {
     kind: 'offline',
     item,

@@ -63,7 +63,7 @@ export function enter({ view, signal }: Visit): void {
           <div class="kx-insight-toggle" role="group" aria-label="时间范围">
             ${SPANS.map(([span, name]) => html`<button type="button" class="chip ${span === days ? 'accent' : ''}" data-insight-win=${span} aria-pressed=${span === days} @click=${() => choose(span)}>${name}</button>`)}
           </div>
-          <button type="button" class="kx-insight-regen" aria-disabled=${making.has(days)} @click=${() => making.has(days) || load(true)}>${making.has(days) ? '生成中…' : '↻ 重新生成'}</button>
+          <button type="button" class="kx-insight-regen" aria-disabled=${making.has(days)} @click=${() => making.has(days) || load(true)}>${making.has(days) ? '生成中…' : html`${icon('retry')}重新生成`}</button>
         </div>
         <div id="kx-insight-body" class="desk-column">${content()}</div>`,
       view,
@@ -125,7 +125,7 @@ function reportView(report: Report, followUps: FollowUps): TemplateResult {
         </section>`
       : nothing}
     ${section(`你的模式 · ${patterns.length} 条`, patterns.map(patternCard))}
-    ${section('教练给你', textsOf(report.coach_advice).map((text) => html`<p class="advice"><span aria-hidden="true">✦</span>${text}</p>`))}
+    ${section('教练给你', textsOf(report.coach_advice).map((text) => html`<p class="advice">${icon('spark')}${text}</p>`))}
     ${section('你可能没意识到的盲区', textsOf(report.blind_spots).map((text) => html`<p class="card">${text}</p>`))}
     ${section(`下一步行动 · ${actions.length} 项`, actions.map((action) => actionCard(action, label, followUps)))}`;
 }
@@ -149,7 +149,7 @@ function patternCard(pattern: Pattern): TemplateResult {
     <h3>${patternName(kind)}<small>${severity}</small></h3>
     <p>${text}</p>
     <div class="acts">
-      ${evidence?.length ? html`<button type="button" class="button" @click=${() => openEvidence(pattern)}>查看 ${evidence.length} 段证据 →</button>` : nothing}
+      ${evidence?.length ? html`<button type="button" class="button" @click=${() => openEvidence(pattern)}>查看 ${evidence.length} 段证据${icon('forward')}</button>` : nothing}
       <button type="button" class="button quiet" title="让 AI 教练问你 3-4 个问题，把这个模式想透" @click=${() => openReflection(pattern)}>让我反思</button>
     </div>
   </article>`;
@@ -196,7 +196,7 @@ class FollowUps {
       if (!this.signal.aborted) toast(failure);
       return;
     }
-    say('已生成 →');
+    say('已生成');
     setTimeout(() => this.signal.aborted || navigateTo('initiatives'), 500);
   }
 }

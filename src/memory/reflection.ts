@@ -176,9 +176,9 @@ function finished({ derived_beliefs, preferences_created }: Reflection, close: (
     navigateTo('preferences');
   };
   return html`<section class="card end" tabindex="-1">
-    <h3>✦ 反思结束</h3>
+    <h3>反思结束</h3>
     ${beliefs.length ? html`<p>已学到 ${beliefs.length} 条信念</p><ul>${beliefs.map((belief) => html`<li>${typeof belief === 'string' ? belief : (belief?.statement ?? belief?.text ?? '')}</li>`)}</ul>` : nothing}
-    ${written ? html`<p>已写入"我的偏好"屏 ${written} 条 · <button type="button" class="link" @click=${showPreferences}>去看看 →</button></p>` : nothing}
+    ${written ? html`<p>已写入"我的偏好"屏 ${written} 条 · <button type="button" class="link" @click=${showPreferences}>去看看</button></p>` : nothing}
     <button type="button" class="button primary wide" @click=${close}>${icon('check')}关闭</button>
   </section>`;
 }

@@ -68,6 +68,7 @@ export async function uploadFailed(type: 'web' | 'native', payload: WebUploadPay
     toast('网络不稳 · 原音已存本机，正在自动重传，好了会通知你');
     telemetry('rec_upload_requeued', 'info', message.slice(0, 200));
   } else {
-    showError(kind, { detail: message });
+    // Nothing is promised of a next attempt: there is none.
+    showError(isRefused && SENT_AGAIN.includes(kind) ? 'refused' : kind, { detail: message });
   }
 }

@@ -4,7 +4,7 @@ import type { MindNode, Recording, RecordMetadata, TranscriptSegment } from '../
 import { wellFormed } from '../../../src/core/records/well-formed';
 import { notFound, type Call, type Family } from '../http';
 import { progressOf } from '../processing';
-import { minutesOf } from '../sample';
+import { corrected, heardIn, withMinutes } from '../sample';
 import type { Account, StoredRecord } from '../store';
 
 export function records(service: LocalService): Family {
@@ -53,13 +53,13 @@ export function records(service: LocalService): Family {
       ...(imported && { source_app: 'import' }),
       metadata: { ...metadata, client_ref: clientRef, ...(audio instanceof Blob && { audio_path: `audio/${id}` }), ...(imported && { source: 'import' }) },
     };
-    return add(call.account, { final: minutesOf(accepted, text('draft_transcript')), since: Date.now(), generateSummary: text('generate_summary') !== 'false' });
+    return add(call.account, { final: heardIn(accepted, text('draft_transcript')), since: Date.now(), generateSummary: text('generate_summary') !== 'false' });
   };
 
   /** An archived translation: already text, so there is nothing to wait for. */
   const archive = ({ account, body }: Call) => {
     const { text, ...fields } = body as { text?: string } & Partial<Recording>;
-    return add(account, { final: { ...fields, id: randomUUID(), created_at: new Date().toISOString(), transcript: text, status: 'done' } });
+    return add(account, { final: withMinutes({ ...fields, id: randomUUID(), created_at: new Date().toISOString(), transcript: text }) });
   };
 
   const matching = (account: Account, words: string) =>
@@ -84,7 +84,10 @@ export function records(service: LocalService): Family {
     'PATCH records/:id': (call) => {
       const record = find(call);
       if (!record) return notFound();
+      const { transcript } = call.body;
+      const { segments = [] } = wellFormed(record.final);
       Object.assign(record.final, call.body, { updated_at: new Date().toISOString() });
+      if (typeof transcript === 'string' && segments.length) record.final.segments = corrected(segments, transcript);
       store.changed();
       return shown(record);
     },
@@ -107,7 +110,7 @@ export function records(service: LocalService): Family {
       if (!record) return notFound();
       delete record.outcome;
       delete record.generateSummary;
-      if (call.body.summary_only) Object.assign(record.final, minutesOf(record.final, record.final.transcript));
+      if (call.body.summary_only) record.final = withMinutes(wellFormed(record.final));
       else record.since = Date.now();
       store.changed();
       return shown(record);
@@ -200,12 +203,18 @@ function speakersOf({ segments = [], metadata }: Partial<Recording> = {}) {
   return { speakers, speaker_count: speakers.length, total_seconds, speaker_names };
 }
 
+/** The first phrase of a sentence that says something. */
+function phraseOf(text: string): string {
+  const phrases = text.split(/[，。！？；：,.!?;:]/).map((phrase) => phrase.trim()).filter(Boolean);
+  return phrases.find(({ length }) => length > 5) ?? phrases[0] ?? text;
+}
+
 function chaptersOf(record?: Recording) {
   const { segments = [] } = record ? wellFormed(record) : {};
   const every = Math.max(3, Math.ceil(segments.length / 8));
   return segments
     .filter((_, index) => index % every === 0)
-    .map(({ text, start_sec, speaker }, idx) => ({ idx, start_sec, speaker, title: text.slice(0, 14), preview: text }));
+    .map(({ text, start_sec, speaker }, idx) => ({ idx, start_sec, speaker, title: phraseOf(text), preview: text }));
 }
 
 const labelsOf = (node?: MindNode): string[] => (node ? [node.label, ...(Array.isArray(node.children) ? node.children : []).flatMap(labelsOf)] : []);

@@ -119,6 +119,13 @@ export const ERROR_TEXTS: { readonly [kind in ErrorKind]: ErrorText } = {
     sub: '超过了单条处理上限，没能自动转写。原音完整保留在本机，可以分段之后再上传。',
     primary: '知道了',
   },
+  refused: {
+    icon: 'alert',
+    title: '这段录音没能上传',
+    sub: '服务没有接受它，再次上传也不会成功。',
+    primary: '知道了',
+    preserved: '原音仍在本机，可以在录音库里找到',
+  },
   throttled: {
     icon: 'clock',
     title: '请求太频繁了',

@@ -4,6 +4,7 @@ import { on } from '../events';
 import { activeView, navigateTo } from '../navigation';
 import { openRecord } from '../records';
 import { icon } from '../ui/icons';
+import { hasOverlay } from '../ui/overlay';
 import { viewOf } from '../views';
 import './feedback.css';
 
@@ -52,7 +53,12 @@ function show(recordId: string, message: string, failed: boolean): void {
   element.className = failed ? 'on is-fail' : 'on';
   element.dataset.kxOverlay = '';
   element.role = 'status';
-  const timer = setTimeout(() => remove(), SHOWN_MS);
+  let timer = 0;
+  // Under a sheet or a settings page nobody has seen it: it stays until some time after that is gone.
+  const wait = (wasCovered: boolean) => {
+    timer = window.setTimeout(() => (wasCovered ? wait(hasOverlay()) : remove()), SHOWN_MS);
+  };
+  wait(hasOverlay());
   remove = element.__kxClose = () => {
     clearTimeout(timer);
     element.remove();

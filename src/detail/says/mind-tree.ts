@@ -94,14 +94,16 @@ function widthOf(text: string): number {
   return [...text].reduce((sum, character) => sum + (character.charCodeAt(0) > 0x2e7f ? 1 : 0.56), 0);
 }
 
+/** Breaks between Chinese characters and between the words of other languages; only what fills a line by itself is broken inside. */
 function wrap(text: string, limit: number): string[] {
   const lines = [''];
-  for (const character of text) {
+  const pieces = (text.match(/[^\s\u2e80-\uffff]+|\s+|./gsu) ?? []).flatMap((piece) => (widthOf(piece) > limit ? [...piece] : piece));
+  for (const piece of pieces) {
     const line = lines.at(-1)!;
-    if (line && widthOf(line + character) > limit) lines.push(character);
-    else lines[lines.length - 1] = line + character;
+    if (line && widthOf(line + piece.trimEnd()) > limit) lines.push(piece.trimStart());
+    else lines[lines.length - 1] = line + piece;
   }
-  return lines;
+  return lines.map((line) => line.trimEnd()).filter(Boolean);
 }
 
 function columnsOf(root: Measured): { x: number; width: number }[] {

@@ -109,4 +109,5 @@ test('a mind map is placed to the unit', () => {
   expect(root.children[0]!.children[0]).toMatchObject({ x: 192, width: 55, height: 25 });
   expect(drawMindMap({ label: '会议' })).toMatchObject({ width: 70, height: 61 });
   expect(drawMindMap({ label: ' ', children: leaf('甲') })).toBeUndefined();
+  expect(drawMindMap({ label: '周会', children: leaf('Q2 release planning 的风险') })!.root.children[0]!.lines).toEqual(['Q2 release', 'planning 的风险']);
 });

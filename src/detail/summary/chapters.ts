@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { fmtPosition, type Recording } from '../../core';
+import { beginningOf, fmtPosition, type Recording } from '../../core';
 import { API, fetchJson, listOf, readEnvelope } from '../../net';
 import { withChapterTitles } from '../language/laid-over';
 import { player } from '../player';
@@ -56,6 +56,10 @@ function row(record: Recording, { start_sec, title, speaker, preview }: Chapter,
   </li>`;
 }
 
+const LONGEST_GUESS = 16;
+
+const clip = (text: string) => (text.length > LONGEST_GUESS ? `${beginningOf(text, LONGEST_GUESS)}…` : text);
+
 /** Until there are chapters: how the recording begins, goes on and ends. */
 function guesses({ segments = [] }: Recording): TemplateResult[] {
   const places = new Set([0, Math.floor(segments.length / 2), segments.length - 1]);
@@ -63,6 +67,6 @@ function guesses({ segments = [] }: Recording): TemplateResult[] {
     .filter((place) => segments[place])
     .map((place) => {
       const segment = segments[place]!;
-      return html`<li><div class="r"><span class="z-ct">${timeOf(segment)}</span><span class="rbody"><span class="t">${segment.text?.slice(0, 16)}</span></span></div></li>`;
+      return html`<li><div class="r"><span class="z-ct">${timeOf(segment)}</span><span class="rbody"><span class="t">${clip(segment.text)}</span></span></div></li>`;
     });
 }

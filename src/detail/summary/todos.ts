@@ -34,7 +34,6 @@ function row(record: Recording, { id, title, owner, due, status }: TodoItem & To
       <p class="t">${title}</p>
       <p class="d">
         ${owner ? html`<span>${owner}</span>` : html`<b>未指派</b><button type="button" data-ztassign=${id} aria-label=${`指给我：${title}`} @click=${() => change({ owner: '我' })}>指给我</button>`}
-        <i aria-hidden="true">·</i>
         ${due ? html`<span>${WORDS.find((word) => dayOf(word) === due) ?? due}</span>` : html`<b>未定</b>${WORDS.map((word) => html`<button type="button" data-ztdue=${id} aria-label=${`${word}：${title}`} @click=${() => change({ due: dayOf(word) })}>${word}</button>`)}`}
       </p>
     </div>

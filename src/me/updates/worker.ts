@@ -91,7 +91,7 @@ export function showUpdateToast(message: string): HTMLElement {
 /** Another tab may have let the new worker in while something goes on here: the old files stay until this tab is done. */
 function renewPage(): void {
   when(isQuiet, () => {
-    showUpdateToast('✦ 检测到新版本，正在更新…');
+    showUpdateToast('检测到新版本，正在更新…');
     setTimeout(() => when(isQuiet, () => location.reload()), NOTICE_MS);
   });
 }

@@ -19,7 +19,7 @@ export function openSession(session: TranslateSession, events: SessionEvents): v
   const sheet = openSheet(
     {
       title: title || (kind === 'listen' ? '同传' : '对话'),
-      sub: `${fmtWhen(created_at)} · ${fmtDur(duration_sec)} · 未存档 · 保留 7 天，存档后长期保留`,
+      sub: `${fmtWhen(created_at)} · ${duration_sec ? `${fmtDur(duration_sec)} · ` : ''}未存档 · 保留 7 天，存档后长期保留`,
     },
     html`<div class="od-acts">
       <button type="button" class="button primary wide" @click=${async () => {
