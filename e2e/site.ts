@@ -109,8 +109,8 @@ async function shellScript(outputs: string): Promise<string> {
 async function signIn(page: Page, service: LocalService, phone: string): Promise<void> {
   const session = service.store.startSession(service.store.account(phone));
   await page.addInitScript((stored) => {
-    // Only on the first page: later ones go on with what the app itself has stored.
-    if (sessionStorage.getItem('signed-in-by-test')) return;
+    // Only on the first page: later ones go on with what the app itself has stored, and a frame may store nothing.
+    if (top !== self || sessionStorage.getItem('signed-in-by-test')) return;
     sessionStorage.setItem('signed-in-by-test', '1');
     for (const [key, value] of Object.entries(stored)) localStorage.setItem(key, value);
   }, {

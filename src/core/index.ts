@@ -16,7 +16,7 @@ export {
 export { showError, type ShowErrorOptions } from './feedback/error-card';
 export { classifyError, isTerminalError, type ErrorKind } from './feedback/error-kinds';
 export { withLoaderBar } from './feedback/loader-bar';
-export { showFailToast, showReadyToast } from './feedback/result-toasts';
+export { showFailToast, showReadyToast } from './feedback';
 export { firstAnswers } from './boot';
 export { onShortcut } from './shortcuts';
 export { telemetry, type TelemetryLevel } from './telemetry';

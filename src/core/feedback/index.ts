@@ -1,8 +1,14 @@
 import { publish } from '../app';
+import { fetchAhead } from '../missing-parts';
 import { showError } from './error-card';
 import { classifyError, isTerminalError, TERMINAL } from './error-kinds';
 import { kxLoader } from './loader-bar';
-import { showFailToast, showReadyToast } from './result-toasts';
+
+/** Fetched with the first news: the first screen has none. */
+const tell = (how: 'showReadyToast' | 'showFailToast') => async (recordId: string) => (await fetchAhead(() => import('./result-toasts')))?.[how](recordId);
+
+export const showReadyToast = tell('showReadyToast');
+export const showFailToast = tell('showFailToast');
 
 declare global {
   interface Window {
