@@ -620,7 +620,7 @@ test('a todo is ticked, planned and taken; what the service refuses is taken bac
   await open(page, '会');
   await page.getByRole('button', { name: '指给我' }).tap();
   await page.getByRole('button', { name: '明天' }).tap();
-  await expect(page.locator('[data-zdt-todos]')).toContainText(/我\s*·\s*明天/);
+  await expect(page.locator('[data-zdt-todos]')).toContainText(/我\s*明天/);
   site.service.faults.add({ path: 'workspace/todos/*', status: 500, delayMs: 300 });
   const tick = page.getByRole('checkbox', { name: '完成' });
   await tick.tap();

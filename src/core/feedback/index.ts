@@ -5,7 +5,7 @@ import { classifyError, isTerminalError, TERMINAL } from './error-kinds';
 import { kxLoader } from './loader-bar';
 
 /** Fetched with the first news: the first screen has none. */
-const tell = (how: 'showReadyToast' | 'showFailToast') => async (recordId: string) => (await fetchAhead(() => import('./result-toasts')))?.[how](recordId);
+const tell = (how: 'showReadyToast' | 'showFailToast') => (recordId: string) => void fetchAhead(() => import('./result-toasts')).then((toasts) => toasts?.[how](recordId));
 
 export const showReadyToast = tell('showReadyToast');
 export const showFailToast = tell('showFailToast');
