@@ -27,6 +27,13 @@ test('typed text is translated once the typing pauses, kept, and found again', a
   await page.getByRole('button', { name: '“你好”' }).tap();
   await expect(page.locator('#od-tt-in')).toHaveValue('你好');
   await expect(result).toHaveText('[en] 你好');
+
+  // What fails without a network is translated as soon as there is one.
+  await page.context().setOffline(true);
+  await page.locator('#od-tt-in').fill('再见');
+  await expect(page.getByText('这次翻译没有完成')).toBeVisible();
+  await page.context().setOffline(false);
+  await expect(result).toHaveText('[en] 再见');
 });
 
 test('a last word that the keyboard calls unfinished is translated too, and a pause between words leaves them apart', async ({ page, person }) => {

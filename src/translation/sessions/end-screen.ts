@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { fmtWhen, focusHeading, icon, navigateTo, toast } from '../../core';
+import { onReturn } from '../../core/on-return';
 import { screenHead } from '../../core/ui/screen-head';
 import { leaveForMinutes } from './archive';
 import './end-screen.css';
@@ -61,6 +62,7 @@ export async function showEnd(view: HTMLElement, talk: OwnTalk, draft: SessionDr
       view,
     );
   };
+  onReturn(() => state === 'failed' && save(), signal);
   const saving = save();
   // What had it rested while the last words were awaited.
   if (document.activeElement === document.body) focusHeading(view);

@@ -3,6 +3,7 @@ import { live } from 'lit-html/directives/live.js';
 import { beginningOf, fmtWhen, icon, latest, navigateBack, publish, telemetry, toast, type Visit } from '../../core';
 import { copyText, shareText } from '../../core/copy-text';
 import { PAUSE_IN_WORD_MS } from '../../core/ui/pause-in-word';
+import { onReturn } from '../../core/on-return';
 import { screenHead } from '../../core/ui/screen-head';
 import { readAloud } from '../aloud/reading';
 import { onHoldKey, onTapOfReader } from '../hold';
@@ -239,6 +240,7 @@ export function enter({ view, signal }: Visit): void {
   });
   paint();
   void loadTextHistory(paint);
+  onReturn(() => result.state === 'failed' && translate(), signal);
   if (draft.holding) {
     draft.holding = false;
     hold();
