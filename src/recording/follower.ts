@@ -24,8 +24,6 @@ export class Follower {
   private heardAt = 0;
   /** Counts taps and certain news: what was asked before is worth nothing. */
   private turn = 0;
-  /** The last state that was known: not to know changes nothing but the words. */
-  private known: Word = 'recording';
   private timer = 0;
 
   constructor(
@@ -53,6 +51,11 @@ export class Follower {
 
   get state(): RecorderState {
     return stateOf({ wish: this.wish, word: this.word, silentLooks: this.look - this.heardAt });
+  }
+
+  /** The last that is known: not to know changes nothing but the words. */
+  private get known(): Word {
+    return this.word ?? this.wish;
   }
 
   get isPaused(): boolean {
@@ -84,7 +87,6 @@ export class Follower {
     this.wish = wish;
     this.word = null;
     this.turn++;
-    this.heardAt = this.look;
     const isBusy = this.isChanging;
     this.told ??= wish;
     this.update();
@@ -96,11 +98,10 @@ export class Follower {
 
   /** Resolves to what the recorder does from then on, as far as it was told. */
   private async tell(wish: Wish): Promise<Wish> {
-    const { look } = this;
     this.told = wish;
     try {
       await (wish === 'paused' ? this.capture.pause() : this.capture.resume());
-      if (this.wish === wish) this.hear(wish, look);
+      if (this.wish === wish) this.hear(wish);
     } catch (error) {
       // It also refuses what it does already.
       const found = await within(CONFIRM_MS, this.capture.ask()).catch(() => undefined);
@@ -116,10 +117,11 @@ export class Follower {
     return wish;
   }
 
-  /** News that is certain: an answer to a wish, or a warning. */
-  hear(word: Word, look = this.look): void {
+  /** A warning, or the answer to a wish. Either may be wrong: it holds until the next look, and only looks make sure. */
+  hear(word: Word): void {
     this.turn++;
-    this.take(word, look);
+    this.word = word;
+    this.update();
   }
 
   /** Asks the recorder what it does. */
@@ -130,21 +132,16 @@ export class Follower {
     if (!found || turn !== this.turn || look < this.heardAt) return;
     // What it still does before it has taken up the wish says nothing.
     if (this.told && found.word !== this.wish) return;
-    this.take(found.word, look);
-    if (found.seconds) this.listener?.measured(found.seconds, askedAt);
-  }
-
-  private take(word: Word, look: number): void {
-    this.word = word;
-    this.heardAt = Math.max(this.heardAt, look);
+    this.word = found.word;
+    this.heardAt = look;
     this.update();
+    if (found.seconds) this.listener?.measured(found.seconds, askedAt);
   }
 
   private shown: RecorderState = 'recording';
 
   private update(): void {
     const { state } = this;
-    if (state !== 'unknown') this.known = state;
     if (state === this.shown) return;
     this.shown = state;
     this.listener?.changed(state);

@@ -97,7 +97,7 @@ export class PageCapture implements Capture {
   }
 
   /** Ends the recording and gives all of its sound; may be asked again when the disk didn't give its part. It stays on disk until the session forgets it. */
-  async stop(): Promise<Blob> {
+  async stop(): ReturnType<StoredSound['whole']> {
     await this.end();
     return this.sound!.whole();
   }

@@ -1,14 +1,14 @@
 import { App, emit, publish, telemetry, toast } from '../core';
 import { loadTokens, within } from '../net';
 import { listedRecordings, offlineQueue, pending, readyClaimReject, recoverableRecordings } from '../pipeline';
-import { injected, type RecoverableSession } from '../shell';
+import { injected, type NativeRecordingInfo, type RecoverableSession } from '../shell';
+import { takeLeftBehind, type LeftBehind } from './left-behind';
 import { longestMergeMs, shellRecords } from './native-capture';
 import { SMALLEST_BYTES, webPayload } from './page-upload';
 import { showRecovered } from './recovered-toast';
 import type { RecordingSession } from './session';
 import { recorderEnds } from './stopped';
 import { isTalking } from './talks';
-import { takeLeftBehind, type LeftBehind } from './stored-sound';
 import { messageOf } from './upload';
 
 // Recordings that a killed page or app has left behind are finished and sent at the next start, without asking; those
@@ -58,8 +58,10 @@ async function whenQuiet(): Promise<void> {
   const finished = await recoverOnce();
   showRecovered(finished ?? 0);
   // No answer doesn't mean that nothing is there.
-  if (finished === null || isCapturing() || (await shellRecords())) setTimeout(whenQuiet, WAIT_MS);
+  if (finished === null || isCapturing() || (await shellRecords())) recoverLater();
 }
+
+export const recoverLater = () => void setTimeout(whenQuiet, WAIT_MS);
 
 let running: Promise<number | null> | null = null;
 
@@ -124,13 +126,21 @@ function withinDeadline(item: RecoverableSession): Promise<boolean> {
   });
 }
 
-async function finishSession({ id }: RecoverableSession, origin?: RecordingSession): Promise<boolean> {
+async function finishSession({ id, durationSec }: RecoverableSession, origin?: RecordingSession): Promise<boolean> {
   const shell = injected();
   if (!shell?.recoverRecording) return false;
-  try {
-    const info = await shell.recoverRecording(id);
+  const send = (info?: NativeRecordingInfo) => {
     if (!info) throw new Error('RECOVER_FAILED');
-    await App._uploadNative(info.id ?? id, info.durationSec ?? 0, info, origin);
+    return App._uploadNative(info.id ?? id, info.durationSec ?? durationSec ?? 0, info, origin);
+  };
+  const making = shell.recoverRecording(id);
+  try {
+    const info = await within(longestMergeMs(durationSec), making).catch((error) => {
+      // Late work isn't lost.
+      void making.then(send).catch(() => undefined);
+      throw error;
+    });
+    await send(info);
     return true;
   } catch (error) {
     reportFailure(id, messageOf(error) || 'RECOVER_FAILED');

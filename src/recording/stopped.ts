@@ -1,4 +1,4 @@
-import { App, emit, showError, telemetry } from '../core';
+import { App, emit, showError, telemetry, toast } from '../core';
 import { holdReload, within } from '../net';
 import { latestNative, listedRecordings, nativeNote, offlineQueue, pending } from '../pipeline';
 import { injected, type NativeRecordingInfo } from '../shell';
@@ -15,12 +15,14 @@ const AGAIN_MS = 10_000;
 
 /** `words` resolves when the last captions of this recording are in its draft. */
 export async function sendPageRecording(session: RecordingSession, capture: PageCapture, words: Promise<void>): Promise<void> {
-  const [sound] = await Promise.all([wholeSound(capture), words]);
+  const [{ sound, missing }] = await Promise.all([wholeSound(capture), words]);
+  const lostMinutes = Math.round((missing * session.seconds()) / 60);
+  if (lostMinutes > 0) toast(`浏览器数据被清理 · 这段录音约有 ${lostMinutes} 分钟没能保留`, 6000);
   await App._uploadAudio(sound, session.seconds(), session);
 }
 
 /** The newest seconds may only be in this page, so that it goes on asking for the others. */
-async function wholeSound(capture: PageCapture): Promise<Blob> {
+async function wholeSound(capture: PageCapture): ReturnType<PageCapture['stop']> {
   for (let told = false; ; told = true) {
     try {
       return await capture.stop();
@@ -75,8 +77,8 @@ export async function finishUnended(id: string): Promise<void> {
   const status = await shellStatus();
   const isRunning = Boolean(status?.recording || status?.paused);
   if (isRunning && unended?.session.capture.nativeId !== id) throw new Error('another recording runs');
-  if (isRunning) await stopShell(unended!.session.seconds(), id);
-  else if (!(await listedRecordings()).some((one) => one.id === id && one.state === 'ready')) await injected()?.recoverRecording?.(id);
+  if (isRunning) await within(longestMergeMs(), stopShell(unended!.session.seconds(), id));
+  else if (!(await listedRecordings()).some((one) => one.id === id && one.state === 'ready')) await within(longestMergeMs(), Promise.resolve(injected()?.recoverRecording?.(id)));
 }
 
 /** The seconds of what the shell records although no recording runs here; null for nothing. The one that it is just ending is none. */
@@ -158,8 +160,9 @@ async function sendFinished(info: FinishedRecording, session?: RecordingSession)
   await App._uploadNative(id, durationSec, info, session);
 }
 
-/** The shell keeps such a recording; it is only not sent. */
+/** The shell keeps such a recording; it is only not sent. One that it didn't give may be had a little later. */
 function refused(kind: 'stop-fail' | 'too-short' | 'silent', reason: string, detail?: string): void {
+  if (kind === 'stop-fail') void import('./recovery').then(({ recoverLater }) => recoverLater());
   telemetry('stop_without_upload', 'warn', reason);
   showError(kind, { detail });
 }

@@ -1,3 +1,4 @@
+import { openDB } from 'idb';
 import { afterEach, expect, test, vi } from 'vitest';
 import { StoredSound } from './stored-sound';
 
@@ -22,10 +23,31 @@ function loseJoinedFiles(): void {
 test('a recording of several minutes is whole, whatever becomes of its files on the disk', async () => {
   loseJoinedFiles();
   const notes = { id: 'long', mimeType: 'audio/mp4', clientRef: 'long', marks: [], draft: '', language: 'zh' };
-  const sound = new StoredSound(notes);
+  // Nothing of it stays in the memory.
+  const sound = new StoredSound(notes, 0);
   const said = Array.from({ length: 150 }, (_, second) => `${second} `);
   for (const [second, word] of said.entries()) sound.add(new Blob([word]), second + 1);
   const whole = await sound.whole();
   await sound.drop();
-  expect(await whole.text()).toBe(said.join(''));
+  expect(await whole.sound.text()).toBe(said.join(''));
+  expect(whole.missing).toBe(0);
+});
+
+test.each([
+  ['of an hour is whole, and on the disk again', undefined, 'abcdef', 0],
+  ['of a day says how much is missing', 2, 'aef', 0.5],
+])('browser data is cleared during a recording: one %s', async (_, keptBytes, left, missing) => {
+  const sound = new StoredSound({ id: 'cleared', mimeType: 'audio/webm', clientRef: 'cleared', marks: [], draft: '', language: 'zh' }, keptBytes);
+  for (const word of 'abcd') sound.add(new Blob([word]), 1);
+  await expect.poll(() => sound.isUnsaved).toBe(false);
+  const db = await openDB('kx_running_recordings');
+  await Promise.all(['recordings', 'slices'].map((store) => db.clear(store)));
+  sound.note({ draft: 'later' });
+  for (const word of 'ef') sound.add(new Blob([word]), 2);
+  const whole = await sound.whole();
+  expect([await whole.sound.text(), whole.missing]).toEqual([left, missing]);
+  await expect.poll(() => sound.isUnsaved).toBe(false);
+  expect(await db.count('slices')).toBe(left.length);
+  await sound.drop();
+  db.close();
 });

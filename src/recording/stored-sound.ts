@@ -2,6 +2,7 @@ import type { DBSchema, IDBPDatabase } from 'idb';
 import { within } from '../net';
 import { databaseOf, DISK_MS } from '../net/database';
 import { copyOf, putBlob, type StoredBlob } from '../net/stored-blob';
+import { SoundMemory } from './sound-memory';
 
 // A recording is written to disk while it runs, second by second, so that a killed page loses nothing that had been
 // said before. What a running page owns is locked; what no page owns was left behind.
@@ -16,9 +17,10 @@ export interface StoredNotes {
   marks: number[];
   draft: string;
   language: string;
+  savedAt?: number;
 }
 
-interface Slice {
+export interface Slice {
   id: string;
   number: number;
   sound: Blob;
@@ -31,7 +33,7 @@ interface Schema extends DBSchema {
   slices: { key: [string, number]; value: Omit<Slice, 'sound'> & { sound: StoredBlob } };
 }
 
-const open = databaseOf<Schema>('kx_running_recordings', (db) => {
+export const open = databaseOf<Schema>('kx_running_recordings', (db) => {
   db.createObjectStore('recordings', { keyPath: 'id' });
   db.createObjectStore('slices', { keyPath: ['id', 'number'] });
 });
@@ -39,11 +41,15 @@ const open = databaseOf<Schema>('kx_running_recordings', (db) => {
 /** So many slices are joined into one: hours of single seconds would be thousands of files to put together at the end. */
 const JOINED = 60;
 
-const slicesOf = (id: string) => IDBKeyRange.bound([id], [id, []]);
-const lockOf = (id: string) => `kx-recording-${id}`;
+export const slicesOf = (id: string) => IDBKeyRange.bound([id], [id, []]);
+export const lockOf = (id: string) => `kx-recording-${id}`;
+
+const sizeOf = (parts: Blob[]) => parts.reduce((sum, { size }) => sum + size, 0);
 
 /** What this page records or still sends. */
 const running = new Set<StoredSound>();
+
+export const isRunningHere = (id: string) => [...running].some((sound) => sound.id === id);
 
 /** True while something of it would end with the page. */
 export const hasUnsavedSound = () => [...running].some((sound) => sound.isUnsaved);
@@ -51,8 +57,8 @@ export const hasUnsavedSound = () => [...running].some((sound) => sound.isUnsave
 export class StoredSound {
   /** What isn't on disk: just arrived, or refused by a full disk. */
   private readonly unsaved = new Map<number, Slice>();
-  /** The file begins with it: without it nothing else could be played, should the system clear the disk. */
-  private first?: Blob;
+  /** The system, or whoever tidies up the browser, may clear the disk meanwhile. */
+  private readonly memory: SoundMemory;
   private savedNotes?: StoredNotes;
   private saving: Promise<void>;
   /** A step that hasn't begun takes along whatever comes until then. */
@@ -60,18 +66,26 @@ export class StoredSound {
   private count = 0;
   private unlock!: () => void;
 
-  constructor(private notes: StoredNotes) {
+  constructor(private notes: StoredNotes, keptBytes?: number) {
+    this.memory = new SoundMemory(keptBytes);
     running.add(this);
     const owned = new Promise<void>((resolve) => (this.unlock = resolve));
     this.saving = new Promise((resolve) => {
-      void navigator.locks.request(lockOf(notes.id), () => {
+      const own = () => {
         resolve();
         return owned;
-      });
+      };
+      // Older phones have no locks: there it is stored all the same.
+      if (navigator.locks) void navigator.locks.request(lockOf(notes.id), own);
+      else void own();
     });
     // When space runs out, the system clears what isn't marked as lasting.
     void navigator.storage?.persist?.().catch(() => undefined);
     this.save();
+  }
+
+  get id(): string {
+    return this.notes.id;
   }
 
   get isUnsaved(): boolean {
@@ -79,9 +93,9 @@ export class StoredSound {
   }
 
   add(sound: Blob, seconds: number): void {
-    const number = this.count++;
-    this.first ??= sound;
-    this.unsaved.set(number, { id: this.notes.id, number, sound, seconds });
+    const slice = { id: this.notes.id, number: this.count++, sound, seconds };
+    this.memory.add(slice);
+    this.unsaved.set(slice.number, slice);
     this.save();
   }
 
@@ -106,7 +120,11 @@ export class StoredSound {
   private async saveAll(): Promise<void> {
     const db = await open();
     const { notes } = this;
-    if (notes !== this.savedNotes) await db.put('recordings', notes);
+    if (notes !== this.savedNotes) {
+      const isCleared = this.savedNotes && !(await db.getKey('recordings', notes.id));
+      if (isCleared) for (const slice of this.memory.slices) this.unsaved.set(slice.number, slice);
+      await db.put('recordings', { ...notes, savedAt: Date.now() });
+    }
     this.savedNotes = notes;
     for (const [number, slice] of this.unsaved) {
       await putBlob(slice.sound, (sound) => db.put('slices', { ...slice, sound }));
@@ -115,16 +133,24 @@ export class StoredSound {
     }
   }
 
-  /** Rejects while the disk doesn't give back its part. */
-  async whole(): Promise<Blob> {
+  /** All of the sound, or what is left of it. Rejects while the disk doesn't give back its part. */
+  async whole(): Promise<{ sound: Blob; missing: number }> {
+    const { slices, bytes, droppedBytes } = this.memory;
+    const inMemory = slices.map(({ sound }) => sound);
+    const stored = droppedBytes > 0 ? await this.stored() : [];
+    const isMore = sizeOf(stored) > bytes - droppedBytes;
+    const sound = new Blob(isMore ? stored : inMemory, { type: this.notes.mimeType });
+    return { sound, missing: bytes > 0 ? 1 - sound.size / bytes : 0 };
+  }
+
+  private async stored(): Promise<Blob[]> {
     await this.saved();
-    const slices = new Map<number, Blob>(this.first && [[0, this.first]]);
-    for (const [number, { sound }] of this.unsaved) slices.set(number, sound);
+    const slices = new Map<number, Blob>();
+    for (const { number, sound } of [this.memory.slices[0]!, ...this.unsaved.values()]) slices.set(number, sound);
     if (this.unsaved.size < this.count) {
       for (const { number, sound } of await readSlices(slicesOf(this.notes.id))) slices.set(number, sound);
     }
-    const inOrder = [...slices].sort(([one], [other]) => one - other).map(([, sound]) => sound);
-    return new Blob(inOrder, { type: this.notes.mimeType });
+    return [...slices].sort(([one], [other]) => one - other).map(([, sound]) => sound);
   }
 
   /** Deletes it from the disk: it was uploaded, queued or cancelled. Until then the next start would take care of it. */
@@ -140,7 +166,7 @@ export class StoredSound {
   }
 }
 
-async function readSlices(range: IDBKeyRange): Promise<Slice[]> {
+export async function readSlices(range: IDBKeyRange): Promise<Slice[]> {
   const stored = await within(DISK_MS, (await open()).getAll('slices', range));
   const slices: Slice[] = [];
   for (const slice of stored) slices.push({ ...slice, sound: await copyOf(slice.sound) });
@@ -160,45 +186,7 @@ async function join(db: IDBPDatabase<Schema>, id: string, first: number, last: n
   await change.done;
 }
 
-async function remove(id: string): Promise<void> {
+export async function remove(id: string): Promise<void> {
   const change = (await open()).transaction(['recordings', 'slices'], 'readwrite');
   await Promise.all([change.objectStore('slices').delete(slicesOf(id)), change.objectStore('recordings').delete(id), change.done]);
-}
-
-export interface LeftBehind {
-  notes: StoredNotes;
-  sound: Blob;
-  seconds: number;
-}
-
-/**
- * Gives every recording whose page is gone to `take`, which calls `done` once it is safe elsewhere: then it is deleted
- * here. One that still runs in another open page, or that was given away before, is left alone. Resolves to how many
- * were taken.
- */
-export async function takeLeftBehind(smallest: number, take: (found: LeftBehind, done: () => void) => Promise<boolean>): Promise<number> {
-  const recover = async (id: string, given: () => void) => {
-    const notes = await (await open()).get('recordings', id);
-    if (!notes) return;
-    const slices = await readSlices(slicesOf(id));
-    const sound = new Blob(slices.map((slice) => slice.sound), { type: notes.mimeType });
-    if (sound.size >= smallest) {
-      await new Promise<void>((done) => {
-        void take({ notes, sound, seconds: slices.at(-1)?.seconds ?? 0 }, done).then((isTaken) => isTaken && given());
-      });
-    }
-    await remove(id);
-  };
-  let count = 0;
-  const ids = await (await open()).getAllKeys('recordings');
-  const asked = ids.map((id) => new Promise<void>((resolve) => {
-    const given = () => {
-      count++;
-      resolve();
-    };
-    // One that can't be read must not keep the others.
-    navigator.locks.request(lockOf(id), { ifAvailable: true }, (lock) => lock && recover(id, given)).catch(reportError).finally(resolve);
-  }));
-  await Promise.all(asked);
-  return count;
 }

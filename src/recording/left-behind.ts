@@ -1,0 +1,50 @@
+import { isRunningHere, lockOf, open, readSlices, remove, slicesOf, type StoredNotes } from './stored-sound';
+
+// What the pages of ended recordings have left on the disk.
+
+/** Without locks, another open page counts as gone after an hour of silence. */
+const SILENT_MS = 3_600_000;
+
+async function whenNobodyOwns(id: string, take: () => Promise<void>): Promise<void> {
+  if (navigator.locks) return navigator.locks.request(lockOf(id), { ifAvailable: true }, (lock) => (lock ? take() : undefined));
+  const notes = await (await open()).get('recordings', id);
+  if (!isRunningHere(id) && (notes?.savedAt ?? 0) < Date.now() - SILENT_MS) await take();
+}
+
+export interface LeftBehind {
+  notes: StoredNotes;
+  sound: Blob;
+  seconds: number;
+}
+
+/**
+ * Gives every recording whose page is gone to `take`, which calls `done` once it is safe elsewhere: then it is deleted
+ * here. One that still runs in another open page, or that was given away before, is left alone. Resolves to how many
+ * were taken.
+ */
+export async function takeLeftBehind(smallest: number, take: (found: LeftBehind, done: () => void) => Promise<boolean>): Promise<number> {
+  const recover = async (id: string, given: () => void) => {
+    const notes = await (await open()).get('recordings', id);
+    if (!notes) return;
+    const slices = await readSlices(slicesOf(id));
+    const sound = new Blob(slices.map((slice) => slice.sound), { type: notes.mimeType });
+    if (sound.size >= smallest) {
+      await new Promise<void>((done) => {
+        void take({ notes, sound, seconds: slices.at(-1)?.seconds ?? 0 }, done).then((isTaken) => isTaken && given());
+      });
+    }
+    await remove(id);
+  };
+  let count = 0;
+  const ids = await (await open()).getAllKeys('recordings');
+  const asked = ids.map((id) => new Promise<void>((resolve) => {
+    const given = () => {
+      count++;
+      resolve();
+    };
+    // One that can't be read must not keep the others.
+    whenNobodyOwns(id, () => recover(id, given)).catch(reportError).finally(resolve);
+  }));
+  await Promise.all(asked);
+  return count;
+}
