@@ -82,6 +82,7 @@ test('the sign-in form says what is wrong, and a forgotten password can be set a
   site.service.faults.add({ path: 'auth/sms/verify', status: 400, body: '{"ok":false,"error":{"message":""}}', times: 1 });
   await go.tap();
   await expect(message(page)).toHaveText('验证码错误或已过期');
+  await expect(page.getByLabel('短信验证码')).toHaveAttribute('aria-invalid', 'true');
 
   await page.getByRole('tab', { name: '密码登录' }).tap();
   await page.getByPlaceholder('密码', { exact: true }).fill('not-it');
@@ -216,9 +217,10 @@ test('a sign-in screen that could not be fetched can be asked for again, also by
   await expect(page.getByLabel('请输入手机号')).toBeVisible();
 });
 
-test('whoever follows an old shared link can sign in at once, and reads afterwards what became of it', async ({ page, person }) => {
+test('whoever follows an old shared link reads what became of it, and can sign in at once', async ({ page, person }) => {
   await page.goto('/odalen/app/?share=abc');
   await agree(page);
+  await expect(message(page)).toContainText('该分享链接已停止服务');
   await page.keyboard.press('Control+k');
   await page.getByRole('button', { name: '获取验证码' }).tap();
   await expect(message(page)).toBeVisible();

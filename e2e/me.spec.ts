@@ -101,7 +101,7 @@ test('an export waits out the service\'s limit, and says what it could not read'
   await context.setOffline(true);
   for (const format of ['Markdown', 'JSON']) {
     await page.getByRole('radio', { name: format }).tap();
-    await page.getByRole('button', { name: /再次导出|重试/ }).tap();
+    await page.getByRole('button', { name: /开始导出|重试/ }).tap();
     await expect(status).toHaveText('网络连接失败，请重试');
   }
 });

@@ -76,7 +76,7 @@ export function showAccountForm(form: AccountForm): void {
       }, SUCCESS_MS);
     } else {
       busy = false;
-      say(false, outcome.refused);
+      say(false, outcome.refused, outcome.refused.includes('验证码') ? form.ids.code : undefined);
     }
   };
 

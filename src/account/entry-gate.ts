@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { $, icon, navigateTo } from '../core';
+import { shareToken } from '../core/ui/share-notice';
 import { acceptLegal, openLegal } from '../legal';
 import { KestroAuth, loadTokens, saveItem, type AuthReply } from '../net';
 import { busyLabel, codeField, markInvalid, passwordField, phoneField } from './fields';
@@ -27,6 +28,8 @@ export function showEntryGate(cover: HTMLElement): () => void {
   const hasOneKey = KestroAuth.hasOneKeyBridge();
   let screen: Screen = 'form';
   let mode: Mode = 'otp';
+  /** What whoever comes with an old link should know before they sign in for it. */
+  const greeting = shareToken(location) ? { text: '该分享链接已停止服务，请联系分享者重新导出文件发给你。' } : undefined;
   let message: Message | undefined;
   let busy = false;
   let failedPasswords = 0;
@@ -42,10 +45,10 @@ export function showEntryGate(cover: HTMLElement): () => void {
   const sendButton = new SmsCodeButton(paint);
   const value = (id: string) => $<HTMLInputElement>(`#${id}`, cover)!.value;
 
-  const switchTo = (next: Mode) => {
+  const switchTo = (next: Mode, told?: Message) => {
     mode = next;
     suggestsCode = false;
-    say();
+    say(told);
   };
 
   /** Nothing leaves the device until the box is ticked. */
@@ -92,7 +95,7 @@ export function showEntryGate(cover: HTMLElement): () => void {
     }
     const code = value('kx-gate-code').trim();
     if (!/^\d{4,6}$/.test(code)) return say({ text: '请输入验证码', field: 'kx-gate-code' });
-    return attempt(() => KestroAuth.loginOtp(phone, code), (reply) => ({ text: reasonOf(reply) ?? '验证码错误或已过期' }));
+    return attempt(() => KestroAuth.loginOtp(phone, code), (reply) => ({ text: reasonOf(reply) ?? '验证码错误或已过期', field: 'kx-gate-code' }));
   };
 
   const attempt = async (ask: () => Promise<AuthReply>, refused: (reply: AuthReply) => Message) => {
@@ -125,7 +128,7 @@ export function showEntryGate(cover: HTMLElement): () => void {
 
   const showForm = () => {
     screen = 'form';
-    switchTo('otp');
+    switchTo('otp', greeting);
   };
 
   const enter = () => {

@@ -27,20 +27,22 @@ export interface RowExtras {
   snippet?: unknown;
 }
 
+/** What a recording is known by: a spoken note by its words. */
+export const nameOf = (record: Recording) => (isNote(record) && (record.transcript_preview || record.summary)) || record.title || '未命名';
+
 /** A recording; its taps and swipes are handled by the list as a whole. */
 export function recordRow(record: Recording, { busy, title, snippet }: RowExtras = {}): TemplateResult {
   const source = sourceOf(record);
   const condition = conditionOf(record);
   const needs = condition === 'failed' || condition === 'silent';
   const note = isNote(record);
-  const name = (note && (record.transcript_preview || record.summary)) || record.title || '未命名';
   return html`<div class="kx-rl-row ${needs ? 'fail' : ''}" data-id=${record.id}>
     <div class="kx-rl-face">
       <span class="kx-rl-ic ${needs ? 'fail' : source}"></span>
       <button type="button" class="kx-rl-bd">
         <span class="kx-rl-t ${note ? 'kx-rl-note' : ''}">
           ${record.metadata?.pinned ? html`<span class="kx-rl-pin" role="img" aria-label="已置顶">${icon('pin')}</span>` : nothing}
-          <bdi>${title ?? name}</bdi>
+          <bdi>${title ?? nameOf(record)}</bdi>
           ${BADGES[source] && !note ? html`<span class="kx-imp-badge">${BADGES[source]}</span>` : nothing}
         </span>
         <span class="kx-rl-d">${metaLine(record)}</span>

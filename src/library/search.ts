@@ -7,7 +7,7 @@ import { PAUSE_IN_WORD_MS } from '../core/ui/pause-in-word';
 import { browse, currentSearch, footer, isRetrying, paint, sectionHead, skeleton, update, type SearchScreen } from './list-screen';
 import { PagedList } from './paged-list';
 import { closeRow } from './row-gestures';
-import { recordRow } from './rows';
+import { nameOf, recordRow } from './rows';
 import { matches, snippetOf } from './search-text';
 import '../core/ui/bare-input.css';
 import './search.css';
@@ -148,7 +148,7 @@ class Search implements SearchScreen {
       return html`${sectionHead('搜索结果', `${records.length}${list.ended ? '' : '+'}`)}
         <div class="kx-rl-card">
           ${repeat(records, ({ id }) => id, (record) =>
-            recordRow(record, { busy: isRetrying(record), title: marked(record.title || '未命名'), snippet: marked(snippetOf(record, words)) }))}
+            recordRow(record, { busy: isRetrying(record), title: marked(nameOf(record)), snippet: marked(snippetOf(record, words)) }))}
         </div>
         ${footer(list, this.local ? '离线 · 仅显示本机已有内容' : undefined)}`;
     }

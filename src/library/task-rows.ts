@@ -60,7 +60,7 @@ export function recoverRow(session: RecoverableSession, now: number): TaskRow {
     needs,
     icon: needs ? 'warning' : 'clock',
     title: title || `录音 · ${fmtTime(new Date(startedAt || now))}`,
-    sub: needs ? `${reason} · 原音仍在本机` : `${fmtDur(durationSec)} · 整理中`,
+    sub: needs ? `${reason} · 原音仍在本机` : durationSec ? `${fmtDur(durationSec)} · 整理中` : '整理中',
     ...(needs ? { primary: { action: 'recover', label: '重试' }, secondary: EXPORT } : { primary: EXPORT }),
   };
 }

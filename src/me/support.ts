@@ -1,12 +1,16 @@
 import { html } from 'lit-html';
-import { LAYER, openSheet } from '../core';
+import { LAYER, openSheet, toast } from '../core';
 import { copyText } from '../core/copy-text';
 import { openReport } from '../detail';
 import { SUPPORT_EMAIL } from '../net';
 import './support.css';
 
+/** Until the operator has set one, a text stands in the place of the address. */
+const hasAddress = SUPPORT_EMAIL.includes('@');
+
 /** Opens the user's own mail program; the page stays. */
 export function writeToSupport(subject: string): void {
+  if (!hasAddress) return toast('客服邮箱尚未公布');
   location.href = `mailto:${SUPPORT_EMAIL}?subject=${encodeURIComponent(subject)}`;
 }
 
@@ -16,11 +20,12 @@ export function contactSupport(): void {
     html`<p class="support-hours">工作日 9:00–18:00 · 通常一个工作日内回复。也可直接发邮件给我们。</p>
       <p class="support-address">${SUPPORT_EMAIL}</p>
       <div class="support-buttons">
-        <button type="button" class="button" id="kx-cs-copy" @click=${() => copyText(SUPPORT_EMAIL, '已复制客服邮箱', '复制失败，请长按邮箱复制')}>复制邮箱</button>
+        <button type="button" class="button" id="kx-cs-copy" ?disabled=${!hasAddress} @click=${() => copyText(SUPPORT_EMAIL, '已复制客服邮箱', '复制失败，请长按邮箱复制')}>复制邮箱</button>
         <button
           type="button"
           class="button primary"
           id="kx-cs-mail"
+          ?disabled=${!hasAddress}
           @click=${() => {
             writeToSupport('Odalen 咨询 / 反馈');
             sheet.close();

@@ -9,6 +9,7 @@ import { viewOf } from '../views';
 import './feedback.css';
 
 const SHOWN_MS = 8000;
+const COVERED_MS = 1000;
 
 let remove: () => void = () => undefined;
 /** News for somebody who is deeper in the app: a message would lie on that screen's controls. */
@@ -28,10 +29,15 @@ const isBusy = (view: string | null) => view === 'transcript' || view === 'summa
 
 const isTab = (view: string | null) => view === null || viewOf(view)?.root;
 
-on('view-entered', ({ view }) => {
+function tellKept(): void {
   const news = kept;
-  if (isTab(view) || isBusy(view)) kept = undefined;
-  if (isTab(view)) news?.();
+  kept = undefined;
+  news?.();
+}
+
+on('view-entered', ({ view }) => {
+  if (isBusy(view)) kept = undefined;
+  if (isTab(view)) tellKept();
   else remove();
 });
 
@@ -43,8 +49,10 @@ whenUserLeaves(() => {
 function show(recordId: string, message: string, failed: boolean): void {
   const view = activeView();
   if (isBusy(view)) return;
-  if (!isTab(view)) {
+  if (!isTab(view) || hasOverlay()) {
     kept = () => show(recordId, message, failed);
+    // A page over the tab would hide it, and nobody tells when that is closed.
+    if (isTab(view)) setTimeout(tellKept, COVERED_MS);
     return;
   }
   remove();

@@ -1,4 +1,4 @@
-import { API, backUp, dataOwner, loadJson, read, saveJson, whenUserLeaves } from '../../net';
+import { API, backUp, dataOwner, loadJson, read, saveJson, whenUserLeaves, type ServiceError } from '../../net';
 import { App, define } from '../app';
 import { emit } from '../events';
 import { toast } from '../ui/toast';
@@ -63,7 +63,7 @@ async function loadList(): Promise<void> {
       emit('records-changed', {});
       throw error;
     }
-    if (!toldOffline) toast('离线模式 · 显示已缓存记录');
+    if (!toldOffline) toast(`${(error as ServiceError).status ? '服务暂时不可用' : '离线模式'} · 显示已缓存记录`);
     toldOffline = true;
   }
 }

@@ -10,6 +10,7 @@ type Range = 'all' | 'week' | 'single';
 
 const FORMATS: [Format, string][] = [['md', 'Markdown'], ['json', 'JSON']];
 const RANGES: [Range, string][] = [['all', '全部'], ['week', '近 7 天'], ['single', '单条录音']];
+const START = '开始导出';
 const WEEK_MS = 7 * 86_400_000;
 
 let open: Sheet | undefined;
@@ -36,12 +37,15 @@ function offer(sheet: Sheet, records: ListedRecording[]): void {
   let range: Range = 'all';
   let single = records[0]!.id;
   let busy = false;
-  let label = '开始导出';
+  let label = START;
   let status: { text: string; tone?: 'good' | 'bad' } = { text: '' };
 
   const choose = (change: () => void) => () => {
     change();
-    if (!busy) status = { text: '' };
+    if (!busy) {
+      status = { text: '' };
+      label = START;
+    }
     paint();
   };
   const say = (text: string, tone?: 'good' | 'bad') => {
@@ -83,7 +87,7 @@ function offer(sheet: Sheet, records: ListedRecording[]): void {
       ${segments('导出范围', RANGES, range, (value) => choose(() => (range = value))())}
       ${range === 'single'
         ? html`<h3>选择录音</h3>
-            <select class="field" aria-label="选择录音" @change=${({ target }: Event) => (single = (target as HTMLSelectElement).value)}>
+            <select class="field" aria-label="选择录音" @change=${({ target }: Event) => choose(() => (single = (target as HTMLSelectElement).value))()}>
               ${records.map((record) => html`<option value=${record.id} ?selected=${record.id === single}>${record.title || record.name || record.filename || '未命名录音'}</option>`)}
             </select>`
         : nothing}

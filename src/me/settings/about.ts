@@ -1,4 +1,4 @@
-import { html } from 'lit-html';
+import { html, nothing } from 'lit-html';
 import { on } from '../../core';
 import { openPage } from '../../core/ui/page';
 import { openLegal, type LegalKind } from '../../legal';
@@ -6,7 +6,7 @@ import { SUPPORT_EMAIL } from '../../net';
 import { SITE_RECORD, SLOGAN } from '../deployment';
 import { row } from '../rows';
 import { contactSupport, writeToSupport } from '../support';
-import { versionLabel } from '../updates/channel';
+import { askShellVersion, versionLabel } from '../updates/channel';
 import { checkForUpdates } from '../updates/check';
 import { isUpdateKnown } from '../updates/known';
 import './about.css';
@@ -32,7 +32,7 @@ export function openAbout(): void {
         <div class="about-logo" aria-hidden="true">${BARS.map((height) => html`<i style="height:${height}px"></i>`)}</div>
         <p><strong>Odalen</strong> Halvane</p>
         <p>${SLOGAN}</p>
-        <small>版本 <span data-kx-ota-cv>${versionLabel()}</span></small>
+        ${versionLabel() ? html`<small>版本 <span data-kx-ota-cv>${versionLabel()}</span></small>` : nothing}
       </div>
       <div class="rows">
         ${row({ id: 'ota', title: '检查更新', value: checking ? '检查中…' : isUpdateKnown() ? '新版' : undefined }, check)}
@@ -52,5 +52,6 @@ export function openAbout(): void {
       <p class="about-record">${SITE_RECORD}</p>
     `);
   paint();
+  void askShellVersion().then(paint);
   on('update-known', paint, page.signal);
 }

@@ -20,7 +20,13 @@ export function noteShellVersion(version: string | undefined): void {
   shellVersion ||= version ?? '';
 }
 
-/** The installed version as screens show it. */
+/** Some shells tell their version only with an answer about updates. */
+export async function askShellVersion(): Promise<void> {
+  if (versionLabel() || !plugin('KestroNative')?.checkUpdate) return;
+  noteShellVersion((await plugin('KestroNative')!.checkUpdate!().catch(() => undefined))?.current);
+}
+
+/** The installed version as screens show it; "" while the shell hasn't told it. */
 export function versionLabel(): string {
   if (shellVersion) return `v${shellVersion}`;
   if (isIos()) {
@@ -33,7 +39,7 @@ export function versionLabel(): string {
   } catch {
     // an older shell; the page's own name serves
   }
-  return '网页版';
+  return channel() === 'web' ? '网页版' : '';
 }
 
 /** The versions of the shell and of the page. */

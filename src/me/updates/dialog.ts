@@ -106,7 +106,8 @@ export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => vo
 
 /** 版本 v2.1.0 · 当前 v2.0.9 · 18.6 MB · 2026-05-01 */
 function meta(kind: UpdateKind, { latest, current, size, date, published_at, releasedAt }: UpdateInfo): string {
-  const installed = `当前 ${current ? `v${current}` : versionLabel()}`;
+  const known = current ? `v${current}` : versionLabel();
+  const installed = known && `当前 ${known}`;
   const offer = kind === 'web' ? '刷新即用最新网页版' : latest && `版本 v${latest}`;
   return [offer, installed, packageSize(size), date ?? published_at ?? releasedAt].filter(Boolean).join(' · ');
 }
