@@ -58,6 +58,45 @@ test('a pause that the sleeping page missed is shown when the user comes back, a
   await expect(page.locator('.kx-s11-live-state')).toHaveText('录音中');
 });
 
+test('a pause that nobody wanted is told of until the user goes on; a warning for nothing is taken back', async ({ page, person }) => {
+  await person.openInShell();
+  await record(page, 1);
+  const state = page.locator('.kx-s11-live-state');
+  const notice = page.locator('.kx-native-warning');
+  // Its disk is full, perhaps.
+  await page.evaluate(() => window.KestroNative!.pauseRecording!());
+  await expect(notice).toContainText('录音已被系统暂停');
+  await expect(state).toHaveText('已暂停');
+  await control(page, 'pause').tap();
+  await expect(notice).toBeHidden();
+
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent('kestro-native-warning', { detail: { code: 'AUDIO_FOCUS_LOST' } })));
+  await expect(state).toHaveText('已暂停');
+  await expect(state).toHaveText('录音中');
+  await expect(notice).toBeHidden();
+});
+
+test('a recording that begins late turns no page, and neither does its end in the notification', async ({ page, person }) => {
+  await person.openInShell();
+  await record(page, 1);
+  await page.evaluate(() => {
+    const shell = window.KestroNative!;
+    const { startRecording } = shell;
+    shell.startRecording = async () => (window.localShell.faults.stopRecording ? Promise.reject(new Error('busy')) : startRecording!());
+    window.localShell.faults.stopRecording = 'hang';
+  });
+  await control(page, 'done').tap();
+  await page.evaluate(() => document.querySelector<HTMLElement>('.phone-recbtn')!.click());
+  await expect(page.getByText('上一段录音正在保存 · 稍后自动开始')).toBeVisible();
+  await page.locator('.phone-bottombar [data-proto-go="me"]').tap();
+  await page.evaluate(() => (window.localShell.faults = {}));
+  const bar = page.getByRole('button', { name: /正在录音/ });
+  await expect(bar).toBeVisible();
+  await page.evaluate(() => window.__recActionHandler('finish'));
+  await expect(bar).toBeHidden();
+  await expect(page.locator('[data-proto-state="me"]')).toBeVisible();
+});
+
 test('a recorder that has ended by itself is told of, and what it had recorded is sent', async ({ page, person, site }) => {
   await person.openInShell();
   await record(page, 2);

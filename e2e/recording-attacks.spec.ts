@@ -340,6 +340,8 @@ test.describe('the shell', () => {
   test('records for an ended page: whoever closes the card about that finds it unsent, and can send it', async ({ page, person, site }) => {
     await person.putInShell();
     await page.addInitScript(() => {
+      // An iPhone's shell hasn't the older object.
+      delete window.AndroidNative;
       if (sessionStorage.getItem('left')) return;
       sessionStorage.setItem('left', '1');
       addEventListener('DOMContentLoaded', () => void window.KestroNative!.startRecording!());

@@ -65,6 +65,19 @@ test('a microphone that a call has taken is not called forbidden', async ({ page
   await record(page, 1);
 });
 
+test('a restart that is due waits for whoever is being asked for the microphone', async ({ page, person }) => {
+  await person.open();
+  await page.evaluate(() => {
+    const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+    navigator.mediaDevices.getUserMedia = (wanted) => new Promise((resolve) => addEventListener('granted', () => resolve(ask(wanted))));
+  });
+  await page.locator('.phone-recbtn').tap();
+  await page.evaluate(() => window.dispatchEvent(new StorageEvent('storage', { key: 'kestro_user', newValue: '{"id":"other"}' })));
+  await page.waitForTimeout(300);
+  await page.evaluate(() => dispatchEvent(new Event('granted')));
+  await expect(control(page, 'done')).toBeVisible();
+});
+
 for (const open of ['open', 'openInShell'] as const) {
   test(`whoever has signed out before the microphone opens is not recorded (${open})`, async ({ page, person }) => {
     await person[open]();

@@ -22,7 +22,10 @@ export function shellStatus(): Promise<NativeRecordingStatus | undefined> {
   return within(ANSWER_MS, Promise.resolve(injected()?.getRecordingStatus?.())).catch(() => undefined);
 }
 
-export const shellRecords = async () => (await shellStatus())?.recording === true;
+/** Some shells call a paused recording none. */
+export const isOpen = (status?: NativeRecordingStatus) => Boolean(status?.recording || status?.paused);
+
+export const shellRecords = async () => isOpen(await shellStatus());
 
 /** Starts that the shell hasn't answered: it has one recorder, so that a late answer may be theirs. */
 let starting = 0;

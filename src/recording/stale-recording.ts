@@ -1,5 +1,5 @@
 import { App, showError } from '../core';
-import { shellStatus } from './native-capture';
+import { isOpen, shellStatus } from './native-capture';
 import { isStarting } from './recording';
 import { finishStray, leaveStray, recorderEnds } from './stopped';
 
@@ -10,7 +10,7 @@ async function recordedSeconds(): Promise<number | null> {
   const older = JSON.parse(window.AndroidNative?.getCurrentLevel?.() ?? '{}') as { recording?: boolean; durSec?: number };
   if (older.recording) return older.durSec ?? 0;
   const status = await shellStatus();
-  return status?.recording || status?.paused ? Math.floor(status.session?.durationSec ?? 0) : null;
+  return isOpen(status) ? Math.floor(status?.session?.durationSec ?? 0) : null;
 }
 
 /** The shell may still record for a page that is gone. The user decides: finish and send it, or just stop it. */

@@ -2,7 +2,7 @@ import { App, emit, showError, telemetry, toast } from '../core';
 import { holdReload, within } from '../net';
 import { latestNative, listedRecordings, nativeNote, offlineQueue, pending } from '../pipeline';
 import { injected, type NativeRecordingInfo } from '../shell';
-import { longestMergeMs, shellStatus } from './native-capture';
+import { isOpen, longestMergeMs, shellStatus } from './native-capture';
 import { nativePayload } from './native-upload';
 import type { PageCapture } from './page-capture';
 import type { RecordingSession } from './session';
@@ -56,7 +56,7 @@ export async function sendNativeRecording(session: RecordingSession, words: Prom
 /** The recorder had ended by itself, or its answer got lost. The shell keeps it like those of an ended page; false when it gives nothing yet. */
 async function sendEnded(session: RecordingSession, words: Promise<void>): Promise<boolean> {
   const status = await shellStatus();
-  if (status?.recording || status?.paused) return false;
+  if (isOpen(status)) return false;
   const { recoverEnded } = await import('./recovery');
   await words;
   // Without an answer it may still run: then only a finished one is taken.
@@ -73,12 +73,13 @@ async function keepUnfinished(session: RecordingSession): Promise<void> {
 
 /** Has the shell finish a recording that the page gave up waiting for. Rejects while it can't. */
 export async function finishUnended(id: string): Promise<void> {
-  if (ending || App.recording) throw new Error('recorder is busy');
   const status = await shellStatus();
-  const isRunning = Boolean(status?.recording || status?.paused);
-  if (isRunning && unended?.session.capture.nativeId !== id) throw new Error('another recording runs');
-  if (isRunning) await within(longestMergeMs(), stopShell(unended!.session.seconds(), id));
-  else if (!(await listedRecordings()).some((one) => one.id === id && one.state === 'ready')) await within(longestMergeMs(), Promise.resolve(injected()?.recoverRecording?.(id)));
+  if (!status || ending || App.recording) throw new Error('recorder is busy');
+  const stray = isOpen(status) ? unended?.session : null;
+  if (stray !== null && stray?.capture.nativeId !== id) throw new Error('another recording runs');
+  if (!stray && (await listedRecordings()).some((one) => one.id === id && one.state === 'ready')) return;
+  const finishing = stray ? stopShell(stray.seconds(), id) : injected()?.recoverRecording?.(id);
+  await within(longestMergeMs(), Promise.resolve<unknown>(finishing));
 }
 
 /** The seconds of what the shell records although no recording runs here; null for nothing. The one that it is just ending is none. */
@@ -86,7 +87,7 @@ export async function strayLength(): Promise<number | null> {
   if (App.recording || ending) return null;
   if (unended) return unended.session.seconds();
   const status = await shellStatus();
-  return status?.recording ? (status.session?.durationSec ?? 0) : null;
+  return isOpen(status) ? (status?.session?.durationSec ?? 0) : null;
 }
 
 /** The shell was asked to end it: the notification's button may be pressed twice. */
