@@ -8,11 +8,16 @@ class PcmBatcher extends AudioWorkletProcessor {
     this.blocks = [];
     this.length = 0;
     this.asked = 0;
-    // The page wants to know when it has everything up to this moment: an empty batch tells.
-    this.port.onmessage = () => this.asked++;
+    this.ended = false;
+    this.port.onmessage = ({ data }) => {
+      if (data === 'end') this.ended = true;
+      // The page wants to know when it has everything up to this moment: an empty batch tells.
+      else this.asked++;
+    };
   }
 
   process([input]) {
+    if (this.ended) return false;
     const channel = input[0];
     if (!channel) return true;
     // The engine uses the block again for the next round.

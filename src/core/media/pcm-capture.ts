@@ -12,6 +12,8 @@ export interface PcmCapture {
 }
 
 const WANTED_RATE = 16_000;
+/** In an engine that closes sooner, a worklet never ends. */
+const WORKLET_ENDS_MS = 50;
 
 /**
  * Delivers a microphone's audio in frames of about 100 ms until the signal aborts. The stream stays the caller's;
@@ -20,7 +22,7 @@ const WANTED_RATE = 16_000;
 export async function capturePcm(microphone: MediaStream, onFrame: (frame: Pcm, sampleRate: number) => void, signal: AbortSignal): Promise<PcmCapture> {
   signal.throwIfAborted();
   const { context, source } = listenTo(microphone);
-  signal.addEventListener('abort', () => void context.close(), { once: true });
+  signal.addEventListener('abort', () => setTimeout(() => context.close(), WORKLET_ENDS_MS), { once: true });
   startWhenAllowed(context, signal);
   const waiting: (() => void)[] = [];
   const deliver = (samples: Float32Array) => {
@@ -28,8 +30,13 @@ export async function capturePcm(microphone: MediaStream, onFrame: (frame: Pcm, 
     else if (!signal.aborted) onFrame(toPcm(samples), context.sampleRate);
   };
   const worklet = await throughWorklet(context, source, deliver);
-  // A worklet outlives its engine, and would keep alive all that listened to it: the words of a whole talk.
-  const letGo = () => worklet && (worklet.port.onmessage = null);
+  const letGo = () => {
+    if (!worklet) return;
+    // One that never ends keeps its engine alive, and all that listened to it: the words of a whole talk.
+    source.disconnect();
+    worklet.port.postMessage('end');
+    worklet.port.onmessage = null;
+  };
   signal.addEventListener('abort', letGo, { once: true });
   if (signal.aborted) letGo();
   signal.throwIfAborted();
