@@ -1,6 +1,6 @@
 import { saveItem } from '../net';
 import { plugin, whenAvailable } from '../shell';
-import { publish } from './app';
+import { App, publish } from './app';
 import { $, $$ } from './dom';
 import { on } from './events';
 import { activeView, show } from './navigation';
@@ -22,10 +22,11 @@ declare global {
 let depth = 0;
 /** The first step from the first view leads nowhere: see `catchBack`. */
 let isCaught = false;
-/** What the shown entry held when the page was loaded. */
+/** What the shown entry held when the page was loaded, until the user is there again or has gone elsewhere. */
 let before: ReturnType<typeof entryShown> = null;
 
 function push(place: Place): void {
+  before = null;
   if (depth === 0) isCaught = false;
   depth++;
   // An inner entry on top belongs to what is left now: nobody wants to go back to it.
@@ -48,8 +49,10 @@ export function catchBack(): void {
 /** Shows what this tab showed before the page was loaded again: its entry is still there, and the way to it beneath. */
 export function resume(): void {
   const place = placeIn(before);
-  if (place && viewOf(place.view)?.restored && canReturnTo(place)) return showInstead(place);
-  if (!before || place) return;
+  // Nothing to show there yet.
+  if (!before || (place && !place.of && App.records.length === 0)) return;
+  before = null;
+  if (place) return viewOf(place.view)?.restored && canReturnTo(place) ? showInstead(place) : undefined;
   // The overlay that this entry belonged to is gone; what it lay over has the entry beneath.
   depth = 0;
   isCaught = false;

@@ -3,7 +3,7 @@ import { isEmbedded, plugin } from '../shell';
 import { afterPaint } from './after-paint';
 import { App, define, publish } from './app';
 import { resume } from './back-stack';
-import { here } from './place';
+import { recordingHere } from './place';
 import { lastOpened, showCachedList, showCachedRecord } from './records';
 import { telemetry } from './telemetry';
 import { track } from './track';
@@ -30,8 +30,7 @@ async function boot(): Promise<void> {
   if (!access && !refresh) return;
   const warm = showCachedList();
   showCachedRecord();
-  // A notification that was tapped before the page was ready has led on already.
-  if (!here().of) resume();
+  resume();
   const openAtStart = App.activeId;
   if (warm) await afterPaint();
   else {
@@ -41,8 +40,9 @@ async function boot(): Promise<void> {
   }
 
   await App.loadList({ silent: true }).catch(() => undefined);
+  resume();
   // What the screen is about is being read; whoever opened a record meanwhile keeps it.
-  if (here().of || App.activeId !== openAtStart) return;
+  if (recordingHere() || App.activeId !== openAtStart) return;
   const last = openAtStart ?? lastOpened();
   if (last) await App.setActive(last, { silent: true });
   const [newest] = App.records;

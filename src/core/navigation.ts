@@ -35,6 +35,8 @@ export function show(place: Place, returning: boolean): void {
   const isOther = !isSame(place, here());
   const focused = $('.phone-screen :focus');
   heading = undefined;
+  // The screen that is left hears nothing of what comes.
+  if (isOther) visit.abort();
   if (previous !== target) {
     noteChange();
     if (previous) window.__kxNavPrev = previous;
@@ -118,7 +120,7 @@ let entering: Place | null = null;
 
 function enter(place: Place, returning: boolean): void {
   const { screen } = viewOf(place.view)!;
-  if (entering && isSame(entering, place)) return;
+  if (entering && !visit.signal.aborted && isSame(entering, place)) return;
   visit.abort();
   visit = new AbortController();
   if (!screen) return;

@@ -108,12 +108,16 @@ function currentFace(): Face | undefined {
 /** What the body shows, to keep the reader's place in each tab of a record. */
 let painted: { of: string; tab: Tab } = { of: '', tab: shown.tab };
 let places = new Map<Tab, number>();
-/** Where the reader was in each record that another one followed. */
+/** Where the reader was in each record when they left it. */
 const left = new Map<string, { tab: Tab; places: Map<Tab, number> }>();
 
-function turnTo({ of, tabs }: Face, visit: Visit): void {
-  const body = $('.kx-zdt-scr', visit.view);
+function noteLeft(view: HTMLElement): void {
+  const body = painted.of && $('.kx-zdt-scr', view);
   if (body) left.set(painted.of, { tab: painted.tab, places: places.set(painted.tab, body.scrollTop) });
+}
+
+/** Whoever steps back to a record finds it as they left it. */
+function turnTo({ of, tabs }: Face, visit: Visit): void {
   const before = visit.returning && visit.of === of ? left.get(of) : undefined;
   shown.tab = before?.tab ?? tabs[0]!.id;
   places = before?.places ?? new Map<Tab, number>();
@@ -184,6 +188,7 @@ export function enterRecord(visit: Visit): void {
   const { view, signal } = visit;
   for (const name of NEWS) on(name, () => paint(visit), signal);
   signal.addEventListener('abort', () => {
+    noteLeft(view);
     markShown(view, false);
     keepFresh(null);
     endSearch();

@@ -1,4 +1,5 @@
 import { html, render, type TemplateResult } from 'lit-html';
+import { keyed } from 'lit-html/directives/keyed.js';
 import { $, icon, LAYER, openOverlay, type Overlay } from '../core';
 import { LEGAL_DOCUMENTS, type LegalKind } from './documents';
 import './reader.css';
@@ -48,13 +49,14 @@ function show({ element, close }: Overlay, kind: LegalKind): void {
     if (document) $('h2', element)!.textContent = document[1];
   };
   const paint = (content: TemplateResult) => render(
-    html`<div class="legal-reader">
+    // Each page begins anew, wherever links have led in the one before.
+    keyed({}, html`<div class="legal-reader">
       <header>
         <button type="button" class="icon-button" aria-label="返回" @click=${close}>${icon('back')}</button>
         <h2>${title}</h2>
       </header>
       ${content}
-    </div>`,
+    </div>`),
     element,
   );
   const read = () => paint(html`<iframe src=${new URL(`legal/${page}?embed=1`, document.baseURI).href} title=${title} @load=${shown}></iframe>`);

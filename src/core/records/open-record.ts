@@ -53,8 +53,9 @@ export const isOpening = () => opening !== undefined || isFindingFirst;
 function setActive(id: string, { silent = false } = {}): Promise<void> {
   if (!id) return Promise.resolve();
   if (opening?.id !== id) {
-    opening = { id, silent, before: App.activeRecord?.id ?? opening?.before ?? null, hasPlace: recordingHere() === id };
+    opening = { id, silent, before: App.activeRecord?.id ?? opening?.before ?? null, hasPlace: false };
   }
+  opening.hasPlace ||= recordingHere() === id;
   opening.silent &&= silent;
   const done = (opening.done ??= open(opening));
   return silent ? done : withLoaderBar('正在打开录音', done);

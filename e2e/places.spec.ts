@@ -1,0 +1,201 @@
+import type { Page } from '@playwright/test';
+import type { Recording } from '../src/core/records/recording';
+import { expect, test } from './site';
+
+// Whatever overlaps, the screen is about the recording that was asked for last.
+
+const minutes = (title: string): Partial<Recording> => ({ title, summary: `这是${title}的纪要。`, transcript: `${title}上说的话。` });
+
+/** More than the list's first page, the talk and the last ones beyond it. */
+const HELD: Partial<Recording>[] = [
+  { id: 'a', ...minutes('甲会') },
+  { id: 'b', ...minutes('乙会'), todos: [{ title: '寄样品', due: '2020-01-01' }] },
+  { id: 'talk', ...minutes('对谈'), metadata: { source: 'conversation' } },
+  ...Array.from({ length: 110 }, (_, index) => ({ id: `r${index}`, ...minutes(`例会${index}`) })),
+].map((record, index) => ({ ...record, created_at: new Date(Date.now() - index * 3_600_000).toISOString() }));
+
+const FAR = 'r105';
+
+type Sequence = (page: Page, site: { slow(id: string, delayMs: number): void; fails(path: string): void; tab(): Promise<Page> }) => Promise<unknown>;
+
+const heading = (page: Page) => page.locator('.kx-zdt-dh h1');
+const row = (page: Page, title: string) => page.locator('.kx-rl-row').getByText(title, { exact: true });
+const back = (page: Page) => page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+const open = (page: Page, id: string) => page.evaluate((of) => void window.__kxPending.open(of), id);
+const go = (page: Page, view: string) => page.evaluate((to) => window.__kxNavigateTo(to), view);
+const view = (page: Page) => page.locator('.phone-view.active');
+
+/** The recording is there to be read, and no other one has been in its place since the page was loaded, or `forget` was called. */
+async function isShown(page: Page, title: string, before: string[] = []): Promise<void> {
+  await expect(heading(page)).toHaveText(title);
+  await expect(page.locator('.kx-zdt-scr')).toContainText(`这是${title}的纪要。`);
+  const others = (await page.evaluate(() => [...window.headings])).filter((one) => ![title, '录音详情', ...before].includes(one));
+  expect(others, 'shown in its place').toEqual([]);
+}
+const forget = (page: Page) => page.evaluate(() => window.headings.clear());
+
+declare global {
+  interface Window {
+    headings: Set<string>;
+  }
+}
+
+/** Notes every title that is painted over a recording. */
+function noteHeadings(): void {
+  window.headings = new Set();
+  const note = () => {
+    const shown = document.querySelector<HTMLElement>('.phone-view.active :is(.kx-zdt-dh h1, .confirm-head p)');
+    if (shown?.offsetParent) window.headings.add(shown.textContent!.trim());
+    requestAnimationFrame(note);
+  };
+  note();
+}
+
+const SEQUENCES: { [name: string]: Sequence } = {
+  'a reload stays with one beyond the list’s first page, whatever another tab has opened': async (page, { slow, tab }) => {
+    await open(page, FAR);
+    await isShown(page, '例会105');
+    await open(await tab(), 'a');
+    await page.evaluate(() => localStorage.removeItem('kx_active_cache_v1'));
+    slow(FAR, 1000);
+    await page.reload();
+    await expect(page.getByRole('status', { name: '正在打开录音' })).toBeVisible();
+    await expect(page.getByText('没有打开的录音')).toHaveCount(0);
+    await isShown(page, '例会105');
+  },
+  'a reload stays with an archived talk, and with what waits for the user’s word there': async (page) => {
+    await open(page, 'talk');
+    await isShown(page, '对谈');
+    await page.reload();
+    await isShown(page, '对谈');
+    await go(page, 'confirm');
+    await page.reload();
+    await expect(view(page)).toContainText('来自 对谈');
+    await expect(view(page)).toContainText('本次没有待确认的重要操作');
+    expect(await page.evaluate(() => [...window.headings])).toEqual(['来自 对谈']);
+  },
+  'the last tap wins, also when its answer comes first': async (page, { slow }) => {
+    slow('a', 1500);
+    await row(page, '甲会').tap();
+    await expect(heading(page)).toHaveText('甲会');
+    await back(page);
+    await forget(page);
+    await row(page, '乙会').tap();
+    await isShown(page, '乙会');
+    await back(page);
+    await forget(page);
+    slow('r0', 1000);
+    await page.evaluate(() => document.querySelectorAll<HTMLElement>('.kx-rl-row:is([data-id="r0"], [data-id="r1"])').forEach((one) => one.click()));
+    await page.waitForTimeout(1200);
+    await isShown(page, '例会1', ['例会0']);
+  },
+  'another one opens while the minutes of the one before are made again': async (page, { slow }) => {
+    await row(page, '甲会').tap();
+    slow('a/reprocess', 500);
+    slow('b', 1000);
+    const made = page.waitForResponse('**/reprocess');
+    await page.getByRole('button', { name: '更多' }).tap();
+    await page.getByRole('button', { name: '重试生成' }).tap();
+    await back(page);
+    await forget(page);
+    await row(page, '乙会').tap();
+    await made;
+    await isShown(page, '乙会');
+  },
+  'from a todo’s recording, two steps back lead to the talk': async (page) => {
+    await open(page, 'talk');
+    await isShown(page, '对谈');
+    await go(page, 'todohub');
+    await page.getByText('寄样品').tap();
+    await page.getByRole('button', { name: '查看来源' }).tap();
+    await isShown(page, '乙会', ['对谈']);
+    await back(page);
+    await expect(view(page)).toContainText('寄样品');
+    await forget(page);
+    await page.goBack();
+    await isShown(page, '对谈');
+  },
+  'a source that can’t be opened costs neither the tab nor the place': async (page, { fails }) => {
+    await row(page, '甲会').tap();
+    await page.getByRole('tab', { name: '问答' }).tap();
+    fails('records/b');
+    await open(page, 'b');
+    await expect(view(page)).toContainText('这条录音没能打开');
+    await expect(heading(page)).toHaveText('乙会');
+    await back(page);
+    await expect(page.getByRole('tab', { name: '问答', selected: true })).toBeVisible();
+    await expect(heading(page)).toHaveText('甲会');
+    // One that is gone leads back by itself.
+    await open(page, 'gone');
+    await expect(page.getByRole('tab', { name: '问答', selected: true })).toBeVisible();
+    await expect(heading(page)).toHaveText('甲会');
+  },
+  'one tap on “back” is one step, however long the browser takes for it': async (page) => {
+    await go(page, 'agent');
+    await open(page, 'a');
+    await isShown(page, '甲会');
+    await page.evaluate(() => {
+      const step = history.back.bind(history);
+      history.back = () => void setTimeout(step, 1200);
+    });
+    await back(page);
+    await page.waitForTimeout(2600);
+    await expect(view(page)).toHaveAttribute('data-proto-state', 'agent');
+  },
+  'a notification opens one beyond the first page on a cold start': async (page) => {
+    await page.addInitScript((id) => (window.__recOpenPending = id), FAR);
+    await page.goto('/odalen/app/?cold');
+    await isShown(page, '例会105');
+  },
+  'a slow way to what waits for a word turns no page under a sheet': async (page, { slow }) => {
+    slow('b', 1000);
+    await page.evaluate(() => void window.__kx_app._switchTo('confirm', 'b'));
+    await expect(page.getByRole('status', { name: '正在打开录音' })).toBeVisible();
+    await page.evaluate(() => window.kxConfirmDialog({ title: '删除？' }));
+    await page.waitForTimeout(1200);
+    await expect(page.getByRole('dialog', { name: '删除？' })).toBeVisible();
+    await expect(view(page)).toContainText('来自 乙会');
+  },
+  'a step back over what lies over a page closes that, not the view beneath': async (page) => {
+    await go(page, 'me');
+    await page.getByText('关于Halvane').tap();
+    await expect(page.getByRole('dialog', { name: '关于Halvane' })).toBeVisible();
+    await page.evaluate(() => {
+      Object.assign(window, { KestroNative: { isAndroid: true }, Capacitor: { Plugins: { KestroNative: { checkUpdate: async () => ({ needsUpdate: true, latest: '9.9.9' }) } } } });
+      void window.__kxOtaRunCheck();
+    });
+    await expect(page.getByRole('dialog', { name: '发现新版本' })).toBeVisible();
+    await page.evaluate(() => history.back());
+    await expect(page.getByRole('dialog', { name: '关于Halvane', includeHidden: true })).toHaveCount(0);
+    await expect(view(page)).toHaveAttribute('data-proto-state', 'me');
+  },
+  'a legal page opens from another one': async (page) => {
+    for (const [kind, title] of [['privacy', '隐私政策'], ['terms', '用户协议']] as const) {
+      await page.evaluate((name) => window.__odOpenLegal(name), kind);
+      await expect(page.getByRole('dialog', { name: title })).toBeVisible();
+    }
+    await page.evaluate(() => history.back());
+    await expect(page.getByRole('dialog')).toHaveCount(0);
+    await expect(view(page)).toHaveAttribute('data-proto-state', 'rec');
+  },
+};
+
+for (const [name, sequence] of Object.entries(SEQUENCES)) {
+  test(name, async ({ page, person, site, context }) => {
+    await page.addInitScript(noteHeadings);
+    person.has(...HELD);
+    await person.open();
+    await expect(row(page, '甲会')).toBeVisible();
+    await page.waitForFunction(() => 'deleteRecord' in window.__kx_app);
+    await sequence(page, {
+      slow: (id, delayMs) => site.service.faults.add({ path: `records/${id}`, delayMs }),
+      fails: (path) => site.service.faults.add({ path, status: 503 }),
+      async tab() {
+        const other = await context.newPage();
+        await other.goto('/odalen/app/');
+        await other.waitForFunction(() => '__kxPending' in window);
+        return other;
+      },
+    });
+  });
+}
