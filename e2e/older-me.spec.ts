@@ -105,3 +105,15 @@ test('a download button learns of the newest package, and takes no address that 
   await page.waitForTimeout(300);
   await expect(button).toHaveAttribute('href', '#before');
 });
+
+test('scripts from earlier pages find what they call', async ({ page, person }) => {
+  person.has({ title: '周会' });
+  await person.open();
+  await expect.poll(() => page.evaluate(() => {
+    const known = { ...window, ...window.__kxImport, ...window.__kxReclib, ...window.__kx_app } as unknown as { [name: string]: unknown };
+    return ['__odSaveExport', '__kxLoadVocab', '__odMeAfterReturn', '_validate', '_syncNative', 'version', 'inline', 'isNoSpeechRec',
+      '_openTranscribeLangSheet', '_setTranscribeLang', '_homeCheckUpdate', '_runGlobalSearch'].filter((name) => !known[name]);
+  })).toEqual([]);
+  await page.evaluate(() => window.__kx_app._runGlobalSearch('周会'));
+  await expect(page.locator('.kx-gsearch-item')).toContainText('周会');
+});

@@ -1,5 +1,6 @@
-import { define, publish } from './core';
+import { $, App, define, isNoSpeech, publish } from './core';
 import { fetchedAll, renewOlder } from './core/older';
+import { whenAvailable } from './shell';
 
 // What scripts outside the bundle know from earlier pages. The code comes with the first call.
 
@@ -16,18 +17,35 @@ const names = {
   ...fetchedAll(() => import('./core/older/progress-bar'), '__kx_paintProgress'),
 };
 
-/** Each draws its surface anew, where that is displayed. */
-const renewals = {
+const operations = {
+  // Each draws its surface anew, where that is displayed.
   _renderTranscript: () => renewOlder('kx-tx-lines'),
   _renderSummary: () => renewOlder('kx-minutes'),
   _renderSummaryList: () => renewOlder('kx-sum-list'),
   _homeRenderTodos: () => renewOlder('kx-home'),
   _homeRenderMemory: () => renewOlder('kx-home'),
   _homeRenderWow: () => renewOlder('dt36-hero'),
+  _homeCheckUpdate: () => renewOlder('kx-home'),
+  _runGlobalSearch(words: string): void {
+    App.openGlobalSearch();
+    whenAvailable(() => $<HTMLInputElement>('#kx-gsearch-input') ?? undefined, (field) => {
+      field.value = words;
+      field.dispatchEvent(new InputEvent('input'));
+    });
+  },
+};
+
+const ofLibrary = {
+  isNoSpeechRec: isNoSpeech,
+  /** The list stands in its own place already: it is only brought up to date. */
+  inline(host?: Element): boolean {
+    if (host) void window.__kxReclib.refresh();
+    return Boolean(host);
+  },
 };
 
 type OlderNames = typeof names;
-type Renewals = typeof renewals;
+type Operations = typeof operations;
 
 declare global {
   // eslint-disable-next-line @typescript-eslint/no-empty-object-type -- it takes all of the names above
@@ -36,10 +54,11 @@ declare global {
 
 declare module './core/app' {
   // eslint-disable-next-line @typescript-eslint/no-empty-object-type -- it takes all of the names above
-  interface AppOperations extends Renewals {}
+  interface AppOperations extends Operations {}
 }
 
 export function publishOlderNames(): void {
   publish(names);
-  define(renewals);
+  define(operations);
+  Object.assign(window.__kxReclib, ofLibrary);
 }

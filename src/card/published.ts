@@ -1,5 +1,5 @@
 import { $ } from '../core';
-import { askToForget, disconnect, refresh, rename, setReconnects } from './actions';
+import { askToForget, disconnect, refresh, setReconnects } from './actions';
 import { to16k } from '../translation';
 import { openDevicePage } from './entry';
 import { fetchFile, fetchFiles, readFiles } from './files';
@@ -7,6 +7,7 @@ import { live, sourceFor } from './live';
 import { openLive } from './live-view';
 import { connect } from './pairing';
 import { closePane, openPane } from './panes';
+import { openRename } from './rename-sheet';
 import { settings } from './settings';
 import { card, changeCard, type CardState } from './state';
 import { GAP_MS, MOST, MOST_FOR_THE_SAME } from './sync-brake';
@@ -29,7 +30,7 @@ const actions = {
   _refresh: refresh,
   _stopSync: () => changeCard({ syncSuppressed: true }),
   _sync: () => fetchFiles(),
-  _rename: rename,
+  _rename: openRename,
   _asking: () => dialog() !== null,
   _askOk: () => $('.kx-cfm-ok', dialog() ?? undefined)?.click(),
   _askCancel: () => $('.kx-cfm-cancel', dialog() ?? undefined)?.click(),

@@ -1,4 +1,4 @@
-import { $, on, openRecord, publish, viewElement } from '../core';
+import { $, on, openRecord, publish } from '../core';
 import { holdReload } from '../net';
 import type { ImportTaskView } from '../pipeline';
 import { canShellImport } from './can-shell-import';
@@ -43,19 +43,13 @@ export const imports = {
   },
 };
 
+const fileInput = () => $<HTMLInputElement>('#kx-import-audio-input')!;
+
 function chooseFiles(): void {
-  const input = $<HTMLInputElement>('#kx-import-audio-input') ?? addFileInput();
+  const input = fileInput();
   // The same file may be chosen again.
   input.value = '';
   input.click();
-}
-
-function addFileInput(): HTMLInputElement {
-  const input = document.createElement('input');
-  Object.assign(input, { id: 'kx-import-audio-input', type: 'file', multiple: true, hidden: true, accept: 'audio/*,video/*,application/octet-stream' });
-  input.addEventListener('change', () => void imports.handleFiles(input.files ?? []));
-  viewElement('rec').append(input);
-  return input;
 }
 
 declare global {
@@ -72,6 +66,7 @@ declare global {
 export function installImports(): void {
   installFollowing();
   on('record-deleted', ({ id }) => imports.forgetByRecord(id));
+  fileInput().addEventListener('change', () => void imports.handleFiles(fileInput().files ?? []));
   $('#kx-import-audio-btn')!.addEventListener('click', () => imports.pick('home'));
   publish({ __kxImport: { ...imports, _projectUserState: projectUserState, _humanError: humanImportError, _normalizeRecordId: normalizeRecordId } });
 }

@@ -25,6 +25,9 @@ export function holdFile(task: ImportTask, file: File): void {
   void keepFile(task, file);
 }
 
+/** Chosen since the page was opened: nothing of it was left behind. */
+export const isChosenHere = ({ tid }: ImportTask) => files.has(tid);
+
 export async function hasFile({ tid }: ImportTask): Promise<boolean> {
   return files.has(tid) || (await readFile(tid)) !== undefined;
 }

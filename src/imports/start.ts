@@ -4,8 +4,9 @@ import { pending } from '../pipeline';
 import { whenAvailable } from '../shell';
 import { canShellImport } from './can-shell-import';
 import { followWork, waitFor } from './follow-work';
-import { dropUpload, goOnSending, hasFile, sendQueued } from './page-uploads';
+import { dropUpload, goOnSending, hasFile, isChosenHere, sendQueued } from './page-uploads';
 import { addStaged } from './preflight';
+import { publishMore } from './published';
 import { mirrorShell, newNativeTask } from './shell-importer';
 import { isElsewhere, takeLeftBehind } from './stored-files';
 import type { ImportTask } from './task';
@@ -13,6 +14,7 @@ import { addTask, changeTask, importTasks, removeTask } from './task-list';
 
 /** Goes on with what the ended page has left. */
 export async function startImports(): Promise<void> {
+  publishMore();
   whenAvailable(() => canShellImport() || undefined, () => mirrorShell(addStaged));
   for (const task of importTasks()) if (isFollowed(task) && !pending.has(task.recId!)) waitFor(task, { id: task.recId! });
   showFollowedImports();
@@ -39,7 +41,7 @@ async function resumeUploads(): Promise<void> {
     // Killed when the service had it already.
     if (task.recId) await dropUpload(task);
   }
-  for (const task of importTasks().filter(isUnsent)) {
+  for (const task of importTasks().filter((one) => isUnsent(one) && !isChosenHere(one))) {
     if (await isElsewhere(task.tid)) removeTask(task);
     else if (task.state !== 'upload_failed') await goOn(task);
   }

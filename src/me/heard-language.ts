@@ -1,6 +1,6 @@
 import { toast } from '../core';
 import { openChoiceSheet } from '../core/ui/choice-sheet';
-import { KestroAuth } from '../net';
+import { KestroAuth, type AccountReply } from '../net';
 import { changeProfile } from './profile';
 
 // The language in which recordings are heard. It belongs to the account and holds on all its devices.
@@ -10,6 +10,8 @@ const HEARD = [
   { v: 'zh', nm: '中文' },
   { v: 'en', nm: '英文' },
 ] as const;
+
+export type HeardLanguage = (typeof HEARD)[number]['v'];
 
 const current = () => HEARD.find(({ v }) => v === KestroAuth.getUser()?.transcribe_lang) ?? HEARD[0];
 
@@ -22,14 +24,11 @@ export function chooseHeardLanguage(done: () => void): void {
     sub: '录音上传与导入音频的转写语种',
     note: '全局偏好，保存在账号，跨设备生效。',
     items: HEARD.map((choice) => ({ ...choice, on: choice === current() })),
-    onPick: (transcribe_lang) => {
-      void changeProfile({ transcribe_lang }).then(
-        ({ user, message }) => {
-          toast(user ? `转写语言已设为「${heardLanguage()}」` : (message ?? '设置失败，请稍后重试'));
-          done();
-        },
-        () => toast('设置失败，请稍后重试'),
-      );
-    },
+    onPick: (chosen) => void setHeardLanguage(chosen).then(done),
   });
+}
+
+export async function setHeardLanguage(transcribe_lang: HeardLanguage): Promise<void> {
+  const { user, message } = await changeProfile({ transcribe_lang }).catch((): Partial<AccountReply> => ({}));
+  toast(user ? `转写语言已设为「${heardLanguage()}」` : (message ?? '设置失败，请稍后重试'));
 }

@@ -1,12 +1,22 @@
-import { $, emit, opener, publish } from '../core';
+import { $, define, emit, opener, publish } from '../core';
 import { fetched } from '../core/older';
+import { saveFile } from '../core/save-file';
 import type { Format } from './export/files';
+import { chooseHeardLanguage, setHeardLanguage, type HeardLanguage } from './heard-language';
+import { reopenOnReturn } from './settings/reopen';
 import { installUpdates } from './updates';
-import { installVocabulary } from './vocabulary';
+import { installVocabulary, vocabulary } from './vocabulary';
 
 export { chooseHeardLanguage, heardLanguage } from './heard-language';
 export { refreshProfile } from './profile';
 export { row, switchRow } from './rows';
+
+declare module '../core/app' {
+  interface AppOperations {
+    _openTranscribeLangSheet(): void;
+    _setTranscribeLang(language: HeardLanguage): Promise<void>;
+  }
+}
 
 declare global {
   interface Window {
@@ -18,6 +28,10 @@ declare global {
     __kxMeSyncAcct(): void;
     kxOpenAccountPanel(): Promise<void>;
     kxOpenDownloadCenter(): Promise<void>;
+    __odSaveExport(content: Blob, filename: string, type: string): Promise<{ path?: string }>;
+    /** Opens a settings page again once the user is back on the Me page. */
+    __odMeAfterReturn: typeof reopenOnReturn;
+    __kxLoadVocab(): Promise<void>;
     __odExportAllJson(): Promise<unknown>;
     __odExportAllMarkdown(): Promise<unknown>;
   }
@@ -46,9 +60,13 @@ export function installMe(): void {
     __kxMeSyncAcct: () => emit('profile-changed'),
     kxOpenAccountPanel: fetched(() => import('./older/panel').then(({ openAccountPanel }) => openAccountPanel)),
     kxOpenDownloadCenter: fetched(() => import('./older/install-centre').then(({ openInstallCentre }) => openInstallCentre)),
+    __odSaveExport: async (content, filename, type) => ({ path: '下载', ...(await saveFile(new Blob([content], { type }), filename)) }),
+    __odMeAfterReturn: reopenOnReturn,
+    __kxLoadVocab: () => vocabulary.load(),
     __odExportAllJson: () => exportAll('json'),
     __odExportAllMarkdown: () => exportAll('md'),
   });
+  define({ _openTranscribeLangSheet: () => chooseHeardLanguage(() => undefined), _setTranscribeLang: setHeardLanguage });
   installUpdates();
   installVocabulary();
   const download = $<HTMLAnchorElement>('#kestro-hero-download');

@@ -78,6 +78,7 @@ class VocabularyCopy {
     this.held = listsOf(stored);
     if (offer?.packs) this.packs = listOf(offer.packs);
     this.baseCount = Number(offer?.base?.count ?? stored.base_count ?? this.baseCount) || 0;
+    emit('vocabulary-changed', {});
   }
 
   /** Shows the change at once, and keeps it until the service has stored or refused it. */

@@ -1,0 +1,22 @@
+import { imports, type ImportAction } from '.';
+import { canShellImport } from './can-shell-import';
+import { refuseFile } from './checks';
+import { addStaged } from './preflight';
+import { sync } from './shell-importer';
+import { projectUserState } from './task';
+import { importTasks } from './task-list';
+
+/** What scripts outside the bundle know beside what the app itself uses. */
+export function publishMore(): void {
+  Object.assign(window.__kxImport, {
+    version: 'M4-2026-07-28-four-state',
+    tasks: () => importTasks().map((task) => ({ ...task, userState: projectUserState(task) })),
+    /** Whether there is such a task. */
+    act(tid: string, action: ImportAction): boolean {
+      void imports.act(tid, action);
+      return importTasks().some((task) => task.tid === tid);
+    },
+    _validate: refuseFile,
+    _syncNative: async () => (canShellImport() ? sync(addStaged).catch(() => undefined) : undefined),
+  });
+}
