@@ -41,7 +41,8 @@ for (const seed of [1, 2]) {
     await page.evaluate(() => window.unreliable.behave());
     await later(page, 300);
     for (let round = 0; round < 5 && (await amiss(page)).length > 0; round++) {
-      const retry = page.locator('.kx-rl-task').getByRole('button', { name: '重试' });
+      // The card about what the shell still records has another name for it.
+      const retry = page.locator('.kx-rl-task').getByRole('button', { name: '重试' }).or(page.getByRole('button', { name: '继续录音' }));
       await retry.evaluateAll((buttons) => buttons.forEach((button) => (button as HTMLElement).click()));
       await later(page, 200);
     }

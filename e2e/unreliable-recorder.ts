@@ -37,10 +37,11 @@ export function installUnreliableRecorder(seed: number): void {
   let since = 0;
   let count = 0;
   const current = () => (running ? sessions[running]! : null);
+  const secondsOf = (of: ReturnType<typeof current>) => (of ? of.seconds + (of.state === 'recording' ? (performance.now() - since) / 1000 : 0) : 0);
   const turnTo = (next: 'recording' | 'paused' | 'interrupted') => {
     const session = current();
     if (!session) return;
-    if (session.state === 'recording') session.seconds += (performance.now() - since) / 1000;
+    session.seconds = secondsOf(session);
     since = performance.now();
     session.state = next;
     if (next === 'interrupted') running = null;
@@ -77,7 +78,7 @@ export function installUnreliableRecorder(seed: number): void {
     }),
     pauseRecording: () => answer(() => ({ ok: !chance(0.1) && current()?.state === 'recording' && (turnTo('paused'), true) })),
     resumeRecording: () => answer(() => ({ ok: !chance(0.1) && current()?.state === 'paused' && (turnTo('recording'), true) })),
-    getRecordingStatus: () => answer(() => without({ recording: current()?.state === 'recording', paused: current()?.state === 'paused' })),
+    getRecordingStatus: () => answer(() => without({ recording: current()?.state === 'recording', paused: current()?.state === 'paused', session: { durationSec: secondsOf(current()) } })),
     listRecoverable: () => answer(() => (chance(0.1) ? {} : { items: Object.entries(sessions).filter(([, { keys }]) => keys.length === 0).map(([id, session]) => ({ ...infoOf(id), id, state: session.state })) })),
     recoverRecording: (id: string) => answer(async () => {
       if (id === running || saving || !sessions[id]) throw new Error('busy');

@@ -1,5 +1,6 @@
 import { App } from '../core';
 import { within } from '../net';
+import { recoverableRecordings } from '../pipeline';
 import { injected, type NativeRecordingStatus, type RecoverableSession } from '../shell';
 import type { Capture } from './capture';
 import { wordOf } from './recorder-state';
@@ -30,6 +31,10 @@ export const shellRecords = async () => isOpen(await shellStatus());
 /** Starts that the shell hasn't answered: it has one recorder, so that a late answer may be theirs. */
 let starting = 0;
 
+async function runningId(): Promise<string> {
+  return (await recoverableRecordings()).find(({ state }) => state === 'recording')?.id ?? '';
+}
+
 /** Records through the shell, which goes on when the page sleeps or dies. */
 export class NativeCapture implements Capture {
   readonly microphone = null;
@@ -39,12 +44,17 @@ export class NativeCapture implements Capture {
   static async open(): Promise<NativeCapture> {
     const shell = injected();
     const begun = Promise.resolve(shell?.startRecording?.());
+    const askedAt = performance.now();
     starting++;
     try {
       const started = await within(START_MS, begun, 'native start gave no answer');
       if (!started) throw new Error('native start gave no result');
       return new NativeCapture(String(started.id ?? ''));
     } catch (error) {
+      // Only the answer may have got lost: what is no older than the question is this very recording.
+      const status = await shellStatus();
+      const sinceAsked = (performance.now() - askedAt) / 1000 + 1;
+      if (isOpen(status) && (status?.session?.durationSec ?? Infinity) < sinceAsked) return new NativeCapture(await runningId());
       // The user was told that nothing is recorded.
       void begun.then((late) => late && !App.recording && starting === 0 && shell?.cancelRecording?.()).catch(() => undefined);
       throw error;

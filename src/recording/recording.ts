@@ -65,7 +65,9 @@ export async function startNative(): Promise<void> {
   try {
     capture = await openNative();
   } catch (error) {
-    return showError('start-fail', { detail: messageOf(error) });
+    showError('start-fail', { detail: messageOf(error) });
+    // It may record all the same.
+    return void import('./stale-recording').then(({ checkLater }) => checkLater());
   }
   if (!capture) return;
   const session = new RecordingSession(capture, App._newClientRef());

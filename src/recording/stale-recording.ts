@@ -1,21 +1,26 @@
 import { App, showError } from '../core';
+import { injected } from '../shell';
 import { isOpen, shellStatus } from './native-capture';
 import { isStarting } from './recording';
 import { finishStray, leaveStray, recorderEnds } from './stopped';
 
+const AGAIN_MS = 15_000;
+
 const isBusy = () => App.recording || isStarting() || recorderEnds() !== null;
 
-/** The seconds of what the shell records; null for nothing. Not every shell has the older of the two objects. */
-async function recordedSeconds(): Promise<number | null> {
+/** The seconds of what the shell records; null for nothing, undefined without an answer. Not every shell has the older of the two objects. */
+async function recordedSeconds(): Promise<number | null | undefined> {
   const older = JSON.parse(window.AndroidNative?.getCurrentLevel?.() ?? '{}') as { recording?: boolean; durSec?: number };
   if (older.recording) return older.durSec ?? 0;
   const status = await shellStatus();
+  if (!status && injected()?.getRecordingStatus) return undefined;
   return isOpen(status) ? Math.floor(status?.session?.durationSec ?? 0) : null;
 }
 
 /** The shell may still record for a page that is gone. The user decides: finish and send it, or just stop it. */
 async function checkForStaleRecording(): Promise<void> {
   const seconds = isBusy() ? null : await recordedSeconds().catch(() => null);
+  if (seconds === undefined) return checkLater();
   if (seconds === null || isBusy()) return;
   showError('stale', {
     subOverride: `系统检测到后台还有一段录音在跑（${seconds || '?'}s）。选"继续"会接管这段；"丢弃"会停掉它。`,
@@ -24,6 +29,8 @@ async function checkForStaleRecording(): Promise<void> {
     onClose: () => void (App.recording || leaveStray(seconds).catch(() => undefined)),
   });
 }
+
+export const checkLater = () => void setTimeout(() => void checkForStaleRecording(), AGAIN_MS);
 
 export function installStaleCheck(): void {
   setTimeout(() => void checkForStaleRecording(), 1200);
