@@ -11,7 +11,7 @@ const test = base.extend<{ host: Host; nextBuild: string }>({
   nextBuild: ({}, use, { project }) => builtOnce(join(project.outputDir, 'next-build'), async (outDir) => {
     // Another setting is enough to give the files other names.
     process.env.VITE_ANDROID_APP_ID = 'next';
-    await (await import('vite')).build({ logLevel: 'error', build: { outDir, emptyOutDir: true } });
+    await (await import('vite')).build({ configLoader: 'bundle', logLevel: 'error', build: { outDir, emptyOutDir: true } });
     delete process.env.VITE_ANDROID_APP_ID;
   }).then(use),
   host: async ({ site: { service } }, use) => {

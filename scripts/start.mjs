@@ -1,4 +1,4 @@
-import { ensurePackages, mustRun } from './tools.mjs';
+import { CONFIG_LOADER, ensurePackages, mustRun } from './tools.mjs';
 
 ensurePackages();
-mustRun('npx', ['vite', ...process.argv.slice(2)]);
+mustRun('npx', ['vite', ...CONFIG_LOADER, ...process.argv.slice(2)]);

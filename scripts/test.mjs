@@ -1,23 +1,33 @@
-// Everything that must hold before a change lands. `npm test -- NAME` runs only the steps with that name.
-import { ensureBrowser, ensurePackages, runStep } from './tools.mjs';
+// Everything that must hold before a change lands. `npm test -- NAME` runs only the steps with that name; files and flags
+// after it go to them: `npm test -- pages e2e/detail.spec.ts`.
+import { CONFIG_LOADER, ensureBrowser, ensurePackages, hasWebKit, runStep } from './tools.mjs';
 
 ensurePackages();
 ensureBrowser();
 
 const steps = {
-  types: ['npx', ['tsc']],
-  lint: ['npx', ['eslint', '.']],
-  modules: ['npx', ['vitest', 'run']],
-  build: ['npx', ['vite', 'build', '--logLevel', 'warn']],
+  types: ['tsc'],
+  lint: ['eslint', '.'],
+  modules: ['vitest', 'run', ...CONFIG_LOADER],
+  build: ['vite', 'build', '--logLevel', 'warn', ...CONFIG_LOADER],
+  pages: ['playwright', 'test'],
+  webkit: ['playwright', 'test', '--config', 'e2e/webkit/playwright.config.ts'],
 };
-const only = process.argv.slice(2);
-const wanted = (name) => only.length === 0 || only.includes(name);
-const run = (name) => runStep(name, ...steps[name]);
+/** They open the built site, which is made before them. */
+const ON_SITE = ['pages', 'webkit'];
 
-const results = await Promise.all(Object.keys(steps).filter((name) => wanted(name) || (name === 'build' && wanted('pages'))).map(run));
-// Whole pages run against the built site, alone: their timings matter.
-if (wanted('pages') && results.every(Boolean)) {
-  results.push(await runStep('pages', 'npx', ['playwright', 'test']));
+const words = process.argv.slice(2);
+const names = words.filter((word) => word in steps);
+const rest = words.filter((word) => !(word in steps));
+const wanted = (name) => names.length === 0 || names.includes(name) || (name === 'build' && ON_SITE.some((step) => names.includes(step)));
+const run = (name) => runStep(name, 'npx', [...steps[name], ...(names.includes(name) ? rest : [])]);
+
+const [onSite, first] = [true, false].map((is) => Object.keys(steps).filter((name) => wanted(name) && ON_SITE.includes(name) === is));
+const results = await Promise.all(first.map(run));
+if (results.every(Boolean)) {
+  const canRun = (name) => name !== 'webkit' || hasWebKit();
+  if (!onSite.every(canRun)) console.log('\n== webkit: skipped, for its driver isn\'t installed (scripts/tools.mjs names it)');
+  results.push(...(await Promise.all(onSite.filter(canRun).map(run))));
 }
 const failed = results.filter((ok) => !ok).length;
 console.log(`\n${results.length - failed} passed, ${failed} failed`);

@@ -4,7 +4,8 @@ import { accessSync, constants, existsSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-// The local service in Vite's configuration is bundled with it; the hint about another way to load it is no help.
+/** Vite's configuration brings the local service, whose modules only a bundler finds. The hint about another way to load it is no help. */
+export const CONFIG_LOADER = ['--configLoader', 'bundle'];
 process.env.VITE_CONFIG_NATIVE_IGNORE_WARNING = 'true';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
@@ -20,7 +21,7 @@ export function ensurePackages() {
 // The one without windows comes first: it does the same tests with a third less work.
 const BROWSERS = ['chromium-headless-shell', 'chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
-export function findBrowser() {
+function findProgram(...names) {
   const folders = (process.env.PATH ?? '').split(delimiter);
   const isThere = (path) => {
     try {
@@ -30,8 +31,13 @@ export function findBrowser() {
       return false;
     }
   };
-  return process.env.CHROMIUM_PATH || BROWSERS.flatMap((name) => folders.map((folder) => join(folder, name))).find(isThere);
+  return names.flatMap((name) => folders.map((folder) => join(folder, name))).find(isThere);
 }
+
+export const findBrowser = () => process.env.CHROMIUM_PATH || findProgram(...BROWSERS);
+
+/** The engine of iPhones, and what it needs to show a page: Debian's `webkit2gtk-driver xvfb openbox`. */
+export const hasWebKit = () => ['WebKitWebDriver', 'Xvfb', 'openbox'].every((name) => findProgram(name));
 
 /** The browser for tests: Debian's package where it can be had, else the one on PATH, else Playwright's own download. */
 export function ensureBrowser() {

@@ -8,6 +8,7 @@ import { installAskControls } from './ask-controls';
 import { installBadges } from './badges';
 import { firstAnswers } from './boot';
 import { fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone } from './format';
+import { makeRoomForKeyboard } from './keyboard';
 import { installMarkdown } from './markdown';
 import { fetchAhead } from './missing-parts';
 import { mountOverlay } from './mount-overlay';
@@ -56,6 +57,7 @@ export function installLaterCore(): void {
   installRadioKeys();
   installAskControls();
   installTabSwipe();
+  makeRoomForKeyboard();
   installBadges();
   watchDays();
   timeOperations();

@@ -77,9 +77,11 @@ class Player {
     return this.record?.id === id ? this.position : 0;
   }
 
+  /** A file whose head names no length is as long for its element as what has been read of it. */
   lengthOf(record: Recording): number {
+    const said = record.duration_sec ?? 0;
     const known = this.record?.id === record.id ? this.audio.duration : 0;
-    return Number.isFinite(known) && known > 0 ? known : (record.duration_sec ?? 0);
+    return Number.isFinite(known) && known > 0.9 * said ? known : said;
   }
 
   /** Moves without starting or stopping. */

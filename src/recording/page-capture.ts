@@ -8,7 +8,10 @@ const SLICE_MS = 1000;
 /** Marks and captions are written down this often; the sound itself with every slice. */
 const SLICES_PER_NOTE = 5;
 const WORDS = { recording: 'recording', paused: 'paused', inactive: 'ended' } as const;
-const MIME_TYPES = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4;codecs=mp4a.40.2', 'audio/mp4'];
+const WEBM = ['audio/webm;codecs=opus', 'audio/webm'];
+const MP4 = ['audio/mp4;codecs=mp4a.40.2', 'audio/mp4'];
+/** Newer iPhones say that they record both. What has always played again there comes first. */
+const MIME_TYPES = /Apple/.test(navigator.vendor) ? [...MP4, ...WEBM] : [...WEBM, ...MP4];
 
 export interface MicrophoneWatcher {
   /** The recorder does something else, perhaps by itself. */

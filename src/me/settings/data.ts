@@ -45,9 +45,8 @@ export function openDataSettings(): void {
       <p class="rows-note">导出不会删除或修改现有数据 · 注销账号见「编辑资料」</p>
     `);
   paint();
-  navigator.storage?.estimate?.().then(({ usage }) => {
-    if (usage === undefined) return;
-    size = `本机缓存 · ${Math.max(1, Math.round(usage / MB))} MB`;
+  void (async () => (await navigator.storage.estimate()).usage)().catch(() => undefined).then((usage) => {
+    size = usage === undefined ? '大小未知' : `本机缓存 · ${Math.max(1, Math.round(usage / MB))} MB`;
     paint();
-  }, () => undefined);
+  });
 }

@@ -1,0 +1,72 @@
+import { expect, test as base } from '@playwright/test';
+import { LocalService } from '../../local/service';
+import { serve } from '../serve';
+import { Phone } from './driver';
+
+const test = base.extend<{ service: LocalService; address: string; phone: Phone }>({
+  service: ({}, use) => use(new LocalService({ stepMs: 300 })),
+  address: async ({ service }, use) => {
+    const host = await serve(service);
+    await use(`${host.origin}/odalen/app/`);
+    host.close();
+  },
+  phone: async ({}, use) => {
+    const phone = await Phone.start();
+    await use(phone);
+    await phone.close();
+  },
+});
+
+const NUMBER = '13000000001';
+const ROWS = 60;
+const ROW = '[data-id=r45]';
+
+test('on the engine of iPhones, somebody signs in, records, finds the way back in a long list, and listens', async ({ service, address, phone }) => {
+  const { records } = service.store.account(NUMBER);
+  for (let hours = 1; hours <= ROWS; hours++) {
+    const created_at = new Date(Date.now() - hours * 3_600_000).toISOString();
+    records.push({ final: { id: `r${hours}`, title: `会议 ${hours}`, created_at, duration_sec: 60, status: 'done', enrichment_status: 'done', summary: '很短。' } });
+  }
+  const shown = (selector: string) => expect.poll(() => phone.run((of) => document.querySelector<HTMLElement>(of)?.innerText ?? '', selector));
+
+  await phone.open(address);
+  await phone.tap('[data-odc=ok]');
+  await phone.type('#kx-gate-phone', NUMBER);
+  await phone.tap('#kx-gate-agree');
+  await phone.tap('#kx-gate-send');
+  await phone.type('#kx-gate-code', '123456');
+  await phone.tap('#kx-gate-login');
+  await phone.tap('#kx-onboard-ok');
+
+  await phone.tap('.phone-recbtn');
+  await shown('.phone-rectimer').toMatch(/:0[4-9]$/);
+  await phone.tap('[data-proto-state=transcript] [data-kx-rec-act=done]');
+  const recorded = () => service.shownRecords(NUMBER).find(({ summary }) => summary !== '很短。');
+  await expect.poll(() => recorded()?.enrichment_status).toBe('done');
+
+  // The rest of the list comes as its end comes near.
+  await expect.poll(() => phone.run(() => {
+    const list = document.querySelector('.phone-rec-list')!;
+    list.scrollTop = list.scrollHeight;
+    return list.querySelectorAll('.kx-rl-row').length;
+  })).toBe(ROWS + 1);
+  await phone.run((row) => document.querySelector(row)!.scrollIntoView({ block: 'center' }), ROW);
+  const place = () => phone.run((row) => Math.round(document.querySelector(row)!.getBoundingClientRect().top), ROW);
+  await expect.poll(place).toBeLessThan(600);
+  const before = await place();
+  await phone.tap(`${ROW} .kx-rl-bd`);
+  await shown('[data-proto-state=summary].active').toContain('很短。');
+  await phone.tap('.kx-zdt-dh .bk');
+  await expect.poll(place).toBe(before);
+
+  await phone.run(() => void (document.querySelector('.phone-rec-list')!.scrollTop = 0));
+  await phone.tap(`[data-id="${recorded()!.id}"] .kx-rl-bd`);
+  const minutes = () => shown('[data-proto-state=summary].active').toContain('这是本地服务的示例');
+  await minutes();
+  await phone.tap('[data-proto-state=summary] [role=tab]:nth-child(2)');
+  await phone.tap('[data-proto-state=summary] .z-pl');
+  await shown('[data-proto-state=summary] .z-ptime').toMatch(/^00:0[12] \/ 00:0[4-9]$/);
+
+  await phone.reload();
+  await minutes();
+});

@@ -1,0 +1,3 @@
+import { defineConfig } from '@playwright/test';
+
+export default defineConfig({ testDir: '.', testMatch: '*.smoke.ts', retries: 2, timeout: 90_000, expect: { timeout: 20_000 }, reporter: 'line' });
