@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import { fmtDur, fmtWhen, openRecord, openSheet, toast } from '../../core';
+import { activeView, fmtDur, fmtWhen, openRecord, openSheet, toast } from '../../core';
 import { API, read, send, type ServiceError } from '../../net';
 import { openText } from '../text/open';
 import { archiveSession, forgetArchive } from './archive';
@@ -42,9 +42,10 @@ export function openSession(session: TranslateSession, events: SessionEvents): v
 
 /** Once its recording has been deleted, it is a talk like one that was never archived. */
 async function openArchived(session: TranslateSession, recordId: string, events: SessionEvents): Promise<void> {
+  const from = activeView();
   if (await openRecord(recordId)) return;
   const isGone = await read(API.record(recordId)).then(() => false, ({ code }: ServiceError) => code === 'NOT_FOUND');
-  if (!isGone) return;
+  if (!isGone || activeView() !== from) return;
   forgetArchive(session);
   openSession(session, events);
 }
