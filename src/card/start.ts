@@ -9,7 +9,7 @@ import { installLiveView } from './live-view';
 import { cardGroup } from './me-group';
 import { showSpokenNotes } from './notes';
 import { publishActions } from './published';
-import { card } from './state';
+import { card, changeCard } from './state';
 import { installTopEntry } from './top-entry';
 
 /** The shell can work with a recording card. */
@@ -21,6 +21,8 @@ export function startCard(): void {
   addToMePage(cardGroup);
   on('card-changed', addTaskRows(() => cardRows(card())));
   on('card-changed', showSpokenNotes);
+  // "Connected yesterday" is said in days.
+  on('new-day', () => changeCard({}));
   void recallFiles();
   void readNotes();
   watchLink();

@@ -90,7 +90,7 @@ export function enter(visit: Visit): void {
         ${Object.entries(FILTERS).map(([name, label]) => html`<button type="button" class="chip ${name === filter ? 'accent' : ''}" data-rec-flt=${name} aria-pressed=${name === filter} @click=${() => choose(name as typeof filter)}>${label}</button>`)}
       </div>
       ${awaited.map((one) => pendingRow(one, retryButton(one.recId)))} ${content(awaited)}`;
-  }, 'records-changed', 'pending-changed');
+  }, 'records-changed', 'pending-changed', 'new-day');
 }
 
 /** 59 分钟, 1 小时 1 分 */
@@ -117,7 +117,7 @@ function row(record: Recording, retry: TemplateResult): TemplateResult {
   const counts = [['决策', record.metadata?.decisions ?? record.decisions], ['待办', todosIn(record)]] as const;
   const made = counts.flatMap(([name, list]) => (countOf(list) ? `${name} ${countOf(list)}` : []));
   const people = countOf(record.people);
-  const facts = [fmtWhen(record.created_at), fmtDur(record.duration_sec), ...(made.length || !people ? made : [`${people} 人`])];
+  const facts = [fmtWhen(record.created_at), record.duration_sec && fmtDur(record.duration_sec), ...(made.length || !people ? made : [`${people} 人`])];
   return html`<div class="phone-rec-item" data-rec-id=${record.id} data-risk=${riskIn(record)}>
     <button type="button" class="open" @click=${() => openRecord(record.id)}>
       <span class="title">${record.metadata?.pinned ? icon('pin') : nothing}<span class="kx-rec-title-text">${record.title || '未命名'}</span>${sourceOf(record) === 'import' ? html`<span class="chip">导入</span>` : nothing}</span>
