@@ -1,7 +1,7 @@
 import { emit, on, recordings, type Recording } from '../core';
 import { isOpen, todos, type Todo } from '../core/todos';
 import { API, dataOwner, listOf, loadJson, read, saveJson, whenUserLeaves, withoutNulls } from '../net';
-import type { RunSummary } from './runs/agent-run';
+import { runsOf, type RunSummary } from './runs/agent-run';
 
 // What the service knows of the user's affairs: who they meet, what about, what is promised and what waits for them.
 // The assistant's tab and the memory screens draw from the same copy; entering them asks again only once it is old.
@@ -95,26 +95,26 @@ const ask = <Data extends object>(address: string, anew?: boolean) => read<Data>
 
 async function readRuns(anew?: boolean): Promise<Partial<Briefing>> {
   const data = await ask<{ runs?: RunSummary[]; pending_total?: number }>(API.wsRuns, anew);
-  return { runs: listOf(data.runs), pending: Number(data.pending_total) || 0 };
+  return { runs: runsOf(data.runs), pending: Number(data.pending_total) || 0 };
 }
 
 async function readInitiatives(anew?: boolean): Promise<Partial<Briefing>> {
   const data = await ask<{ initiatives?: Initiative[]; items?: Initiative[] }>(API.initiativesList, anew);
-  return { inits: listOf(data.initiatives ?? data.items) };
+  return { inits: listOf(data.initiatives ?? data.items, { kind: '', title: '', content: '', rationale: '', draft_body: '', suggested_channel: '', record_id: '', record_title: '', owner: '' }) };
 }
 
 /** What has to be done now is shown together; the rest may come later. */
 const URGENT: Read[] = [readRuns, readInitiatives, () => todos.load().then(() => ({}))];
 
-const readPeople: Read = async () => ({ people: listOf((await ask<{ people?: PersonStat[] }>(API.aggPeople)).people).filter(({ name }) => name) });
+const readPeople: Read = async () => ({ people: listOf((await ask<{ people?: PersonStat[] }>(API.aggPeople)).people, { name: '', meetings: 0, mentions: 0 }).filter(({ name }) => name) });
 
 const REST: Read[] = [
   readPeople,
-  async () => ({ topics: listOf((await ask<{ topics?: TopicStat[] }>(API.aggTopics)).topics).filter(({ name }) => name) }),
+  async () => ({ topics: listOf((await ask<{ topics?: TopicStat[] }>(API.aggTopics)).topics, { name: '', count: 0 }).filter(({ name }) => name) }),
   async () => ({ stats: withoutNulls(await ask<Briefing['stats']>(API.stats)) }),
   async () => {
     const data = await ask<{ items?: Recording[]; records?: Recording[] }>(API.recordsRecent);
-    return { recents: listOf(data.items ?? data.records) };
+    return { recents: listOf(data.items ?? data.records, { title: '' }) };
   },
 ];
 

@@ -9,7 +9,7 @@ declare module './app' {
   }
 }
 
-function updateBadge(elementId: string, count: number): void {
+export function updateBadge(elementId: string, count: number): void {
   const badge = document.getElementById(elementId);
   if (!badge) return;
   badge.hidden = !(count > 0);

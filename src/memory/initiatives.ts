@@ -1,7 +1,8 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { briefing, type Initiative } from '../assistant';
-import { App, icon, latest, on, toast, type IconName, type Visit } from '../core';
+import { icon, latest, on, toast, type IconName, type Visit } from '../core';
+import { updateBadge } from '../core/badges';
 import '../core/ui/desk.css';
 import { onReturn } from '../core/on-return';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
@@ -80,7 +81,7 @@ export function enter({ view, signal }: Visit): void {
     if (!isNewest() || signal.aborted) return;
     if (isRead) all = known();
     state = isRead ? 'loaded' : 'failed';
-    if (isRead) App._updateBadge('kx-bb-init-badge', all.filter(({ kind }) => kind !== OVERDUE).length);
+    if (isRead) updateBadge('kx-bb-init-badge', all.filter(({ kind }) => kind !== OVERDUE).length);
     if (isRead && all.length === 0 && (!hasScanned || isScanning())) {
       hasScanned = true;
       state = 'scanning';

@@ -3,11 +3,11 @@ import { icon, navigateTo, type IconName } from '../../core';
 import { riskOf } from '../../core/older/risk';
 import { todos } from '../../core/todos';
 import '../../core/ui/desk.css';
-import { API, listOf, read } from '../../net';
+import { API, read } from '../../net';
 import { briefing } from '../briefing';
 import { isAwaiting } from '../runs/agent-run';
-import { eventRow, type CalendarEvent } from '../workspace/calendar';
-import { documentRow, type DocumentEntry } from '../workspace/documents';
+import { eventRow, eventsOf, type CalendarEvent } from '../workspace/calendar';
+import { documentRow, documentsOf, type DocumentEntry } from '../workspace/documents';
 import { runRow } from '../workspace/runs';
 
 // The beginning of what the assistant has made, with the way to the whole lists.
@@ -20,9 +20,9 @@ export interface Lists {
 /** `show` hears of each list by itself: one that fails keeps no other back. */
 export function readLists(show: (lists: Lists) => void): void {
   read<{ events?: CalendarEvent[] }>(API.wsCalendar)
-    .then(({ events }) => show({ events: listOf(events) }), () => show({ events: 'failed' }));
+    .then(({ events }) => show({ events: eventsOf(events) }), () => show({ events: 'failed' }));
   read<{ artifacts?: DocumentEntry[] }>(API.wsArtifacts('all'))
-    .then(({ artifacts }) => show({ documents: listOf(artifacts) }), () => show({ documents: 'failed' }));
+    .then(({ artifacts }) => show({ documents: documentsOf(artifacts) }), () => show({ documents: 'failed' }));
 }
 
 interface Section<Entry> {

@@ -2,12 +2,12 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { $, icon, iconInText, navigateTo, openRecord, type IconName, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
 import { isOpen, todos } from '../../core/todos';
-import { API, listOf, read } from '../../net';
+import { API, read } from '../../net';
 import { whenAvailable } from '../../shell';
 import { briefing } from '../briefing';
 import '../../core/ui/desk.css';
 import { pendingOf, type RunSummary } from '../runs/agent-run';
-import type { DocumentEntry } from '../workspace/documents';
+import { documentsOf, type DocumentEntry } from '../workspace/documents';
 import { runRow } from '../workspace/runs';
 import { inShort, isNew, priorities, type Affairs } from './home-says';
 import './home.css';
@@ -53,7 +53,7 @@ async function readOwn(): Promise<Own> {
     read<{ artifacts?: DocumentEntry[] }>(API.wsArtifacts('all'), { retries: 2 }),
     read<{ total_meetings?: number; overdue_commitments?: number }>(API.aggPortrait, { retries: 2 }),
   ]);
-  return { documents: listOf(artifacts), meetings: Number(portrait.total_meetings) || 0, overdue: Number(portrait.overdue_commitments) || 0 };
+  return { documents: documentsOf(artifacts), meetings: Number(portrait.total_meetings) || 0, overdue: Number(portrait.overdue_commitments) || 0 };
 }
 
 function home(own: Own | 'loading' | 'failed', retry: () => void): TemplateResult {

@@ -2,8 +2,8 @@ import { html, type TemplateResult } from 'lit-html';
 import { icon, type IconName } from '../../core';
 import '../../core/ui/desk.css';
 import { API, listOf } from '../../net';
-import type { CalendarEvent } from '../workspace/calendar';
-import { documentRow, type DocumentEntry } from '../workspace/documents';
+import { eventsOf, type CalendarEvent } from '../workspace/calendar';
+import { documentRow, documentsOf, type DocumentEntry } from '../workspace/documents';
 import { emptyState, listScreen } from '../workspace/list-screen';
 import { projectCards, type Projects } from '../workspace/projects';
 import { agenda } from './agenda';
@@ -32,7 +32,7 @@ const TABS: { [name: string]: Tab } = {
     icon: 'edit',
     address: API.wsArtifacts('all'),
     list: 'artifacts',
-    content: ({ artifacts }) => html`<ul class="desk-rows">${listOf(artifacts).map((entry) => documentRow(entry))}</ul>`,
+    content: ({ artifacts }) => html`<ul class="desk-rows">${documentsOf(artifacts).map((entry) => documentRow(entry))}</ul>`,
     empty: ['还没有 AI 生成的内容', '让 AI 助手起草笔记 / 邮件 / 消息后，会归档到这里'],
   },
   projects: {
@@ -48,7 +48,7 @@ const TABS: { [name: string]: Tab } = {
     icon: 'clock',
     address: API.wsCalendar,
     list: 'events',
-    content: ({ events }) => agenda(listOf(events)),
+    content: ({ events }) => agenda(eventsOf(events)),
     empty: ['日历还没有事项', 'AI 从录音里识别出的会议 / 约定会自动加到这里'],
   },
 };

@@ -64,6 +64,8 @@ export interface RunSummary {
   final_message?: string;
 }
 
+export const runsOf = (runs?: RunSummary[]) => listOf(runs, { record_id: '', record_title: '', role: '', tool_calls: 0, artifacts: 0, final_message: '' });
+
 const ROLES: { [role: string]: string } = { pm: 'PM', dev: 'Dev', designer: '设计', ops: '运营', marketing: '市场', founder: '创始人' };
 
 export const roleName = (role = '') => ROLES[role] ?? role;

@@ -1,8 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { define } from '../../core';
-import { API, listOf } from '../../net';
+import { API, asText, listOf } from '../../net';
 import { rowBlocks } from '../row-blocks';
-import { listScreen, readAnew } from './list-screen';
+import { listed, listScreen, readAnew } from './list-screen';
 
 export interface CalendarEvent {
   title?: string;
@@ -20,12 +20,14 @@ export interface CalendarEvent {
   note?: string;
 }
 
+export const eventsOf = (events?: CalendarEvent[]) => listOf(events, { title: '', when: '', note: '', date: '', time: '', duration_min: 0 });
+
 export const enter = listScreen<{ events?: CalendarEvent[] }>({
   id: 'kx-calendar-list',
   loading: '正在加载日历',
   address: () => API.wsCalendar,
   empty: { icon: 'clock', title: '日历是空的', lines: ['AI 助手自动加的日程会落到这里。', '跑一次 AI 助手后回来看。'] },
-  content: ({ events }) => (events?.length ? html`${week()}<div class="desk-rows">${rowBlocks(listOf(events), (block) => block.map(eventRow))}</div>` : undefined),
+  content: (data) => listed(eventsOf(data.events), (events) => html`${week()}<div class="desk-rows">${rowBlocks(events, (block) => block.map(eventRow))}</div>`),
 });
 
 define({ loadCalendar: () => readAnew('calendar', enter) });
@@ -49,7 +51,7 @@ export function timeIn(when = ''): string {
 
 export function eventRow({ title, when, with_who = [], duration_min, note }: CalendarEvent): TemplateResult {
   const isDue = /截止|逾期|deadline|due/i.test([when, note, title].join(' '));
-  const facts = [[with_who].flat().join(' / '), `${duration_min || 30} 分钟`].filter(Boolean).join(' · ');
+  const facts = [[with_who].flat().map(asText).filter(Boolean).join(' / '), `${duration_min || 30} 分钟`].filter(Boolean).join(' · ');
   return html`<li class="desk-row event ${isDue ? 'due' : ''}">
     <span class="time">${timeIn(when)}</span>
     <div class="body">

@@ -3,7 +3,7 @@ import { define, fmtWhen, icon, iconInText, type IconName } from '../../core';
 import { API, listOf } from '../../net';
 import { rowBlocks } from '../row-blocks';
 import { openDocument } from './document-sheet';
-import { listScreen, readAnew } from './list-screen';
+import { listed, listScreen, readAnew } from './list-screen';
 
 export interface DocumentEntry {
   path: string;
@@ -26,6 +26,8 @@ const CATEGORIES = { all: '全部', notes: '笔记', draft: '草稿', sent: '已
 /** Stays as it was chosen while the page lives. */
 let category = 'all';
 
+export const documentsOf = (documents?: DocumentEntry[]) => listOf(documents, { path: '', filename: '', kind: '', size: 0 }).filter(({ path }) => path);
+
 export const enter = listScreen<{ artifacts?: DocumentEntry[] }>({
   id: 'kx-artifacts-list',
   loading: '正在加载 AI 生成的内容',
@@ -40,7 +42,7 @@ export const enter = listScreen<{ artifacts?: DocumentEntry[] }>({
       return html`<button type="button" class="chip kx-ws-fbtn ${value === category ? 'accent active' : ''}" data-ws-cat=${value} aria-pressed=${value === category} @click=${choose}>${name}</button>`;
     })}
   </div>`,
-  content: ({ artifacts }, load) => (artifacts?.length ? html`<div class="desk-rows">${rowBlocks(listOf(artifacts), (block) => block.map((entry) => documentRow(entry, load)))}</div>` : undefined),
+  content: ({ artifacts }, load) => listed(documentsOf(artifacts), (all) => html`<div class="desk-rows">${rowBlocks(all, (block) => block.map((entry) => documentRow(entry, load)))}</div>`),
 });
 
 define({

@@ -57,8 +57,5 @@ export function emptyState({ icon: name, title, lines }: NonNullable<ListScreen<
   return html`<div class="state">${icon(name)}<strong>${title}</strong>${lines.map((line) => html`<span>${line}</span>`)}</div>`;
 }
 
-/** A number, also one written as text; undefined for anything else. */
-export function numeric(value: unknown): number | undefined {
-  const number = value === undefined ? NaN : Number(value);
-  return Number.isFinite(number) ? number : undefined;
-}
+/** What shows a list; undefined for an empty one. */
+export const listed = <Entry>(all: Entry[], draw: (all: Entry[]) => TemplateResult) => (all.length ? draw(all) : undefined);

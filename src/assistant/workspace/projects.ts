@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { define, fmtWhen, iconInText } from '../../core';
-import { API, listOf } from '../../net';
-import { listScreen, numeric, readAnew } from './list-screen';
+import { API, asNumber, listOf } from '../../net';
+import { listScreen, readAnew } from './list-screen';
 
 interface Project {
   todos?: unknown;
@@ -39,19 +39,19 @@ define({ loadProjects: () => readAnew('projects', enter) });
 export function projectCards({ projects, conflicts, milestone_conflict }: Projects): TemplateResult | undefined {
   if (!projects?.length) return undefined;
   const clash = milestone_conflict || (conflicts?.length ? conflicts[0]?.text || '两个项目里程碑排在同一天' : '');
-  return html`${clash ? html`<p class="clash"><span>${clash}</span><b>去协调${iconInText('forward')}</b></p>` : nothing}${listOf(projects).map(card)}`;
+  return html`${clash ? html`<p class="clash"><span>${clash}</span><b>去协调${iconInText('forward')}</b></p>` : nothing}${listOf(projects, { name: '', owner: '', goal: '', next_milestone: '' }).map(card)}`;
 }
 
 function card({ name, owner, goal, progress, next_milestone, confirmed_at, ...counted }: Project): TemplateResult {
   const { initial_todos, decision_count, commitment_count, member_count } = counted;
   const next = next_milestone ? `下个里程碑 · ${next_milestone}` : confirmed_at ? `确认于 ${fmtWhen(confirmed_at)}` : '待批准';
-  const share = numeric(progress);
+  const share = asNumber(progress);
   const percent = share === undefined ? undefined : Math.min(100, Math.max(0, share));
   const counts = [
-    ['待办', numeric(counted.todos) ?? (Array.isArray(initial_todos) ? initial_todos.length || undefined : undefined), ''],
-    ['决策', numeric(counted.decisions ?? decision_count), ''],
-    ['承诺', numeric(counted.commitments ?? commitment_count), ''],
-    ['参与', numeric(counted.members ?? member_count), ' 人'],
+    ['待办', asNumber(counted.todos) ?? (Array.isArray(initial_todos) ? initial_todos.length || undefined : undefined), ''],
+    ['决策', asNumber(counted.decisions ?? decision_count), ''],
+    ['承诺', asNumber(counted.commitments ?? commitment_count), ''],
+    ['参与', asNumber(counted.members ?? member_count), ' 人'],
   ] as const;
   return html`<article class="card">
     <h3>${name || '未命名'}${percent === undefined ? nothing : html`<span class="chip ${percent < 50 ? 'warn' : 'accent'}">${percent}%</span>`}</h3>

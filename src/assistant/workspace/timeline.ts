@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { define, fmtTime, fmtWeekday, icon, openRecord, parseTime } from '../../core';
-import { API, listOf } from '../../net';
-import { listScreen, readAnew } from './list-screen';
+import { API, asText, listOf } from '../../net';
+import { listed, listScreen, readAnew } from './list-screen';
 
 interface TimelineRecord {
   id: string;
@@ -25,13 +25,13 @@ export const enter = listScreen<{ days?: TimelineDay[] }>({
   loading: '正在加载时间轴',
   address: () => API.wsTimeline,
   empty: { icon: 'list', title: '时间轴还是空的', lines: ['录一条会议，立刻就会出现在这。'] },
-  content: ({ days }) => (days?.length ? html`${listOf(days).map(dayGroup)}` : undefined),
+  content: ({ days }) => listed(listOf(days, { day: '', count: 0 }), (all) => html`${all.map(dayGroup)}`),
 });
 
 define({ loadTimeline: () => readAnew('timeline', enter) });
 
 function dayGroup({ day, count, records: given }: TimelineDay): TemplateResult {
-  const records = listOf(given);
+  const records = listOf(given, { title: '', summary: '', decisions_count: 0, todos_count: 0 });
   const date = parseTime(day && `${day}T00:00`);
   return html`<section>
     <h3 class="day">${[day || '日期未知', date && fmtWeekday(date), `${count ?? records.length} 条`].filter(Boolean).join(' · ')}</h3>
@@ -41,7 +41,7 @@ function dayGroup({ day, count, records: given }: TimelineDay): TemplateResult {
 
 function row({ id, title, created_at, decisions_count = 0, todos_count = 0, people = [], summary }: TimelineRecord): TemplateResult {
   const date = parseTime(created_at);
-  const facts = [date && fmtTime(date), `决策 ${decisions_count}`, `待办 ${todos_count}`, people.length && `参会 ${[people].flat().slice(0, 3).join('/')}`];
+  const facts = [date && fmtTime(date), `决策 ${decisions_count}`, `待办 ${todos_count}`, people.length && `参会 ${[people].flat().map(asText).slice(0, 3).join('/')}`];
   return html`<li>
     <button type="button" class="desk-row" @click=${() => void openRecord(id)}>
       <span class="body">

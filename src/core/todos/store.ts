@@ -85,7 +85,7 @@ export const todos = {
       if (unknown.length) changes.set(id, unknown);
       else changes.delete(id);
     }
-    told = { all: listOf(data.todos).filter(({ id }) => id), counts: withoutNulls(data.counts ?? {}) };
+    told = { all: todosOf(data.todos), counts: withoutNulls(data.counts ?? {}) };
     place();
   },
 
@@ -134,7 +134,9 @@ export const todos = {
   },
 };
 
-const readAll = async () => listOf((await read<{ todos?: Todo[] }>(API.wsTodos, { timeoutMs: LIMIT_MS })).todos);
+const readAll = async () => todosOf((await read<{ todos?: Todo[] }>(API.wsTodos, { timeoutMs: LIMIT_MS })).todos);
+
+const todosOf = (all?: Todo[]) => listOf(all, { id: '', title: '', content: '', owner: '', due: '', at: 0, record_id: '', record_title: '' }).filter(({ id }) => id);
 
 const changed = <Known extends object>(todo: Known, made: Change[] = []) =>
   (made.length ? Object.assign({}, todo, ...made.map(({ fields }) => fields)) : todo) as Known & TodoChange;

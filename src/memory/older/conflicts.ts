@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { App, icon, kxConfirmDialog, latest, navigateTo, type Visit } from '../../core';
+import { icon, kxConfirmDialog, latest, navigateTo, type Visit } from '../../core';
+import { updateBadge } from '../../core/badges';
 import '../../core/ui/desk.css';
 import { API, listOf, read, send } from '../../net';
 import { showMerged } from '../merge';
@@ -53,7 +54,7 @@ export function enter({ view, signal }: Visit): void {
     if (!isNewest() || signal.aborted) return;
     conflicts = found;
     answers.clear();
-    if (found !== 'failed') App._updateBadge('kx-pill-conf-badge', found.length);
+    if (found !== 'failed') updateBadge('kx-pill-conf-badge', found.length);
     paint();
   };
 
