@@ -109,6 +109,17 @@ test('a year with one person leads to its recordings; a failed read says so', as
   await expect(page.locator('.phone-view.active[data-proto-state="summary"]')).toContainText('谈了报价');
 });
 
+test('the memory leads on to the graph and the names that may be one person\'s', async ({ page, person }) => {
+  await person.open();
+  await visit(page, 'memory');
+  await showOlder(page, 'kx-mem-ways');
+  for (const [way, view] of [['关系图谱', 'graph'], ['同名合并', 'conflicts']] as const) {
+    await page.locator('#kx-mem-ways').getByRole('button', { name: way }).tap();
+    await expect(page.locator(`.phone-view.active[data-proto-state="${view}"]`)).toBeVisible();
+    await visit(page, 'memory');
+  }
+});
+
 test('the ring shows who meets whom, and leads to a person', async ({ page, person, site }) => {
   person.has({ people: ['小林', '老王', '阿梅'] }, { people: ['小林', '老王'] }, { people: ['独行侠'] });
   site.service.faults.add({ path: 'graph', status: 500 });

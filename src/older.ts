@@ -35,6 +35,7 @@ const SURFACES: OlderSurface[] = [
   { id: 'kx-agx', place: '.phone-view[data-proto-state="agent"]', part: () => import('./assistant/older/home') },
 
   // Memory
+  { id: 'kx-mem-ways', place: '.phone-view[data-proto-state="memory"]', where: 'afterbegin', part: () => import('./memory/older/ways') },
   { id: 'kx-mem-portrait', place: '.phone-view[data-proto-state="memory"]', part: () => import('./memory/older/portrait') },
   { id: 'kx-mem-graph', place: '.phone-view[data-proto-state="memory"]', part: () => import('./memory/older/memory-graph') },
   { id: 'kx-mem-cards', place: '.phone-view[data-proto-state="memory"]', part: () => import('./memory/older/cards') },

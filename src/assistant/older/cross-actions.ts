@@ -4,7 +4,7 @@ import { riskOf } from '../../core/older/risk';
 import { todos, type Todo } from '../../core/todos';
 import { API } from '../../net';
 import { awaitsApproval, toApproval } from '../chat/bubbles';
-import { fold, nothingYet } from '../runs/progress';
+import { conclude, fold, nothingYet } from '../runs/progress';
 import { statusOf } from './role-runs';
 import { timeline } from './timeline';
 import { workInSheet } from './work-sheet';
@@ -46,11 +46,11 @@ async function work(sign: IconName, title: string, records: Recording[], address
         close();
         toApproval(run);
       };
-      return html`${timeline(run, { isRunning, recordId: run.snapshot?.record_id })}
+      return html`${timeline((!isRunning && conclude(run)) || run, { isRunning, recordId: run.snapshot?.record_id })}
         ${!isRunning && awaitsApproval(run) ? html`<button type="button" class="button wide" @click=${decide}>${icon('warning')}查看待确认</button>` : nothing}`;
     },
     // What the service complained of last came after its last word.
-    hasFailed: (run) => statusOf(run) === 'error' || run.warnings.length > 0,
+    hasFailed: (run) => ['error', 'aborted'].includes(statusOf(run) ?? '') || run.warnings.length > 0,
   });
   if (!ended) return;
   const { steps } = ended;

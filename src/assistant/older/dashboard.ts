@@ -52,6 +52,8 @@ export function inbox(all: Todo[]): Todo[] {
     .sort((one, other) => riskOf(other).localeCompare(riskOf(one)) || madeAt(other) - madeAt(one));
 }
 
+const UNREAD = html`<button type="button" class="desk-rows desk-none" @click=${() => void todos.load().catch(() => undefined)}>待办没有加载出来 · 点此重试</button>`;
+
 function dashboard(lists: Lists, choose: (role: string) => void, chooseAndShow: (role: string) => void): TemplateResult {
   const open = inbox((todos.list ?? []).map(todos.now));
   const record = App.activeRecord;
@@ -65,7 +67,7 @@ function dashboard(lists: Lists, choose: (role: string) => void, chooseAndShow: 
     <div id="kx-agx-buckets">
       ${levels.map(([level, { long, about, tone }]) => html`<div class="card"><span class="chip ${tone}">${long}</span><b>${open.filter((todo) => riskOf(todo) === level).length}</b><small>${about}</small></div>`)}
     </div>
-    ${open.length ? html`<ul id="kx-agx-todos" class="desk-rows">${open.slice(0, MOST_TODOS).map(todoRow)}</ul>` : html`<p class="desk-rows desk-none">还没有抽取出的待办</p>`}
+    ${open.length ? html`<ul id="kx-agx-todos" class="desk-rows">${open.slice(0, MOST_TODOS).map(todoRow)}</ul>` : todos.hasFailed ? UNREAD : html`<p class="desk-rows desk-none">还没有抽取出的待办</p>`}
     ${open.length > MOST_TODOS ? html`<button type="button" class="button quiet wide" data-proto-go="todohub">查看全部 ${open.length} 条 ›</button>` : ''}
     <div class="desk-head"><h2>跨录音动作</h2></div>
     <div class="kx-agx-acts">

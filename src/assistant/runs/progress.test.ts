@@ -39,6 +39,11 @@ test('fields of another kind than agreed cost no answer', () => {
   expect(saidBy(conclude(run)!)).toBe('好');
 });
 
+test('what a run says last of its state holds', () => {
+  const run = told(['run', { id: 'r', status: 'running' }], ['done', { status: 'error' }], ['done', {}]);
+  expect([run.status, run.snapshot?.status]).toEqual(['error', 'error']);
+});
+
 test('steps take their results; a source is cited once', () => {
   const sources = [{ id: 'r', title: '例会' }, { id: 'r', title: '例会' }, {}, null];
   const run = told(['tool_call', { id: '1', name: 'search' }], ['tool_result', { id: '1', risk: 'L1', output: '好', artifact_path: 'a.md', sources }], ['tool_result', { id: '9', sources: 'x' }]);

@@ -56,7 +56,8 @@ export function fold(run: RunProgress, event: StreamEvent): RunProgress {
     case 'tool_result':
       return { ...run, steps: run.steps.map((step) => (step.id === data.id ? finished(step, data) : step)), sources: merged(run.sources, data.sources) };
     case 'status':
-      return { ...run, status: data.status ?? run.status };
+    case 'done':
+      return data.status ? { ...run, status: data.status, snapshot: run.snapshot && { ...run.snapshot, status: data.status } } : run;
     case 'run':
       return { ...run, snapshot: snapshotOf(data.run ?? data) };
     case 'error':

@@ -45,7 +45,8 @@ function linesOf(record: Recording): Line[] {
 export function enter(visit: Visit): void {
   let words = '';
   let at = 0;
-  let onlyMarked = false;
+  /** The recording of which only what was marked is shown. */
+  let onlyMarkedOf = '';
   const { view } = visit;
 
   const content = () => {
@@ -54,6 +55,7 @@ export function enter(visit: Visit): void {
     const lines = linesOf(record);
     const found = words ? lines.filter(({ text, name }) => `${name} ${text}`.toLowerCase().includes(words.toLowerCase())) : [];
     const marks = marksOf(record);
+    const onlyMarked = onlyMarkedOf === record.id;
     const canPlay = hasAudio(record);
     const hasSpeakers = lines.some(({ label }) => label.trim());
     const go = (by: number) => {
@@ -89,7 +91,7 @@ export function enter(visit: Visit): void {
       </div>
       ${marks.length
         ? html`<p class="kx-markbar"><button type="button" class="chip ${onlyMarked ? 'accent' : ''}" aria-pressed=${onlyMarked} @click=${() => {
-            onlyMarked = !onlyMarked;
+            onlyMarkedOf = onlyMarked ? '' : record.id;
             draw();
           }}>仅看标记 · ${marks.length}</button> ${marks.map(fmtLength).join(' · ')}</p>`
         : nothing}
