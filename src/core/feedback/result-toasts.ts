@@ -61,12 +61,7 @@ function show(recordId: string, message: string, failed: boolean): void {
   element.className = failed ? 'on is-fail' : 'on';
   element.dataset.kxOverlay = '';
   element.role = 'status';
-  let timer = 0;
-  // Under a sheet or a settings page nobody has seen it: it stays until some time after that is gone.
-  const wait = (wasCovered: boolean) => {
-    timer = window.setTimeout(() => (wasCovered ? wait(hasOverlay()) : remove()), SHOWN_MS);
-  };
-  wait(hasOverlay());
+  const timer = setTimeout(() => remove(), SHOWN_MS);
   remove = element.__kxClose = () => {
     clearTimeout(timer);
     element.remove();
