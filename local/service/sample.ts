@@ -39,14 +39,15 @@ export function withMinutes(record: Recording): Recording {
   const about = (words: RegExp) => said.filter(({ text, trans = '' }) => words.test(text + trans)).map(({ text, trans }) => [text, trans].filter(Boolean).join(' / '));
   const decisions = about(/决定|确定|\b(agreed?|decided?)\b/i);
   const todos = about(/要完成|请把|需要|\b(please|must)\b/i).map((title) => ({ title, risk_level: 'L0' as const }));
-  const beginning = (side: 'text' | 'trans') => said.slice(0, 3).map((segment) => segment[side] ?? '').join('');
+  // Each person in a talk has said their part in their own language.
+  const beginning = (side: 'text' | 'trans', opposite: 'text' | 'trans') => said.slice(0, 3).map((segment) => segment[segment.dir === 'them' ? opposite : side] ?? '').join(' ').trim();
   // Translations of earlier minutes say what no longer stands there.
   const { translations: _, ...rest } = metadata ?? {};
   return {
     ...record,
     status: 'done',
     enrichment_status: 'done',
-    summary: [beginning('text'), beginning('trans')].filter(Boolean).join('\n'),
+    summary: [beginning('text', 'trans'), beginning('trans', 'text')].filter(Boolean).join('\n'),
     decisions,
     todos,
     people: ['小林'].filter((name) => transcript.includes(name)),
