@@ -40,7 +40,7 @@ export function withMinutes(record: Recording): Recording {
   const decisions = about(/决定|确定|\b(agreed?|decided?)\b/i);
   const todos = about(/要完成|请把|需要|\b(please|must)\b/i).map((title) => ({ title, risk_level: 'L0' as const }));
   // Each person in a talk has said their part in their own language.
-  const beginning = (side: 'text' | 'trans', opposite: 'text' | 'trans') => said.slice(0, 3).map((segment) => segment[segment.dir === 'them' ? opposite : side] ?? '').join(' ').trim();
+  const beginning = (side: 'text' | 'trans', opposite: 'text' | 'trans') => said.slice(0, 3).map((segment) => segment[segment.dir === 'them' ? opposite : side] ?? '').join(' ').replace(/(?<=[。！？]) /g, '').trim();
   // Translations of earlier minutes say what no longer stands there.
   const { translations: _, ...rest } = metadata ?? {};
   return {
