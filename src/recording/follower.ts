@@ -22,16 +22,16 @@ export class Follower {
   /** Looks are numbered: an answer may come late, or after that of a later look. */
   private look = 0;
   private heardAt = 0;
-  /** Counts taps and certain news: what was asked before is worth nothing. */
+  /** Counts taps and news: what was asked before is worth nothing. */
   private turn = 0;
   private timer = 0;
+  private shown: RecorderState = 'recording';
+  private listener?: Listener;
 
   constructor(
     private readonly capture: Pick<Capture, 'pause' | 'resume' | 'ask' | 'canTell'>,
     private readonly seconds: () => number,
   ) {}
-
-  private listener?: Listener;
 
   start(listener: Listener): void {
     this.listener = listener;
@@ -137,8 +137,6 @@ export class Follower {
     this.update();
     if (found.seconds) this.listener?.measured(found.seconds, askedAt);
   }
-
-  private shown: RecorderState = 'recording';
 
   private update(): void {
     const { state } = this;

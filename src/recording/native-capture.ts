@@ -1,7 +1,6 @@
-import { App } from '../core';
 import { within } from '../net';
 import { recoverableRecordings } from '../pipeline';
-import { injected, type NativeRecordingStatus, type RecoverableSession } from '../shell';
+import { injected, type NativeRecordingStatus } from '../shell';
 import type { Capture } from './capture';
 import { wordOf } from './recorder-state';
 
@@ -28,8 +27,8 @@ export const isOpen = (status?: NativeRecordingStatus) => Boolean(status?.record
 
 export const shellRecords = async () => isOpen(await shellStatus());
 
-/** Starts that the shell hasn't answered: it has one recorder, so that a late answer may be theirs. */
-let starting = 0;
+/** It has one recorder: once another start was asked for, a late answer to an earlier one ends nothing. */
+let starts = 0;
 
 async function runningId(): Promise<string> {
   return (await recoverableRecordings()).find(({ state }) => state === 'recording')?.id ?? '';
@@ -38,6 +37,7 @@ async function runningId(): Promise<string> {
 /** Records through the shell, which goes on when the page sleeps or dies. */
 export class NativeCapture implements Capture {
   readonly microphone = null;
+  private seemsEnded = false;
 
   private constructor(readonly nativeId: string) {}
 
@@ -45,7 +45,7 @@ export class NativeCapture implements Capture {
     const shell = injected();
     const begun = Promise.resolve(shell?.startRecording?.());
     const askedAt = performance.now();
-    starting++;
+    const own = ++starts;
     try {
       const started = await within(START_MS, begun, 'native start gave no answer');
       if (!started) throw new Error('native start gave no result');
@@ -56,10 +56,8 @@ export class NativeCapture implements Capture {
       const sinceAsked = (performance.now() - askedAt) / 1000 + 1;
       if (isOpen(status) && (status?.session?.durationSec ?? Infinity) < sinceAsked) return new NativeCapture(await runningId());
       // The user was told that nothing is recorded.
-      void begun.then((late) => late && !App.recording && starting === 0 && shell?.cancelRecording?.()).catch(() => undefined);
+      void begun.then((late) => late && own === starts && shell?.cancelRecording?.()).catch(() => undefined);
       throw error;
-    } finally {
-      starting--;
     }
   }
 
@@ -74,18 +72,11 @@ export class NativeCapture implements Capture {
   async ask(): ReturnType<Capture['ask']> {
     const status = await shellStatus();
     if (!status) return undefined;
-    const word = wordOf(status) ?? wordOf(status, await this.listedState());
+    const word = wordOf(status) ?? wordOf(status, (await recoverableRecordings()).find(({ id }) => id === this.nativeId)?.state);
     // A recorder that has only just begun may not know it yet.
     const isSure = word !== 'ended' || this.seemsEnded;
     this.seemsEnded = word === 'ended';
     return word && isSure ? { word, seconds: status.session?.durationSec } : undefined;
-  }
-
-  private seemsEnded = false;
-
-  private async listedState(): Promise<RecoverableSession['state']> {
-    const list = await within(ANSWER_MS, Promise.resolve(injected()?.listRecoverable?.())).catch(() => undefined);
-    return list?.items?.find(({ id }) => id === this.nativeId)?.state;
   }
 
   async pause(): Promise<void> {
