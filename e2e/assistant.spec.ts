@@ -234,11 +234,18 @@ test('a draft leads on to the chat and back, and can be dropped; an edited docum
   await page.waitForTimeout(900);
   await expect(page.getByRole('dialog')).toHaveCount(1);
   await page.keyboard.press('Escape');
+  // Its recording, open since before, has it no longer either.
+  const inRecording = page.locator('[data-zdt-draftrows] li');
+  await go(page, 'summary');
+  await expect(inRecording).toHaveCount(2);
+  await go(page, 'todohub');
   await draft.first().tap();
   site.service.faults.add({ path: 'agent/runs/*', method: 'POST', delayMs: 1000, times: 1 });
   await page.getByRole('button', { name: '不再需要' }).tap();
   await expect(page.getByRole('button', { name: '返回' }).last()).toBeEnabled();
   await expect(draft).toHaveCount(1);
+  await go(page, 'summary');
+  await expect(inRecording).toHaveCount(1);
   expect(workOf(account).sent).toEqual([]);
 
   await go(page, 'artifacts');
