@@ -7,7 +7,6 @@ export * from './format';
 export { latest } from './latest';
 export { fetchAhead } from './missing-parts';
 export { activeView, navigateTo } from './navigation';
-export { changeSubject, here } from './place';
 export type * from './records';
 export {
   countOf, hasMinutes, isArchivedTranslation, isFailed, isListFresh, isNoSpeech, isOpening, isProcessing, openRecord, RecordingList, recordings, reprocess,

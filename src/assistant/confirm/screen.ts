@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, App, icon, iconInText, kxConfirmDialog, on, type Recording, type Visit } from '../../core';
+import { $, App, icon, iconInText, kxConfirmDialog, on, recordings, type Recording, type Visit } from '../../core';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { onReturn } from '../../core/on-return';
 import { comingRecord } from '../../core/records/coming';
@@ -47,7 +47,9 @@ export function enter({ view, signal }: Visit): void {
 }
 
 function screen(record: Recording | null): TemplateResult {
-  return html`<div class="confirm-head"><h2>重要操作 · 需确认</h2>${record?.title ? html`<p>来自 ${record.title}</p>` : nothing}</div>
+  // The list knows its name before the recording itself has come.
+  const { title } = recordings.get(App.activeId ?? '') ?? {};
+  return html`<div class="confirm-head"><h2>重要操作 · 需确认</h2>${title ? html`<p>来自 ${title}</p>` : nothing}</div>
     <div class="phone-confirm-card">${record ? card(record) : comingRecord('请先选一条录音')}</div>`;
 }
 

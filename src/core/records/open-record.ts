@@ -83,7 +83,8 @@ async function open(own: Opening): Promise<void> {
 async function fallBack({ id, before, hasPlace }: Opening, isGone: boolean): Promise<void> {
   if (isGone) recordings.drop(id);
   if (hasPlace && !isGone) return;
-  if (hasPlace && recordingHere() === id) await new Promise<void>((resolve) => navigateBack('rec', resolve));
+  // Several steps in a row may be about it.
+  while (hasPlace && recordingHere() === id) await new Promise<void>((resolve) => navigateBack('rec', resolve));
   if (App.activeId !== id) return;
   if (before && recordings.isRead(before)) makeOpen(before);
   else if (isGone) makeOpen(null);
