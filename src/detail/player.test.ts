@@ -1,13 +1,44 @@
 import { expect, test, vi } from 'vitest';
-import type { Recording } from '../core';
+import { emit, type Recording } from '../core';
 import { openMicrophone } from '../core/media';
+import { KestroAuth } from '../net';
 import { player } from './player';
 
-test('a recording that plays isn’t heard by a microphone', () => {
+const openingMicrophone = () => {
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise(() => undefined));
+  void openMicrophone(new AbortController().signal);
+};
+
+test('a recording that plays isn’t heard by a microphone', () => {
   const record = { id: 'a' } as Recording;
   player.play(record).catch(() => undefined);
   expect(player.isPlaying(record)).toBe(true);
-  void openMicrophone(new AbortController().signal);
+  openingMicrophone();
   expect(player.isPlaying(record)).toBe(false);
 });
+
+test('nor is one that a headset’s key has set going again; what is gone can’t be had back by it', async () => {
+  vi.spyOn(KestroAuth, 'freshAccess').mockResolvedValue('');
+  const started = vi.spyOn(HTMLMediaElement.prototype, 'play');
+  const record = { id: 'b' } as Recording;
+  player.lend(record.id, URL.createObjectURL(silence(10)));
+  await player.play(record);
+  const [element] = started.mock.contexts as HTMLMediaElement[];
+  element!.pause();
+  await expect.poll(() => player.isPlaying(record)).toBe(false);
+  await element!.play();
+  await expect.poll(() => player.isPlaying(record)).toBe(true);
+  openingMicrophone();
+  expect(element!.paused).toBe(true);
+
+  emit('record-deleted', { id: record.id });
+  expect(element!.hasAttribute('src')).toBe(false);
+});
+
+/** A sound file of so many seconds. */
+function silence(seconds: number): Blob {
+  const rate = 8000;
+  const length = seconds * rate;
+  const head = [0x46464952, 36 + length, 0x45564157, 0x20746d66, 16, 0x00010001, rate, rate, 0x00080001, 0x61746164, length];
+  return new Blob([new Uint32Array(head), new Uint8Array(length).fill(128)], { type: 'audio/wav' });
+}

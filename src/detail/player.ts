@@ -46,6 +46,13 @@ class Player {
       if (audio.paused && !this.starting) this.wanted = false;
       emit('playback-changed');
     });
+    // It also plays on, as a headset's key or the lock screen wants it.
+    audio.addEventListener('play', () => {
+      if (audio.paused || this.wanted) return;
+      this.wanted = true;
+      beginSound(this.pause);
+      emit('playback-changed');
+    });
     audio.addEventListener('error', () => void this.recover());
   }
 
@@ -138,6 +145,14 @@ class Player {
 
   takeBack(id: string): void {
     this.lent.delete(id);
+  }
+
+  /** Not even a headset's key can have it back. */
+  forget(id = this.record?.id): void {
+    if (this.record?.id !== id) return;
+    this.release();
+    this.record = null;
+    emit('playback-changed');
   }
 
   private release(): void {
@@ -236,10 +251,8 @@ const UNREADABLE = '暂时读不到这段音频，原音仍在';
 export const player = new Player();
 
 // A recording that is gone, or a user who has left, isn't heard any longer.
-whenUserLeaves(() => player.pause());
-on('record-deleted', ({ id }) => {
-  if (player.heard?.id === id) player.pause();
-});
+whenUserLeaves(() => player.forget());
+on('record-deleted', ({ id }) => player.forget(id));
 
 /** Starts or stops a recording, and says so when its sound can't be read. */
 export async function togglePlayback(record: Recording): Promise<void> {
