@@ -70,3 +70,36 @@ test('while the shell records, a lecture hears what the shell hears', async ({ p
   await go(page, 'transcript');
   await control(page, 'done').tap();
 });
+
+test('a conversation takes the headset’s voice link from no recording, whether it comes before or after', async ({ page, person }) => {
+  speech.openingMs = 20_000;
+  await page.addInitScript(() => {
+    const calls: string[] = [];
+    window.__odAudioRouteBridge = {
+      listAudioDevices: async () => ({ hasHeadset: true, outputs: [{ kind: 'bluetooth', name: '耳塞' }] }),
+      startSco: async () => calls.push('start'),
+      stopSco: async () => calls.push('stop'),
+    };
+    Object.assign(window, { voiceLink: () => calls });
+  });
+  const voiceLink = () => page.evaluate(() => (window as unknown as { voiceLink(): string[] }).voiceLink());
+  await person.open();
+  const talk = async () => {
+    await go(page, 'talk-live');
+    await page.locator('[data-hk=me]').focus();
+    await page.keyboard.down('Enter');
+    await expect(page.getByText('🎧 耳塞')).toBeVisible();
+    await page.waitForTimeout(600);
+    await page.keyboard.up('Enter');
+  };
+  await talk();
+  expect(await voiceLink()).toEqual(['start']);
+  // Its last words are still awaited.
+  await go(page, 'rec');
+  await expect.poll(voiceLink, { timeout: 3000 }).toEqual(['start', 'stop']);
+  await record(page, 1);
+  await talk();
+  await go(page, 'transcript');
+  await control(page, 'done').tap();
+  expect(await voiceLink()).toEqual(['start', 'stop']);
+});

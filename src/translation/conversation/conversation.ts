@@ -10,6 +10,7 @@ import type { Notice } from '../speech/banner';
 import { listenToMicrophone, type Delivered } from '../speech/microphone';
 import { SPEECH_RATE } from '../speech/resample';
 import { stayAwake } from '../speech/stay-awake';
+import { watchHeadset } from '../speech/watch-headset';
 import { Turn, type Side } from './turn';
 
 type Release = 'sent' | 'cancelled' | 'too-short';
@@ -38,6 +39,8 @@ export class Conversation implements SpokenTalk {
   /** Of this one the speaker was told that nothing was understood. */
   private unheard: Turn | null = null;
   hasBegun = false;
+  /** The other person's words are heard in it; empty without one. */
+  headset = '';
   /** While the microphone was open. A phone that sleeps has heard nobody. */
   private seconds = 0;
   private heldAt = 0;
@@ -165,6 +168,11 @@ export class Conversation implements SpokenTalk {
       if (!this.hasBegun) {
         this.hasBegun = true;
         stayAwake(this.capture.signal);
+        // No longer than the microphone is open: a recording that begins next mustn't lose its own to the headset's.
+        void watchHeadset((headset) => {
+          this.headset = headset;
+          this.changed();
+        }, this.capture.signal);
       }
     } catch {
       if (this.capture.signal.aborted) return;

@@ -10,7 +10,6 @@ import { changeTalkConfig, talkConfig } from '../settings';
 import { banner } from '../speech/banner';
 import { NewestPill } from '../speech/newest-pill';
 import { openOutput } from '../speech/output-sheet';
-import { watchHeadset } from '../speech/watch-headset';
 import { bubbles, guide, GUIDED } from './bubbles';
 import { Conversation } from './conversation';
 import './conversation.css';
@@ -33,8 +32,6 @@ const HINT_MS = 1600;
 export function enter(visit: Visit): void {
   const { view } = visit;
   const keyState: KeyState = { cancelling: false, startY: 0 };
-  let headset = '';
-  let isWatching = false;
   let flash = '';
   const screen = new TalkScreen(visit, Conversation, draw);
   const { talk: conversation, paint } = screen;
@@ -57,12 +54,6 @@ export function enter(visit: Visit): void {
       flash = '';
       keyState.cancelling = false;
       conversation.press(side);
-      if (isWatching) return;
-      isWatching = true;
-      void watchHeadset((name) => {
-        headset = name;
-        paint();
-      }, screen.signal);
     },
     slide(cancelling: boolean): void {
       keyState.cancelling = cancelling;
@@ -109,7 +100,7 @@ export function enter(visit: Visit): void {
   }
 
   function draw(): void {
-    const { turns, hasBegun } = conversation;
+    const { turns, hasBegun, headset } = conversation;
     const { notice, notify } = screen;
     const isEnding = screen.isEnding && !screen.mayLeave;
     const shown = turns.filter((turn) => !turn.isEmpty).length;

@@ -24,6 +24,8 @@ declare global {
   }
 }
 
+/** Every phone has an earpiece of its own, which some browsers call a headset's. */
+const EARPIECE = /earpiece|听筒/i;
 const HEADSET = /airpod|headphone|headset|earbud|buds|耳机|蓝牙|w[hfi]-\d|soundcore|bose|beats|bluetooth/i;
 const ANSWER_MS = 1500;
 
@@ -51,7 +53,7 @@ export async function connectedHeadset(): Promise<string> {
 async function headsetOfPage(): Promise<string> {
   try {
     const devices = await within(ANSWER_MS, navigator.mediaDevices.enumerateDevices());
-    const found = devices.find(({ kind, label }) => kind.startsWith('audio') && HEADSET.test(label));
+    const found = devices.find(({ kind, label }) => kind.startsWith('audio') && HEADSET.test(label) && !EARPIECE.test(label));
     // What follows in brackets is the system's own remark.
     return found ? found.label.replace(/\s*\(.*\)\s*$/, '') || '耳机' : '';
   } catch {

@@ -1,4 +1,5 @@
 import { toast } from '../../core';
+import { currentRecording } from '../../recording';
 import { audioRoute, connectedHeadset } from './headset';
 
 const SETTLE_MS = 300;
@@ -36,11 +37,14 @@ export async function followHeadset(changed: Changed, signal: AbortSignal): Prom
   });
 }
 
-/** The same for people who talk through it: its voice link is kept open meanwhile. */
+/**
+ * The same for people who talk through it: its voice link is kept open meanwhile, unless something is recorded. With the
+ * link the phone hears through the headset, and a recorder that loses its microphone pauses.
+ */
 export async function watchHeadset(changed: (headset: string) => void, signal: AbortSignal): Promise<void> {
   await followHeadset((headset, isFirst) => {
     if (!isFirst) toast(headset ? `已连接 ${headset}，对方的话将从耳机播报` : '🎧 耳机已断开 · 译文改为外放');
-    else if (headset) openVoiceLink(signal);
+    else if (headset && !currentRecording()) openVoiceLink(signal);
     changed(headset);
   }, signal);
 }
