@@ -110,7 +110,7 @@ test('held on the first screen, the microphone key takes down every word over a 
   await expect(page.locator('#od-tt-dst')).toHaveText('[en] 一二三');
 });
 
-test('held twice in a row over a slow line, the key loses nothing; what is typed meanwhile stays', async ({ page, person }) => {
+test('held twice in a row over a slow line, the key loses nothing; what is typed meanwhile stays, and no voice is heard into it', async ({ page, person, site }) => {
   Object.assign(speech, { tones: true, openingMs: 900, finalMs: 300 });
   await giveVoice(page);
   await person.open();
@@ -132,6 +132,20 @@ test('held twice in a row over a slow line, the key loses nothing; what is typed
   await field.fill('我自己写的');
   await page.waitForTimeout(2500);
   await expect(field).toHaveValue('我自己写的');
+
+  const read = () => site.service.log.filter(({ path }) => path === 'translate/tts').length;
+  const readBefore = read();
+  site.service.faults.add({ path: 'translate/text', delayMs: 1500, times: 1 });
+  const asked = page.waitForRequest(/translate\/text/);
+  await field.fill('晚到的');
+  await asked;
+  await page.locator('.od-txtop').focus();
+  await page.keyboard.down('Enter');
+  await expect(page.locator('#od-tt-dst')).toHaveText('[en] 晚到的');
+  await page.waitForTimeout(200);
+  expect(read()).toBe(readBefore);
+  await page.keyboard.up('Enter');
+
   await field.fill('');
   await dictate([]);
   await expect(page.getByText('没有识别到清晰语音')).toBeVisible();

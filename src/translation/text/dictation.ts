@@ -7,6 +7,7 @@ import { listenToMicrophone, type Delivered } from '../speech/microphone';
 import { textPair } from './pair';
 
 const UNAVAILABLE = '语音识别暂不可用';
+const LOST = '麦克风已断开 · 请松开后重新按住说话';
 const LAST_WORDS_MS = 1800;
 const CONNECT_MS = 5000;
 
@@ -35,13 +36,20 @@ export class Dictation {
   /** False when the microphone can't be had. */
   async start(): Promise<boolean> {
     try {
-      this.delivered = await listenToMicrophone((frame: Pcm) => this.speech.send(frame), this.capture.signal, () => undefined);
+      await this.listen();
       return true;
     } catch {
       if (this.capture.signal.aborted) return true;
       this.scope.abort();
       return false;
     }
+  }
+
+  private async listen(): Promise<void> {
+    this.delivered = await listenToMicrophone((frame: Pcm) => this.speech.send(frame), this.capture.signal, () => {
+      // A headset took it along, or a recording has ended: the speaker goes on.
+      this.listen().catch(() => this.capture.signal.aborted || toast(LOST));
+    });
   }
 
   /** The key is released. Resolves when the last words are in. */

@@ -91,7 +91,8 @@ export function enter({ view, signal }: Visit): void {
       if (cleanTextInput(draft.text) === text) Object.assign(draft, { translation, owed: '' });
       if (signal.aborted) return;
       show({ state: 'done', text: translation });
-      if (!talkConfig.subOnly) void read(translation, true);
+      // Whoever speaks already would have it written down as their own words.
+      if (!talkConfig.subOnly && !voice.isHeld) void read(translation, true);
       if (isPhrase(text)) void word.explain(text);
     } catch (failure) {
       if (!isNewest() || signal.aborted) return;
