@@ -28,8 +28,6 @@ export async function startRecording(): Promise<void> {
   starting = true;
   // Whoever is being asked for the microphone mustn't lose the recording to a new build.
   const allowReload = holdReload('recording starts');
-  // It must not begin with the sound of an old one.
-  endSound();
   const owner = recordingOwner();
   try {
     await (canRecordNatively() ? App._startNative() : startInPage());
@@ -55,6 +53,8 @@ async function startInPage(): Promise<void> {
     return showError(isTaken ? 'start-fail' : 'mic-blocked', { detail: messageOf(error) });
   }
   begin(session, from);
+  // One that others have open already may be held by a call.
+  tellHeld(session);
   void warnOfLowStorage();
 }
 
@@ -87,6 +87,8 @@ export function noteSession({ capture: { nativeId }, clientRef, owner, marks }: 
 async function openNative(): Promise<NativeCapture | null> {
   const owner = recordingOwner();
   for (let hasEnded = false; ; hasEnded = true) {
+    // It must not begin with the sound of an old one.
+    endSound();
     try {
       return await NativeCapture.open();
     } catch (error) {
