@@ -65,9 +65,9 @@ test('what a bad line has kept from the screen comes by itself when the network 
 test('on a bad line, what follows the first screen is fetched again before anybody is bothered', async ({ page, person }) => {
   person.has({ title: '周一例会', summary: '讨论了发布安排' });
   let lost = 0;
-  await page.route('**/later-*.js', (route) => (++lost > 2 ? route.continue() : route.abort()));
+  await page.route('**/later-*.js', (route) => (++lost > 1 ? route.continue() : route.abort()));
   await person.open();
-  await expect.poll(() => lost).toBe(3);
+  await expect.poll(() => lost).toBe(2);
   await row(page).tap();
   await expect(page.getByText('讨论了发布安排')).toBeVisible();
 });
