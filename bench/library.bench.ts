@@ -55,19 +55,30 @@ test('a long list scrolls smoothly on a slow phone', async ({ page, person }) =>
   const showFrame = (top: number, redraws: boolean) =>
     session.send('Runtime.evaluate', { expression: `showFrame(${top}, ${redraws})`, awaitPromise: true });
 
-  // The same stretch several times, for the least that each frame takes. Now and then something happens to a recording,
-  // and the list is drawn again.
-  const least: number[] = [];
-  for (let pass = 0; pass < PASSES; pass++) {
-    // Back to its beginning; what that leap costs is over a few frames later.
-    for (let frame = 0; frame < 5; frame++) await showFrame(START, false);
-    let before = await worked();
-    for (let frame = 0; frame < FRAMES; frame++) {
-      await showFrame(START + frame * SPEED, frame % 16 === 15);
-      const after = await worked();
-      least[frame] = Math.min(least[frame] ?? Infinity, after - before);
-      before = after;
+  // The same stretch several times, for the least that each frame takes.
+  const mostWork = async (redraws: boolean) => {
+    const least: number[] = [];
+    for (let pass = 0; pass < PASSES; pass++) {
+      // Back to its beginning; what that leap costs is over a few frames later.
+      for (let frame = 0; frame < 5; frame++) await showFrame(START, false);
+      let before = await worked();
+      for (let frame = 0; frame < FRAMES; frame++) {
+        await showFrame(START + frame * SPEED, redraws && frame % 16 === 15);
+        const after = await worked();
+        least[frame] = Math.min(least[frame] ?? Infinity, after - before);
+        before = after;
+      }
     }
-  }
-  report(`most work for one of ${least.length} frames among ${RECORDINGS} recordings`, Math.max(...least), 16, ' ms');
+    return Math.max(...least);
+  };
+  // Now and then something happens to a recording, and the list is drawn again.
+  const list = await mostWork(true);
+  report(`most work for one of ${FRAMES} frames among ${RECORDINGS} recordings`, list, 16, ' ms');
+  // Machines differ: the same rows without the app behind them tell what scrolling costs on this one.
+  await page.evaluate(() => {
+    const rows = document.querySelector('.phone-rec-list')!;
+    rows.replaceWith(rows.cloneNode(true));
+  });
+  const copy = await mostWork(false);
+  console.log(`\n${copy.toFixed(2)} ms in a static copy: ${(list / copy).toFixed(2)} times as much`);
 });

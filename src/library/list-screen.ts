@@ -211,6 +211,8 @@ export function footer(list: PagedList, atEnd = '· 没有更多了 ·'): Templa
 }
 
 let observer: IntersectionObserver | undefined;
+/** The list whose end is waited for, and how long it was. */
+let watched: { list: PagedList; rows: number } | undefined;
 
 /** Once the list's own head has been scrolled away, the record card above it gives way; on a phone held across, at once. */
 export function watchHead(host: HTMLElement): void {
@@ -240,6 +242,11 @@ function watchEnd(host: HTMLElement): void {
     (seen) => seen.at(-1)!.isIntersecting && !currentList()?.failed && void currentList()?.loadMore(),
     { root: host, rootMargin: '600px 0px' },
   );
+  const goesOn = !isFirstFrame && state.started && list && !list.loading && !list.failed && !list.ended;
+  const end = goesOn ? { list, rows: list.records.length } : undefined;
+  // To observe it anew takes longer than to draw the list, and tells nothing while that is as long as before.
+  if (end?.list === watched?.list && end?.rows === watched?.rows) return;
+  watched = end;
   observer.disconnect();
-  if (!isFirstFrame && state.started && list && !list.loading && !list.failed && !list.ended) observer.observe($('.kx-rl-ov', host)!.lastElementChild!);
+  if (end) observer.observe($('.kx-rl-ov', host)!.lastElementChild!);
 }
