@@ -1,7 +1,12 @@
+import { readdirSync } from 'node:fs';
 import tseslint from 'typescript-eslint';
 
 /** From the ground up: a feature may use those before it, and none after it. */
 const features = ['legal', 'account', 'search', 'messages', 'pipeline', 'imports', 'recording', 'library', 'detail', 'translation', 'assistant', 'me', 'memory', 'card'];
+
+for (const { name } of readdirSync(new URL('src', import.meta.url), { withFileTypes: true }).filter((entry) => entry.isDirectory())) {
+  if (!['shell', 'net', 'core', ...features].includes(name)) throw new Error(`src/${name}/ has no place among the features in eslint.config.js`);
+}
 
 /** What a folder must not import: all of `forbidden`, and of `inner` anything but the index. */
 function layer(folder, forbidden, inner = []) {
