@@ -65,11 +65,15 @@ describe('paging', () => {
     expect(asked).toEqual([0, 19, 19, 38]);
   });
 
-  test.each<[string, (held: (Recording | 'fails')[], pages: PagedList) => void, boolean?]>([
+  test.each<[string, (held: (Recording | 'fails')[], pages: PagedList) => unknown, boolean?]>([
     ['deleted elsewhere', (held) => held.splice(25, 3)],
     ['deleted elsewhere without a word', (held) => held.splice(25, 3), true],
     ['deleted here', (held) => recordings.hide((held.splice(25, 1)[0] as Recording).id, true)],
     ['made meanwhile', (held) => held.unshift(...from(2005, 3))],
+    ['made elsewhere, more than had been read', async (held, pages) => {
+      held.unshift(...from(2070, 70));
+      await pages.loadMore();
+    }],
     ['made elsewhere, more than a page of them, before one made here', (held, pages) => {
       held.unshift(...from(2030, 25));
       pages.addNew(held[0] as Recording);
@@ -80,7 +84,7 @@ describe('paging', () => {
     await pages.loadMore();
     await pages.loadMore();
     await pages.loadMore();
-    happens(service.held, pages);
+    await happens(service.held, pages);
     if (!isUnheard) pages.refreshHead(service.held.slice(0, 20) as Recording[], false);
     await readAll(pages);
     const shown = new Set(pages.records.map(({ id }) => id));

@@ -1,5 +1,5 @@
 import { isArchivedTranslation, RecordingList, recordings, timeOf, type Recording } from '../core';
-import { API, read } from '../net';
+import { API, foundIn, read } from '../net';
 
 export const PAGE_SIZE = 20;
 
@@ -38,8 +38,6 @@ export class PagedList {
   /** How many were held when the last page came. */
   private size = 0;
   private moves = 0;
-  /** The last page brought nothing new. The next one is taken as it is: a service with an unsteady order would be asked for ever. */
-  private stands = false;
   /** Archived translations, which the service lists among the others. */
   private readonly passed = new Set<string>();
   /** Listed by themselves when they were new: other devices may have made more just before them. */
@@ -67,22 +65,21 @@ export class PagedList {
     this.changed();
   }
 
-  /** Reads the page at `offset`. It must begin with one that is known: nobody tells of what other devices delete. */
+  /** Reads the page at `offset`. It must hold one that is known: nobody tells of what other devices delete, or make. */
   private async readOn(offset: number): Promise<void> {
     const { records: held, moves } = this;
     const moment = recordings.moment();
-    const page = (await read<{ records?: Recording[] }>(API.recordsPage(offset, PAGE_SIZE, this.words))).records ?? [];
+    const page = foundIn((await read<{ records?: Recording[] }>(API.recordsPage(offset, PAGE_SIZE, this.words))).records);
     // When the list has moved meanwhile, the page belongs somewhere else; the caller asks again.
     if (moves !== this.moves || held.length !== this.records.length) return;
     const shown = recordings.putList(page.filter((record) => record.id && !isArchivedTranslation(record)), moment);
-    const follows = offset === 0 || this.stands || this.records.some(({ id }) => id === shown[0]?.id) || this.passed.has(page[0]?.id ?? '');
-    if (!follows) return this.readOn(Math.max(0, offset - PAGE_SIZE + 1));
+    const known = new Set([...this.passed, ...held.map(({ id }) => id)]);
+    if (offset > 0 && page.length > 0 && !page.some(({ id }) => known.has(id))) return this.readOn(Math.max(0, offset - PAGE_SIZE + 1));
     for (const record of page) if (isArchivedTranslation(record)) this.passed.add(record.id);
-    this.list.records = appendPage(this.records, shown);
-    this.stands = this.records.length === held.length;
-    this.size = this.records.length;
-    this.next = offset + page.length;
     this.ended = page.length < PAGE_SIZE;
+    this.list.records = offset > 0 ? appendPage(held, shown) : mergeHead(held, shown, this.ended, this.alone);
+    this.size = this.records.length;
+    this.next = offset > 0 || held.length === 0 ? offset + page.length : undefined;
   }
 
   /** Takes over a newer beginning of the list. */

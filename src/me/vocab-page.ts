@@ -1,6 +1,7 @@
 import { html, nothing, render } from 'lit-html';
 import { $, beginningOf, icon, kxConfirmDialog, on, toast, type Visit } from '../core';
 import { onReturn } from '../core/on-return';
+import { textsOf } from '../net';
 import { factRow, switchRow } from './rows';
 import './vocab-page.css';
 import { MAX_TERM, vocabulary, type Pack, type Vocabulary } from './vocabulary';
@@ -43,7 +44,7 @@ export async function enter({ view, signal }: Visit): Promise<void> {
 
   const packRow = ({ id, name, emoji, total, count, sample }: Pack, on: boolean) =>
     switchRow(
-      { id, title: `${emoji || '📦'} ${name || id} · ${total ?? count ?? 0} 词`, note: `${(sample ?? []).slice(0, SAMPLES).join(' · ')}…` },
+      { id, title: `${emoji || '📦'} ${name || id} · ${total ?? count ?? 0} 词`, note: `${textsOf(sample).slice(0, SAMPLES).join(' · ')}…` },
       on,
       () => vocabulary.change({ list: 'packs', value: id, on: !on }),
     );

@@ -76,7 +76,7 @@ class VocabularyCopy {
       read<Stored>(API.vocab, { retries: 2 }),
     ]);
     this.held = listsOf(stored);
-    if (offer?.packs) this.packs = listOf(offer.packs);
+    if (offer?.packs) this.packs = listOf(offer.packs).filter(({ id }) => id);
     this.baseCount = Number(offer?.base?.count ?? stored.base_count ?? this.baseCount) || 0;
     emit('vocabulary-changed', {});
   }

@@ -2,24 +2,13 @@ import { firstAnswers } from '../core';
 import { API, loadTokens, read } from '../net';
 
 const EVERY_MS = 60_000;
-const RETRY_MS = 5000;
 
-let retry = 0;
-
-/** Asks whether there are unread messages. When that fails, what was known stays, and one more try follows soon. */
-export async function refreshUnread(isRetry = false): Promise<void> {
+/** Asks whether there are unread messages. When that fails, what was known stays until the next look. */
+export async function refreshUnread(): Promise<void> {
   const { access, refresh } = loadTokens();
   if (!access && !refresh) return;
-  try {
-    const { unread } = await read<{ unread?: number }>(API.notificationsUnread, { retries: 2 });
-    showUnread(Number(unread) > 0);
-  } catch {
-    if (isRetry || retry) return;
-    retry = window.setTimeout(() => {
-      retry = 0;
-      void refreshUnread(true);
-    }, RETRY_MS);
-  }
+  const answer = await read<{ unread?: number }>(API.notificationsUnread).catch(() => undefined);
+  if (answer) showUnread(Number(answer.unread) > 0);
 }
 
 function showUnread(hasUnread: boolean): void {

@@ -1,3 +1,5 @@
+import { tidy } from './tidy';
+
 /** The body of every JSON reply of the API, except the flat replies of the sign-in endpoints. */
 export interface ApiEnvelope<Data = unknown> {
   ok: boolean;
@@ -12,6 +14,7 @@ export interface ApiEnvelope<Data = unknown> {
 export async function readEnvelope<Data>(response: Response): Promise<ApiEnvelope<Data>> {
   try {
     const body: unknown = await response.json();
+    tidy(body);
     if (body && typeof body === 'object' && !Array.isArray(body)) return { ...body, ok: (body as { ok?: unknown }).ok === true };
   } catch {
     // falls through to the refusal

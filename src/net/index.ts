@@ -16,7 +16,7 @@ export { API } from './endpoints';
 export { readEnvelope, type ApiEnvelope } from './envelope';
 export { featureEnabled, loadFeatures } from './features';
 export { fetchJson, fetchTimed } from './fetch-json';
-export { asNumber, asText, listOf, textsOf, withoutNulls } from './list-of';
+export { asNumber, asText, foundIn, listOf, textsOf, withoutNulls } from './list-of';
 export { holdReload, mayReload, whenReloadIsSafe } from './reload';
 export { whenRateLimited } from './request';
 export { newKey, read, send, ServiceError, type AskOptions } from './service';

@@ -19,6 +19,12 @@ export function listOf<Entry extends object>(value: Entry[] | null | undefined, 
   });
 }
 
+/** The list that was asked for. An answer without it says nothing, and is none. */
+export function foundIn<Entry extends object>(value: Entry[] | null | undefined): Entry[] {
+  if (value === undefined) throw new Error('an answer without its list');
+  return listOf(value);
+}
+
 /** A number is what it reads like; anything else but a text says nothing. */
 export const asText = (value: unknown): string => (typeof value === 'number' ? String(value) : typeof value === 'string' ? value : '');
 

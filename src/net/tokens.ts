@@ -1,5 +1,6 @@
 import { noteUser } from './user-change';
 import { loadItem, loadJson, saveItem, saveJson } from './storage';
+import { tidy } from './tidy';
 
 export interface TokenSet {
   access: string | null;
@@ -71,9 +72,12 @@ export function loadUser(): UserProfile | null {
   return loadJson<UserProfile>('kestro_user');
 }
 
+/** Keeps what a reply says of the user. What it leaves out stays: without a phone, the next start would ask for one. */
 export function saveUser(user: UserProfile): void {
+  tidy(user);
   noteUser(user.id);
-  saveJson('kestro_user', user);
+  const known = loadUser();
+  saveJson('kestro_user', known?.id === user.id ? { ...known, ...user } : user);
 }
 
 /** Users who held tokens before consent was recorded count as having agreed. */

@@ -191,7 +191,8 @@ async function scan(trigger: string): Promise<ScanStats | null> {
     stats.elapsedMs = stats.finishedAt - startedAt;
     lastScan = stats;
     scanning = false;
-    telemetry('offline_scan', stats.failed ? 'warn' : 'info', '', stats);
+    // Looking into an empty queue every minute is no news.
+    if (stats.candidates > 0) telemetry('offline_scan', stats.failed ? 'warn' : 'info', '', stats);
   }
   if (isWanted) {
     isWanted = false;

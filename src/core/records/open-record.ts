@@ -69,7 +69,7 @@ async function open(own: Opening): Promise<void> {
   if (opening !== own) return;
   const refusal = failure instanceof ServiceError && failure.isRefusal ? failure : undefined;
   const isThere = App.activeRecord !== null;
-  if (failure && !isThere && !own.silent) toast(refusal ? refusal.message || '打开失败' : '离线 · 该记录未缓存，联网后可看');
+  if (failure && !isThere && !own.silent) toast(refusal?.message || (failure.status === 0 ? '离线 · 该记录未缓存，联网后可看' : '打开失败'));
   // Deleted on another device, there is nothing to try again. Whoever is reading it may finish.
   if (failure && !isThere) await fallBack(own, refusal?.code === 'NOT_FOUND');
   if (opening !== own) return;

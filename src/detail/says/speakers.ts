@@ -48,9 +48,10 @@ export interface Speaker {
 export function speakersOf({ metadata, segments = [] }: Recording): Speaker[] {
   const talkTime = metadata?.diarization?.talk_time ?? {};
   const labels = Object.keys(talkTime).length ? Object.keys(talkTime) : [...speakerOrder(segments).keys()];
-  const total = labels.reduce((sum, label) => sum + (talkTime[label] ?? 0), 0);
+  const secondsOf = (label: string) => Number(talkTime[label]) || 0;
+  const total = labels.reduce((sum, label) => sum + secondsOf(label), 0);
   return labels
-    .map((label) => ({ label, seconds: talkTime[label] ?? 0 }))
+    .map((label) => ({ label, seconds: secondsOf(label) }))
     .map(({ label, seconds }) => ({ label, seconds, share: total > 0 ? Math.round((seconds / total) * 100) : 0 }))
     .sort((one, other) => other.seconds - one.seconds);
 }

@@ -1,0 +1,40 @@
+// Services write null or a nested object where a text or a figure belongs, and numbers for texts. The fields are known by
+// their names, which mean the same in all replies.
+
+const TEXTS = /^(role|kind|target_ref|task|owner|emoji|label|src|dst|trans|time|phone|content|message|snippet|speaker|statement|rationale|subject|subtitle|severity|filename|transcript|transcript_preview|final_message|draft_body|tool_name)$|(^|_)(name|text|title|summary)$/;
+const FIGURES = /^(size|count|total|overdue|undated|mentions|meetings|week_records|recent_7d_records|decision_reversals|commitments_made)$|^total_|_(sec|count)$/;
+/** Texts or figures: both are read. */
+const EITHER = /^(day|due|mtime|status)$|_at$/;
+
+type Kind = 'text' | 'figure' | 'either' | 'other';
+
+/** A long transcript has the same few names ten thousand times. */
+const kinds = new Map<string, Kind>();
+
+function kindOf(name: string): Kind {
+  let kind = kinds.get(name);
+  if (!kind) kinds.set(name, (kind = TEXTS.test(name) ? 'text' : FIGURES.test(name) ? 'figure' : EITHER.test(name) ? 'either' : 'other'));
+  return kind;
+}
+
+function figureOf(text: string): number | undefined {
+  const figure = Number.parseFloat(text);
+  return Number.isNaN(figure) ? undefined : figure;
+}
+
+/** Puts such fields right, in place. One that says nothing is absent. */
+export function tidy(value: unknown): void {
+  if (!value || typeof value !== 'object') return;
+  if (Array.isArray(value)) return value.forEach(tidy);
+  const fields = value as { [name: string]: unknown };
+  for (const name in fields) {
+    const field = fields[name];
+    const kind = kindOf(name);
+    // What a recording carries along goes back to the service as it came.
+    if (name === 'metadata') continue;
+    if (kind === 'other') tidy(field);
+    else if (typeof field === 'object') delete fields[name];
+    else if (kind === 'text' && typeof field === 'number') fields[name] = String(field);
+    else if (kind === 'figure' && typeof field === 'string') fields[name] = figureOf(field);
+  }
+}
