@@ -1,7 +1,9 @@
 // What the frame offers beyond the first painted screen.
-import { loadFeatures, loadTokens, loadItem } from '../net';
+import { loadTokens, loadItem } from '../net';
 import { readWithIdleTimeout } from '../net/idle-read';
+import { loadFeatures } from '../net/load-features';
 import { installMediaTokens } from '../net/media-token';
+import { restoreRawCapture } from '../net/raw-capture';
 import { isEmbedded } from '../shell';
 import { App, publish, whenDefined } from './app';
 import { installAskControls } from './ask-controls';
@@ -48,6 +50,7 @@ const WELCOME_MS = 600;
 /** Runs last: by then every feature has added its views and operations. */
 export function installLaterCore(): void {
   installMediaTokens();
+  void restoreRawCapture();
   installTyped();
   installMarkdown();
   installChoiceSheet();

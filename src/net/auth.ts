@@ -1,6 +1,6 @@
+import { plugin } from '../shell';
 import { withApiBase } from './api-base';
 import { boundedOriginalFetch } from './bounded-fetch';
-import { getOneKeyToken, hasOneKeyBridge, oneKeyAvailable } from './one-key';
 import { ServiceError } from './service';
 import { ensureFreshToken } from './session';
 import { API_PREFIX } from './settings';
@@ -22,6 +22,8 @@ export interface AccountReply {
   error?: { message?: string };
 }
 
+const oneKey = () => import('./one-key');
+
 /** Which device somebody signs in from: wanted only then. */
 const device = async () => (await import('./device')).buildDeviceBody();
 
@@ -32,9 +34,9 @@ const device = async () => (await import('./device')).buildDeviceBody();
 export const KestroAuth = {
   getUser: loadUser,
   hasConsent,
-  hasOneKeyBridge,
-  oneKeyAvailable,
-  getOneKeyToken,
+  hasOneKeyBridge: () => Boolean(plugin('OneKey') ?? window.__kxInvokeNativeOneKey),
+  oneKeyAvailable: async () => (await oneKey()).oneKeyAvailable(),
+  getOneKeyToken: async () => (await oneKey()).getOneKeyToken(),
 
   grantConsent() {
     saveItem('kestro_consent', '1');

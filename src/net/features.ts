@@ -1,8 +1,3 @@
-import { API } from './endpoints';
-import { readEnvelope } from './envelope';
-import { loadItem } from './storage';
-import { hasConsent } from './tokens';
-
 export interface FeatureFlags {
   [name: string]: boolean;
 }
@@ -21,23 +16,7 @@ export function featureEnabled(name: string, fallback = false): boolean {
   return Object.hasOwn(flags, name) ? flags[name] === true : fallback === true;
 }
 
-async function loadFeatureFlags(): Promise<FeatureFlags> {
-  try {
-    const reply = await readEnvelope<{ flags?: FeatureFlags }>(await fetch(API.features(loadItem('kestro_dfp') || 'web')));
-    const flags = reply.ok ? reply.data?.flags : undefined;
-    if (flags && typeof flags === 'object') window.__KESTRO_FEATURES__ = flags;
-  } catch {
-    // the flags stay as they were
-  }
-  return window.__KESTRO_FEATURES__;
-}
-
 export function installFeatures(): void {
   window.__KESTRO_FEATURES__ ??= {};
   window.__kestroFeatureEnabled = featureEnabled;
-}
-
-/** Asks for the flags, once a page; not before the user has agreed. */
-export function loadFeatures(): void {
-  window.KestroFeaturesReady = hasConsent() ? loadFeatureFlags() : Promise.resolve(window.__KESTRO_FEATURES__);
 }

@@ -3,10 +3,6 @@ import { within } from './within';
 
 // Sign-in with the phone number of the SIM card: the shell opens the carrier's page and hands back a token.
 
-export function hasOneKeyBridge(): boolean {
-  return Boolean(plugin('OneKey') ?? window.__kxInvokeNativeOneKey);
-}
-
 export async function oneKeyAvailable(): Promise<boolean> {
   const asked = plugin('OneKey')?.isAvailable?.();
   if (!asked) return false;

@@ -1,0 +1,21 @@
+import { API } from './endpoints';
+import { readEnvelope } from './envelope';
+import type { FeatureFlags } from './features';
+import { loadItem } from './storage';
+import { hasConsent } from './tokens';
+
+async function loadFeatureFlags(): Promise<FeatureFlags> {
+  try {
+    const reply = await readEnvelope<{ flags?: FeatureFlags }>(await fetch(API.features(loadItem('kestro_dfp') || 'web')));
+    const flags = reply.ok ? reply.data?.flags : undefined;
+    if (flags && typeof flags === 'object') window.__KESTRO_FEATURES__ = flags;
+  } catch {
+    // the flags stay as they were
+  }
+  return window.__KESTRO_FEATURES__;
+}
+
+/** Asks for the flags, once a page; not before the user has agreed. */
+export function loadFeatures(): void {
+  window.KestroFeaturesReady = hasConsent() ? loadFeatureFlags() : Promise.resolve(window.__KESTRO_FEATURES__);
+}
