@@ -14,7 +14,7 @@ export async function boundedOriginalFetch(input: Input, init: KestroInit = {}, 
   if (outer?.aborted) follow();
   outer?.addEventListener('abort', follow);
   // Its connection was that of the network before.
-  const renew = () => own.abort(new TypeError('the network is back'));
+  const renew = () => own.abort(new TypeError('network'));
   if (endsOnReturn) addEventListener('online', renew);
   const timer = setTimeout(() => own.abort(new KestroTimeoutError(limit)), limit);
   try {

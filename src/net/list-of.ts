@@ -21,7 +21,7 @@ export function listOf<Entry extends object>(value: Entry[] | null | undefined, 
 
 /** The list that was asked for. An answer without it says nothing, and is none. */
 export function foundIn<Entry extends object>(value: Entry[] | null | undefined): Entry[] {
-  if (value === undefined) throw new Error('an answer without its list');
+  if (value === undefined) throw new Error('no list');
   return listOf(value);
 }
 
