@@ -64,6 +64,8 @@ export default defineConfig({
     // The scripts that a screen needs besides its own have mostly come by then; to name them all would make the first screen's file longer.
     modulePreload: { polyfill: false, resolveDependencies: (_file, needed) => needed.filter((name) => name.endsWith('.css')) },
     assetsDir: 'odalen/assets',
+    // The packages in the bundle ask for their notices in every copy.
+    license: { fileName: 'odalen/licenses.md' },
     rolldownOptions: {
       // What of these folders only later parts use comes with those, though one index names it all. An index itself does nothing.
       treeshake: { moduleSideEffects: [{ test: /\/src\/(core|net)\/(.+\/)?index\.ts$/, sideEffects: false }] },
