@@ -17,8 +17,9 @@ test('the earlier home sums up what waits and leads there; a failed read can be 
   await home.getByRole('button', { name: '重试' }).tap();
   await expect(home.locator('#kx-agx-brief')).toHaveText('已沉淀 1 场录音，AI 整理出 1 条待确认、2 个待办。');
   await expect(home.locator('#kx-agx-focus-slot')).toContainText('重要待办 · 发报价');
+  await expect(home.locator('#kx-agx-recent')).toContainText(/报价会.*1 待确认/s);
   if (process.env.SHOTS) await page.screenshot({ path: '.cache/home.png', fullPage: true });
-  await home.getByRole('button', { name: '1 待确认' }).tap();
+  await home.getByRole('button', { name: '1 待确认', exact: true }).tap();
   await expect(page.locator('.phone-view.active[data-proto-state="confirm"]')).toContainText('发报价');
   await page.evaluate(() => window.__kxNavigateTo('agent'));
   await home.getByRole('button', { name: '生成周报' }).tap();
@@ -31,10 +32,11 @@ test('the archive shows what was made by tab, with spoken dates on their days', 
   carryOut(account, { prompt: '整理' });
   const work = workOf(account);
   work.events.push({ title: '交稿', when: '以后再说', with_who: [], duration_min: 30 }, { title: '复盘', when: '明早 9:30', with_who: ['小林'], duration_min: 30 });
-  work.projects.push({ name: '官网改版', confirmed_at: Date.now() });
+  work.projects.push(Object.assign({ name: '官网改版', confirmed_at: Date.now() }, { progress: 59.5, commitments: 0, members: 5 }));
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('outputhub'));
   const hub = page.locator('.phone-view.active[data-proto-state="outputhub"]');
+  await expect(hub.locator('li')).toContainText(/笔记\s+.*纪要.*\s+\d+月\d+日 · 1 KB/);
   await hub.getByRole('button', { name: '纪要' }).tap();
   await expect(page.getByRole('dialog')).toContainText('近期总结');
   await page.keyboard.press('Escape');
@@ -43,7 +45,8 @@ test('the archive shows what was made by tab, with spoken dates on their days', 
   await expect(hub).toContainText('加载失败');
   site.service.faults.clear();
   await hub.getByRole('button', { name: '重试' }).tap();
-  await expect(hub).toContainText('官网改版');
+  await expect(hub).toContainText(/进行中项目\s+官网改版\s*60%/);
+  await expect(hub.locator('.counts')).toHaveText('承诺 0');
   await hub.getByRole('tab', { name: '日历' }).tap();
   await expect(hub.locator('section')).toHaveText([/周.\s+09:30\s+复盘\s+小林/, /待定\s+以后再说\s+交稿/]);
   if (process.env.SHOTS) await page.screenshot({ path: '.cache/hub.png' });

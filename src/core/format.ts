@@ -40,6 +40,9 @@ export function fmtDayLabel(time: string | number | undefined | null): string {
   return `${date.getMonth() + 1}月${date.getDate()}`;
 }
 
+/** 3月7日 */
+export const fmtMonthDay = (date: Date) => `${date.getMonth() + 1}月${date.getDate()}日`;
+
 /** 周三 */
 export const fmtWeekday = (date: Date) => `周${'日一二三四五六'[date.getDay()]}`;
 
@@ -47,7 +50,7 @@ export const fmtWeekday = (date: Date) => `周${'日一二三四五六'[date.get
 export function fmtDate(time: string | number | undefined | null): string {
   const date = parseTime(time);
   if (!date) return '';
-  return ['今天', '昨天'][daysSince(date)] ?? `${date.getMonth() + 1}月${date.getDate()}日`;
+  return ['今天', '昨天'][daysSince(date)] ?? fmtMonthDay(date);
 }
 
 /** 09:05 */
@@ -70,7 +73,7 @@ export function fmtAge(time: string | number | undefined | null): string {
   if (seconds < 3600) return `${Math.floor(seconds / 60)} 分钟前`;
   if (seconds < 86_400) return `${Math.floor(seconds / 3600)} 小时前`;
   if (seconds < 7 * 86_400) return `${Math.floor(seconds / 86_400)} 天前`;
-  return `${date.getMonth() + 1}月${date.getDate()}日`;
+  return fmtMonthDay(date);
 }
 
 export function parseTime(time: string | number | undefined | null): Date | null {
@@ -98,3 +101,6 @@ export function fmtPosition(seconds: number): string {
 
 /** Never ends in the middle of a character. */
 export const beginningOf = (text: string, units: number) => text.slice(0, units).replace(/[\ud800-\udbff]$/, '');
+
+/** The whole text, or its beginning and "…". */
+export const clipped = (text: string, units: number) => (text.length > units ? `${beginningOf(text, units)}…` : text);

@@ -1,4 +1,4 @@
-import { fmtDur, fmtTime, type IconName } from '../core';
+import { clipped, fmtDur, fmtTime, type IconName } from '../core';
 import { readyClaimReject, type ImportTaskView, type OfflineItemSummary, type PendingRow } from '../pipeline';
 import type { RecoverableSession } from '../shell';
 
@@ -96,7 +96,7 @@ function shortReason(error: string): string {
   }
   // A browser's own words ("Failed to fetch") tell the user nothing.
   if (!/\p{Script=Han}/u.test(reason)) return '';
-  return reason.length > 11 ? `${reason.slice(0, 11)}…` : reason;
+  return clipped(reason, 11);
 }
 
 const UNTOUCHED = '来源文件不会被修改';

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { fmtWeekday } from '../../core';
+import { fmtMonthDay, fmtWeekday } from '../../core';
 import { isoDay } from '../../core/todos';
 import '../../core/ui/desk.css';
 import { week, type CalendarEvent } from '../workspace/calendar';
@@ -36,7 +36,7 @@ function dateOf(day: string): Date {
 
 function headOf(day: string): string {
   const date = dateOf(day);
-  return `${date.getMonth() + 1}月${date.getDate()}日 · ${fmtWeekday(date)}`;
+  return `${fmtMonthDay(date)} · ${fmtWeekday(date)}`;
 }
 
 function eventRow({ title, when, date, time, with_who = [], due, overdue }: CalendarEvent): TemplateResult {

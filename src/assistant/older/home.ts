@@ -1,15 +1,15 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { $, icon, iconInText, navigateTo, openRecord, type IconName, type Visit } from '../../core';
+import { $, clipped, icon, iconInText, navigateTo, openRecord, type IconName, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
 import { isOpen, todos } from '../../core/todos';
 import { API, read } from '../../net';
 import { whenAvailable } from '../../shell';
 import { briefing } from '../briefing';
 import '../../core/ui/desk.css';
-import { pendingOf, type RunSummary } from '../runs/agent-run';
+import { pendingOf } from '../runs/agent-run';
 import { documentsOf, type DocumentEntry } from '../workspace/documents';
-import { runRow } from '../workspace/runs';
 import { inShort, isNew, priorities, type Affairs } from './home-says';
+import { latestRuns } from './latest-runs';
 import './home.css';
 
 const PROMPTS: { icon: IconName; label: string; short: string; question: string }[] = [
@@ -24,8 +24,6 @@ const CHIPS = [
   { label: '生成周报', question: '根据我本周的录音，生成一份工作周报：进展、决策、待办、风险。' },
   { label: '跨会串联', question: '把我最近几次会议里同一主题的讨论串联起来，理出脉络和结论。' },
 ];
-
-const MOST_RUNS = 3;
 
 /** What only this page asks for; the rest is known to the whole assistant. */
 interface Own {
@@ -73,23 +71,23 @@ function home(own: Own | 'loading' | 'failed', retry: () => void): TemplateResul
     </div>
     <h2>全部功能</h2>
     <div class="kx-agx-core">
-      ${feature('chat', '智能对话', 'chat')}
-      <button type="button" class="card" id="kx-agx-draft" @click=${beginDraft}>${featureName('edit', '智能起草', affairs?.documents.filter(({ kind }) => kind?.startsWith('draft')).length)}</button>
-      ${feature('check', '待办中心', 'todohub', affairs?.todos.filter(isOpen).length)}
-      ${feature('document', '产出管理', 'outputhub', affairs?.documents.length)}
+      ${feature('chat', '智能对话', '问纪要 · 让 AI 办事', 'chat')}
+      <button type="button" class="card" id="kx-agx-draft" @click=${beginDraft}>${featureName('edit', '智能起草', '邮件/消息 · 待你确认', affairs?.documents.filter(({ kind }) => kind?.startsWith('draft')).length)}</button>
+      ${feature('check', '待办中心', '跨录音聚合', 'todohub', affairs?.todos.filter(isOpen).length)}
+      ${feature('document', '产出管理', '内容 · 项目 · 日历', 'outputhub', affairs?.documents.length)}
     </div>
-    ${about?.runs.length ? html`<h2>最近 AI 产出</h2><ul id="kx-agx-recent" class="desk-rows">${latestRuns(about.runs).map(runRow)}</ul>` : nothing}`;
+    ${about?.runs.length ? html`<h2>最近 AI 产出</h2><ul id="kx-agx-recent" class="desk-rows">${latestRuns(about.runs)}</ul>` : nothing}`;
 }
 
 const welcome = () => html`还没有录音。录一场会议，AI 自动帮你出纪要、提取待办、起草跟进邮件——结束就能用。<button type="button" class="button primary" data-proto-go="rec">开始第一场录音</button>`;
 
 const failure = (retry: () => void) => html`加载失败，请检查网络<button type="button" class="button" @click=${retry}>重试</button>`;
 
-function feature(sign: IconName, name: string, view: string, count = 0): TemplateResult {
-  return html`<button type="button" class="card" data-proto-go=${view}>${featureName(sign, name, count)}</button>`;
+function feature(sign: IconName, name: string, about: string, view: string, count = 0): TemplateResult {
+  return html`<button type="button" class="card" data-proto-go=${view}>${featureName(sign, name, about, count)}</button>`;
 }
 
-const featureName = (sign: IconName, name: string, count = 0) => html`${icon(sign)}${name}${count ? html`<span class="badge">${count > 99 ? '99+' : count}</span>` : nothing}`;
+const featureName = (sign: IconName, name: string, about: string, count = 0) => html`${icon(sign)}<span>${name}<small>${about}</small></span>${count ? html`<span class="badge">${count > 99 ? '99+' : count}</span>` : nothing}`;
 
 /** The chat opens with the beginning of a request; what the user has already written there stays. */
 function beginDraft(): void {
@@ -119,7 +117,7 @@ function first(affairs: Affairs): TemplateResult | typeof nothing {
   return html`<h2>优先处理</h2>
     <div id="kx-agx-focus-slot" class="desk-rows">
       ${rows.map(({ text, action, tone, to }) => html`<button type="button" class="desk-row" @click=${() => (to === 'approvals' ? openApprovals() : navigateTo(to))}>
-        <span class="body">${text}</span><span class="chip ${tone}">${action}${iconInText('forward')}</span>
+        <span class="body">${clipped(text, 34)}</span><span class="chip ${tone}">${action}${iconInText('forward')}</span>
       </button>`)}
     </div>`;
 }
@@ -128,10 +126,4 @@ function first(affairs: Affairs): TemplateResult | typeof nothing {
 async function openApprovals(): Promise<void> {
   const run = briefing.now?.runs.find((one) => pendingOf(one) > 0);
   if (!run?.record_id || !(await openRecord(run.record_id, 'confirm'))) navigateTo('outputhub');
-}
-
-/** One of each recording. */
-function latestRuns(runs: RunSummary[]): RunSummary[] {
-  const keyOf = ({ record_id, record_title }: RunSummary) => record_id || record_title;
-  return runs.filter((run, place) => !keyOf(run) || runs.findIndex((other) => keyOf(other) === keyOf(run)) === place).slice(0, MOST_RUNS);
 }

@@ -3,10 +3,11 @@ import { icon, type IconName } from '../../core';
 import '../../core/ui/desk.css';
 import { API, listOf } from '../../net';
 import { eventsOf, type CalendarEvent } from '../workspace/calendar';
-import { documentRow, documentsOf, type DocumentEntry } from '../workspace/documents';
+import type { DocumentEntry } from '../workspace/documents';
 import { emptyState, listScreen } from '../workspace/list-screen';
-import { projectCards, type Projects } from '../workspace/projects';
+import type { Projects } from '../workspace/projects';
 import { agenda } from './agenda';
+import { documentRow, projectCards } from './output-rows';
 import './output-hub.css';
 
 // Everything that the assistant has made, in one archive with three tabs.
@@ -32,7 +33,7 @@ const TABS: { [name: string]: Tab } = {
     icon: 'edit',
     address: API.wsArtifacts('all'),
     list: 'artifacts',
-    content: ({ artifacts }) => html`<ul class="desk-rows">${documentsOf(artifacts).map((entry) => documentRow(entry))}</ul>`,
+    content: ({ artifacts }) => html`<ul class="desk-rows">${listOf(artifacts, { path: '', filename: '', kind: '', size: 0 }).map(documentRow)}</ul>`,
     empty: ['还没有 AI 生成的内容', '让 AI 助手起草笔记 / 邮件 / 消息后，会归档到这里'],
   },
   projects: {

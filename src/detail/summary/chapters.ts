@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { beginningOf, fmtPosition, type Recording } from '../../core';
+import { clipped, fmtPosition, type Recording } from '../../core';
 import { API, fetchJson, listOf, readEnvelope } from '../../net';
 import { withChapterTitles } from '../language/laid-over';
 import { player } from '../player';
@@ -58,8 +58,6 @@ function row(record: Recording, { start_sec, title, speaker, preview }: Chapter,
 
 const LONGEST_GUESS = 16;
 
-const clip = (text: string) => (text.length > LONGEST_GUESS ? `${beginningOf(text, LONGEST_GUESS)}…` : text);
-
 /** Until there are chapters: how the recording begins, goes on and ends. */
 function guesses({ segments = [] }: Recording): TemplateResult[] {
   const places = new Set([0, Math.floor(segments.length / 2), segments.length - 1]);
@@ -67,6 +65,6 @@ function guesses({ segments = [] }: Recording): TemplateResult[] {
     .filter((place) => segments[place])
     .map((place) => {
       const segment = segments[place]!;
-      return html`<li><div class="r"><span class="z-ct">${timeOf(segment)}</span><span class="rbody"><span class="t">${clip(segment.text)}</span></span></div></li>`;
+      return html`<li><div class="r"><span class="z-ct">${timeOf(segment)}</span><span class="rbody"><span class="t">${clipped(segment.text, LONGEST_GUESS)}</span></span></div></li>`;
     });
 }

@@ -1,5 +1,5 @@
 import { html, nothing, render, svg, type TemplateResult } from 'lit-html';
-import { icon, latest, openRecord, openSheet, parseTime, type Visit } from '../../core';
+import { fmtMonthDay, icon, latest, openRecord, openSheet, parseTime, type Visit } from '../../core';
 import '../../core/ui/desk.css';
 import { API, listOf, read, send } from '../../net';
 import './memory-graph.css';
@@ -144,7 +144,7 @@ function openNode({ kind = '', label = '', mention_count, last_seen_at, first_se
   const first = parseTime(first_seen_at);
   const facts = [
     ['提及次数', mention_count || 1],
-    ['最近出现', last ? `${last.getMonth() + 1}月${last.getDate()}日` : '—'],
+    ['最近出现', last ? fmtMonthDay(last) : '—'],
     ['首次出现', first ? `${first.getFullYear()}-${first.getMonth() + 1}-${first.getDate()}` : '—'],
     ['关联录音', `${record_ids?.length ?? 0} 段`],
     ['显著性 salience', (Number(salience) || 0).toFixed(2)],

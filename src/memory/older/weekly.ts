@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { icon, openRecord, parseTime, type Recording, type Visit } from '../../core';
+import { fmtMonthDay, icon, openRecord, parseTime, type Recording, type Visit } from '../../core';
 import { copyText } from '../../core/copy-text';
 import { screenHead } from '../../core/ui/screen-head';
 import { isOpen, todos, type Todo } from '../../core/todos';
@@ -24,7 +24,7 @@ interface Week {
 
 /** What the last seven days have brought. */
 export function enter({ view, signal }: Visit): void {
-  const sub = `${monthAndDay(Date.now() - 6 * DAY_MS)} – ${monthAndDay(Date.now())}`;
+  const sub = `${fmtMonthDay(new Date(Date.now() - 6 * DAY_MS))} – ${fmtMonthDay(new Date())}`;
   const copy = () => copyText(`【Odalen Halvane · 本周报告 ${sub}】\n${view.innerText.trim().replace(/\s*\n\s*/g, '\n')}`, '报告文本已复制');
   const paint = (week: Week | 'loading') => {
     if (signal.aborted) return;
@@ -54,8 +54,6 @@ export function enter({ view, signal }: Visit): void {
 }
 
 const none = () => undefined;
-
-const monthAndDay = (time: number) => `${new Date(time).getMonth() + 1}月${new Date(time).getDate()}日`;
 
 function isOfTheWeek({ created_at }: Recording): boolean {
   const made = parseTime(created_at)?.getTime();
