@@ -1,8 +1,8 @@
 // Services write null or a nested object where a text or a figure belongs, and numbers for texts. The fields are known by
 // their names, which mean the same in all replies.
 
-const TEXTS = /^(role|kind|target_ref|task|owner|emoji|label|src|dst|trans|time|phone|content|message|snippet|speaker|statement|rationale|subject|subtitle|filename|transcript(_preview)?|final_message|draft_body|tool_name)$|(^|_)(name|text|title|summary)$/;
-const FIGURES = /^(size|count|total|overdue|undated|mentions|meetings|week_records|recent_7d_records|decision_reversals|commitments_made)$|^total_|_(sec|count)$/;
+const TEXTS = /^(role|kind|task|owner|emoji|label|src|dst|trans|time|phone|content|message|snippet|speaker|statement|rationale|subject|filename|transcript(_preview)?|final_message|tool_name)$|(^|_)(name|text|title|summary)$/;
+const FIGURES = /^(size|count|total|overdue|undated|mentions|meetings|week_records|recent_7d_records)$|^total_|_(sec|count)$/;
 /** Texts or figures: both are read. */
 const EITHER = /^(day|due|mtime|status)$|_at$/;
 
