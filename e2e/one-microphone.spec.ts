@@ -103,3 +103,21 @@ test('a conversation takes the headset’s voice link from no recording, whether
   await control(page, 'done').tap();
   expect(await voiceLink()).toEqual(['start', 'stop']);
 });
+
+test('whoever looks at another screen reads that a call has the microphone', async ({ page, person }) => {
+  await person.open();
+  await record(page, 1);
+  await go(page, 'rec');
+  const hold = (muted: boolean) => page.evaluate((value) => {
+    const [track] = window.__kx_app._micStream!.getAudioTracks();
+    Object.defineProperty(track, 'muted', { value, configurable: true });
+    track!.dispatchEvent(new Event(value ? 'mute' : 'unmute'));
+  }, muted);
+  const said = page.locator('#kxRecLabel');
+  await hold(true);
+  await expect(said).toContainText('录音已被系统暂停');
+  await hold(false);
+  await expect(said).toContainText('正在录音');
+  await go(page, 'transcript');
+  await control(page, 'done').tap();
+});

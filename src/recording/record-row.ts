@@ -1,6 +1,7 @@
 import { $, $$, App, define, fmtDur, on } from '../core';
 import { whileRecording } from './clock';
 import type { RecorderState } from './recorder-state';
+import type { RecordingSession } from './session';
 
 declare module '../core/app' {
   interface AppOperations {
@@ -9,7 +10,10 @@ declare module '../core/app' {
   }
 }
 
-const LABELS: { [state in RecorderState]: string } = { recording: '正在录音', paused: '已暂停', ended: '录音已中断', unknown: '正在确认录音状态' };
+const LABELS: { [state in RecorderState]: string } = { recording: '正在录音', paused: '录音已暂停', ended: '录音已中断', unknown: '正在确认录音状态' };
+
+/** What is said of a recording wherever it isn't in sight itself. */
+export const labelOf = ({ recorder, isHeld }: RecordingSession) => (isHeld ? '录音已被系统暂停' : LABELS[recorder.state]);
 
 const AT_REST = '开始录音';
 
@@ -31,8 +35,7 @@ export function installRecordRow(): void {
   define({ _setRecBtn: setRecBtn });
   const label = $('#kxRecLabel')!;
   whileRecording((session) => {
-    const { state } = session.recorder;
-    label.textContent = `${LABELS[state]} · ${fmtDur(Math.floor(session.seconds()))}${state === 'paused' ? ' · 在「转写」继续或完成' : ''}`;
+    label.textContent = `${labelOf(session)} · ${fmtDur(Math.floor(session.seconds()))}${session.recorder.isPaused ? ' · 在「转写」继续或完成' : ''}`;
   });
   on('recording-changed', ({ session }) => {
     if (!session) label.textContent = AT_REST;

@@ -55,6 +55,11 @@ export class RecordingSession {
     return this.stoppedAt === null;
   }
 
+  /** The system has taken the page's microphone away for a while, perhaps for a call: nothing is heard. */
+  get isHeld(): boolean {
+    return this.recorder.state === 'recording' && Boolean(this.capture.microphone?.getAudioTracks()[0]?.muted);
+  }
+
   stopClock(): void {
     this.stoppedAt ??= performance.now();
   }

@@ -49,11 +49,10 @@ const warn = (session: RecordingSession, message: string) =>
 /** The system has taken the page's microphone away for a while, or given it back: only who is recorded cares. */
 export function tellHeld(session: RecordingSession): void {
   if (currentRecording() !== session) return;
-  const isRecording = session.recorder.state === 'recording';
-  if (isRecording && session.capture.microphone?.getAudioTracks()[0]?.muted) {
+  if (session.isHeld) {
     notices.show('kx-syspause', '⏸ 录音已被系统暂停（可能来电中）· 结束通话后自动继续');
     telemetry('rec_sys_pause', 'warn', 'track mute');
-  } else if (notices.hide('kx-syspause') && isRecording) {
+  } else if (notices.hide('kx-syspause') && session.recorder.state === 'recording') {
     toast('已恢复录音');
   }
 }
