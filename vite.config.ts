@@ -72,6 +72,8 @@ export default defineConfig({
       // The first screen's part fetches from the one that follows it.
       checks: { ineffectiveDynamicImport: false },
       output: {
+        // The first screen's file names the styles of every later one.
+        assetFileNames: 'odalen/assets/[hash:6][extname]',
         codeSplitting: {
           // A folder imports from those before it alone.
           includeDependenciesRecursively: false,
