@@ -1,6 +1,7 @@
 import { html, render } from 'lit-html';
 import { afterEach, expect, test, vi } from 'vitest';
 import { App, type Recording } from './core';
+import { setNoteImports } from './core/records/name';
 import { API } from './net';
 import { RESULTS } from './results';
 
@@ -50,6 +51,13 @@ test.each<[string, string, Recording[], { [address: string]: object }, string[][
   ],
   ['characters of a pattern are characters', '.*', [{ id: '1', title: 'abc' }], {}, []],
 ])('%s', async (_, query, records, answers, expected) => expect(await found(query, records, answers)).toEqual(expected));
+
+test('a spoken note is found under the words by which the list knows it', async () => {
+  setNoteImports({ 'card-1': true });
+  const note = { id: '1', title: '卡片录音', transcript_preview: '记得买牛奶', metadata: { import_id: 'card-1' } };
+  const hits = [{ id: '1', title: '卡片录音' }];
+  expect(await found('牛奶', [note], { [API.search]: { hits } })).toEqual([['录音', '记得买牛奶 | ']]);
+});
 
 test('without an answer, what the device holds is found all the same; with nothing held, the failure is told', async () => {
   const [recordings] = RESULTS;

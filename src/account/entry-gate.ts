@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { $, icon, navigateTo } from '../core';
-import { shareToken } from '../core/ui/share-notice';
+import { shareToken } from '../core/ui/share-token';
 import { acceptLegal, openLegal } from '../legal';
 import { KestroAuth, loadTokens, saveItem, type AuthReply } from '../net';
 import { busyLabel, codeField, markInvalid, passwordField, phoneField } from './fields';

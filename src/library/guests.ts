@@ -1,5 +1,6 @@
 import type { TemplateResult } from 'lit-html';
 import type { Recording } from '../core';
+import { setNoteImports } from '../core/records/name';
 import type { TaskRow } from './task-rows';
 
 // What later features bring into the list.
@@ -20,5 +21,8 @@ export interface Notes {
 let notes: Notes | undefined;
 
 export const currentNotes = () => notes;
-export const setNotes = (changed: Notes) => void (notes = changed);
-export const isNote = ({ metadata }: Recording) => notes?.importIds[metadata?.import_id ?? ''] === true;
+
+export function setNotes(changed: Notes): void {
+  notes = changed;
+  setNoteImports(changed.importIds);
+}

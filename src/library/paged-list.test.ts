@@ -68,6 +68,7 @@ describe('paging', () => {
   test.each<[string, (held: (Recording | 'fails')[], pages: PagedList) => unknown, boolean?]>([
     ['deleted elsewhere', (held) => held.splice(25, 3)],
     ['deleted elsewhere without a word', (held) => held.splice(25, 3), true],
+    ['deleted elsewhere, so many that the next page is behind the end', (held) => held.splice(20, 38), true],
     ['deleted here', (held) => recordings.hide((held.splice(25, 1)[0] as Recording).id, true)],
     ['made meanwhile', (held) => held.unshift(...from(2005, 3))],
     ['made elsewhere, more than had been read', async (held, pages) => {
@@ -90,6 +91,14 @@ describe('paging', () => {
     const shown = new Set(pages.records.map(({ id }) => id));
     expect((service.held as Recording[]).filter(({ id }) => !shown.has(id))).toEqual([]);
     expect(shown.size).toBe(pages.records.length);
+  });
+
+  test('an entry that is none ends no list', async () => {
+    const { held } = serve(...from(5000, 45));
+    held[30] = null as unknown as Recording;
+    const pages = new PagedList(() => undefined);
+    await readAll(pages);
+    expect([pages.ended, pages.records.length]).toEqual([true, 44]);
   });
 
   test('two of the same time that change places from page to page are not asked for again and again', async () => {

@@ -69,17 +69,20 @@ export class PagedList {
   private async readOn(offset: number): Promise<void> {
     const { records: held, moves } = this;
     const moment = recordings.moment();
-    const page = foundIn((await read<{ records?: Recording[] }>(API.recordsPage(offset, PAGE_SIZE, this.words))).records);
+    const { records } = await read<{ records?: Recording[] }>(API.recordsPage(offset, PAGE_SIZE, this.words));
+    const page = foundIn(records);
+    const end = offset + (records?.length ?? 0);
     // When the list has moved meanwhile, the page belongs somewhere else; the caller asks again.
     if (moves !== this.moves || held.length !== this.records.length) return;
     const shown = recordings.putList(page.filter((record) => record.id && !isArchivedTranslation(record)), moment);
     const known = new Set([...this.passed, ...held.map(({ id }) => id)]);
-    if (offset > 0 && page.length > 0 && !page.some(({ id }) => known.has(id))) return this.readOn(Math.max(0, offset - PAGE_SIZE + 1));
+    if (offset > 0 && !page.some(({ id }) => known.has(id))) return this.readOn(Math.max(0, offset - PAGE_SIZE + 1));
     for (const record of page) if (isArchivedTranslation(record)) this.passed.add(record.id);
-    this.ended = page.length < PAGE_SIZE;
+    // Entries that are none count, too.
+    this.ended = end < offset + PAGE_SIZE;
     this.list.records = offset > 0 ? appendPage(held, shown) : mergeHead(held, shown, this.ended, this.alone);
     this.size = this.records.length;
-    this.next = offset > 0 || held.length === 0 ? offset + page.length : undefined;
+    this.next = offset > 0 || held.length === 0 ? end : undefined;
   }
 
   /** Takes over a newer beginning of the list. */

@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { icon, type Recording } from '../core';
-import { currentNotes, isNote } from './guests';
+import { isNote, nameOf } from '../core/records/name';
+import { currentNotes } from './guests';
 import { conditionOf, metaLine, sourceOf, type Condition, type Source } from './record-facts';
 import type { TaskAction, TaskButton, TaskRow } from './task-rows';
 
@@ -26,9 +27,6 @@ export interface RowExtras {
   title?: unknown;
   snippet?: unknown;
 }
-
-/** What a recording is known by: a spoken note by its words. */
-export const nameOf = (record: Recording) => (isNote(record) && (record.transcript_preview || record.summary)) || record.title || '未命名';
 
 /** A recording; its taps and swipes are handled by the list as a whole. */
 export function recordRow(record: Recording, { busy, title, snippet }: RowExtras = {}): TemplateResult {

@@ -1,6 +1,6 @@
 import { emit } from '../core';
 import { onReturn } from '../core/on-return';
-import { API, listOf, loadJson, read, saveItem, send, whenUserLeaves } from '../net';
+import { API, listOf, loadJson, read, saveItem, send, textsOf, whenUserLeaves } from '../net';
 import { isFinal } from '../pipeline';
 
 // Words that the service trusts when it writes the minutes. It keeps them whole, and the transcript editor and other
@@ -32,7 +32,6 @@ export const MAX_TERM = 16;
 
 type Stored = Partial<Vocabulary> & { base_count?: number };
 
-const textsOf = (value: unknown) => (Array.isArray(value) ? (value as string[]) : []);
 const listsOf = ({ packs, terms }: Stored): Vocabulary => ({ packs: textsOf(packs), terms: textsOf(terms) });
 
 export function changed(vocabulary: Vocabulary, { list, value, on }: Change): Vocabulary {
@@ -109,6 +108,8 @@ class VocabularyCopy {
 
   private async write(changes: Change[]): Promise<void> {
     const next = changes.reduce(changed, listsOf(await read<Stored>(API.vocab, { anew: true })));
+    // It would replace the next user's words.
+    if (vocabulary !== this) return;
     const stored = await send<Stored>('PUT', API.vocab, next);
     this.held = listsOf({ ...next, ...stored });
   }

@@ -131,7 +131,7 @@ test('caches go with the user who owned them, and stay for the one who comes bac
   signIn('anna');
   expect(cleared).toHaveBeenCalledTimes(0);
   // Written by parts of the page that the next sign-in may be sooner than.
-  for (const key of ['kx_mem_typed_v1', 'od_text_history', 'kx_refl_week', 'od_talk_unsaved']) localStorage.setItem(key, 'of anna');
+  for (const key of ['kx_mem_typed_v1', 'od_text_history', 'kx_refl_week', 'kx_vocab_changes', 'od_talk_unsaved']) localStorage.setItem(key, 'of anna');
   expire();
   signIn('ben');
   expect(cleared).toHaveBeenCalledTimes(1);

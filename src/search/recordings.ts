@@ -1,5 +1,6 @@
-import { App, emit, fmtDur, openRecord } from '../core';
+import { App, emit, fmtDur, openRecord, recordings, type Recording } from '../core';
 import { beginning, contains, markedText } from '../core/marked-text';
+import { nameOf } from '../core/records/name';
 import { API, listOf, send } from '../net';
 import { dotted } from './dotted';
 import type { ResultKind, ResultRow } from './kinds';
@@ -30,6 +31,7 @@ export const foundRecordings: ResultKind = {
   },
 };
 
+const titleOf = (record: Recording, query: string) => markedText(nameOf(record), query);
 const marked = (text: string | undefined, query: string) => text && markedText(beginning(text), query);
 
 /** Loaded recordings that hold the query anywhere. */
@@ -40,22 +42,22 @@ export function loadedRows(query: string, remark = '', except = new Set<string>(
     )
     .slice(0, 8)
     .filter(({ id }) => !except.has(String(id)))
-    .map(({ id, title, summary, transcript }) => ({
-      open: () => openRecord(id),
-      title: markedText(title || '未命名', query),
-      sub: dotted(marked(summary || transcript, query), remark),
+    .map((record) => ({
+      open: () => openRecord(record.id),
+      title: titleOf(record, query),
+      sub: dotted(marked(record.summary || record.transcript, query), remark),
     }));
 }
 
 function decisionRows(query: string): ResultRow[] {
-  return App.records.flatMap(({ id, title, decisions, metadata }) => {
-    const own = metadata?.decisions ?? decisions;
+  return App.records.flatMap((record) => {
+    const own = record.metadata?.decisions ?? record.decisions;
     return (Array.isArray(own) ? own : [])
       .filter((decision) => contains(decision, query))
       .map((decision) => ({
-        open: () => openRecord(id),
+        open: () => openRecord(record.id),
         title: ['决策：', markedText(decision, query)],
-        sub: [markedText(title || '未命名', query), ' · 纪要·决策'],
+        sub: [titleOf(record, query), ' · 纪要·决策'],
       }));
   });
 }
@@ -67,7 +69,7 @@ function hitRow(hit: RecordSearchHit, query: string): ResultRow {
     async open() {
       if ((await openRecord(hit.id)) && second !== undefined) emit('moment-wanted', { id: hit.id, second });
     },
-    title: markedText(hit.title || '未命名', query),
+    title: titleOf(recordings.get(hit.id) ?? hit, query),
     sub: dotted(
       second !== undefined && fmtDur(second),
       marked(hit.summary || hit.transcript_preview || hit.segment?.text, query),

@@ -47,8 +47,9 @@ async function loadList(): Promise<void> {
   const asked = ++listAsked;
   const moment = recordings.moment();
   try {
-    const { records, total_records: total } = await read<{ records?: Recording[]; total_records?: number }>(API.records);
-    // An empty body says nothing about the user's recordings.
+    const { records: sent, total_records: total } = await read<{ records?: Recording[] | null; total_records?: number }>(API.records);
+    // Null is none. An empty body says nothing about the user's recordings.
+    const records = sent ?? (sent === null && []);
     if (!Array.isArray(records)) throw new Error('no list');
     if (asked < listShown) return;
     listShown = asked;

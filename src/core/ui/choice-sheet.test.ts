@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import { $, $$ } from '../dom';
 import { openChoiceSheet } from './choice-sheet';
-import { shareToken } from './share-notice';
+import { shareToken } from './share-token';
 
 afterEach(() => document.body.replaceChildren());
 

@@ -13,7 +13,7 @@ import { installConfirmDialog } from './confirm-dialog';
 import { installDoubleTap } from './double-tap';
 import { opener } from './opener';
 import { installSheet } from './sheet';
-import { showShareNotice } from './share-notice';
+import { shareToken } from './share-token';
 import { installToast } from './toast';
 
 export function installUi(): void {
@@ -25,5 +25,5 @@ export function installUi(): void {
     showHelp: opener(() => import('./help').then(({ showHelp }) => showHelp)),
     showOnboarding: opener(() => import('./welcome').then(({ showWelcome }) => showWelcome)),
   });
-  showShareNotice();
+  if (shareToken(location)) void import('./share-notice').then(({ showShareNotice }) => showShareNotice());
 }

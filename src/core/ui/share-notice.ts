@@ -1,22 +1,13 @@
 import { html, render } from 'lit-html';
 import { HOME_PAGE } from '../../net';
+import { $ } from '../dom';
 import { icon } from './icons';
 import { LAYER, openOverlay } from './overlay';
 
-/** The share token of an old link; links are no longer served, so it goes nowhere. */
-export function shareToken({ search, hash }: { search: string; hash: string }): string | undefined {
-  const asked = new URLSearchParams(search).get('share');
-  if (asked) return asked;
-  try {
-    return decodeURIComponent(/[#&]share=([^&]+)/.exec(hash)?.[1] ?? '') || undefined;
-  } catch {
-    return undefined;
-  }
-}
-
 /** Tells whoever follows an old shared link what became of it, instead of showing them an empty app. */
 export function showShareNotice(): void {
-  if (!shareToken(location)) return;
+  // The sign-in screen says it itself.
+  if ($('#kx-entry-gate')) return;
   const { element, close } = openOverlay({ name: 'share-gone', layer: LAYER.notice, label: '该分享链接已停止服务' });
   element.classList.add('kx-sg-mask');
   const learnMore = () => {

@@ -25,7 +25,7 @@ export async function allRecordings(): Promise<ListedRecording[]> {
     const page = await read<Page>(API.recordsPage(all.size, PAGE), { retries: 2 });
     const { records, items, total_records = Infinity } = Array.isArray(page) ? { records: page } : page;
     const before = all.size;
-    for (const record of records ?? items ?? []) if (record.id) all.set(record.id, record);
+    for (const record of records ?? items ?? []) if (record?.id) all.set(record.id, record);
     // A service that doesn't page answers with the same ones again.
     if (all.size === before || all.size >= total_records) return [...all.values()];
   }
