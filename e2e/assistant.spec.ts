@@ -113,6 +113,24 @@ test('keys go on from the todo that takes the place of a finished one', async ({
   await expect(page.getByRole('checkbox', { name: '发报价' })).toBeFocused();
 });
 
+test('a tap that comes while the list moves up ticks no other todo', async ({ page, person }) => {
+  person.has({ title: '周一例会', todos: ['写周报', '订会议室', '发报价', '约王总'].map((title) => ({ title, owner: '我', due: day(0) })) });
+  await person.open();
+  for (const view of ['todohub', 'agent']) {
+    await go(page, view);
+    const boxes = page.getByRole('checkbox', { name: '完成：' });
+    const [first, next] = [boxes.first(), boxes.nth(1)];
+    const name = (await first.getAttribute('aria-label'))!;
+    const { x, y } = (await next.boundingBox())!;
+    await first.tap();
+    const hit = await page.evaluate(async ([label, left, top]) => {
+      while ([...document.querySelectorAll<HTMLElement>(`[aria-label="${label}"]`)].some((one) => one.offsetParent)) await new Promise(requestAnimationFrame);
+      return document.elementFromPoint(left + 9, top + 9)?.closest('.od-r')?.textContent;
+    }, [name, x, y] as const);
+    expect(hit, view).toBeUndefined();
+  }
+});
+
 test('a hasty hand asks once', async ({ page, person, site }) => {
   person.has({ title: '周一例会' });
   await person.open();
@@ -134,6 +152,15 @@ test('a hasty hand asks once', async ({ page, person, site }) => {
   await expect(answers.last()).toContainText('示例回答');
   await expect(answers).toHaveCount(2);
   expect(runs).toHaveLength(2);
+
+  // Nor does an impatient one while the answer is on its way.
+  site.service.faults.add({ path: 'agent/chat/stream', delayMs: 1500 });
+  const slow = page.getByRole('button', { name: '谁负责未兑现' });
+  await slow.tap();
+  await page.waitForTimeout(700);
+  await slow.tap();
+  await expect(answers.last()).toContainText('示例回答');
+  await expect(answers).toHaveCount(3);
 });
 
 test('an answer that breaks off anywhere is finished by a retry, and the work is done once', async ({ page, person, site }) => {

@@ -650,7 +650,10 @@ test('a failed answer is asked again with a tap, and worked on once', async ({ p
   await failed.tap();
   await expect(page.getByText('出错：网络不稳（点此重试）')).toBeVisible();
   delete interruption.afterEvents;
-  await page.getByText('出错：网络不稳（点此重试）').tap();
+  // Nor does a killed page lose the question.
+  await page.reload();
+  await tab(page, '问答');
+  await page.getByText('出错：回答中断（点此重试）').tap();
   await expect(page.getByText('你问的是：“谁来做？”')).toBeVisible();
   expect(workOf(site.service.store.account(person.phone)).runs).toHaveLength(1);
   await expect(page.getByPlaceholder('问这段录音…')).toHaveValue('什么时候');

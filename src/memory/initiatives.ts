@@ -1,11 +1,12 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { briefing, type Initiative } from '../assistant';
-import { icon, latest, on, toast, type IconName, type Visit } from '../core';
+import { $, icon, latest, on, toast, type IconName, type Visit } from '../core';
 import { updateBadge } from '../core/badges';
 import '../core/ui/desk.css';
 import { onReturn } from '../core/on-return';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
+import { steadyTaps } from '../core/ui/steady-taps';
 import { whenUserLeaves } from '../net';
 import { promises } from './commitments';
 import { adopt, channelName, copyDraft, dismiss, draftKey, draftOf, isScanning, originalOf, scan } from './follow-up';
@@ -42,6 +43,7 @@ type State = 'loading' | 'scanning' | 'loaded' | 'failed';
 
 export function enter({ view, signal }: Visit): void {
   const newest = latest();
+  const keepSteady = steadyTaps();
   const known = () => (briefing.now?.inits ?? []).filter(({ id }) => id);
   let all = known();
   let state: State = all.length ? 'loaded' : 'loading';
@@ -68,6 +70,7 @@ export function enter({ view, signal }: Visit): void {
       </div>`,
       view,
     ));
+    keepSteady($('#kx-init-list', view)!, shown.map(({ id }) => id).join());
   };
 
   const load = async () => {

@@ -55,6 +55,8 @@ const DOUBLE_TAP_MS = 600;
 export function sendChat(question: string, { display = question }: { display?: string } = {}): Promise<void> {
   const newest = exchanges.at(-1);
   if (newest?.question === question && Date.now() - newest.askedAt < DOUBLE_TAP_MS) return Promise.resolve();
+  // On a slow line an impatient hand asks once more: everything would be entered and drafted twice.
+  if (exchanges.some((one) => one.question === question && one.state === 'answering')) return Promise.resolve();
   if (newest?.question === question && canRetry(newest) && Date.now() - newest.askedAt < SAME_MS) return retry(newest);
   const earlier = interruptedKey(question);
   const key = earlier ?? newKey();

@@ -3,6 +3,7 @@ import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, App, icon, iconInText, kxConfirmDialog, on, recordings, type Recording, type Visit } from '../../core';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
+import { steadyTaps } from '../../core/ui/steady-taps';
 import { onReturn } from '../../core/on-return';
 import { comingRecord } from '../../core/records/coming';
 import { roleName, type Approval } from '../runs/agent-run';
@@ -14,25 +15,16 @@ import { draftActions, drafting } from './draft-actions';
 import { furtherDetails, idOf, wordingOf, type ApprovalGroup } from './groups';
 import { draftBehind, textOf } from './text';
 
-/** As long as the second tap of a hasty hand may take. */
-const STEADY_MS = 400;
 const LOOK_AGAIN_MS = 3000;
 
 /** What the assistant has prepared for the open recording and only the user can let go. */
 export function enter({ view, signal }: Visit): void {
-  let listed = '';
-  let steady = 0;
+  const keepSteady = steadyTaps();
   const paint = () => {
     if (signal.aborted) return;
     keepingRowFocus(view, 'article', () => render(screen(App.activeRecord), view));
     const now = groups().flatMap((group) => [group, draftBehind(group)]).map((draft) => draft && idOf(draft) + wordingOf(draft.approval)).join();
-    if (now === listed) return;
-    listed = now;
-    // The actions have moved, or read otherwise: a tap that was meant for one of them must not let another go.
-    const card = $('.phone-confirm-card', view)!;
-    card.style.pointerEvents = 'none';
-    clearTimeout(steady);
-    steady = window.setTimeout(() => (card.style.pointerEvents = ''), STEADY_MS);
+    keepSteady($('.phone-confirm-card', view)!, now);
   };
   on('approvals-changed', paint, signal);
   on('record-changed', () => {

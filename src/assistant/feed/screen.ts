@@ -1,11 +1,13 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { icon, iconInText, navigateTo, on, withLoaderBar, type Visit } from '../../core';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { $, icon, iconInText, navigateTo, on, withLoaderBar, type Visit } from '../../core';
 import { isOpen, todos } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { avatar } from '../../core/ui/avatar';
 import { briefing, type Briefing, type Initiative, type TopicStat } from '../briefing';
 import '../../core/ui/desk.css';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
+import { steadyTaps } from '../../core/ui/steady-taps';
 import { askAloud } from '../chat/ask-aloud';
 import { onReturn } from '../../core/on-return';
 import { isAwaiting, type RunSummary } from '../runs/agent-run';
@@ -21,7 +23,13 @@ const DRAFT = '根据最近需要跟进的待办，帮我起草一封简洁、�
 
 /** What the user has to do now, and who and what they deal with. */
 export function enter({ view, signal }: Visit): void {
-  const paint = () => !signal.aborted && keepingRowFocus(view, '.od-r', () => render(feed(briefing.now), view));
+  const keepSteady = steadyTaps();
+  const paint = () => {
+    if (signal.aborted) return;
+    keepingRowFocus(view, '.od-r', () => render(feed(briefing.now), view));
+    const rows = view.querySelectorAll<HTMLElement>('#od-ag-top .od-r');
+    keepSteady($('#od-ag-top', view)!, Array.from(rows, ({ dataset }) => dataset.td).join());
+  };
   on('briefing-changed', paint, signal);
   on('todos-changed', paint, signal);
   paint();
@@ -79,7 +87,7 @@ function matters(about: Briefing): TemplateResult {
   // Whoever ticks a todo sees it ticked until the list is read again.
   const first = firstTodos(todos.list ?? [], MOST_ROWS - rows.length);
   if (rows.length + first.length === 0) return NO_MATTERS[briefing.outcome.matters];
-  return html`${rows}<ul>${first.map((todo) => todoRow(todos.now(todo)))}</ul>`;
+  return html`${rows}<ul>${repeat(first, ({ id }) => id, (todo) => todoRow(todos.now(todo)))}</ul>`;
 }
 
 interface Matter {

@@ -1,11 +1,12 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { activeView, icon, iconInText, navigateTo, on, publish, type Visit } from '../../core';
+import { $, activeView, icon, iconInText, navigateTo, on, publish, type Visit } from '../../core';
 import { screenHead } from '../../core/ui/screen-head';
 import { isOpen, todos, type Todo } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
+import { steadyTaps } from '../../core/ui/steady-taps';
 import { briefing } from '../briefing';
 import { onReturn } from '../../core/on-return';
 import { rowBlocks } from '../row-blocks';
@@ -60,11 +61,14 @@ publish({ __kxTodoHubLoad: () => void (activeView() === 'todohub' || readHub()),
 
 export function enter({ view, signal }: Visit): void {
   let drawing = 0;
+  const keepSteady = steadyTaps();
   const paint = () => {
     if (signal.aborted) return;
     keepingRowFocus(view, '.desk-rows li', () => render(hub(choose, load), view));
+    const shown = listed(todos.list ?? []);
+    keepSteady($('.od-th-list', view)!, shown.map(({ id }) => id).join());
     clearTimeout(drawing);
-    if (drawn < listed(todos.list ?? []).length) drawing = window.setTimeout(drawMore, 30);
+    if (drawn < shown.length) drawing = window.setTimeout(drawMore, 30);
   };
   const drawMore = () => {
     drawn += PIECE;

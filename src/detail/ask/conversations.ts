@@ -34,15 +34,25 @@ whenUserLeaves(() => conversations.clear());
 
 export function conversationOf(recordId: string): Conversation {
   let conversation = conversations.get(recordId);
-  if (!conversation) conversations.set(recordId, (conversation = { entries: [], isAnswering: false }));
+  if (!conversation) conversations.set(recordId, (conversation = { entries: interrupted(recordId), isAnswering: false }));
   return conversation;
 }
+
+/** The key of the question asked last, then the question, while it has no answer: a killed page doesn't lose it. */
+const askedOf = (recordId: string) => `asked:${recordId}`;
+
+function interrupted(recordId: string): Entry[] {
+  const [, key, question] = /^(\S+) ([^]+)$/.exec(typed.text(askedOf(recordId))) ?? [];
+  return question ? [{ role: 'user', text: question }, { role: 'assistant', text: failure('回答中断'), retry: question, key }] : [];
+}
+
+const failure = (reason: string) => `出错：${reason}（点此重试）`;
 
 /** Under this name a question that isn't sent yet is kept, also when the page is killed. */
 export const draftOf = (recordId: string) => `ask:${recordId}`;
 
 on('record-deleted', ({ id }) => {
-  typed.forget(draftOf(id));
+  typed.forget(draftOf(id), askedOf(id));
   conversations.delete(id);
 });
 
@@ -58,9 +68,11 @@ export function ask(recordId: string, question: string): boolean {
   const answer: Entry = { role: 'assistant', text: '', sources: [], key };
   conversation.entries.push({ role: 'user', text: question }, answer);
   conversation.isAnswering = true;
+  typed.set(askedOf(recordId), `${key} ${question}`);
   repaint();
   void receive(answer, { message: question, role: 'founder', prior_messages: earlier, record_id: recordId, client_request_id: key }).finally(() => {
     conversation.isAnswering = false;
+    if (!answer.retry && conversations.get(recordId) === conversation) typed.forget(askedOf(recordId));
     repaint();
   });
   return true;
@@ -79,7 +91,7 @@ async function receive(answer: Entry, request: { message: string; [field: string
     }
     answer.text ||= '（没有返回内容，请换个问法再试）';
   } catch (error) {
-    answer.text = `出错：${reasonOf(error)}（点此重试）`;
+    answer.text = failure(reasonOf(error));
     answer.retry = request.message;
   }
   if (hasDrafted) emit('drafts-changed');

@@ -45,8 +45,8 @@ async function writeAnew(id: string, template: string): Promise<void> {
     const reply = await send<Pick<Recording, 'summary' | 'decisions' | 'todos'> & { cached?: boolean }>('POST', API.recordTemplate(id), { template }, { timeoutMs: WRITING_MS });
     const { cached, summary, decisions, todos } = reply;
     isCached = cached === true;
-    recordings.amend(id, ({ metadata }) => ({ summary, decisions, todos, metadata: { ...metadata, template } }));
-    // Its mind map and the ticks of its todos belong to the minutes of before.
+    recordings.amend(id, ({ metadata }) => ({ summary, decisions, todos, metadata: { ...metadata, template, todo_status: undefined } }));
+    // Its mind map belongs to the minutes of before, and so did the ticks of its todos.
     void recordings.read(id).catch(() => undefined);
   } catch {
     // Only the answer may have been lost.

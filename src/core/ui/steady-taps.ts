@@ -1,0 +1,15 @@
+/** As long as a finger may take that was already on its way. */
+const STEADY_MS = 400;
+
+/** A list whose entries have moved or read otherwise takes no taps for a moment: one that was meant for an entry must not hit another. */
+export function steadyTaps(): (list: HTMLElement, entries: string) => void {
+  let listed = '';
+  let timer = 0;
+  return (list, entries) => {
+    if (entries === listed) return;
+    listed = entries;
+    list.style.pointerEvents = 'none';
+    clearTimeout(timer);
+    timer = window.setTimeout(() => (list.style.pointerEvents = ''), STEADY_MS);
+  };
+}
