@@ -154,16 +154,22 @@ test('a mail that is still going out when its answer is lost is waited for, not 
   drafted(account, 'a', '报价');
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
-  let approvals = 0;
-  await page.route('**/approve', (route) => (approvals++, route.abort()));
-  await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
-  await expect.poll(() => approvals).toBe(1);
+  const keys: (string | undefined)[] = [];
+  await page.route('**/approve', (route) => (keys.push(route.request().headers()['idempotency-key']), route.abort()));
+  const letGo = () => card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
+  await letGo();
+  await expect.poll(() => keys.length).toBe(1);
+  // The page is killed: let go once more, it is the same mail.
+  await page.reload();
+  await letGo();
+  await expect.poll(() => keys.length).toBe(2);
+  expect(keys[1]).toBe(keys[0]);
   await page.waitForResponse(/agent\/runs\?/);
   await expect(card(page, '报价').getByRole('textbox')).not.toBeEditable();
   workOf(account).runs[0]!.pending_approvals = [];
   await expect(page.getByText('已确认 ✓')).toBeVisible();
   await expect(card(page, '报价')).toHaveCount(0);
-  expect(approvals).toBe(1);
+  expect(keys).toHaveLength(2);
 });
 
 test('who has gone on hears that a mail did not go out', async ({ page, person, site }) => {

@@ -47,7 +47,7 @@ export class VoiceKey {
     if (!isOpen) toast('未开启麦克风权限，请在系统设置开启后重试');
   }
 
-  private release(): void {
+  release(): void {
     const own = this.dictation;
     if (!own) return;
     this.dictation = undefined;

@@ -1,7 +1,6 @@
 import { activeView, App, define, emit, latest, parseTime, recordings, toast, type Recording } from '../../core';
 import { typed } from '../../core/typed';
-import { API, listOf, read, send, ServiceError, whenUserLeaves } from '../../net';
-import { create } from '../../net/create';
+import { API, listOf, newKey, read, send, ServiceError, whenUserLeaves } from '../../net';
 import { StreamRefused } from '../../net/event-stream';
 import { approvalsOf, isAtWork, type AgentRun } from '../runs/agent-run';
 import { draftOf, hasOwnText } from '../runs/draft';
@@ -193,7 +192,7 @@ function inTurn<Result>(name: string, step: () => Promise<Result>): Promise<Resu
 
 /** Undefined when the answer was lost: the service may be at it. */
 async function carryOut(recordId: string, group: ApprovalGroup, approved: boolean, text: { edited_body?: string }): Promise<boolean | undefined> {
-  const { run, approval, duplicates } = group;
+  const { approval, duplicates } = group;
   const id = idOf(group);
   let isSent = false;
   try {
@@ -205,17 +204,29 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
     if (approved && !drafts.every((draft) => seen.includes(asRead(draft)))) return showAnew(recordId, id);
     await dropDuplicates(duplicates);
     isSent = true;
-    const { commit } = await create<{ commit?: { sent_artifact?: unknown } }>(API.agentApprove(run.id), { approval_id: approval.id, approved, ...text });
+    const { commit } = await tell(group, { approved, ...text });
     if (hasLeft(id)) return false;
     if (approved && hasOwnText(approval)) sentOf.add(recordId);
     return done(recordId, [id], saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
   } catch (error) {
     const isRefused = error instanceof ServiceError && error.isRefusal;
     if (isSent && !isRefused) return undefined;
+    if (isSent) typed.forget(toldOf(id));
     const isDecided = isSent && (await readDrafts(recordId, id).then((drafts) => !drafts, () => false));
     if (hasLeft(id)) return false;
     return isDecided ? done(recordId, [id], ALREADY_DONE) : failed(recordId, group, { approved, isUnsure: !isSent && decisions.get(id)?.isUnsure }, reasonOf(error));
   }
+}
+
+/** What the service was told, after the key of that: the same word has the same key also once the page was killed, for the mail may still be going out. */
+const toldOf = (id: string) => `told:${id}`;
+
+function tell(draft: Waiting, word: { approved: boolean; edited_body?: string }): Promise<{ commit?: { sent_artifact?: unknown } }> {
+  const told = toldOf(idOf(draft));
+  const said = ` ${JSON.stringify(word)}`;
+  const key = typed.text(told).endsWith(said) ? typed.text(told).split(' ', 1)[0]! : newKey();
+  typed.set(told, key + said);
+  return send('POST', API.agentApprove(draft.run.id), { approval_id: draft.approval.id, ...word }, { key });
 }
 
 /** A mail may take the service some seconds. */
@@ -289,7 +300,7 @@ function done(recordId: string, ids: string[], said: string): true {
     settled.add(id);
     decisions.delete(id);
   }
-  typed.forget(...ids.map(editOf));
+  typed.forget(...ids.map(editOf), ...ids.map(toldOf));
   toast(said);
   emit('approvals-changed');
   emit('drafts-changed');

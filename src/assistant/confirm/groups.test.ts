@@ -48,6 +48,9 @@ test.each<[Partial<Approval>, Partial<Approval>, isOne: boolean]>([
   [meeting('周四 15:00'), meeting('周五 15:00'), false],
   [meeting('周四 15:00'), meeting('下周四 15:00'), false],
   [meeting('2026-08-06 15:00'), meeting('8月7日 15:00'), false],
+  [meeting('8/6 15:00'), meeting('8/7 15:00'), false],
+  [meeting('2026/8/6'), meeting('8月6日'), true],
+  [written('订货', '请发 10 台'), written('订货', '请发 100 台'), false],
   [meeting('', '星期四见'), meeting('', '周五见'), false],
   [meeting('2026-08-06T15:00'), meeting('8月6日下午 3 点'), true],
 ])('two runs draft %o and %o: one action is %s', (one, other, isOne) => {

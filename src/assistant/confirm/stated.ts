@@ -15,14 +15,15 @@ function statementsIn(text: string): Statement[] {
   const plain = text
     .normalize('NFKC')
     .replace(/(\d),(?=\d{3})/g, '$1')
-    .replace(/(\d{4})-(\d\d?)-(\d\d?)/g, '$1年$2月$3日')
+    .replace(/(\d{4})[-/.](\d\d?)[-/.](\d\d?)/g, '$1年$2月$3日')
+    .replace(/\b(\d\d?)\/(\d\d?)\b/g, '$1月$2日')
     .replace(/[¥$] ?([\d.]+)/g, '$1元');
   const find = (pattern: RegExp, read: (...groups: string[]) => Statement) => Array.from(plain.matchAll(pattern), ([, ...groups]) => read(...groups));
   return [
     ...find(/(下*)(?:周|星期|礼拜)([一二三四五六日天])/g, (next, day) => ['周', next + day!.replace('天', '日')]),
     ...find(/([今明后])[天早晚]/g, (day) => ['天', day!]),
     ...find(/(\d+:\d\d)/g, (time) => ['时', time!]),
-    ...find(/(\d+(?:\.\d+)?|[零一二两三四五六七八九十]+) ?([年月日号点万亿千百元块折%])/g, (figure, unit) => [unit!.replace('号', '日'), valueOf(figure!)]),
+    ...find(/(\d+(?:\.\d+)?|[零一二两三四五六七八九十]+) ?([年月日号点万亿千百元块折%台套箱吨])/g, (figure, unit) => [unit!.replace('号', '日'), valueOf(figure!)]),
   ];
 }
 
