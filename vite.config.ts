@@ -67,8 +67,8 @@ export default defineConfig({
     // The packages in the bundle ask for their notices in every copy.
     license: { fileName: 'odalen/licenses.md' },
     rolldownOptions: {
-      // What of these folders only later parts use comes with those, though one index names it all. An index itself does nothing.
-      treeshake: { moduleSideEffects: [{ test: /\/src\/(core|net)\/(.+\/)?index\.ts$/, sideEffects: false }] },
+      // What of these folders only later parts use comes with those, though one index names it all. An index and the table of addresses themselves do nothing.
+      treeshake: { moduleSideEffects: [{ test: /\/src\/((core|net)\/(.+\/)?index|net\/endpoints)\.ts$/, sideEffects: false }] },
       // The first screen's part fetches from the one that follows it.
       checks: { ineffectiveDynamicImport: false },
       output: {

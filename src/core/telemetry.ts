@@ -1,4 +1,4 @@
-import { absoluteApi, API, KestroAuth, loadItem, loadJson, saveItem, saveJson } from '../net';
+import { absoluteApi, FIRST_API, KestroAuth, loadItem, loadJson, saveItem, saveJson } from '../net';
 import { isEmbedded } from '../shell';
 import { publish } from './app';
 import { redactDeep, redactText } from './redaction';
@@ -73,7 +73,7 @@ async function flush(): Promise<void> {
   sending = true;
   try {
     for (let events = fitting(queued()); events.length > 0; events = fitting(queued())) {
-      const response = await fetch(API.telemetry, {
+      const response = await fetch(FIRST_API.telemetry, {
         method: 'POST',
         headers: { 'Content-Type': 'application/json' },
         body: JSON.stringify(batch(events)),
@@ -97,7 +97,7 @@ function handOver(): void {
   const events = fitting(all);
   if (events.length === 0 || !KestroAuth.hasConsent()) return;
   const body = new Blob([JSON.stringify(batch(events))], { type: 'application/json' });
-  if (navigator.sendBeacon?.(absoluteApi(API.telemetry), body)) saveJson(QUEUE, all.slice(events.length));
+  if (navigator.sendBeacon?.(absoluteApi(FIRST_API.telemetry), body)) saveJson(QUEUE, all.slice(events.length));
 }
 
 const sizeOf = (value: unknown) => new Blob([JSON.stringify(value)]).size;

@@ -1,5 +1,5 @@
 import { $, activeView, afterPaint, App, define, isListFresh, latest, navigateTo, on, publish, timeOf } from '../core';
-import { API, read, whenUserLeaves } from '../net';
+import { FIRST_API, read, whenUserLeaves } from '../net';
 import { pending } from '../pipeline';
 import { browse, catchUp, currentSearch, drawRest, forgetList, paint, readTasks, showTotal, update, watchHead } from './list-screen';
 import { refreshRecord, showRecord } from './refresh-record';
@@ -87,7 +87,7 @@ interface Stats {
 
 async function readTotal(): Promise<void> {
   const isNewest = counting.begin();
-  const data = await read<Stats>(API.stats).catch(() => undefined);
+  const data = await read<Stats>(FIRST_API.stats).catch(() => undefined);
   if (!isNewest()) return;
   if (!data) {
     drawn = '';

@@ -1,5 +1,5 @@
 import { isArchivedTranslation, RecordingList, recordings, timeOf, type Recording } from '../core';
-import { API, foundIn, read } from '../net';
+import { FIRST_API, foundIn, read } from '../net';
 
 export const PAGE_SIZE = 20;
 
@@ -69,7 +69,7 @@ export class PagedList {
   private async readOn(offset: number): Promise<void> {
     const { records: held, moves } = this;
     const moment = recordings.moment();
-    const { records } = await read<{ records?: Recording[] }>(API.recordsPage(offset, PAGE_SIZE, this.words));
+    const { records } = await read<{ records?: Recording[] }>(FIRST_API.recordsPage(offset, PAGE_SIZE, this.words));
     const page = foundIn(records);
     const end = offset + (records?.length ?? 0);
     // When the list has moved meanwhile, the page belongs somewhere else; the caller asks again.

@@ -1,5 +1,5 @@
 import { App, isArchivedTranslation, recordings, type Recording } from '../core';
-import { API, read } from '../net';
+import { FIRST_API, read } from '../net';
 import { browse, paint } from './list-screen';
 
 /** Puts a newer state of a recording, or a new one, into the list. */
@@ -13,7 +13,7 @@ export function showRecord(record: Recording): void {
 /** Reads one recording again and puts it into the list; false when there is none to show. */
 export async function refreshRecord(id: string): Promise<boolean> {
   const asked = browse;
-  const record = await read<Recording>(API.record(id)).catch(() => undefined);
+  const record = await read<Recording>(FIRST_API.record(id)).catch(() => undefined);
   // Another list by now: its user has left.
   if (asked !== browse || !record?.id || isArchivedTranslation(record)) return false;
   showRecord(record);

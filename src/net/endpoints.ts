@@ -1,12 +1,6 @@
 import { apiBase } from './api-base';
-import { API_PREFIX } from './settings';
+import { FIRST_API, path, query } from './first-endpoints';
 import { loadItem } from './storage';
-
-/** Each piece is encoded. "." and ".." stay what they are in an address, however they are written, so none is let in. */
-function path(...pieces: string[]): string {
-  if (pieces.some((piece) => piece === '..' || piece === '.')) throw new Error('not a path of the service');
-  return API_PREFIX + pieces.map(encodeURIComponent).join('/');
-}
 
 /** A document's address comes from a model. */
 function documentPath(relative: string): string {
@@ -15,23 +9,16 @@ function documentPath(relative: string): string {
   return path('agent', 'artifacts', ...pieces);
 }
 
-function query(values: { [name: string]: string | number | undefined }): string {
-  const given = Object.entries(values).filter(([, value]) => value !== undefined && value !== '');
-  return given.length ? `?${given.map(([name, value]) => `${name}=${encodeURIComponent(String(value))}`).join('&')}` : '';
-}
-
 const unlessAll = (value?: string) => (value === 'all' ? undefined : value);
 
 /** Every server path of the app. Ids and names are encoded here and nowhere else. */
 export const API = {
-  records: path('records'),
-  record: (id: string) => path('records', id),
+  ...FIRST_API,
   recordChapters: (id: string) => path('records', id, 'chapters'),
   recordSpeakers: (id: string) => path('records', id, 'speakers'),
   recordMindmap: (id: string) => path('records', id, 'mindmap'),
   recordPin: (id: string) => path('records', id, 'pin'),
   recordExport: (id: string) => path('records', id, 'export'),
-  recordReprocess: (id: string) => path('records', id, 'reprocess'),
   recordTemplate: (id: string) => path('records', id, 'template'),
   recordTrace: (id: string) => path('records', id, 'trace'),
   recordViewLanguage: (id: string) => path('records', id, 'view-lang'),
@@ -39,14 +26,10 @@ export const API = {
   recordWordsIn: (id: string) => path('records', id, 'transcript-translate'),
   recordFile: (id: string, wanted: { format: string; sections: string; sub_lang?: string }) => path('records', id, 'export') + query(wanted),
   exportAgain: (job: string, how: 'refresh' | 'retry') => path('exports', job, how),
-  /** One page of the list, or of what is found for `words`. */
-  recordsPage: (offset: number, limit: number, words?: string) =>
-    path('records', ...(words ? ['search'] : [])) + query({ q: words, limit, offset }),
   recordClearRejected: (id: string) => path('records', id, 'action-ledger', 'clear-rejected'),
   recordLink: (id: string) => path('records', id, 'link'),
   search: path('search'),
   ask: path('ask'),
-  stats: path('stats'),
   recordsRecent: path('records') + query({ limit: 100 }),
 
   audioGet(id: string): string {
@@ -136,7 +119,6 @@ export const API = {
   vocab: path('vocab'),
   vocabPacks: path('vocab', 'packs'),
   reports: path('reports'),
-  telemetry: path('_telemetry'),
   features: (deviceId: string) => path('_features') + query({ device_id: deviceId }),
 
   asrStream: path('records', 'asr-stream'),

@@ -13,6 +13,7 @@ import { watchOtherTabs } from './user-change';
 export { absoluteApi, apiBase, socketAddress } from './api-base';
 export { KestroAuth, type AccountReply } from './auth';
 export { API } from './endpoints';
+export { FIRST_API } from './first-endpoints';
 export { readEnvelope, type ApiEnvelope } from './envelope';
 export { featureEnabled } from './features';
 export { fetchJson, fetchTimed } from './fetch-json';

@@ -1,5 +1,5 @@
 import type { Recording } from '../core';
-import { API, fetchTimed, readEnvelope, within } from '../net';
+import { FIRST_API, fetchTimed, readEnvelope, within } from '../net';
 
 interface FollowOptions {
   signal: AbortSignal;
@@ -58,7 +58,7 @@ const READ_WITH_BODY_MS = 25_000;
 
 /** One look at a record: the record, "gone" when it was deleted, or nothing when the service refused to answer. */
 async function lookAtRecord(id: string): Promise<Recording | 'gone' | undefined> {
-  const reading = fetchTimed(API.record(id), {}, READ_MS).then((response) => readEnvelope<Recording>(response));
+  const reading = fetchTimed(FIRST_API.record(id), {}, READ_MS).then((response) => readEnvelope<Recording>(response));
   // The request's own limit covers neither a new token nor the body.
   const reply = await within(READ_WITH_BODY_MS, reading);
   if (reply.error?.code === 'NOT_FOUND') return 'gone';

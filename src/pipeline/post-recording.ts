@@ -1,4 +1,4 @@
-import { API, KestroAuth, loadTokens, refreshAccess } from '../net';
+import { FIRST_API, KestroAuth, loadTokens, refreshAccess } from '../net';
 import { isOwn } from './owner';
 
 // The one way in which the page uploads sound. A slow line may take hours over a long meeting: only an upload that
@@ -48,7 +48,7 @@ function post(form: FormData, { owner, signal, onProgress, headers = {} }: PostO
   let standstillMs = longestMs(0);
   const watch = setInterval(() => (silentMs += TICK_MS) >= standstillMs && abort(), TICK_MS);
   return new Promise<Response>((resolve, reject) => {
-    request.open('POST', API.records);
+    request.open('POST', FIRST_API.records);
     for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value);
     request.upload.onprogress = ({ loaded, total }) => {
       silentMs = 0;

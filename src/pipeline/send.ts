@@ -1,5 +1,5 @@
 import { App, type Recording } from '../core';
-import { absoluteApi, API, APP_KEY, KestroAuth, loadTokens, readEnvelope, ServiceError, type ApiEnvelope } from '../net';
+import { absoluteApi, APP_KEY, FIRST_API, KestroAuth, loadTokens, readEnvelope, ServiceError, type ApiEnvelope } from '../net';
 import { injected } from '../shell';
 import type { OfflineUpload } from './offline-store';
 import { isOwn } from './owner';
@@ -75,7 +75,7 @@ export async function sendFromShell(recording: NativeUploadPayload, owner?: stri
     const { access } = loadTokens();
     const headers = { 'X-App-Key': APP_KEY, ...(access && { Authorization: `Bearer ${access}` }) };
     // A shell without a network answers with status 0, which no response can have.
-    return (await shell.uploadRecording!(id, absoluteApi(API.records).href, headers, fields)) ?? { status: 0, body: undefined };
+    return (await shell.uploadRecording!(id, absoluteApi(FIRST_API.records).href, headers, fields)) ?? { status: 0, body: undefined };
   });
   return createdRecord(new Response(body), status);
 }

@@ -1,4 +1,4 @@
-import { API, backUp, dataOwner, loadJson, read, saveJson, whenUserLeaves, type ServiceError } from '../../net';
+import { backUp, dataOwner, FIRST_API, loadJson, read, saveJson, whenUserLeaves, type ServiceError } from '../../net';
 import { App, define } from '../app';
 import { emit } from '../events';
 import { toast } from '../ui/toast';
@@ -47,7 +47,7 @@ async function loadList(): Promise<void> {
   const asked = ++listAsked;
   const moment = recordings.moment();
   try {
-    const { records: sent, total_records: total } = await read<{ records?: Recording[] | null; total_records?: number }>(API.records);
+    const { records: sent, total_records: total } = await read<{ records?: Recording[] | null; total_records?: number }>(FIRST_API.records);
     // Null is none. An empty body says nothing about the user's recordings.
     const records = sent ?? (sent === null && []);
     if (!Array.isArray(records)) throw new Error('no list');

@@ -1,4 +1,4 @@
-import { API, read, ServiceError, whenUserLeaves } from '../../net';
+import { FIRST_API, read, ServiceError, whenUserLeaves } from '../../net';
 import type { Recording } from './recording';
 import { recordings } from './recordings';
 
@@ -9,7 +9,7 @@ whenUserLeaves(() => users++);
 export async function readRecording(id: string): Promise<Recording> {
   const reader = users;
   const moment = recordings.moment();
-  const recording = await read<Recording>(API.record(id), { anew: true });
+  const recording = await read<Recording>(FIRST_API.record(id), { anew: true });
   // Nothing of a user is left for the next one.
   if (recording.id !== id || reader !== users) throw new ServiceError('', 0);
   return recordings.put(recording, moment);
