@@ -1,4 +1,4 @@
-import { App, recordings } from '../core';
+import { recordings, toast } from '../core';
 import { API, read, type ServiceError } from '../net';
 
 const ASK_MS = 2000;
@@ -11,5 +11,5 @@ export async function failureText(id: string, text: string): Promise<string> {
 
 /** Of what the user has deleted meanwhile there is nothing to say: it would seem to be about the recording shown now. */
 export async function tellFailure(id: string, text: string): Promise<void> {
-  if (recordings.get(id)) App._toast(await failureText(id, text));
+  if (recordings.get(id)) toast(await failureText(id, text));
 }

@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import { App, fmtLength, fmtPosition, icon, on, type Recording } from '../core';
+import { fmtLength, fmtPosition, icon, on, toast, type Recording } from '../core';
 import { openChoiceSheet } from '../core/ui/choice-sheet';
 import { player, SPEEDS, togglePlayback } from './player';
 import { hasAudio } from './says/minutes';
@@ -66,7 +66,7 @@ export function playBar(record: Recording): TemplateResult {
     </div>
   `;
   if (hasAudio(record)) return html`<div class="kx-zdt-playbar">${bar}</div>`;
-  const explain = () => App._toast('该录音没有可回放的音频');
+  const explain = () => toast('该录音没有可回放的音频');
   return html`<div class="kx-zdt-playbar no-audio" @click=${explain}><div inert>${bar}</div></div>`;
 }
 

@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import { $, App, hasMinutes, on, openSheet, recordings, reprocess, stateOf, type Recording, type Sheet } from '../../core';
+import { $, hasMinutes, on, openSheet, recordings, reprocess, stateOf, toast, type Recording, type Sheet } from '../../core';
 import { withChangesElsewhere } from '../../core/ask-which-words';
 import { takenUp, type Correction } from '../../core/carried-over';
 import { API, loadJson, saveJson, send, whenUserLeaves } from '../../net';
@@ -28,9 +28,9 @@ on('record-deleted', ({ id }) => saveJson(UNSAVED, { ...unsaved(), [id]: undefin
 /** Corrects the words of a recording as plain text; its minutes are then made again from them. */
 export function editTranscript(record: Recording): void {
   // Saved now, an empty field would stand in place of the words that are on their way.
-  if (stateOf(record) === 'transcribing') return App._toast('转写完成后才能修改');
+  if (stateOf(record) === 'transcribing') return toast('转写完成后才能修改');
   const { id, transcript = '' } = record;
-  if (saving.has(id)) return App._toast('刚才的修改正在保存，请稍候');
+  if (saving.has(id)) return toast('刚才的修改正在保存，请稍候');
   /** With the service's words, or the correction of them that was left behind. */
   const begin = (words: string) => takenUp(unsaved()[id] ?? { text: words, corrects: words }, words);
   const start = begin(transcript);
@@ -98,7 +98,7 @@ export function editTranscript(record: Recording): void {
     wroteOn = false;
     try {
       if (!(await saveWords(value))) return;
-      App._toast('转写已保存 · 正在重新生成纪要…');
+      toast('转写已保存 · 正在重新生成纪要…');
       if (!hasMinutes(await reprocess(id, 'minutes'))) throw new Error('no minutes');
     } catch {
       await tellFailure(id, '保存失败');
@@ -106,7 +106,7 @@ export function editTranscript(record: Recording): void {
     } finally {
       button.disabled = false;
     }
-    App._toast('纪要已重新生成');
+    toast('纪要已重新生成');
     if (!wroteOn) sheet.close();
     await recordings.refresh(id);
     const words = newWords(replaced, value);

@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import { App, icon, opener, openSheet, publish, type IconName, type Recording, type SheetHead } from '../../core';
+import { App, icon, opener, openSheet, publish, toast, type IconName, type Recording, type SheetHead } from '../../core';
 import type { ReportOptions } from '../report/report-sheet';
 import { remake } from './remake';
 
@@ -40,7 +40,7 @@ export function openMoreSheet(record: Recording): void {
   openActions({ title: '更多' }, [
     ['edittx', 'edit', '编辑转写', () => App._editTranscript(record)],
     ['reprocess', 'retry', '重试生成', () => {
-      App._toast('正在重试生成…');
+      toast('正在重试生成…');
       return remake(record, 'minutes', '这次没有整理出纪要，转写和原音都还在');
     }],
     ['report', 'flag', '举报内容', () => openReport({ ref_id: record.id, title: record.title, scene: 'record' })],

@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html';
-import { App } from '../../core';
+import { toast } from '../../core';
 import { API, readEnvelope, send } from '../../net';
 
 const SHOWN_MS = 12_000;
@@ -14,8 +14,8 @@ export function offerWords(words: string[]): void {
   Object.assign(snack, { __kxClose: close });
   setTimeout(close, SHOWN_MS);
   const add = () => addWords(words).then(
-    () => App._toast(`已加入专属词库 · ${words.length} 条`),
-    () => App._toast('加入失败，可到「专属词库」手动添加'),
+    () => toast(`已加入专属词库 · ${words.length} 条`),
+    () => toast('加入失败，可到「专属词库」手动添加'),
   ).finally(close);
   render(
     html`<p>将「${words.join('」「')}」加入专属词库，之后自动纠正？</p>

@@ -1,4 +1,4 @@
-import { App, define, kxConfirmDialog, recordings, withLoaderBar, type Recording } from '../../core';
+import { define, kxConfirmDialog, recordings, toast, withLoaderBar, type Recording } from '../../core';
 import { fetched } from '../../core/older';
 import { exportRecord } from '../export/export-record';
 import { editTranscript } from './edit-transcript';
@@ -26,7 +26,7 @@ function deleteRecord(record: Recording): void {
 }
 
 async function removeRecord(id: string): Promise<void> {
-  App._toast((await withLoaderBar('正在删除', recordings.remove(id))) ? '已删除' : '删除失败');
+  toast((await withLoaderBar('正在删除', recordings.remove(id))) ? '已删除' : '删除失败');
 }
 
 export function installRecordActions(): void {

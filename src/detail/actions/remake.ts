@@ -1,4 +1,4 @@
-import { App, hasMinutes, recordings, reprocess, type Recording } from '../../core';
+import { hasMinutes, recordings, reprocess, toast, type Recording } from '../../core';
 import { pending } from '../../pipeline';
 import { tellFailure } from '../failure-text';
 import { isUnfinished } from '../keep-fresh';
@@ -20,9 +20,9 @@ export async function remake({ id }: Recording, what: 'minutes' | 'everything', 
     // Tells how it ends, also when the user has gone elsewhere.
     if (isUnderWay) pending.enqueue(made);
     if (hasMinutes(made) || isUnderWay) await recordings.refresh(id);
-    if (isUnderWay) App._toast(what === 'everything' ? '正在重试转写…' : '正在重试生成…');
-    else if (!hasMinutes(made)) App._toast(nothingMade);
-    else App._toast(what === 'everything' ? '转写和纪要已更新' : '纪要已重新生成');
+    if (isUnderWay) toast(what === 'everything' ? '正在重试转写…' : '正在重试生成…');
+    else if (!hasMinutes(made)) toast(nothingMade);
+    else toast(what === 'everything' ? '转写和纪要已更新' : '纪要已重新生成');
   } catch (error) {
     await tellFailure(id, NO_WORDS.test(String(error)) ? '还没有足够的转写文字，可以先回听' : '这次没有处理完成，录音和已有内容都还在');
   } finally {

@@ -1,4 +1,4 @@
-import { App, opener, publish, recordings, type Recording } from '../../core';
+import { opener, publish, recordings, toast, type Recording } from '../../core';
 import { saveFile } from '../../core/save-file';
 import { API } from '../../net';
 import { fileName } from './prefs';
@@ -10,9 +10,9 @@ export async function exportRecord(id: string): Promise<void> {
     const { status, body } = await readFile(API.recordExport(id));
     if (status !== 200) throw new Error(`HTTP ${status}`);
     await saveFile(new Blob([body], { type: 'text/markdown' }), fileName(recordings.get(id)?.title, 'md'));
-    App._toast('已导出 markdown');
+    toast('已导出 markdown');
   } catch {
-    App._toast('导出失败');
+    toast('导出失败');
   }
 }
 

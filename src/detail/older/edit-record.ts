@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import { $, App, openSheet, recordings, type Recording } from '../../core';
+import { $, App, openSheet, recordings, toast, type Recording } from '../../core';
 import { API, send } from '../../net';
 import { textOf } from '../says/minutes';
 
@@ -34,10 +34,10 @@ export function editRecord(record: Recording): void {
       await send('PATCH', API.record(record.id), { title: text('title'), summary: text('summary'), ...lists });
     } catch {
       isSaving = false;
-      App._toast('保存失败');
+      toast('保存失败');
       return;
     }
-    App._toast('已保存');
+    toast('已保存');
     sheet.close();
     await App.loadList().catch(() => undefined);
     await recordings.refresh(record.id);

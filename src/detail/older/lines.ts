@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { App, countOf, fmtLength, icon, openRecord, type Recording, type TranscriptSegment, type Visit } from '../../core';
+import { App, countOf, fmtLength, icon, openRecord, toast, type Recording, type TranscriptSegment, type Visit } from '../../core';
 import { openChoiceSheet } from '../../core/ui/choice-sheet';
 import { keepDrawn } from '../../core/older/drawn';
 import { playBar } from '../play-bar';
@@ -74,7 +74,7 @@ export function enter(visit: Visit): void {
     const play = ({ second }: Line) => {
       if (!canPlay || second === undefined) return;
       player.seek(record, second);
-      void player.play(record).catch(() => App._toast('暂时读不到这段音频，原音仍在'));
+      void player.play(record).catch(() => toast('暂时读不到这段音频，原音仍在'));
     };
     const line = (one: Line) => html`<p class="phone-line z-spk ${found[at] === one ? 'kx-tx-hit-cur' : found.includes(one) ? 'kx-tx-hit' : ''}" data-i=${one.index} ?hidden=${onlyMarked && one.marks.length === 0}>
       ${hasSpeakers ? html`<button type="button" class="chip who" style="border-color: ${colourOf(one.name || '?')}" @click=${() => correct(record, lines, one)}>${one.name || '?'}</button>` : nothing}
@@ -130,7 +130,7 @@ function correct({ id, segments, metadata }: Recording, lines: Line[], { index, 
       const label = picked ?? prompt('新说话人名称')?.trim();
       if (!label) return;
       const change = saveMetadata(id, (now) => ({ segment_speaker_overrides: { ...now.segment_speaker_overrides, [index]: label } }));
-      void change.then(() => App._toast(`已修正为「${names[label] || label}」`), () => App._toast('保存失败，请重试'));
+      void change.then(() => toast(`已修正为「${names[label] || label}」`), () => toast('保存失败，请重试'));
     },
   });
 }

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
-import { $, App, fmtDur, fmtWhen, icon, recordings, type Recording, type RecordTodo, type RelatedRecord, type Visit } from '../../core';
+import { $, App, fmtDur, fmtWhen, icon, recordings, toast, type Recording, type RecordTodo, type RelatedRecord, type Visit } from '../../core';
 import { keepDrawn } from '../../core/older/drawn';
 import { riskOf } from '../../core/older/risk';
 import { openActions, openReport } from '../actions/more-sheet';
@@ -127,5 +127,5 @@ function links(heading: string, records: RelatedRecord[], texts: (record: Relate
 
 async function saveNote({ id }: Recording, event: Event): Promise<void> {
   const user_note = $<HTMLTextAreaElement>('textarea', (event.currentTarget as HTMLElement).parentElement!)!.value;
-  await saveMetadata(id, () => ({ user_note })).then(() => App._toast('备注已保存'), () => App._toast('保存失败'));
+  await saveMetadata(id, () => ({ user_note })).then(() => toast('备注已保存'), () => toast('保存失败'));
 }

@@ -1,4 +1,4 @@
-import { App, opener, publish, recordings, type Recording } from '../../core';
+import { opener, publish, recordings, toast, type Recording } from '../../core';
 import { API, send } from '../../net';
 import { tellFailure } from '../failure-text';
 import { templateOf } from '../says/templates';
@@ -28,7 +28,7 @@ const WRITING_MS = 60_000;
 
 /** One after another, so that the last choice is the one that stays. */
 async function applyTemplate(id: string, template: string): Promise<void> {
-  App._toast('正在按新模板生成…');
+  toast('正在按新模板生成…');
   const isWriting = wanted.has(id);
   wanted.set(id, template);
   if (isWriting) return;
@@ -54,5 +54,5 @@ async function writeAnew(id: string, template: string): Promise<void> {
     if (wanted.get(id) !== template) return;
     if (now?.metadata?.template !== template) return tellFailure(id, '模板还没切换，当前模板已保留');
   }
-  if (wanted.get(id) === template) App._toast(isCached ? '已切换模板' : '已按新模板生成');
+  if (wanted.get(id) === template) toast(isCached ? '已切换模板' : '已按新模板生成');
 }

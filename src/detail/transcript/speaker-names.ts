@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html';
-import { $$, App, fmtPosition, openSheet, type Recording } from '../../core';
+import { $$, fmtPosition, openSheet, toast, type Recording } from '../../core';
 import { whenUserLeaves } from '../../net';
 import { tellFailure } from '../failure-text';
 import { saveMetadata } from '../save-metadata';
@@ -20,7 +20,7 @@ whenUserLeaves(() => unsaved.clear());
 /** Names for the voices of one recording. Its sentences keep their labels. */
 export function openSpeakerNames(record: Recording): void {
   const { id } = record;
-  if (saving.has(id)) return App._toast('刚才的修改正在保存，请稍候');
+  if (saving.has(id)) return toast('刚才的修改正在保存，请稍候');
   /** As they are saved, or about to be. */
   let names: Names = record.metadata?.speaker_names ?? {};
   const typed = { ...names, ...unsaved.get(id) };
@@ -71,7 +71,7 @@ export function openSpeakerNames(record: Recording): void {
         const all = { ...speaker_names, ...Object.fromEntries(short) };
         return { speaker_names: Object.fromEntries(Object.entries(all).filter(([, name]) => name)) };
       });
-      App._toast('说话人已更新');
+      toast('说话人已更新');
       // What was typed after the tap isn't saved yet, and keeps the sheet open.
       if (Object.keys(changed()).length === 0) sheet.close();
     } catch {
