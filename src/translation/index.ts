@@ -18,8 +18,7 @@ export { changeTalkConfig, talkConfig, voiceName } from './settings';
 export { Interpreter } from './speech/interpreter';
 export type { Pair } from './speech/subtitles';
 export { to16k } from './speech/resample';
-export { Dictation } from './text/dictation';
-export { SpokenText } from './text/spoken-text';
+export { VoiceKey } from './text/voice-key';
 
 let shownSheet: { close(): void } | undefined;
 

@@ -11,7 +11,7 @@ import { answerBubble, questionBubble } from './bubbles';
 import './chat.css';
 import { exchanges, sendChat, UNANSWERED } from './conversation';
 import { keepUnfinished } from './unfinished';
-import { VoiceKey } from './voice-key';
+import { AskKey } from './ask-key';
 
 const QUICK = [
   { label: '提取待办', question: '从我最近的录音里提取所有待办事项，标注负责人和截止时间。' },
@@ -57,7 +57,7 @@ export function enter({ view, signal }: Visit): void {
   };
   // An answer comes in many small pieces. The longer it has grown, the more rarely it is drawn: the page stays free for the user.
   const paintSoon = () => (waiting ||= window.setTimeout(paint, Math.max(16, 3 * paintMs)));
-  const voice = new VoiceKey(() => $<HTMLInputElement>('#kx-chat-input', view)!, paintSoon, signal);
+  const voice = new AskKey(() => $<HTMLInputElement>('#kx-chat-input', view)!, paintSoon, signal);
   on('chat-changed', paintSoon, signal);
   signal.addEventListener('abort', () => clearTimeout(waiting));
   paint();
@@ -78,7 +78,7 @@ define({
   },
 });
 
-function chat(voice: VoiceKey): TemplateResult {
+function chat(voice: AskKey): TemplateResult {
   const current = exchanges.filter(({ state }) => state === 'answering').at(-1);
   return html`<p class="chat-head">${aiNote('headline')}</p>
     <div id="kx-chat-msgs" role="log" aria-label="对话" tabindex="0">

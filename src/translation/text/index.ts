@@ -5,6 +5,7 @@ import { copyText, shareText } from '../../core/copy-text';
 import { PAUSE_IN_WORD_MS } from '../../core/ui/pause-in-word';
 import { onReturn } from '../../core/on-return';
 import { screenHead } from '../../core/ui/screen-head';
+import { unlockSound } from '../aloud/playback';
 import { readAloud } from '../aloud/reading';
 import { onHoldKey, onTapOfReader } from '../hold';
 import { languageOf } from '../languages';
@@ -121,6 +122,7 @@ export function enter({ view, signal }: Visit): void {
 
   const hold = () => {
     clearTimeout(typing);
+    unlockSound();
     void voice.hold();
   };
 

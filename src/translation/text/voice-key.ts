@@ -1,5 +1,5 @@
 import { toast } from '../../core';
-import { unlockSound } from '../aloud/playback';
+import type { SpeechTask } from '../../core/speech';
 import { Dictation } from './dictation';
 import { SpokenText } from './spoken-text';
 
@@ -8,8 +8,8 @@ interface VoiceKeyEvents {
   written(): string;
   /** `isLate`: the key is free again, and the last words are still coming. */
   onText(text: string, isLate: boolean): void;
-  /** The last words are in. */
-  onDone(): void;
+  /** The last words are in, of a hold that was released with `wanted`. */
+  onDone?(): void;
   changed(): void;
 }
 
@@ -21,7 +21,7 @@ export class VoiceKey {
   private ending: Dictation | null = null;
   private readonly spoken = new SpokenText();
 
-  constructor(private readonly events: VoiceKeyEvents, private readonly signal: AbortSignal) {}
+  constructor(private readonly events: VoiceKeyEvents, private readonly signal: AbortSignal, private readonly task?: SpeechTask) {}
 
   get isHeld(): boolean {
     return this.held !== null;
@@ -29,13 +29,12 @@ export class VoiceKey {
 
   async hold(): Promise<void> {
     if (this.held) return;
-    unlockSound();
     this.ending = null;
     const take = this.spoken.begin(this.events.written());
     const own: Dictation = new Dictation((said) => {
       const text = take(said, this.events.written(), this.held !== own);
       if (text !== undefined) this.events.onText(text, this.ending !== null);
-    }, this.signal);
+    }, this.signal, this.task);
     this.held = own;
     this.events.changed();
     const opened = await own.start();
@@ -51,7 +50,7 @@ export class VoiceKey {
     this.ending = null;
   }
 
-  /** What was said stays in the field; `wanted`: it is also to be translated. */
+  /** What was said stays in the field; `wanted`: something is to be done with it. */
   async release(wanted: boolean): Promise<void> {
     const own = this.held;
     if (!own) return;
@@ -60,6 +59,6 @@ export class VoiceKey {
     this.ending = wanted ? own : null;
     this.events.changed();
     await own.finish();
-    if (this.ending === own && !this.signal.aborted) this.events.onDone();
+    if (this.ending === own && !this.signal.aborted) this.events.onDone?.();
   }
 }
