@@ -156,6 +156,15 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await expect(page.getByRole('dialog', { name: '删除？' })).toBeVisible();
     await expect(view(page)).toContainText('来自 乙会');
   },
+  'nothing of the recording before waits for a word in the place of the next one’s, not even for a moment': async (page) => {
+    await page.evaluate(() => void window.__kx_app._switchTo('confirm', 'a'));
+    await expect(view(page)).toContainText('本次没有待确认的重要操作');
+    await go(page, 'rec');
+    expect(await page.evaluate(() => {
+      window.__kx_app._switchTo('confirm', 'b');
+      return document.querySelector('.phone-view.active')!.textContent;
+    })).toMatch(/来自 乙会\s*$/);
+  },
   'a step back over what lies over a page closes that, not the view beneath': async (page) => {
     await go(page, 'me');
     await page.getByText('关于Halvane').tap();

@@ -134,10 +134,15 @@ function enter(place: Place, returning: boolean): void {
     });
 }
 
+/** Screens that were fetched for an earlier visit. They draw at once: nobody sees, or taps, what that visit has left. */
+const ready = new Map<unknown, Screen>();
+
 async function beginVisit(screen: Screen | (() => Promise<Screen>), visit: Visit): Promise<void> {
   const { view, signal } = visit;
-  const found = 'enter' in screen ? screen : await fetched(view, screen);
-  if (!found || signal.aborted) return;
+  const found = 'enter' in screen ? screen : ready.get(screen) ?? await fetched(view, screen);
+  if (!found) return;
+  ready.set(screen, found);
+  if (signal.aborted) return;
   const entered = found.enter(visit);
   keepOnHeading(view);
   await entered;
