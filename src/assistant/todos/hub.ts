@@ -105,7 +105,7 @@ function hub(choose: (filter: Filter) => void, retry: () => void): TemplateResul
   return html`<div class="od-todo-root">
     ${screenHead({
       title: '待办中心',
-      sub: html`<span class="od-th-sub">${todos.areWhole ? `今天 ${today} 件 · 待办共 ${all!.filter(isOpen).length}` : isLoading ? '加载中…' : ''}</span>`,
+      sub: html`<span class="od-th-sub">${todos.areWhole ? `今天 ${today} 件 · 待办共 ${all!.map(todos.now).filter(isOpen).length}` : isLoading ? '加载中…' : ''}</span>`,
       back: 'agent',
     })}
     <div class="od-th-filters">
