@@ -56,6 +56,11 @@ test('a text that was changed survives another decision and a killed page, and g
   await page.reload();
   await expect(card(page, '合同').getByRole('textbox')).toHaveValue('关于合同：原文');
 
+  // A tap beside the mark doesn't take what the user has written.
+  await card(page, '合同').getByRole('textbox').fill('合同：再改');
+  await card(page, '合同').getByRole('button', { name: '暂不发送' }).tap();
+  await page.getByRole('dialog', { name: '不发送这份草稿？' }).getByRole('button', { name: '取消' }).tap();
+  await expect(card(page, '合同').getByRole('textbox')).toHaveValue('合同：再改');
   await card(page, '合同').getByRole('textbox').fill(' ');
   await card(page, '合同').getByRole('button', { name: '确认发送' }).tap();
   await expect(page.getByText('正文不能为空')).toBeVisible();
@@ -337,7 +342,9 @@ test('whatever is tapped and lost, each mail goes out at most once and as it las
         const [decline, approve] = article.querySelectorAll<HTMLElement>('.actions button');
         const button = what === 'approve' ? approve! : decline!;
         button.click();
+        document.querySelector<HTMLElement>('.kx-cfm-ok')?.click();
         button.click();
+        document.querySelector<HTMLElement>('.kx-cfm-cancel')?.click();
       }
       return { id: article.dataset.approval!, text: field.value };
     }, [roll(shown), action, `改 ${step}`] as const);

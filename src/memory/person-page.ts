@@ -14,13 +14,18 @@ const MOST_TOPICS = 4;
 
 /** What was shown last: whoever comes back from a recording finds the page as they left it. */
 let kept: Person | undefined;
-whenUserLeaves(() => (kept = undefined));
 
 /** Names that have turned out to be another person's. */
 const merged = new Map<string, string>();
 on('people-merged', ({ name, aliases }) => {
   merged.delete(name);
   for (const alias of aliases) merged.set(alias, name);
+});
+
+/** The next user may know others by the same names. */
+whenUserLeaves(() => {
+  kept = undefined;
+  merged.clear();
 });
 
 function nameNow(name: string): string {

@@ -2,6 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, App, icon, iconInText, kxConfirmDialog, on, recordings, type Recording, type Visit } from '../../core';
+import { typed } from '../../core/typed';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { steadyTaps } from '../../core/ui/steady-taps';
 import { onReturn } from '../../core/on-return';
@@ -13,7 +14,7 @@ import '../../core/ui/desk.css';
 import './confirm.css';
 import { draftActions, drafting } from './draft-actions';
 import { furtherDetails, idOf, wordingOf, type ApprovalGroup } from './groups';
-import { draftBehind, textOf } from './text';
+import { draftBehind, editOf, textOf } from './text';
 
 const LOOK_AGAIN_MS = 3000;
 
@@ -89,11 +90,22 @@ function bulkBar(waiting: ApprovalGroup[]): TemplateResult {
   const duplicates = waiting.reduce((sum, group) => sum + group.duplicates.length, 0);
   const ask = () => kxConfirmDialog({
     title: `拒绝 ${waiting.length} 个待确认${duplicates ? `（另有 ${duplicates} 份重复草稿将自动拒绝）` : ''}？`,
+    body: waiting.some(isEdited) ? EDIT_GOES : undefined,
     okLabel: '全部拒绝',
     danger: true,
     onOk: () => void refuseAll(waiting),
   });
   return html`<div class="bulk"><span>${waiting.length} 个待确认${duplicates ? `（已归并 ${duplicates} 份重复）` : ''}</span><button type="button" @click=${ask}>全部拒绝</button></div>`;
+}
+
+const isEdited = (group: ApprovalGroup) => typed.has(editOf(idOf(group)));
+const EDIT_GOES = '你改过的正文会一起丢弃。';
+
+/** What the user has written themselves doesn't go with one tap beside its mark. */
+function decline(group: ApprovalGroup): void {
+  const refuse = () => void decide(group, false);
+  if (!isEdited(group) || isFixed(idOf(group))) return refuse();
+  kxConfirmDialog({ title: '不发送这份草稿？', body: EDIT_GOES, okLabel: '不发送', danger: true, onOk: refuse });
 }
 
 /** One action, with its text to look over, and the user's word on it. */
@@ -109,7 +121,7 @@ export function approvalCard(group: ApprovalGroup): TemplateResult {
     ${said(group)}
     ${duplicates.length ? merged(group) : nothing}
     <div class="actions">
-      <button type="button" class="button" aria-label="暂不发送：${about}" aria-disabled=${decision?.isBusy === true} @click=${() => void decide(group, false)}>${busy(false, '暂不发送')}</button>
+      <button type="button" class="button" aria-label="暂不发送：${about}" aria-disabled=${decision?.isBusy === true} @click=${() => decline(group)}>${busy(false, '暂不发送')}</button>
       <button type="button" class="button primary" aria-label="${yes}：${about}" aria-disabled=${decision?.isBusy === true} @click=${() => void decide(group, true)}>${busy(true, html`${iconInText('check')} ${yes}`)}</button>
     </div>
     ${decision?.problem
