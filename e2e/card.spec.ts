@@ -260,6 +260,9 @@ test('what was made before somebody else signs in stays its maker’s; what they
     Object.assign(localStorage, { kestro_access: access, kestro_refresh: refresh, kestro_access_exp: access_exp_sec, kestro_refresh_exp: refresh_exp_sec, kestro_user: JSON.stringify(user) });
   }, service.store.startSession(service.store.account(somebody)));
   await page.reload();
+  // Also before the card is there.
+  await expect(page.locator('.kx-rl-task', { hasText: '其他账号的录音' })).toHaveCount(1);
+  await expect(page.locator('#kx-pen-thumb')).toHaveAttribute('data-on', '0');
   // The card was recording when they took the phone over.
   await page.evaluate(() => window.localCard.press());
   await expect(page.locator('#kx-pen-thumb')).toHaveAttribute('data-on', '1', { timeout: 20_000 });

@@ -95,7 +95,14 @@ export async function recallFiles(): Promise<void> {
   const entries = Object.entries(items)
     .filter(([, { import_id }]) => !import_id)
     .map(([name, { size_bytes, duration_ms }]) => ({ name, size: Number(size_bytes) || 0, durationMs: Number(duration_ms) || 0, synced: false }));
-  if (entries.length > 0 && card().entries.length === 0) changeCard({ entries });
+  if (entries.length === 0 || card().entries.length > 0) return;
+  changeCard({ entries });
+  tellOthers();
+}
+
+/** Whose the waiting files are: to be told anew once the card is known. */
+export function tellOthers(): void {
+  changeCard({ others: settings.othersAmong(card().paired?.address, unsynced(card()).map(({ name }) => name)) });
 }
 
 /** Learns which imports were spoken with the voice key. */

@@ -2,7 +2,7 @@ import { activeView, on } from '../core';
 import type { PenStatus } from '../shell';
 import { applyStatus, type Effect } from './apply-status';
 import { askStatus, importOrder, tell } from './bridge';
-import { fetchFiles, readFiles, readNotes } from './files';
+import { fetchFiles, readFiles, readNotes, tellOthers } from './files';
 import { live } from './live';
 import { showConnected } from './pairing';
 import { startReconnect, stopReconnect } from './reconnect';
@@ -76,6 +76,7 @@ const EFFECTS: { [name in Effect]: () => void } = {
     const { address, name = '' } = card().paired!;
     settings.rememberModel(address, name);
     if (!settings.isOthers(address)) settings.setOwner(address);
+    tellOthers();
     if (card().state === 'ready' && !settings.guideSeen(address)) changeCard({ showGuide: true });
   },
 };

@@ -1,6 +1,8 @@
 import { on } from '../core';
 import { addTaskRows } from '../library';
 import { addToMePage } from '../me';
+import { whenUserLeaves } from '../net';
+import { tell } from './bridge';
 import { recallFiles, readNotes } from './files';
 import { watchLink } from './link';
 import { cardRows } from './list-rows';
@@ -9,7 +11,7 @@ import { installLiveView } from './live-view';
 import { cardGroup } from './me-group';
 import { showSpokenNotes } from './notes';
 import { publishActions } from './published';
-import { card, changeCard } from './state';
+import { card, changeCard, isFetching } from './state';
 import { installTopEntry } from './top-entry';
 
 /** The shell can work with a recording card. */
@@ -21,6 +23,8 @@ export function startCard(): void {
   addToMePage(cardGroup);
   on('card-changed', addTaskRows(() => cardRows(card())));
   on('card-changed', showSpokenNotes);
+  // What is still being fetched would be the next user's. A transfer goes on where it broke.
+  whenUserLeaves(() => isFetching(card()) && tell('penDisconnect'));
   // "Connected yesterday" is said in days.
   on('new-day', () => changeCard({}));
   void recallFiles();

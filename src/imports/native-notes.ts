@@ -1,4 +1,4 @@
-import { loadJson, saveJson } from '../net';
+import { loadItem, loadJson, saveItem, saveJson } from '../net';
 import { recordingOwner } from '../pipeline';
 
 // What the shell doesn't tell of its imports when the page comes back: whose they are, and whether minutes are wanted.
@@ -14,6 +14,8 @@ interface Notes {
 }
 
 const KEY = 'kx_native_imports';
+/** Who was signed in when the shell's list was last looked at. */
+const USER = 'kx_native_imports_user';
 
 export function noteNativeImports(ids: string[], note: NativeImportNote): void {
   saveJson(KEY, { ...loadJson<Notes>(KEY), ...Object.fromEntries(ids.map((id) => [id, note])) });
@@ -22,16 +24,20 @@ export function noteNativeImports(ids: string[], note: NativeImportNote): void {
 const MOST_KEPT = 500;
 
 /**
- * The notes on what the shell has listed. What is new, from the recording card too, belongs to whoever is signed in.
+ * The notes on what the shell has listed. What is new, from the recording card too, belongs to whoever has been signed
+ * in since the last look: what came before that is the last user's.
  * What the shell leaves out for once keeps its note: it would come back as somebody else's.
  */
 export function noteListed(ids: string[]): Notes {
   const known = loadJson<Notes>(KEY) ?? {};
+  const user = recordingOwner();
+  const last = loadItem(USER);
+  if (user && user !== last) saveItem(USER, user);
   const added = ids.filter((id) => !known[id]);
   if (added.length === 0) return known;
   const unlisted = Object.keys(known).filter((id) => !ids.includes(id));
   for (const id of unlisted.slice(0, -MOST_KEPT)) delete known[id];
-  for (const id of added) known[id] = { owner: recordingOwner(), generateSummary: true };
+  for (const id of added) known[id] = { owner: last ?? user, generateSummary: true };
   saveJson(KEY, known);
   return known;
 }
