@@ -60,12 +60,11 @@ export default defineConfig({
   // "localhost" stands for a page inside the shell, which talks to the production service.
   server: { host: '127.0.0.1', port: 5180, open: false },
   build: {
-    target: 'es2022',
+    // The README names them.
+    target: ['chrome108', 'firefox121', 'safari16.4', 'ios16.4'],
     // The scripts that a screen needs besides its own have mostly come by then; to name them all would make the first screen's file longer.
     modulePreload: { polyfill: false, resolveDependencies: (_file, needed) => needed.filter((name) => name.endsWith('.css')) },
     assetsDir: 'odalen/assets',
-    // The packages in the bundle ask for their notices in every copy.
-    license: { fileName: 'odalen/licenses.md' },
     rolldownOptions: {
       // What of these folders only later parts use comes with those, though one index names it all. An index and the table of addresses themselves do nothing.
       treeshake: { moduleSideEffects: [{ test: /\/src\/((core|net)\/(.+\/)?index|net\/endpoints)\.ts$/, sideEffects: false }] },

@@ -239,11 +239,15 @@ test('a legal page waits for the network; a link inside it leaves one title bar 
   await again.waitFor();
   await page.unroute('**/legal/**');
   await again.tap();
-  const reader = page.frameLocator('.od-legal iframe');
+  const reader = page.frameLocator('.od-legal iframe >> nth=-1');
   await reader.getByRole('link', { name: /权限申请/ }).first().tap();
   await expect(page.getByRole('heading', { name: '权限申请与使用说明' })).toBeVisible();
   await expect(reader.getByRole('button', { name: '返回' })).toBeHidden();
   await page.getByRole('button', { name: '返回' }).tap();
   await page.goBack();
   await expect(page.locator('[data-proto-state="rec"]')).toBeVisible();
+  // The packages in the app ask for their notices in every copy.
+  await page.evaluate(() => window.__odOpenLegal('licenses'));
+  for (const name of ['idb', 'lit-html']) await expect(reader.getByRole('heading', { name })).toBeVisible();
+  await expect(reader.getByText('Copyright (c) 2017 Google LLC')).toBeVisible();
 });

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Marked, type Tokens } from 'marked';
+import { licenses } from './licenses';
 import { operator } from './operator';
 
 const folder = import.meta.dirname;
@@ -25,8 +26,8 @@ const documents = new Marked({
 export function renderLegalPage(name: string): string {
   const [, head = '', text = ''] = read(`documents/${name}.md`).split(/^---$/m);
   const about = Object.fromEntries(head.trim().split('\n').map((line) => line.split(': ') as [string, string]));
-  const filled = (value: string) => value.replace(/\{(\w+)\}/g, (_, key: string) => operator[key] ?? '');
-  const dates = [about.effective && `生效日期：${about.effective}`, `更新日期：${about.updated}`, `版本 v${about.version}`].filter(Boolean).join(' · ');
+  const filled = (value: string) => value.replace(/\{(\w+)\}/g, (_, key: string) => (key === 'licenses' ? licenses() : (operator[key] ?? '')));
+  const dates = [about.effective && `生效日期：${about.effective}`, about.updated && `更新日期：${about.updated}`, about.version && `版本 v${about.version}`].filter(Boolean).join(' · ');
   return `<!doctype html>
 <html lang="zh-CN">
 <head>
@@ -57,9 +58,9 @@ if (new URLSearchParams(location.search).get('embed') === '1') {
 </header>
 <main>
 <h1>Odalen Halvane · ${about.title}</h1>
-<p class="version">${dates}</p>
+${dates && `<p class="version">${dates}</p>`}
 ${documents.parse(filled(text))}
-<footer>© ${about.updated?.slice(0, 4)} ${operator.name}<br>
+<footer>${about.updated ? `© ${about.updated.slice(0, 4)} ` : ''}${operator.name}<br>
 <a href="https://beian.miit.gov.cn/" target="_blank" rel="noopener">${operator.siteRecord}</a> · <a href="https://beian.miit.gov.cn/" target="_blank" rel="noopener">${operator.appRecord}</a></footer>
 </main>
 </body>

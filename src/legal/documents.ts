@@ -7,6 +7,7 @@ export const LEGAL_DOCUMENTS = {
   deletion: ['account-deletion', '账号注销规则'],
   minors: ['minors', '未成年人个人信息保护规则'],
   algorithm: ['algorithm-service', '算法与模型服务说明'],
+  licenses: ['licenses', '开源软件许可'],
 } as const;
 
 export type LegalKind = keyof typeof LEGAL_DOCUMENTS;

@@ -75,7 +75,7 @@ export class StoredSound {
         resolve();
         return owned;
       };
-      // Older phones have no locks: there it is stored all the same.
+      // A page without https has no locks: there it is stored all the same.
       if (navigator.locks) void navigator.locks.request(lockOf(notes.id), own);
       else void own();
     });

@@ -33,8 +33,9 @@ export function enter({ view, signal }: Visit): void {
   };
   const drill = () => {
     edit = new AbortController();
+    signal.addEventListener('abort', () => edit?.abort(), { signal: edit.signal });
     render(html`<button type="button" class="button quiet kx-zme-back" @click=${list}>‹ 返回</button><div class="kx-acct"></div>`, view);
-    showAccountBlock({ view: $('.kx-acct', view)!, signal: AbortSignal.any([signal, edit.signal]) }, { editing: true });
+    showAccountBlock({ view: $('.kx-acct', view)!, signal: edit.signal }, { editing: true });
   };
   list();
   on('profile-changed', () => edit || list(), signal);

@@ -39,7 +39,7 @@ export function openAbout(): void {
         ${row({ id: 'diagnostic', title: '录音诊断', note: '采集引擎 · 音频参数 · 兼容开关' }, openDiagnostics)}
       </div>
       <h3 class="rows-title">协议与政策</h3>
-      <div class="rows">${legal('terms', '用户协议')}${legal('privacy', '隐私政策')}</div>
+      <div class="rows">${legal('terms', '用户协议')}${legal('privacy', '隐私政策')}${legal('licenses', '开源软件许可')}</div>
       <h3 class="rows-title">个人信息与权限</h3>
       <div class="rows">${legal('permissions', '权限申请与使用说明')}${legal('collect', '个人信息收集与共享清单')}${legal('minors', '未成年人个人信息保护规则')}</div>
       <h3 class="rows-title">账号与算法</h3>

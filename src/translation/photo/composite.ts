@@ -21,8 +21,7 @@ export async function composite(picture: string, lines: PhotoLine[]): Promise<Bl
     const height = size * (src ? 2.05 : 1.35) + MARGIN;
     pen.fillStyle = 'rgb(255 255 255 / 96%)';
     pen.beginPath();
-    if ('roundRect' in pen) pen.roundRect(16, y, width, height, 10);
-    else (pen as CanvasRenderingContext2D).rect(16, y, width, height);
+    pen.roundRect(16, y, width, height, 10);
     pen.fill();
     pen.fillStyle = '#101122';
     pen.fillText(dst, 28, y + 6, canvas.width - 56);
