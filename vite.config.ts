@@ -61,7 +61,7 @@ export default defineConfig({
   server: { host: '127.0.0.1', port: 5180, open: false },
   build: {
     // The README names them.
-    target: ['chrome108', 'firefox121', 'safari16.4', 'ios16.4'],
+    target: ['chrome108', 'firefox121', 'safari16', 'ios16'],
     // The scripts that a screen needs besides its own have mostly come by then; to name them all would make the first screen's file longer.
     modulePreload: { polyfill: false, resolveDependencies: (_file, needed) => needed.filter((name) => name.endsWith('.css')) },
     assetsDir: 'odalen/assets',

@@ -1,11 +1,12 @@
 // Takes out of texts what names a person or opens a door, before anything is kept for the service's operators.
 
+// Written without look-behind, which Safari parses from 16.4 on: the character before a number is put back.
 const RULES: readonly [pattern: RegExp, replacement: string][] = [
-  [/(?<!\d)1[3-9]\d{9}(?!\d)/g, '[phone]'],
+  [/(^|\D)1[3-9]\d{9}(?!\d)/g, '$1[phone]'],
   [/\+\d{6,14}/g, '[phone]'],
   [/[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}/gi, '[email]'],
-  [/(?<!\d)\d{17}[\dXx](?!\d)/g, '[idcard]'],
-  [/(?<!\d)\d{13,19}(?!\d)/g, '[card]'],
+  [/(^|\D)\d{17}[\dXx](?!\d)/g, '$1[idcard]'],
+  [/(^|\D)\d{13,19}(?!\d)/g, '$1[card]'],
   [/file:\/\/[^\s"']*/gi, '[file]'],
   [/[A-Z]:\\(?:[^\s"'\\]+\\)+[^\s"'\\]+/g, '[winpath]'],
   // Addresses of audio and sockets carry the session's token in their query; within the app they may lack the origin.
