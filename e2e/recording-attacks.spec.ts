@@ -166,6 +166,41 @@ test('what a full disk refuses stays in the list and is sent, whole', async ({ p
   expect(await items(page)).toEqual([]);
 });
 
+test('neither a recorder nor captions that never end keep a recording from being sent', async ({ page, person, site }) => {
+  await page.clock.install();
+  await person.open();
+  await record(page, 3);
+  await page.evaluate(() => {
+    MediaRecorder.prototype.stop = () => undefined;
+    window.kxStreamASR.stop = () => Promise.reject(new Error('no last words'));
+  });
+  await control(page, 'done').tap();
+  await page.clock.runFor(5000);
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  expect(site.service.shownRecords(person.phone)[0]!.duration_sec).toBeGreaterThan(2.5);
+});
+
+test('a killed recording is taken up though the disk does not answer at first', async ({ page, person, site }) => {
+  await page.clock.install();
+  await person.open();
+  await record(page, 3);
+  await page.addInitScript(() => {
+    const { open } = IDBFactory.prototype;
+    IDBFactory.prototype.open = () => {
+      throw new DOMException('busy', 'UnknownError');
+    };
+    addEventListener('room', () => (IDBFactory.prototype.open = open));
+  });
+  await page.reload();
+  await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
+  await page.clock.runFor(4000);
+  await makeRoom(page);
+  await page.clock.runFor(15_000);
+  await expect(rows(page)).toContainText(/等待上传|正在/);
+  await scanLater(page);
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+});
+
 test('a killed recording is taken up by a page with a full disk, and by one that was open all the time', async ({ page, person, site, context }) => {
   await person.open();
   const other = await context.newPage();
@@ -231,6 +266,10 @@ test.describe('the shell', () => {
   for (const [way, again] of [
     ['the notification', () => window.__recActionHandler('finish')],
     ['the next recording', () => document.querySelector<HTMLElement>('.phone-recbtn')!.click()],
+    ['its row, where the shell cannot be asked what it does,', () => {
+      delete window.KestroNative!.getRecordingStatus;
+      void window.__kxOfflineSummary().then(({ items: [item] }) => window.__kxRetryOffline(item!.id));
+    }],
   ] as const) {
     test(`refuses the end: ${way} ends it and sends it`, async ({ page, person, site }) => {
       await person.openInShell();
@@ -448,7 +487,7 @@ test.describe('the shell', () => {
     await page.addInitScript(() => {
       const shell = window.KestroNative!;
       const ready = { state: 'ready' as const, durationSec: 30, sizeBytes: 90_000 };
-      shell.listRecoverable = async () => ({ items: [ready as typeof ready & { id: string }, { id: 'known', ...ready }] });
+      shell.listRecoverable = async () => ({ items: [null as never, ready as typeof ready & { id: string }, { id: 'known', ...ready }] });
       shell.uploadRecording = async () => ({ ok: false, status: 0, body: '' });
     });
     await person.open('/odalen/app/?embed=android');

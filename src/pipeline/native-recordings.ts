@@ -32,7 +32,7 @@ const ANSWER_MS = 5000;
 /** What the shell keeps of this person's recordings: unfinished, or not yet uploaded. Rejects without an answer. */
 export async function listedRecordings(ms = ANSWER_MS): Promise<RecoverableSession[]> {
   const answer = await within(ms, Promise.resolve(injected()?.listRecoverable?.()));
-  return (answer?.items ?? []).filter(({ id }) => id && isOwn(nativeNote(id)?.owner));
+  return (answer?.items ?? []).filter((item) => item?.id && isOwn(nativeNote(item.id)?.owner));
 }
 
 /** As far as the shell tells. */

@@ -1,14 +1,15 @@
-import { isRunningHere, lockOf, open, readSlices, remove, slicesOf, type StoredNotes } from './stored-sound';
+import { BEAT_MS, isRunningHere, lockOf, open, readSlices, remove, slicesOf, type StoredNotes } from './stored-sound';
 
 // What the pages of ended recordings have left on the disk.
 
-/** Without locks, another open page counts as gone after an hour of silence. */
-const SILENT_MS = 3_600_000;
+/** Without locks, a page that has been silent for so long counts as gone. */
+const SILENT_MS = 4 * BEAT_MS;
 
 async function whenNobodyOwns(id: string, take: () => Promise<void>): Promise<void> {
   if (navigator.locks) return navigator.locks.request(lockOf(id), { ifAvailable: true }, (lock) => (lock ? take() : undefined));
   const notes = await (await open()).get('recordings', id);
-  if (!isRunningHere(id) && (notes?.savedAt ?? 0) < Date.now() - SILENT_MS) await take();
+  // The phone's clock may have been set back since.
+  if (!isRunningHere(id) && Math.abs(Date.now() - (notes?.savedAt ?? 0)) > SILENT_MS) await take();
 }
 
 export interface LeftBehind {

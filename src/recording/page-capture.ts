@@ -1,3 +1,4 @@
+import { within } from '../net';
 import { captions } from './captions';
 import type { Capture } from './capture';
 import { Microphone } from './microphone';
@@ -5,6 +6,8 @@ import type { RecordingSession } from './session';
 import { StoredSound } from './stored-sound';
 
 const SLICE_MS = 1000;
+/** Some phones' recorders never say that they have ended. All but the last moment is here by then. */
+const END_MS = 5000;
 /** Marks and captions are written down this often; the sound itself with every slice. */
 const SLICES_PER_NOTE = 5;
 const WORDS = { recording: 'recording', paused: 'paused', inactive: 'ended' } as const;
@@ -113,7 +116,7 @@ export class PageCapture implements Capture {
   private async end(): Promise<void> {
     this.asked = true;
     this.stopRecorder();
-    await this.ended;
+    await within(END_MS, this.ended).catch(() => undefined);
     this.source.close();
   }
 

@@ -170,7 +170,8 @@ function end(session: RecordingSession): void {
 
 async function lastWords(session: RecordingSession): Promise<void> {
   session.draft = captions.text();
-  session.draft = await captions.stop();
+  // The sound is sent, whatever fails here.
+  session.draft = await captions.stop().catch(() => session.draft);
 }
 
 export function togglePause(): void {

@@ -33,6 +33,9 @@ declare global {
 /** Merging is heavy for a phone; nothing that is being captured, or just saved, may suffer from it. */
 const isCapturing = () => App.recording || recorderEnds() !== null || isTalking();
 
+/** Told once: some browsers never give the page its store. */
+let hasFailed = false;
+
 /** What ended pages had recorded goes to the offline queue like any upload that failed. */
 async function recoverFromPages(): Promise<void> {
   const take = async ({ notes, sound, seconds }: LeftBehind, done: () => void) => {
@@ -41,16 +44,20 @@ async function recoverFromPages(): Promise<void> {
       done();
       return false;
     }
-    void offlineQueue.enqueue('web', webPayload(sound, seconds, notes), { isUntried: true, owner: notes.owner, whenSafe: done });
+    // Without locks its page may only sleep: what that sends when it wakes must not be taken for the same recording. Two
+    // pages that take this one up have the same key for it.
+    const clientRef = notes.clientRef.slice(navigator.locks ? 0 : 1);
+    void offlineQueue.enqueue('web', webPayload(sound, seconds, { ...notes, clientRef }), { isUntried: true, owner: notes.owner, whenSafe: done });
     return true;
   };
   try {
     if (!isCapturing()) showRecovered(await takeLeftBehind(SMALLEST_BYTES, take));
-    setTimeout(recoverFromPages, WAIT_MS);
   } catch (error) {
-    // A store that can't be read is left to the next start.
-    telemetry('page_recovery_fail', 'warn', messageOf(error));
+    // A phone that has just started may be too slow for its own disk: it is asked again.
+    if (!hasFailed) telemetry('page_recovery_fail', 'warn', messageOf(error));
+    hasFailed = true;
   }
+  setTimeout(recoverFromPages, WAIT_MS);
 }
 
 /** One that the shell still records for an ended page is the user's to decide on; the others wait until then. */

@@ -74,8 +74,10 @@ async function keepUnfinished(session: RecordingSession): Promise<void> {
 /** Has the shell finish a recording that the page gave up waiting for. Rejects while it can't. */
 export async function finishUnended(id: string): Promise<void> {
   const status = await shellStatus();
-  if (!status || ending || App.recording) throw new Error('recorder is busy');
-  const stray = isOpen(status) ? unended?.session : null;
+  // A shell that can't be asked goes on with what it was to end.
+  const canTell = Boolean(injected()?.getRecordingStatus);
+  if ((canTell && !status) || ending || App.recording) throw new Error('recorder is busy');
+  const stray = isOpen(status) || (!canTell && unended) ? unended?.session : null;
   if (stray !== null && stray?.capture.nativeId !== id) throw new Error('another recording runs');
   if (!stray && (await listedRecordings()).some((one) => one.id === id && one.state === 'ready')) return;
   const finishing = stray ? stopShell(stray.seconds(), id) : injected()?.recoverRecording?.(id);
@@ -145,7 +147,7 @@ async function stopShell(seconds: number, nativeId?: string): Promise<FinishedRe
   void noteEnding(within(longestMergeMs(seconds), stopping));
   const info = await stopping;
   if (!info || Object.keys(info).length === 0) throw new Error('native returned empty info');
-  const id = info.id ?? nativeId;
+  const id = info.id || nativeId;
   if (!id) throw new Error('native returned no id');
   return { ...info, id: String(id), durationSec: info.durationSec ?? seconds };
 }

@@ -41,6 +41,9 @@ export const open = databaseOf<Schema>('kx_running_recordings', (db) => {
 /** So many slices are joined into one: hours of single seconds would be thousands of files to put together at the end. */
 const JOINED = 60;
 
+/** Without locks, a page tells the others so often that it still cares for its recording, also in a pause. */
+export const BEAT_MS = 30_000;
+
 export const slicesOf = (id: string) => IDBKeyRange.bound([id], [id, []]);
 export const lockOf = (id: string) => `kx-recording-${id}`;
 
@@ -65,6 +68,7 @@ export class StoredSound {
   private willSave = false;
   private count = 0;
   private unlock!: () => void;
+  private readonly beat?: ReturnType<typeof setInterval>;
 
   constructor(private notes: StoredNotes, keptBytes?: number) {
     this.memory = new SoundMemory(keptBytes);
@@ -79,6 +83,7 @@ export class StoredSound {
       if (navigator.locks) void navigator.locks.request(lockOf(notes.id), own);
       else void own();
     });
+    if (!navigator.locks) this.beat = setInterval(() => this.note({}), BEAT_MS);
     // When space runs out, the system clears what isn't marked as lasting.
     void navigator.storage?.persist?.().catch(() => undefined);
     this.save();
@@ -156,6 +161,7 @@ export class StoredSound {
   /** Deletes it from the disk: it was uploaded, queued or cancelled. Until then the next start would take care of it. */
   async drop(): Promise<void> {
     running.delete(this);
+    clearInterval(this.beat);
     await this.saved();
     // What can't be deleted stays locked, or another page would take it up.
     await remove(this.notes.id).then(this.unlock, (error) => console.warn('the stored sound stays until the next start', error));
