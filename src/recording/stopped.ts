@@ -42,7 +42,8 @@ export async function sendNativeRecording(session: RecordingSession, words: Prom
   try {
     info = await within(longestMergeMs(session.seconds()), stopping, 'native gave no answer');
   } catch (error) {
-    if (await sendEnded(session, words)) return;
+    // On a bad line its code may not come.
+    if (await sendEnded(session, words).catch(() => false)) return;
     unended = { session, words };
     // What the shell finishes later, by itself or from its notification, is sent then.
     void stopping.then((late) => sendFinished(late, session), () => undefined);
