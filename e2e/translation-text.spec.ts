@@ -93,11 +93,24 @@ test('a translation that comes after its screen was left is there on the next vi
   await expect(result).toHaveText('[en] 樱桃');
 });
 
-test('held on the first screen, the microphone key takes down every word over a slow line', async ({ page, person }) => {
+test('held on the first screen, the microphone key takes down every word over a slow line, also when a headset goes with its microphone', async ({ page, person }) => {
   Object.assign(speech, { tones: true, openingMs: 800, finalMs: 300 });
   await giveVoice(page);
   await person.open();
   await openTab(page);
+  await page.evaluate(() => {
+    const ask = navigator.mediaDevices.getUserMedia;
+    navigator.mediaDevices.getUserMedia = async (wanted) => {
+      const stream = await ask(wanted);
+      addEventListener('headset-gone', () => {
+        for (const track of stream.getTracks()) {
+          track.stop();
+          track.dispatchEvent(new Event('ended'));
+        }
+      }, { once: true });
+      return stream;
+    };
+  });
   const key = (await page.getByRole('button', { name: '语音输入' }).boundingBox())!;
   const touches = await page.context().newCDPSession(page);
   const touch = (type: 'touchStart' | 'touchEnd') =>
@@ -105,9 +118,12 @@ test('held on the first screen, the microphone key takes down every word over a 
   await touch('touchStart');
   await expect(page.getByRole('button', { name: '正在语音输入，松开结束' })).toBeVisible();
   await speak(page, [1, 2, 3]);
+  await page.evaluate(() => dispatchEvent(new Event('headset-gone')));
+  await page.waitForTimeout(500);
+  await speak(page, [4, 5]);
   await touch('touchEnd');
-  await expect(page.locator('#od-tt-in')).toHaveValue('一二三');
-  await expect(page.locator('#od-tt-dst')).toHaveText('[en] 一二三');
+  await expect(page.locator('#od-tt-in')).toHaveValue('一二三四五');
+  await expect(page.locator('#od-tt-dst')).toHaveText('[en] 一二三四五');
 });
 
 test('held twice in a row over a slow line, the key loses nothing; what is typed meanwhile stays, and no voice is heard into it', async ({ page, person, site }) => {
