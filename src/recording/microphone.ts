@@ -55,6 +55,6 @@ export class Microphone {
   private async amplify(): Promise<void> {
     const context = (this.context = new AudioContext());
     const part = await fetchAhead(() => import('./amplify'));
-    this.recorded = (await part?.amplify(context, this.stream)) ?? this.stream;
+    this.recorded = (await part?.amplify(context, this.stream, this.scope.signal)) ?? this.stream;
   }
 }

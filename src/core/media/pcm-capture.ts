@@ -1,3 +1,4 @@
+import { keepRunning } from './keep-running';
 import batcher from './pcm-batcher.js?raw';
 import { toPcm, type Pcm } from './pcm';
 
@@ -23,7 +24,7 @@ export async function capturePcm(microphone: MediaStream, onFrame: (frame: Pcm, 
   signal.throwIfAborted();
   const { context, source } = listenTo(microphone);
   signal.addEventListener('abort', () => setTimeout(() => context.close(), WORKLET_ENDS_MS), { once: true });
-  startWhenAllowed(context, signal);
+  keepRunning(context, signal);
   const waiting: (() => void)[] = [];
   const deliver = (samples: Float32Array) => {
     if (samples.length === 0) waiting.shift()?.();
@@ -68,16 +69,6 @@ function listenTo(microphone: MediaStream) {
   } catch {
     return open();
   }
-}
-
-/** Without a user's gesture the engine stands still until the page is touched; after a phone call it may be enough to ask. */
-function startWhenAllowed(context: AudioContext, signal: AbortSignal): void {
-  const resume = () => {
-    if (context.state !== 'running' && context.state !== 'closed') context.resume().catch(() => undefined);
-  };
-  resume();
-  context.addEventListener('statechange', resume, { signal });
-  for (const gesture of ['touchend', 'click']) document.addEventListener(gesture, resume, { capture: true, signal });
 }
 
 type Deliver = (samples: Float32Array) => void;
