@@ -44,7 +44,7 @@ const SCREENS: ViewDescription[] = [
 
   // Me
   { name: 'me', title: '我的', sub: '账户与设置', root: true, restored: true, screen: () => import('./me/me-page') },
-  { name: 'vocab', title: '专属词库', sub: '通用词库默认启用 · 行业词包可选', restored: true, screen: () => import('./me/vocab-page') },
+  { name: 'vocab', title: '专属词库', sub: '通用词库默认启用 · 行业词包可选', screen: () => import('./me/vocab-page') },
   { name: 'preferences', title: '我的偏好', sub: '个性化你的转写与摘要', restored: true, screen: () => import('./memory/preferences') },
 ];
 
