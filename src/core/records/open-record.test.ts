@@ -29,3 +29,12 @@ test('a record asked for twice opens, whichever answer comes first', async () =>
   expect(await opened).toBe(true);
   expect([App.activeRecord?.id, activeView()]).toEqual(['a', 'summary']);
 });
+
+test('one that was left by an earlier page, as the service wrote it, is taken up again', () => {
+  const left = { id: 'old', title: '周会', summary: '照旧。', metadata: null };
+  localStorage.setItem('kx_active_cache_v1', JSON.stringify(left));
+  localStorage.setItem('kx_last_active_id', 'old');
+  App.records = [{ id: 'old', title: '周例会' }];
+  expect(App._renderActiveFromCache()).toBe(true);
+  expect(App.activeRecord).toEqual({ id: 'old', title: '周例会', summary: '照旧。', metadata: {} });
+});

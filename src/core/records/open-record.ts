@@ -11,6 +11,7 @@ import { withListItem } from './list-item';
 import { readRecording } from './read-recording';
 import type { Recording } from './recording';
 import { recordings } from './recordings';
+import { wellFormed } from './well-formed';
 
 // The open recording: the one that the screen is about, or was about last. A screen about one recording draws
 // `App.activeRecord`; while there is none, `isOpening` tells whether it is still coming.
@@ -105,7 +106,7 @@ export function showCachedRecord(): boolean {
   if (!cached?.id) return false;
   // Whatever the page has learnt since is newer.
   const known = recordings.get(cached.id);
-  recordings.put(known ? withListItem(cached, known) : cached, -1);
+  recordings.put(known ? withListItem(wellFormed(cached), known) : cached, -1);
   if (cached.id !== lastOpened()) return false;
   makeOpen(cached.id);
   return true;
