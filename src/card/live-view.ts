@@ -1,12 +1,13 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { $, App, icon, iconInText, navigateBack, navigateTo, on, viewElement } from '../core';
 import { followNewest } from '../core/ui/follow-newest';
+import { languageName } from '../core/ui/languages';
 import { paragraphsOf } from '../recording';
 import { UNNAMED } from './actions';
 import { settings } from './settings';
 import { card, liveText, streamedMs } from './state';
 import { chooseSubtitles } from './subtitle-sheet';
-import { languageName, mmss } from './texts';
+import { mmss } from './texts';
 import { track } from './track';
 import './live-view.css';
 

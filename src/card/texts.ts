@@ -1,5 +1,4 @@
 import { fmtPosition, fmtTime } from '../core';
-import { languages } from '../core/ui/languages';
 
 /** Why a file waits until somebody asks for it. */
 export const OTHERS = '其他账号的录音 · 不自动同步';
@@ -26,8 +25,4 @@ export function whenText(ms: number | undefined): string {
 export function signalWord(rssi: number | undefined): string {
   if (!rssi || rssi < -80) return '信号弱';
   return rssi >= -60 ? '信号强' : '信号一般';
-}
-
-export function languageName(code: string): string {
-  return languages.find((language) => language.enabled && language.code === code)?.nativeName ?? code;
 }

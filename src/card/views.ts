@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { icon, iconInText, type IconName } from '../core';
+import { languageName } from '../core/ui/languages';
 import type { PenDevice } from '../shell';
 import { askToForget, disconnect, giveUpReconnect, openBluetoothSettings, reconnect, refresh, setReconnects, UNNAMED } from './actions';
 import { cardArt } from './card-art';
@@ -13,7 +14,7 @@ import { openRename } from './rename-sheet';
 import { settings } from './settings';
 import { changeCard, isFetching, ownUnsynced, unsynced, type CardState } from './state';
 import { isSpent } from './sync-brake';
-import { languageName, mb, mmss, OTHERS, signalWord, whenText } from './texts';
+import { mb, mmss, OTHERS, signalWord, whenText } from './texts';
 
 type View = (card: CardState) => TemplateResult;
 

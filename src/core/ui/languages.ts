@@ -39,3 +39,8 @@ export const languages: readonly LanguageEntry[] = [
   heldBack('ar', 'العربية', '阿拉伯语', 'C'),
   heldBack('hi', 'हिन्दी', '印地语', 'C'),
 ];
+
+export const offeredLanguages = languages.filter(({ enabled }) => enabled);
+
+/** In its own words; the code of one that isn't offered. */
+export const languageName = (code: string): string => offeredLanguages.find((language) => language.code === code)?.nativeName ?? code;

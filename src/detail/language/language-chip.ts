@@ -1,7 +1,9 @@
 import { html, type TemplateResult } from 'lit-html';
 import { icon, iconInText, type Recording } from '../../core';
 import { openChoiceSheet } from '../../core/ui/choice-sheet';
-import { languageName, offered, spokenLanguage } from './languages';
+import { languageItems } from '../../core/ui/language-items';
+import { languageName, offeredLanguages } from '../../core/ui/languages';
+import { spokenLanguage } from './languages';
 import { chooseLanguage, forgetFailures, isTranslated, isTranslating, languageOf, type SideName } from './translations';
 
 /** Says in which language a side of the recording is read, and leads to the others. */
@@ -20,14 +22,9 @@ export function languageChip(record: Recording, side: SideName): TemplateResult 
   </button>`;
 }
 
-/** These stand in full rows; the others share a grid. */
-const COMMON = ['zh', 'en', 'ja'];
-
 function openLanguages(record: Recording, side: SideName): void {
   const own = side === 'words' ? spokenLanguage(record) : 'zh';
   const current = languageOf(record, side);
-  const others = offered.filter(({ code }) => code !== own);
-  const firstCell = others.find(({ code }) => !COMMON.includes(code));
   openChoiceSheet({
     icon: 'globe',
     title: '显示语言',
@@ -35,15 +32,7 @@ function openLanguages(record: Recording, side: SideName): void {
     note: '第一次切换会把转写、纪要、章节和导图整体翻译一次，之后即时切换；翻译失败时恢复原文。只对本条录音生效。',
     items: [
       { v: own, nm: languageName(own), sub: side === 'words' ? '原文' : '默认', on: own === current },
-      ...others.map(({ code, zhName }, index) => ({
-        v: code,
-        nm: languageName(code),
-        sub: zhName,
-        on: code === current,
-        cell: !COMMON.includes(code),
-        ...(index === 0 && { sec: '常用' }),
-        ...(code === firstCell?.code && { sec: `全部语言（${offered.length}）` }),
-      })),
+      ...languageItems(current, ({ zhName }) => zhName, own),
     ],
     onPick(code) {
       if (code === current) return;
@@ -58,7 +47,7 @@ export const viewLanguage = {
   get: (record: Recording) => languageOf(record, 'words'),
   set: chooseLanguage,
   detect: spokenLanguage,
-  POOL: offered.map(({ code }) => ({ code, label: languageName(code) })),
+  POOL: offeredLanguages.map(({ code }) => ({ code, label: languageName(code) })),
 };
 
 declare global {

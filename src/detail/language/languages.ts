@@ -1,16 +1,10 @@
 import { isArchivedTranslation, type Recording } from '../../core';
-import { languages } from '../../core/ui/languages';
+import { offeredLanguages } from '../../core/ui/languages';
 
 // In which language a recording is read. One choice holds for all of it; without one, its words stand as they were
 // spoken and its minutes as they were written, in Chinese.
 
-export const offered = languages.filter(({ enabled }) => enabled);
-
 export const MINUTES_LANGUAGE = 'zh';
-
-export function languageName(code: string): string {
-  return offered.find((language) => language.code === code)?.nativeName ?? code;
-}
 
 const LOOKED_AT = 2000;
 
@@ -29,5 +23,5 @@ export function spokenLanguage({ segments, transcript = '' }: Recording): string
 /** An archived translation stands in both of its languages already. */
 export function chosenLanguage(record: Recording): string | undefined {
   if (isArchivedTranslation(record)) return undefined;
-  return offered.find(({ code }) => code === record.metadata?.view_lang)?.code;
+  return offeredLanguages.find(({ code }) => code === record.metadata?.view_lang)?.code;
 }

@@ -1,9 +1,10 @@
 import { recordings, toast, type Recording, type RecordTodo } from '../../core';
 import { nameInRecord } from '../../core/todos';
+import { languageName } from '../../core/ui/languages';
 import { API, send, whenUserLeaves } from '../../net';
 import { saveMetadata } from '../save-metadata';
 import { isShown, repaint } from '../shown';
-import { chosenLanguage, languageName, MINUTES_LANGUAGE, spokenLanguage } from './languages';
+import { chosenLanguage, MINUTES_LANGUAGE, spokenLanguage } from './languages';
 
 // Translations of a recording, asked for when something on screen is to be read in its chosen language. They are laid
 // over the recording, whose own texts stay what they are.

@@ -1,7 +1,8 @@
 import { html, render } from 'lit-html';
 import { $, icon, on, publish, toast, viewElement } from '../../core';
-import { openChoiceSheet, type ChoiceItem } from '../../core/ui/choice-sheet';
-import { languages } from '../../core/ui/languages';
+import { openChoiceSheet } from '../../core/ui/choice-sheet';
+import { languageItems } from '../../core/ui/language-items';
+import { languageName, offeredLanguages } from '../../core/ui/languages';
 import { loadItem, saveItem } from '../../net';
 import { captions, currentRecording } from '../../recording';
 import { chineseShort } from '../languages';
@@ -26,9 +27,6 @@ declare global {
 
 const LAST_LANGUAGE = 'kx_ast_lang';
 const LOOK_MS = 1000;
-
-const offered = languages.filter(({ enabled }) => enabled);
-const nameOf = (code: string) => offered.find((entry) => entry.code === code)?.nativeName ?? code;
 
 const COMMON: { [code: string]: string } = { zh: '自动识别对方语言 · 出中文字幕（推荐）', en: '出英文字幕', ja: '出日语字幕' };
 
@@ -67,7 +65,7 @@ class Interpretation {
     if (recording) recording.language = language;
     if (this.target && language !== this.source && language !== this.target) {
       this.open(this.target);
-      toast(`检测到讲${offered.find(({ code }) => code === language)?.zhName ?? language}，同传已自动切向`);
+      toast(`检测到讲${offeredLanguages.find(({ code }) => code === language)?.zhName ?? language}，同传已自动切向`);
     }
     this.paint();
   }
@@ -138,7 +136,7 @@ class Interpretation {
 
   private label(): string {
     if (!this.target) return '同传 · 关';
-    return this.found.src ? `同传 · ${chineseShort(this.source)} → ${chineseShort(this.target)}` : `同传 · ${nameOf(this.target)}`;
+    return this.found.src ? `同传 · ${chineseShort(this.source)} → ${chineseShort(this.target)}` : `同传 · ${languageName(this.target)}`;
   }
 
   private paint(): void {
@@ -148,25 +146,15 @@ class Interpretation {
 
   private ask(): void {
     const last = loadItem(LAST_LANGUAGE);
-    const choices = offered.map(({ code, zhName }): ChoiceItem<string> => {
+    const items = languageItems(this.target, ({ code, zhName }) => {
       const remark = code === last && code !== this.target ? '上次使用' : '';
-      return {
-        v: code,
-        nm: nameOf(code),
-        sub: [COMMON[code] ?? zhName, remark].filter(Boolean).join(' · '),
-        on: code === this.target,
-        cell: !(code in COMMON),
-      };
+      return [COMMON[code] ?? zhName, remark].filter(Boolean).join(' · ');
     });
-    const rows = choices.filter(({ cell }) => !cell);
-    const cells = choices.filter(({ cell }) => cell);
-    rows[0]!.sec = '常用';
-    cells[0]!.sec = `全部语言（${offered.length}）`;
     const { close } = openChoiceSheet({
       icon: 'interpret',
       title: '实时同传',
-      sub: `自动识别对方语言（${offered.length} 种）· 仅对之后的语音生效`,
-      items: [{ v: '', nm: '关', on: !this.target }, ...rows, ...cells],
+      sub: `自动识别对方语言（${offeredLanguages.length} 种）· 仅对之后的语音生效`,
+      items: [{ v: '', nm: '关', on: !this.target }, ...items],
       onPick: (language) => this.choose(language),
     });
     // The recording may end by the shell's own button.

@@ -1,0 +1,17 @@
+import type { ChoiceItem } from './choice-sheet';
+import { offeredLanguages, type LanguageEntry } from './languages';
+
+/** Most people need one of these: they stand in full rows, and the others share a grid. */
+const COMMON = ['zh', 'en', 'ja'];
+
+/** The languages to choose from, for a choice sheet. `except`: one that the sheet offers by itself. */
+export function languageItems(current: string, about: (language: LanguageEntry, isCommon: boolean) => string, except?: string): ChoiceItem<string>[] {
+  const items = offeredLanguages.filter(({ code }) => code !== except).map((language): ChoiceItem<string> => {
+    const { code, nativeName } = language;
+    const isCommon = COMMON.includes(code);
+    return { v: code, nm: nativeName, sub: about(language, isCommon), on: code === current, cell: !isCommon };
+  });
+  items[0]!.sec = '常用';
+  items.find(({ cell }) => cell)!.sec = `全部语言（${offeredLanguages.length}）`;
+  return items;
+}
