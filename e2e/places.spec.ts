@@ -102,6 +102,18 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await made;
     await isShown(page, '乙会');
   },
+  'whoever deletes a talk is back where they chose it': async (page) => {
+    await go(page, 'talk-records');
+    await open(page, 'talk');
+    await isShown(page, '对谈');
+    await page.getByRole('button', { name: '更多' }).tap();
+    await page.getByRole('button', { name: '删除录音' }).tap();
+    await page.getByRole('button', { name: '删除', exact: true }).tap();
+    await expect(view(page)).toHaveAttribute('data-proto-state', 'talk-records');
+    await page.goForward();
+    await expect(view(page)).toHaveAttribute('data-proto-state', 'talk-records');
+    expect(await page.evaluate(() => window.__kx_app.activeId)).toBeNull();
+  },
   'from a todo’s recording, two steps back lead to the talk': async (page) => {
     await open(page, 'talk');
     await isShown(page, '对谈');

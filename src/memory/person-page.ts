@@ -1,6 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { fmtDate, icon, navigateTo, on, openRecord, type IconName, type Visit } from '../core';
 import { onReturn } from '../core/on-return';
+import { changeSubject } from '../core/place';
 import { screenHead } from '../core/ui/screen-head';
 import { avatar } from '../core/ui/avatar';
 import '../core/ui/chip-line.css';
@@ -54,7 +55,10 @@ export function enter({ view, signal, of }: Visit): void {
       else if (kept?.name !== name) paint(html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button primary" @click=${load}>重试</button></div>`, '');
     }
   };
-  on('people-merged', load, signal);
+  on('people-merged', () => {
+    changeSubject(nameNow(of));
+    void load();
+  }, signal);
   on('new-day', load, signal);
   onReturn(load, signal);
   void load();

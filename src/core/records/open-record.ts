@@ -153,13 +153,15 @@ export function lastOpened(): string | null {
   return loadItem(LAST_ACTIVE);
 }
 
-/** The open recording is gone: the next older one takes its place, else the next newer one. */
+/** The open recording is gone: the next older one takes its place, else the next newer one. Where there is none, as for a talk, its screen is left. */
 function moveOn({ id, next }: AppEvents['record-deleted']): void {
   if (App.activeId !== id) return;
   opening = undefined;
   saveItem(ACTIVE_CACHE, null);
-  if (next) void App.setActive(next.id, { silent: !recordingHere() });
-  else makeOpen(null);
+  if (next) return void App.setActive(next.id, { silent: !recordingHere() });
+  const close = () => App.activeId === id && makeOpen(null);
+  if (recordingHere()) navigateBack('rec', close);
+  else close();
 }
 
 /** An answer that is still under way shows nothing to the next user. */
