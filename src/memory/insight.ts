@@ -3,7 +3,7 @@ import { icon, latest, navigateTo, toast, type Visit } from '../core';
 import '../core/ui/desk.css';
 import { onReturn } from '../core/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
-import { API, listOf, loadItem, read, saveItem, ServiceError, textsOf, whenUserLeaves } from '../net';
+import { API, asText, listOf, loadItem, read, saveItem, ServiceError, textsOf, whenUserLeaves } from '../net';
 import { openEvidence } from './evidence';
 import { scan } from './follow-up';
 import './insight.css';
@@ -116,7 +116,7 @@ function reportView(report: Report, followUps: FollowUps): TemplateResult {
   return html`
     <section class="card hero">
       <h2>${label || SPANS.find(([span]) => span === days)![1]}${fallback_used ? html`<span class="chip">基于规则兜底</span>` : nothing}</h2>
-      <dl>${figures.map(([name, value, tone = '']) => html`<div class=${tone}><dd>${value ?? '—'}</dd><dt>${name}</dt></div>`)}</dl>
+      <dl>${figures.map(([name, value, tone = '']) => html`<div class=${tone}><dd>${asText(value) || '—'}</dd><dt>${name}</dt></div>`)}</dl>
     </section>
     ${topics.length + people.length
       ? html`<section class="card often">

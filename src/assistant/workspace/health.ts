@@ -1,6 +1,6 @@
 import { html } from 'lit-html';
 import { define, fmtDur } from '../../core';
-import { API } from '../../net';
+import { API, asText } from '../../net';
 import { listScreen, readAnew } from './list-screen';
 
 /** The service leaves out a figure, or says null, while it doesn't know it. */
@@ -35,6 +35,6 @@ define({ loadHealth: () => readAnew('health', enter) });
 function figures(title: string, cells: { [label: string]: string | number | null | undefined }) {
   return html`<section class="card">
     <h3>${title}</h3>
-    <dl>${Object.entries(cells).map(([label, value]) => html`<div><dd>${value ?? UNKNOWN}</dd><dt>${label}</dt></div>`)}</dl>
+    <dl>${Object.entries(cells).map(([label, value]) => html`<div><dd>${asText(value) || UNKNOWN}</dd><dt>${label}</dt></div>`)}</dl>
   </section>`;
 }
