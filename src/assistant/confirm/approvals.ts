@@ -1,6 +1,7 @@
 import { activeView, App, define, emit, latest, parseTime, recordings, toast, type Recording } from '../../core';
 import { typed } from '../../core/typed';
-import { API, listOf, newKey, read, send, ServiceError, whenUserLeaves } from '../../net';
+import { unanswered } from '../../core/unanswered';
+import { API, listOf, read, send, ServiceError, whenUserLeaves } from '../../net';
 import { StreamRefused } from '../../net/event-stream';
 import { approvalsOf, isAtWork, type AgentRun } from '../runs/agent-run';
 import { draftOf, hasOwnText } from '../runs/draft';
@@ -211,21 +212,16 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
   } catch (error) {
     const isRefused = error instanceof ServiceError && error.isRefusal;
     if (isSent && !isRefused) return undefined;
-    if (isSent) typed.forget(toldOf(id));
+    if (isSent) unanswered.forget(id);
     const isDecided = isSent && (await readDrafts(recordId, id).then((drafts) => !drafts, () => false));
     if (hasLeft(id)) return false;
     return isDecided ? done(recordId, [id], ALREADY_DONE) : failed(recordId, group, { approved, isUnsure: !isSent && decisions.get(id)?.isUnsure }, reasonOf(error));
   }
 }
 
-/** What the service was told, after the key of that: the same word has the same key also once the page was killed, for the mail may still be going out. */
-const toldOf = (id: string) => `told:${id}`;
-
+/** The same word again, also of a page that was opened since, is known as such: the mail may still be going out. */
 function tell(draft: Waiting, word: { approved: boolean; edited_body?: string }): Promise<{ commit?: { sent_artifact?: unknown } }> {
-  const told = toldOf(idOf(draft));
-  const said = ` ${JSON.stringify(word)}`;
-  const key = typed.text(told).endsWith(said) ? typed.text(told).split(' ', 1)[0]! : newKey();
-  typed.set(told, key + said);
+  const key = unanswered.key(idOf(draft), JSON.stringify(word));
   return send('POST', API.agentApprove(draft.run.id), { approval_id: draft.approval.id, ...word }, { key });
 }
 
@@ -300,7 +296,8 @@ function done(recordId: string, ids: string[], said: string): true {
     settled.add(id);
     decisions.delete(id);
   }
-  typed.forget(...ids.map(editOf), ...ids.map(toldOf));
+  typed.forget(...ids.map(editOf));
+  unanswered.forget(...ids);
   toast(said);
   emit('approvals-changed');
   emit('drafts-changed');

@@ -1,6 +1,7 @@
 import { emit, on } from '../../core';
 import { typed } from '../../core/typed';
-import { API, listOf, newKey, whenUserLeaves } from '../../net';
+import { unanswered } from '../../core/unanswered';
+import { API, listOf, whenUserLeaves } from '../../net';
 import { streamEvents, StreamRefused } from '../../net/event-stream';
 import { keepFromRenewal } from '../../net/unrepeatable';
 import { repaint } from '../shown';
@@ -19,8 +20,6 @@ export interface Entry {
   sources?: Source[];
   /** The question of an answer that failed: a tap asks again. */
   retry?: string;
-  /** Names the question of an answer in every try, so that the service works on it once. */
-  key?: string;
 }
 
 export interface Conversation {
@@ -38,12 +37,10 @@ export function conversationOf(recordId: string): Conversation {
   return conversation;
 }
 
-/** The key of the question asked last, then the question, while it has no answer: a killed page doesn't lose it. */
-const askedOf = (recordId: string) => `asked:${recordId}`;
-
+/** A question whose answer an earlier page didn't live to see. */
 function interrupted(recordId: string): Entry[] {
-  const [, key, question] = /^(\S+) ([^]+)$/.exec(typed.text(askedOf(recordId))) ?? [];
-  return question ? [{ role: 'user', text: question }, { role: 'assistant', text: failure('回答中断'), retry: question, key }] : [];
+  const question = unanswered.wish(recordId);
+  return question ? [{ role: 'user', text: question }, { role: 'assistant', text: failure('回答中断'), retry: question }] : [];
 }
 
 const failure = (reason: string) => `出错：${reason}（点此重试）`;
@@ -52,7 +49,8 @@ const failure = (reason: string) => `出错：${reason}（点此重试）`;
 export const draftOf = (recordId: string) => `ask:${recordId}`;
 
 on('record-deleted', ({ id }) => {
-  typed.forget(draftOf(id), askedOf(id));
+  typed.forget(draftOf(id));
+  unanswered.forget(id);
   conversations.delete(id);
 });
 
@@ -63,25 +61,23 @@ export function ask(recordId: string, question: string): boolean {
   const conversation = conversationOf(recordId);
   if (conversation.isAnswering || !question) return false;
   const earlier = conversation.entries.slice(-EARLIER_TURNS).map(({ role, text }) => ({ role, text }));
-  const newest = conversation.entries.at(-1);
-  const key = newest?.retry === question ? newest.key! : newKey();
-  const answer: Entry = { role: 'assistant', text: '', sources: [], key };
+  const key = unanswered.key(recordId, question);
+  const answer: Entry = { role: 'assistant', text: '', sources: [] };
   conversation.entries.push({ role: 'user', text: question }, answer);
   conversation.isAnswering = true;
-  typed.set(askedOf(recordId), `${key} ${question}`);
   repaint();
   void receive(answer, { message: question, role: 'founder', prior_messages: earlier, record_id: recordId, client_request_id: key }).finally(() => {
     conversation.isAnswering = false;
-    if (!answer.retry && conversations.get(recordId) === conversation) typed.forget(askedOf(recordId));
+    if (!answer.retry && conversations.get(recordId) === conversation) unanswered.forget(recordId);
     repaint();
   });
   return true;
 }
 
-async function receive(answer: Entry, request: { message: string; [field: string]: unknown }): Promise<void> {
+async function receive(answer: Entry, request: { message: string; client_request_id: string; [field: string]: unknown }): Promise<void> {
   let hasDrafted = false;
   try {
-    for await (const { name, data } of streamEvents(API.agentChat, request, { idempotencyKey: answer.key })) {
+    for await (const { name, data } of streamEvents(API.agentChat, request, { idempotencyKey: request.client_request_id })) {
       if (name === 'tool_result' && data.pending) hasDrafted = true;
       if (name === 'text_delta' && data.delta) answer.text += data.delta;
       else if (name === 'tool_result' && data.sources) answer.sources!.push(...listOf(data.sources));
