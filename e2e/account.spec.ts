@@ -1,4 +1,6 @@
 import type { Page } from '@playwright/test';
+import { scanLater } from './offline-queue';
+import { control, record } from './recorder';
 import { expect, test } from './site';
 
 // Each walks several pages; a busy machine takes its time.
@@ -152,6 +154,30 @@ test('a session ended by the service costs no audio that exists only in the page
   expect(kept).toHaveLength(1);
   expect(kept[0]).toBeGreaterThanOrEqual(5);
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+});
+
+test('whoever signs out and in again keeps the sound that only this page has', async ({ page, person, site }) => {
+  await person.open();
+  await record(page, 2);
+  await page.evaluate(() => {
+    IDBObjectStore.prototype.put = IDBObjectStore.prototype.add = () => {
+      throw new DOMException('disk full', 'QuotaExceededError');
+    };
+  });
+  site.service.faults.add({ path: 'records', method: 'POST', status: 502 });
+  await control(page, 'done').tap();
+  await expect(page.getByText('录音还没有上传，也没能存到本机')).toBeVisible();
+  await page.getByRole('button', { name: '关闭', exact: true }).tap();
+  await page.evaluate(() => window.kxOpenEditProfile());
+  await page.getByRole('button', { name: '退出登录' }).tap();
+  await fillCode(page, person.phone);
+  await page.getByRole('button', { name: '继续', exact: true }).tap();
+  await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
+  await expect(page.getByRole('button', { name: '退出登录' })).toHaveCount(0);
+  await expect(page.locator('.kx-rl-task')).toContainText('本机录音');
+  site.service.faults.clear();
+  expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
+  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
 test('whoever comes back long after their session ended signs in undisturbed', async ({ page, person, site }) => {

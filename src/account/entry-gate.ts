@@ -1,8 +1,8 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { $, icon, navigateTo } from '../core';
+import { $, App, icon, navigateTo } from '../core';
 import { shareToken } from '../core/ui/share-token';
 import { acceptLegal, openLegal } from '../legal';
-import { KestroAuth, loadTokens, saveItem, type AuthReply } from '../net';
+import { KestroAuth, loadTokens, mayReload, saveItem, type AuthReply } from '../net';
 import { busyLabel, codeField, markInvalid, passwordField, phoneField } from './fields';
 import { openForgotPassword } from './index';
 import { isPhone, SmsCodeButton } from './sms-code';
@@ -23,8 +23,8 @@ interface Message {
 
 const OFFLINE = '登录失败，检查网络';
 
-/** Renders the sign-in screen into the cover. Gives the way to start one-key sign-in after agreement. */
-export function showEntryGate(cover: HTMLElement): () => void {
+/** Renders the sign-in screen into the cover, which `uncover` takes away. Gives the way to start one-key sign-in after agreement. */
+export function showEntryGate(cover: HTMLElement, uncover: () => void): () => void {
   const hasOneKey = KestroAuth.hasOneKeyBridge();
   let screen: Screen = 'form';
   let mode: Mode = 'otp';
@@ -142,7 +142,12 @@ export function showEntryGate(cover: HTMLElement): () => void {
     navigateTo('rec');
     screen = 'entering';
     paint();
-    setTimeout(() => location.reload(), 500);
+    setTimeout(() => {
+      if (mayReload()) return location.reload();
+      // A recording that is nowhere else would go with this page: it goes on as it is.
+      uncover();
+      void App.boot();
+    }, 500);
   };
 
   const tab = (own: Mode, text: string) => html`<button

@@ -52,9 +52,9 @@ function isSignedIn(): boolean {
 
 /** The cover is there at once; what stands on it follows. */
 export function coverApp(): void {
-  const { element: cover } = openOverlay({ name: 'gate', layer: LAYER.gate, label: '登录', dismissible: false });
+  const { element: cover, close } = openOverlay({ name: 'gate', layer: LAYER.gate, label: '登录', dismissible: false });
   cover.id = 'kx-entry-gate';
-  void fetched(cover, () => import('./entry-gate')).then((gate) => (window.__kxRunOneKey = gate?.showEntryGate(cover)));
+  void fetched(cover, () => import('./entry-gate')).then((gate) => (window.__kxRunOneKey = gate?.showEntryGate(cover, close)));
 }
 
 function showConsent(step: ConsentStep): void {

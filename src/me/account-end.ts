@@ -1,5 +1,5 @@
 import { coverApp } from '../account';
-import { kxConfirmDialog, toast } from '../core';
+import { closeTopOverlay, kxConfirmDialog, toast } from '../core';
 import { KestroAuth, ServiceError, mayReload, within } from '../net';
 
 const READ_MS = 700;
@@ -8,7 +8,12 @@ const LOGOUT_MS = 3000;
 /** The sign-in screen follows with a new start; while a recording is still on its way, it comes without one. */
 function startAnew(message: string): void {
   toast(message);
-  setTimeout(() => (mayReload() ? location.reload() : coverApp()), READ_MS);
+  setTimeout(() => {
+    if (mayReload()) return location.reload();
+    // The next person finds nothing open.
+    while (closeTopOverlay()) continue;
+    coverApp();
+  }, READ_MS);
 }
 
 export async function logOut(): Promise<void> {
