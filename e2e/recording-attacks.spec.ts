@@ -366,6 +366,36 @@ test.describe('the shell', () => {
     expect(site.service.shownRecords(person.phone)).toHaveLength(1);
   });
 
+  test('still saves the last recording: whoever taps again can give up the next one, and is not taken at a mere tap', async ({ page, person }) => {
+    await person.openInShell();
+    await record(page, 1);
+    await page.evaluate(() => {
+      const shell = window.KestroNative!;
+      const { startRecording } = shell;
+      shell.startRecording = async () => {
+        if (window.localShell.faults.stopRecording) throw new Error('busy');
+        return startRecording!();
+      };
+      window.localShell.faults.stopRecording = 'hang';
+    });
+    await control(page, 'done').tap();
+    const button = page.locator('.phone-recbtn');
+    const waits = page.getByText('稍后自动开始');
+    await button.tap();
+    await expect(waits).toBeVisible();
+    await button.tap();
+    await page.getByRole('button', { name: '继续等待' }).tap();
+    await expect(waits).toBeVisible();
+    await expect(button).toHaveAttribute('aria-busy', 'true');
+    await button.tap();
+    await page.getByRole('button', { name: '不录了' }).tap();
+    await expect(waits).toHaveCount(0);
+    await button.tap();
+    await expect(waits).toBeVisible();
+    await page.evaluate(() => (window.localShell.faults = {}));
+    await expect(control(page, 'done')).toBeVisible();
+  });
+
   test('records for an ended page: the card about that never ends a recording begun since', async ({ page, person }) => {
     await page.addInitScript(() => addEventListener('DOMContentLoaded', () => (window.AndroidNative!.getCurrentLevel = () => '{"recording":true,"durSec":9}')));
     await person.openInShell();

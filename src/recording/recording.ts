@@ -6,26 +6,30 @@ import { injected } from '../shell';
 import { holdKeepAlive } from '../shell/keep-alive';
 import { captions } from './captions';
 import { currentRecording, setCurrentRecording } from './current';
+import { askToGiveUp, whenRecorderIsFree } from './late-start';
 import { canRecordNatively, NativeCapture } from './native-capture';
 import { notices } from './notices';
 import { canRecordInPage, PageCapture } from './page-capture';
-import { sayAtRest } from './record-row';
 import { RecordingSession } from './session';
 import { finishStray, noteEnding, recorderEnds, sendNativeRecording, sendPageRecording, strayLength } from './stopped';
-import { whenNobodyTalks } from './talks';
 import { messageOf } from './upload';
 import { follow, tellHeld, warnOfLowStorage } from './warnings';
 
 // The road of every recording: start, pause and resume, done or cancel. What follows a stop is in stopped.ts.
 
-let starting = false;
+let starting: Promise<void> | null = null;
 
 /** The recorder may run already, and hasn't answered yet. */
-export const isStarting = () => starting;
+export const isStarting = () => starting !== null;
 
 export async function startRecording(): Promise<void> {
-  if (starting || currentRecording()) return;
-  starting = true;
+  if (currentRecording()) return;
+  if (starting) askToGiveUp();
+  starting ??= start().finally(() => (starting = null));
+  await starting;
+}
+
+async function start(): Promise<void> {
   // Whoever is being asked for the microphone mustn't lose the recording to a new build.
   const allowReload = holdReload('recording starts');
   const owner = recordingOwner();
@@ -34,7 +38,6 @@ export async function startRecording(): Promise<void> {
     // Signed out before the microphone was opened: nobody may be heard at the sign-in screen, or by the next user.
     if (!isOwn(owner)) await cancelRecording();
   } finally {
-    starting = false;
     allowReload();
   }
 }
@@ -82,7 +85,7 @@ export function noteSession({ capture: { nativeId }, clientRef, owner, marks }: 
 
 /**
  * A shell that still saves the last recording, or records what it was to end, refuses the next one. Null when whoever
- * wanted it has signed out before it could begin.
+ * wanted it has signed out before it could begin, or no longer wants it.
  */
 async function openNative(): Promise<NativeCapture | null> {
   const owner = recordingOwner();
@@ -97,11 +100,7 @@ async function openNative(): Promise<NativeCapture | null> {
       if (stray !== null && !hasEnded) void finishStray(stray);
       const ending = recorderEnds();
       if (!ending) throw error;
-      const stopSaying = sayAtRest('上一段录音正在保存 · 稍后自动开始');
-      await ending;
-      await whenNobodyTalks();
-      stopSaying();
-      if (!isOwn(owner)) return null;
+      if (!(await whenRecorderIsFree(ending)) || !isOwn(owner)) return null;
     }
   }
 }
