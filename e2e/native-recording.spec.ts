@@ -58,7 +58,7 @@ test('a pause that the sleeping page missed is shown when the user comes back, a
   await expect(page.locator('.kx-s11-live-state')).toHaveText('录音中');
 });
 
-test('a pause that nobody wanted is told of until the user goes on; a warning for nothing is taken back', async ({ page, person }) => {
+test('a pause that nobody wanted is told of until the user goes on, wherever they are; a warning for nothing is taken back', async ({ page, person }) => {
   await person.openInShell();
   await record(page, 1);
   const state = page.locator('.kx-s11-live-state');
@@ -74,6 +74,10 @@ test('a pause that nobody wanted is told of until the user goes on; a warning fo
   await expect(state).toHaveText('已暂停');
   await expect(state).toHaveText('录音中');
   await expect(notice).toBeHidden();
+
+  await page.evaluate(() => window.__kxNavigateTo('talk-text'));
+  await page.evaluate(() => window.KestroNative!.pauseRecording!());
+  await expect(page.getByText('录音已暂停 · 请回到录音页查看')).toBeVisible();
 });
 
 test('a recording that begins late turns no page, and neither does its end in the notification', async ({ page, person }) => {

@@ -94,10 +94,11 @@ function openMenu(id: string): void {
     player.onpause = () => (label.textContent = '播放');
     label.textContent = '播放中…';
     beginSound(() => player.pause());
-    await player.play().catch(() => {
+    await player.play().catch(({ name }: Error) => {
       player.pause();
       label.textContent = '播放';
-      if (!sheet.signal.aborted) alert('播放失败');
+      // Something else may have begun to sound, or to listen, before this did.
+      if (name !== 'AbortError') alert('播放失败');
     });
   };
 

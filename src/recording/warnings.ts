@@ -1,7 +1,8 @@
-import { fmtDur, telemetry, toast } from '../core';
+import { activeView, fmtDur, telemetry, toast } from '../core';
 import { captions } from './captions';
 import { currentRecording, recordingChanged } from './current';
 import { notices } from './notices';
+import { labelOf } from './record-row';
 import type { RecorderState } from './recorder-state';
 import type { RecordingSession } from './session';
 import { messageOf } from './upload';
@@ -40,6 +41,10 @@ function tell(session: RecordingSession, state: RecorderState): void {
   else if (state !== 'unknown') notices.hide('kx-miclost');
   if (state === 'recording') notices.hide('kx-native-warning');
   else if (state === 'paused' && session.recorder.pausedItself && !notices.has('kx-native-warning')) warn(session, '录音已被系统暂停');
+  // Whoever is busy elsewhere, perhaps with what has taken the microphone, would find out after the meeting.
+  if ((state === 'ended' || (state === 'paused' && session.recorder.pausedItself)) && activeView() !== 'transcript') {
+    toast(`${labelOf(session)} · 请回到录音页查看`, 8000);
+  }
   tellHeld(session);
 }
 
