@@ -36,6 +36,12 @@ test('while a recording runs, dictation and interpretation hear through its micr
   await speak(page, [1, 2]);
   await page.keyboard.up('Enter');
   await expect(page.locator('#od-tt-in')).toHaveValue('一二');
+  // Nobody in the meeting wants to hear that by itself.
+  const read = () => site.service.log.filter(({ path }) => path === 'translate/tts').length;
+  const readBefore = read();
+  await expect(page.locator('#od-tt-dst')).toHaveText('[en] 一二');
+  await page.waitForTimeout(200);
+  expect(read()).toBe(readBefore);
 
   await go(page, 'talk-listen');
   await expect(page.locator('.od-ears')).toBeVisible();

@@ -6,6 +6,7 @@ import { PAUSE_IN_WORD_MS } from '../../core/ui/pause-in-word';
 import { onReturn } from '../../core/on-return';
 import { screenHead } from '../../core/ui/screen-head';
 import { unlockSound } from '../aloud/playback';
+import { currentRecording } from '../../recording';
 import { readAloud } from '../aloud/reading';
 import { onHoldKey, onTapOfReader } from '../hold';
 import { languageOf } from '../languages';
@@ -92,8 +93,8 @@ export function enter({ view, signal }: Visit): void {
       if (cleanTextInput(draft.text) === text) Object.assign(draft, { translation, owed: '' });
       if (signal.aborted) return;
       show({ state: 'done', text: translation });
-      // Whoever speaks already would have it written down as their own words.
-      if (!talkConfig.subOnly && !voice.isHeld) void read(translation, true);
+      // A microphone that is open would take it for somebody's words. Whoever wants it in a meeting asks for it.
+      if (!talkConfig.subOnly && !voice.isHeld && !currentRecording()) void read(translation, true);
       if (isPhrase(text)) void word.explain(text);
     } catch (failure) {
       if (!isNewest() || signal.aborted) return;
