@@ -1,7 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { $, icon, LAYER, openOverlay } from '../core';
 import { busyLabel, codeField, markInvalid, phoneField } from './fields';
-import { isPhone, SmsCodeButton } from './sms-code';
+import { isCode, isPhone, SmsCodeButton } from './sms-code';
 import '../core/ui/screen-head.css';
 import './fields.css';
 import './account-form.css';
@@ -64,7 +64,7 @@ export function showAccountForm(form: AccountForm): void {
     const code = value(form.ids.code).trim();
     const refused = refusePhone(phone);
     if (refused) return say(false, refused, form.ids.phone);
-    if (code.length < 4) return say(false, '请输入验证码', form.ids.code);
+    if (!isCode(code)) return say(false, '请输入验证码', form.ids.code);
     busy = true;
     say();
     const outcome = await form.submit(phone, code, value).catch(() => ({ refused: '网络有点慢，请稍后再试' }));

@@ -2,10 +2,10 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { $, App, icon, navigateTo } from '../core';
 import { shareToken } from '../core/ui/share-token';
 import { acceptLegal, openLegal } from '../legal';
-import { KestroAuth, loadTokens, mayReload, saveItem, type AuthReply } from '../net';
+import { KestroAuth, loadTokens, mayReload, refusalOf, saveItem, type AuthReply } from '../net';
 import { busyLabel, codeField, markInvalid, passwordField, phoneField } from './fields';
 import { openForgotPassword } from './index';
-import { isPhone, SmsCodeButton } from './sms-code';
+import { isCode, isPhone, SmsCodeButton } from './sms-code';
 import './fields.css';
 import './entry-gate.css';
 
@@ -94,8 +94,8 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
       return attempt(() => KestroAuth.passwordLogin(phone, password), wrongPassword);
     }
     const code = value('kx-gate-code').trim();
-    if (!/^\d{4,6}$/.test(code)) return say({ text: '请输入验证码', field: 'kx-gate-code' });
-    return attempt(() => KestroAuth.loginOtp(phone, code), (reply) => ({ text: reasonOf(reply) ?? '验证码错误或已过期', field: 'kx-gate-code' }));
+    if (!isCode(code)) return say({ text: '请输入验证码', field: 'kx-gate-code' });
+    return attempt(() => KestroAuth.loginOtp(phone, code), (reply) => ({ text: refusalOf(reply) ?? '验证码错误或已过期', field: 'kx-gate-code' }));
   };
 
   const attempt = async (ask: () => Promise<AuthReply>, refused: (reply: AuthReply) => Message) => {
@@ -109,7 +109,7 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
 
   const wrongPassword = (reply: AuthReply): Message => {
     failedPasswords++;
-    if (failedPasswords < 3) return { text: reasonOf(reply) ?? '手机号或密码错误' };
+    if (failedPasswords < 3) return { text: refusalOf(reply) ?? '手机号或密码错误' };
     suggestsCode = true;
     return { text: `密码连续输错 ${failedPasswords} 次，建议改用「验证码登录」`, action: () => switchTo('otp') };
   };
@@ -196,10 +196,6 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
   if (hasOneKey && !loadTokens().access && KestroAuth.hasConsent()) void runOneKey();
   else paint();
   return () => void runOneKey();
-}
-
-function reasonOf(reply: AuthReply): string | undefined {
-  return reply.message || reply.error?.message || undefined;
 }
 
 const BARS = [10, 16, 22, 14, 28, 20, 34, 24, 38, 30, 40, 40, 30, 38, 24, 34, 20, 28, 14, 22, 16, 10];

@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import { KestroAuth, whenReloadIsSafe, saveItem } from '../net';
+import { KestroAuth, refusalOf, whenReloadIsSafe, saveItem } from '../net';
 import { showAccountForm } from './account-form';
 import { passwordField } from './fields';
 
@@ -32,7 +32,7 @@ export function showForgotPassword({ phone, title = '找回密码', subtitle = '
       if (password.length < 6 || password.length > 64) return { refused: '密码需 6–64 位' };
       if (password !== value('kx-zfp-pw2')) return { refused: '两次输入的密码不一致' };
       const reply = await KestroAuth.passwordReset(target, code, password);
-      if (!reply.access) return { refused: reply.message || reply.error?.message || '重置失败，请检查验证码' };
+      if (!reply.access) return { refused: refusalOf(reply) || '重置失败，请检查验证码' };
       saveItem('kx_entry', 'phone');
       return { done: '密码已重置，正在登录…' };
     },

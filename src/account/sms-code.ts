@@ -5,6 +5,8 @@ export function isPhone(text: string): boolean {
   return /^1[3-9]\d{9}$/.test(text);
 }
 
+export const isCode = (text: string) => /^\d{4,6}$/.test(text);
+
 const WAIT_MS = 60_000;
 
 /** The button that sends a code: busy while it asks, then counting down until another may be sent. */

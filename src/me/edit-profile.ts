@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html';
 import { openForgotPassword, openRebindPhone } from '../account';
 import { $, emit, kxMaskPhone, on, toast } from '../core';
 import { openPage, type Page } from '../core/ui/page';
-import { KestroAuth, within, type UserProfile } from '../net';
+import { KestroAuth, refusalOf, within, type UserProfile } from '../net';
 import { deleteAccount, logOut } from './account-end';
 import { avatar, AVATARS } from './avatar';
 import './edit-profile.css';
@@ -114,8 +114,8 @@ export function openEditProfile(): void {
 /** Why the service hasn't taken the changes, or nothing when it has. */
 export async function store(patch: Partial<UserProfile>): Promise<string | undefined> {
   try {
-    const { user, message, error } = await changeProfile(patch);
-    return user ? undefined : (message || error?.message || '保存失败');
+    const reply = await changeProfile(patch);
+    return reply.user ? undefined : refusalOf(reply) || '保存失败';
   } catch {
     return '保存失败，请检查网络';
   }

@@ -22,6 +22,9 @@ export interface AccountReply {
   error?: { message?: string };
 }
 
+/** Why the service refused, in its own words. */
+export const refusalOf = ({ message, error }: Pick<AccountReply, 'message' | 'error'>) => message || error?.message || undefined;
+
 const oneKey = () => import('./one-key');
 
 /** Which device somebody signs in from: wanted only then. */
@@ -100,7 +103,7 @@ export const KestroAuth = {
     const response = await send('auth/me/delete', {}, await currentBearer());
     const reply = (await response.json()) as AccountReply;
     if (!response.ok || reply.ok === false) {
-      const own = reply.message ?? reply.error?.message;
+      const own = refusalOf(reply);
       throw new ServiceError(own ?? `HTTP ${response.status}`, response.status, own && 'REFUSED');
     }
     signOut();

@@ -11,7 +11,7 @@ import { hasConsent } from './tokens';
 import { watchOtherTabs } from './user-change';
 
 export { absoluteApi, apiBase, socketAddress } from './api-base';
-export { KestroAuth, type AccountReply } from './auth';
+export { KestroAuth, refusalOf, type AccountReply } from './auth';
 export { API } from './endpoints';
 export { FIRST_API } from './first-endpoints';
 export { readEnvelope, type ApiEnvelope } from './envelope';

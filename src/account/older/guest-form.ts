@@ -1,8 +1,8 @@
 import { html, nothing, render } from 'lit-html';
 import { $, icon, toast, type Visit } from '../../core';
-import { KestroAuth, saveItem, type AuthReply } from '../../net';
+import { KestroAuth, refusalOf, saveItem, type AuthReply } from '../../net';
 import { codeField, phoneField } from '../fields';
-import { isPhone, SmsCodeButton } from '../sms-code';
+import { isCode, isPhone, SmsCodeButton } from '../sms-code';
 import '../fields.css';
 
 const READ_MS = 700;
@@ -33,8 +33,8 @@ export function showGuestForm({ view, signal }: Visit): void {
     event.preventDefault();
     const [phone, code] = [value('kx-acct-phone'), value('kx-acct-code')];
     if (!isPhone(phone)) return toast('请输入正确的手机号');
-    if (!/^\d{4,6}$/.test(code)) return toast('请输入验证码');
-    await attempt(() => KestroAuth.loginOtp(phone, code), (reply) => (reply ? (reply.message ?? reply.error?.message ?? '验证码错误或已过期') : '登录失败，检查网络'));
+    if (!isCode(code)) return toast('请输入验证码');
+    await attempt(() => KestroAuth.loginOtp(phone, code), (reply) => (reply ? refusalOf(reply) || '验证码错误或已过期' : '登录失败，检查网络'));
   };
   const oneKey = () =>
     attempt(

@@ -1,7 +1,7 @@
 import { html, nothing, render } from 'lit-html';
 import { showGuestForm } from '../../account';
 import { $, emit, toast, type Visit } from '../../core';
-import { KestroAuth } from '../../net';
+import { KestroAuth, refusalOf } from '../../net';
 import { deleteAccount, logOut } from '../account-end';
 import { avatar, AVATARS } from '../avatar';
 import { store } from '../edit-profile';
@@ -88,8 +88,8 @@ export function showAccountBlock(visit: Visit, { editing = false } = {}): void {
 
 async function storePassword(next: string, old?: string): Promise<string | undefined> {
   try {
-    const { ok, message, error } = await KestroAuth.setPassword(next, old);
-    return ok === true ? undefined : (message ?? error?.message ?? '密码设置失败');
+    const reply = await KestroAuth.setPassword(next, old);
+    return reply.ok === true ? undefined : refusalOf(reply) || '密码设置失败';
   } catch {
     return '保存失败，请检查网络';
   }
