@@ -10,8 +10,9 @@ test('typed text is translated once the typing pauses, kept, and found again', a
   await person.open();
   await openTab(page);
   await page.locator('#od-home-text').fill('你好');
-  // A look at another tab takes nothing away.
+  // Neither a look at another tab nor a killed page takes anything away.
   await page.locator('[data-proto-go=rec]').first().tap();
+  await page.reload();
   await openTab(page);
   await page.getByRole('button', { name: '翻译输入文字' }).tap();
   const result = page.locator('#od-tt-dst');
@@ -34,6 +35,14 @@ test('typed text is translated once the typing pauses, kept, and found again', a
   await expect(page.getByText('这次翻译没有完成')).toBeVisible();
   await page.context().setOffline(false);
   await expect(result).toHaveText('[en] 再见');
+
+  site.service.faults.add({ path: 'translate/text', status: 503, times: 1 });
+  await page.locator('#od-tt-in').fill('明天见');
+  await expect(page.getByText('这次翻译没有完成')).toBeVisible();
+  await page.reload();
+  await openTab(page);
+  await page.getByRole('button', { name: '翻译输入文字' }).tap();
+  await expect(result).toHaveText('[en] 明天见');
 });
 
 test('a last word that the keyboard calls unfinished is translated too, and a pause between words leaves them apart', async ({ page, person }) => {

@@ -100,21 +100,21 @@ async function readRuns(anew?: boolean): Promise<Partial<Briefing>> {
 
 async function readInitiatives(anew?: boolean): Promise<Partial<Briefing>> {
   const data = await ask<{ initiatives?: Initiative[]; items?: Initiative[] }>(API.initiativesList, anew);
-  return { inits: listOf(data.initiatives ?? data.items, { kind: '', title: '', content: '', rationale: '', draft_body: '', suggested_channel: '', record_id: '', record_title: '', owner: '' }) };
+  return { inits: listOf(data.initiatives ?? data.items) };
 }
 
 /** What has to be done now is shown together; the rest may come later. */
 const URGENT: Read[] = [readRuns, readInitiatives, () => todos.load().then(() => ({}))];
 
-const readPeople: Read = async () => ({ people: listOf((await ask<{ people?: PersonStat[] }>(API.aggPeople)).people, { name: '', meetings: 0, mentions: 0 }).filter(({ name }) => name) });
+const readPeople: Read = async () => ({ people: listOf((await ask<{ people?: PersonStat[] }>(API.aggPeople)).people).filter(({ name }) => name) });
 
 const REST: Read[] = [
   readPeople,
-  async () => ({ topics: listOf((await ask<{ topics?: TopicStat[] }>(API.aggTopics)).topics, { name: '', count: 0 }).filter(({ name }) => name) }),
+  async () => ({ topics: listOf((await ask<{ topics?: TopicStat[] }>(API.aggTopics)).topics).filter(({ name }) => name) }),
   async () => ({ stats: withoutNulls(await ask<Briefing['stats']>(API.stats)) }),
   async () => {
     const data = await ask<{ items?: Recording[]; records?: Recording[] }>(API.recordsRecent);
-    return { recents: listOf(data.items ?? data.records, { title: '' }) };
+    return { recents: listOf(data.items ?? data.records) };
   },
 ];
 

@@ -72,7 +72,7 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
     hasFailed = !list;
     // What can't be read anew stays as it was.
     portrait = figures ?? portrait;
-    all = list ? listOf(list.commitments, { person_name: '', content: '', due: '' }) : all;
+    all = list ? listOf(list.commitments) : all;
     paint();
   };
 

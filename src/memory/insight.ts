@@ -109,10 +109,10 @@ function reportView(report: Report, followUps: FollowUps): TemplateResult {
     ['决策反转', decision_reversals, 'warn'],
     ['许下承诺', commitments_made],
   ] as const;
-  const topics = listOf(metrics?.top_topics, { name: '', mentions: 0 }).slice(0, 6);
-  const people = listOf(metrics?.top_collaborators, { name: '', meetings: 0 }).slice(0, 6);
-  const patterns = bySeverity(listOf(report.patterns, { kind: '', severity: '', text: '' }));
-  const actions = listOf(report.next_actions, { title: '', rationale: '', target_ref: '' });
+  const topics = listOf(metrics?.top_topics).slice(0, 6);
+  const people = listOf(metrics?.top_collaborators).slice(0, 6);
+  const patterns = bySeverity(listOf(report.patterns));
+  const actions = listOf(report.next_actions);
   return html`
     <section class="card hero">
       <h2>${label || SPANS.find(([span]) => span === days)![1]}${fallback_used ? html`<span class="chip">基于规则兜底</span>` : nothing}</h2>

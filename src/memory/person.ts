@@ -1,4 +1,4 @@
-import { API, asNumber, asText, listOf, read } from '../net';
+import { API, asText, listOf, read } from '../net';
 
 /** What the recordings hold about one person. Lists are in the service's order. */
 export interface Person {
@@ -20,14 +20,14 @@ export async function readPerson(name: string, signal?: AbortSignal): Promise<Pe
 
 /** Without `sent`, somebody of whom the service knows nothing. */
 export function filled(name: string, sent: Sent = {}): Person {
-  const timeline = listOf(sent.timeline, { title: '', decisions_count: 0, todos_count: 0 });
+  const timeline = listOf(sent.timeline);
   return {
-    name: asText(sent.name) || name,
-    meetings: asNumber(sent.meetings) || timeline.length,
+    name: sent.name || name,
+    meetings: sent.meetings || timeline.length,
     topics: (Array.isArray(sent.topics) ? sent.topics : []).map((topic) => asText(typeof topic === 'object' ? topic?.name : topic)).filter(Boolean),
-    unfulfilled_commitments: listOf(sent.unfulfilled_commitments, { content: '', status: '', due: '' }),
-    assigned_todos: listOf(sent.assigned_todos, { title: '', risk_level: '' }),
-    decisions: listOf(sent.decisions, { text: '', record_title: '' }),
+    unfulfilled_commitments: listOf(sent.unfulfilled_commitments),
+    assigned_todos: listOf(sent.assigned_todos),
+    decisions: listOf(sent.decisions),
     timeline,
   };
 }

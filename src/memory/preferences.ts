@@ -87,7 +87,7 @@ export function enter({ view, signal }: Visit): void {
     const reply = await read<{ preferences?: Preference[] }>(API.prefList(kind, withMuted), { signal }).catch(() => undefined);
     if (!isNewest()) return;
     state = reply ? 'loaded' : 'failed';
-    if (reply) all = listOf(reply.preferences, { kind: '', source: '', statement: '', rationale: '' }).filter(({ id }) => id !== undefined);
+    if (reply) all = listOf(reply.preferences).filter(({ id }) => id !== undefined);
     paint();
   };
 

@@ -3,7 +3,7 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { fmtAge, icon, latest, openSheet, parseTime, toast, type Sheet, type SheetHead } from '../core';
 import type { MessageGroup, Notification } from '../core/message-kinds';
 import { onReturn } from '../core/on-return';
-import { API, asText, listOf, read, send, ServiceError } from '../net';
+import { API, listOf, read, send, ServiceError } from '../net';
 import { kindOf } from './kinds';
 import './messages.css';
 import { refreshUnread } from './unread';
@@ -42,7 +42,7 @@ async function load(): Promise<void> {
   try {
     const { items } = await read<{ items?: Notification[] }>(`${API.notifications}?limit=30`, { retries: 2 });
     if (!isNewest()) return;
-    messages = listOf(items).map((message) => ({ ...message, title: asText(message.title), body: asText(message.body) }));
+    messages = listOf(items);
   } catch (error) {
     if (!isNewest()) return;
     const status = error instanceof ServiceError && error.status;

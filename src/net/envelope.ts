@@ -13,8 +13,7 @@ export interface ApiEnvelope<Data = unknown> {
  */
 export async function readEnvelope<Data>(response: Response): Promise<ApiEnvelope<Data>> {
   try {
-    const body: unknown = await response.json();
-    tidy(body);
+    const body: unknown = tidy(await response.json());
     if (body && typeof body === 'object' && !Array.isArray(body)) return { ...body, ok: (body as { ok?: unknown }).ok === true };
   } catch {
     // falls through to the refusal

@@ -1,4 +1,5 @@
 import { readWithIdleTimeout } from './idle-read';
+import { tidy } from './tidy';
 import { keepFromRenewal } from './unrepeatable';
 
 // Answers that the service streams while it works: server-sent events in the reply to a POST.
@@ -127,7 +128,7 @@ function parseBlock(block: string): StreamEvent | undefined {
     if (line.startsWith('data:')) data += line.slice(5).trim();
   }
   try {
-    return data ? ({ name, data: JSON.parse(data) } as StreamEvent) : undefined;
+    return data ? ({ name, data: tidy(JSON.parse(data)) } as StreamEvent) : undefined;
   } catch {
     return undefined;
   }

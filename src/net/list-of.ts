@@ -1,22 +1,9 @@
 /** A service says null where it knows nothing. */
 export const withoutNulls = <Entry extends object>(entry: Entry) => Object.fromEntries(Object.entries(entry).filter(([, field]) => field !== null)) as Entry;
 
-/** What some fields of an entry are: a text or a number. */
-export type Kinds<Entry> = { [Name in keyof Entry]?: '' | 0 };
-
-/**
- * A list as the service sent it, without gaps: neither entries nor fields that are null. A field of another kind than
- * `kinds` says is read as what is meant, or left out.
- */
-export function listOf<Entry extends object>(value: Entry[] | null | undefined, kinds: Kinds<Entry> = {}): Entry[] {
-  if (!Array.isArray(value)) return [];
-  return value.filter((entry) => entry && typeof entry === 'object').map((sent) => {
-    const entry = withoutNulls(sent) as { [name: string]: unknown };
-    for (const [name, kind] of Object.entries(kinds)) {
-      if (typeof entry[name] !== typeof kind) entry[name] = kind === '' ? asText(entry[name]) || undefined : asNumber(entry[name]);
-    }
-    return entry as Entry;
-  });
+/** A list as the service sent it, without gaps: neither entries nor fields that are null. */
+export function listOf<Entry extends object>(value: Entry[] | null | undefined): Entry[] {
+  return Array.isArray(value) ? value.filter((entry) => entry && typeof entry === 'object').map(withoutNulls) : [];
 }
 
 /** The list that was asked for. An answer without it says nothing, and is none. */

@@ -33,7 +33,7 @@ const TABS: { [name: string]: Tab } = {
     icon: 'edit',
     address: API.wsArtifacts('all'),
     list: 'artifacts',
-    content: ({ artifacts }) => html`<ul class="desk-rows">${listOf(artifacts, { path: '', filename: '', kind: '', size: 0 }).map(documentRow)}</ul>`,
+    content: ({ artifacts }) => html`<ul class="desk-rows">${listOf(artifacts).map(documentRow)}</ul>`,
     empty: ['还没有 AI 生成的内容', '让 AI 助手起草笔记 / 邮件 / 消息后，会归档到这里'],
   },
   projects: {

@@ -24,7 +24,7 @@ export function documentRow({ path, filename = path, kind = '', size = 0, mtime 
 export function projectCards({ projects, milestone_conflict }: Projects): TemplateResult {
   return html`${milestone_conflict ? html`<p class="clash"><span>${iconInText('warning')} ${milestone_conflict}</span><b>去协调${iconInText('forward')}</b></p>` : nothing}
     <h2 class="day">进行中项目</h2>
-    ${listOf(projects, { name: '', owner: '', goal: '' }).map(projectCard)}`;
+    ${listOf(projects).map(projectCard)}`;
 }
 
 function projectCard({ name, goal, owner, progress, ...counted }: NonNullable<Projects['projects']>[number]): TemplateResult {

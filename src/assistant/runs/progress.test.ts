@@ -1,9 +1,11 @@
 import { describe, expect, test } from 'vitest';
 import type { StreamEvent } from '../../net/event-stream';
+import { tidy } from '../../net/tidy';
 import { conclude, fold, nothingYet, saidBy } from './progress';
 
 type Told = [name: StreamEvent['name'], data: object | null];
-const told = (...events: Told[]) => events.map(([name, data]) => ({ name, data }) as StreamEvent).reduce(fold, nothingYet);
+/** As the stream gives them. */
+const told = (...events: Told[]) => events.map(([name, data]) => ({ name, data: tidy(data) }) as StreamEvent).reduce(fold, nothingYet);
 
 describe('what an answer says when its stream ends', () => {
   test.each<[string, Told[], string | undefined]>([

@@ -1,4 +1,4 @@
-import { asText, withoutNulls } from '../../net';
+import { withoutNulls } from '../../net';
 import type { AgentRunSnapshot, StreamEvent, StreamEvents } from '../../net/event-stream';
 import type { RiskLevel } from './agent-run';
 
@@ -48,31 +48,29 @@ export function fold(run: RunProgress, event: StreamEvent): RunProgress {
     case 'turn_start':
       return { ...run, isOldText: true, iteration: data.iteration };
     case 'text_delta':
-      return { ...run, text: (run.isOldText ? '' : run.text) + asText(data.delta), isOldText: false };
+      return { ...run, text: (run.isOldText ? '' : run.text) + (data.delta ?? ''), isOldText: false };
     case 'final_message':
-      return { ...run, text: asText(data.text), isOldText: false, isFinal: true, warnings: [] };
+      return { ...run, text: data.text ?? '', isOldText: false, isFinal: true, warnings: [] };
     case 'tool_call':
-      return { ...run, steps: [...run.steps, { id: data.id, name: asText(data.name), risk: 'L0', args: data.args_preview }] };
+      return { ...run, steps: [...run.steps, { id: data.id, name: data.name ?? '', risk: 'L0', args: data.args_preview }] };
     case 'tool_result':
       return { ...run, steps: run.steps.map((step) => (step.id === data.id ? finished(step, data) : step)), sources: merged(run.sources, data.sources) };
     case 'status':
     case 'done':
       return data.status ? { ...run, status: data.status, snapshot: run.snapshot && { ...run.snapshot, status: data.status } } : run;
     case 'run':
-      return { ...run, snapshot: snapshotOf(data.run ?? data) };
+      return { ...run, snapshot: data.run ?? data };
     case 'error':
-      return { ...run, warnings: [...run.warnings, warning(asText(data.message) || '服务暂时不可用，请重试')] };
+      return { ...run, warnings: [...run.warnings, warning(data.message || '服务暂时不可用，请重试')] };
     default:
       return run;
   }
 }
 
-const snapshotOf = (snapshot: AgentRunSnapshot): AgentRunSnapshot => ({ ...snapshot, final_message: asText(snapshot.final_message) });
-
 const warning = (message: string) => `⚠️ ${message}`;
 
-function finished(step: Step, { risk, output = '', artifact_path, pending: isPending }: StreamEvents['tool_result']): Step {
-  return { ...step, risk: (asText(risk) || 'L0') as RiskLevel, output, path: asText(artifact_path) || step.path, isPending };
+function finished(step: Step, { risk = 'L0', output = '', artifact_path, pending: isPending }: StreamEvents['tool_result']): Step {
+  return { ...step, risk, output, path: artifact_path || step.path, isPending };
 }
 
 function merged(known: Source[], found: unknown): Source[] {

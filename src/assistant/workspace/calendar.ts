@@ -20,7 +20,7 @@ export interface CalendarEvent {
   note?: string;
 }
 
-export const eventsOf = (events?: CalendarEvent[]) => listOf(events, { title: '', when: '', note: '', date: '', time: '', duration_min: 0 });
+export const eventsOf = (events?: CalendarEvent[]) => listOf(events);
 
 export const enter = listScreen<{ events?: CalendarEvent[] }>({
   id: 'kx-calendar-list',

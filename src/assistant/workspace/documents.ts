@@ -26,7 +26,7 @@ const CATEGORIES = { all: '全部', notes: '笔记', draft: '草稿', sent: '已
 /** Stays as it was chosen while the page lives. */
 let category = 'all';
 
-export const documentsOf = (documents?: DocumentEntry[]) => listOf(documents, { path: '', filename: '', kind: '', size: 0 }).filter(({ path }) => path);
+export const documentsOf = (documents?: DocumentEntry[]) => listOf(documents).filter(({ path }) => path);
 
 export const enter = listScreen<{ artifacts?: DocumentEntry[] }>({
   id: 'kx-artifacts-list',

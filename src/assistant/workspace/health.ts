@@ -4,7 +4,7 @@ import { API, asText } from '../../net';
 import { listScreen, readAnew } from './list-screen';
 
 /** The service leaves out a figure, or says null, while it doesn't know it. */
-const UNKNOWN = '-';
+const known = (figure: unknown) => asText(figure) || '-';
 
 type Figures<Name extends string> = { [name in Name]?: number | null };
 
@@ -21,7 +21,7 @@ export const enter = listScreen<Health>({
   content: ({ records, meaning, agent }) => html`
     ${figures('录音', {
       总数: records.total,
-      已索引: `${records.indexed ?? UNKNOWN} (${records.indexed_pct ?? UNKNOWN}%)`,
+      已索引: `${known(records.indexed)} (${known(records.indexed_pct)}%)`,
       总时长: fmtDur(records.total_seconds ?? 0),
       含音频: records.with_audio,
       含关联: records.with_links,
@@ -35,6 +35,6 @@ define({ loadHealth: () => readAnew('health', enter) });
 function figures(title: string, cells: { [label: string]: string | number | null | undefined }) {
   return html`<section class="card">
     <h3>${title}</h3>
-    <dl>${Object.entries(cells).map(([label, value]) => html`<div><dd>${asText(value) || UNKNOWN}</dd><dt>${label}</dt></div>`)}</dl>
+    <dl>${Object.entries(cells).map(([label, value]) => html`<div><dd>${known(value)}</dd><dt>${label}</dt></div>`)}</dl>
   </section>`;
 }

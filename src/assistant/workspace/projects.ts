@@ -37,9 +37,10 @@ export const enter = listScreen<Projects>({
 define({ loadProjects: () => readAnew('projects', enter) });
 
 export function projectCards({ projects, conflicts, milestone_conflict }: Projects): TemplateResult | undefined {
-  if (!projects?.length) return undefined;
+  const all = listOf(projects);
+  if (!all.length) return undefined;
   const clash = milestone_conflict || (conflicts?.length ? conflicts[0]?.text || '两个项目里程碑排在同一天' : '');
-  return html`${clash ? html`<p class="clash"><span>${clash}</span><b>去协调${iconInText('forward')}</b></p>` : nothing}${listOf(projects, { name: '', owner: '', goal: '', next_milestone: '' }).map(card)}`;
+  return html`${clash ? html`<p class="clash"><span>${clash}</span><b>去协调${iconInText('forward')}</b></p>` : nothing}${all.map(card)}`;
 }
 
 function card({ name, owner, goal, progress, next_milestone, confirmed_at, ...counted }: Project): TemplateResult {

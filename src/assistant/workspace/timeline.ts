@@ -25,13 +25,13 @@ export const enter = listScreen<{ days?: TimelineDay[] }>({
   loading: '正在加载时间轴',
   address: () => API.wsTimeline,
   empty: { icon: 'list', title: '时间轴还是空的', lines: ['录一条会议，立刻就会出现在这。'] },
-  content: ({ days }) => listed(listOf(days, { day: '', count: 0 }), (all) => html`${all.map(dayGroup)}`),
+  content: ({ days }) => listed(listOf(days), (all) => html`${all.map(dayGroup)}`),
 });
 
 define({ loadTimeline: () => readAnew('timeline', enter) });
 
 function dayGroup({ day, count, records: given }: TimelineDay): TemplateResult {
-  const records = listOf(given, { title: '', summary: '', decisions_count: 0, todos_count: 0 });
+  const records = listOf(given);
   const date = parseTime(day && `${day}T00:00`);
   return html`<section>
     <h3 class="day">${[day || '日期未知', date && fmtWeekday(date), `${count ?? records.length} 条`].filter(Boolean).join(' · ')}</h3>

@@ -1,4 +1,3 @@
-import { asText } from '../../net';
 import type { Recording, RecordTodo } from '../records';
 import type { Todo } from './todo';
 
@@ -10,7 +9,7 @@ export type KnownTodo = Pick<Todo, 'id' | 'record_id' | 'title' | 'content'>;
 /** What a todo is called, wherever it is listed. */
 export const nameOf = ({ title, content }: Pick<Todo, 'title' | 'content'>) => title || content || '待办';
 
-export const nameInRecord = (todo: RecordTodo | string) => (typeof todo === 'string' ? todo : asText(todo.title ?? todo.task));
+export const nameInRecord = (todo: RecordTodo | string) => (typeof todo === 'string' ? todo : todo.title ?? todo.task ?? '');
 
 export const idInRecord = ({ id }: Recording, todo: RecordTodo | string, index: number) =>
   (typeof todo === 'string' ? undefined : todo.tid) || `${id}:${index}`;

@@ -136,7 +136,7 @@ export const todos = {
 
 const readAll = async () => todosOf((await read<{ todos?: Todo[] }>(API.wsTodos, { timeoutMs: LIMIT_MS })).todos);
 
-const todosOf = (all?: Todo[]) => listOf(all, { id: '', title: '', content: '', owner: '', due: '', at: 0, record_id: '', record_title: '' }).filter(({ id }) => id);
+const todosOf = (all?: Todo[]) => listOf(all).filter(({ id }) => id);
 
 const changed = <Known extends object>(todo: Known, made: Change[] = []) =>
   (made.length ? Object.assign({}, todo, ...made.map(({ fields }) => fields)) : todo) as Known & TodoChange;

@@ -1,17 +1,21 @@
 import { html, nothing, render } from 'lit-html';
 import { icon, iconInText, navigateTo, opener, type Visit } from '../../core';
 import { onReturn } from '../../core/on-return';
+import { typed } from '../../core/typed';
 import { unlockSound } from '../aloud/playback';
 import { pairPill } from '../parts';
 import { saveLostTalks } from '../sessions/save-talk';
 import { listState, SessionList } from '../sessions/session-list';
-import { openDictation, openText } from '../text/open';
+import { draft, openDictation, openText } from '../text/open';
 import { pickTextPair, textPair } from '../text/pair';
 import './home.css';
 
 const SHOWN = 6;
 /** A few more than are shown, so that one deleted leaves no gap. */
 const list = new SessionList(8);
+
+/** What is typed here and not handed over yet. */
+const BEGUN = 'text begun';
 
 const openCamera = opener(() => import('../photo').then(({ openPhoto }) => openPhoto));
 
@@ -20,9 +24,15 @@ export function enter({ view, signal }: Visit): void {
   /** Handed over, the text leaves its field; until then it stays there, whatever else is looked at. */
   const translate = () => {
     const field = view.querySelector<HTMLTextAreaElement>('#od-home-text')!;
-    openText(field.value.trim());
+    // One that still waits for its translation isn't lost to an empty field.
+    openText(field.value.trim() || draft.owed);
     field.value = '';
+    typed.forget(BEGUN);
     grow(field);
+  };
+  const type = (event: Event) => {
+    typed.keep(BEGUN)(event);
+    grow(event.target as HTMLElement);
   };
   const start = (target: string) => () => {
     // Inside this touch, sound may be allowed for later.
@@ -35,7 +45,7 @@ export function enter({ view, signal }: Visit): void {
     render(
       html`<div id="od-talk-root" class="od-talk-root od-scr">
         <div class="od-txtin od-home-in">
-          <textarea id="od-home-text" rows="2" maxlength="5000" placeholder="输入文字，立即翻译…" aria-label="要翻译的文字" @input=${({ currentTarget }: Event) => grow(currentTarget as HTMLElement)}></textarea>
+          <textarea id="od-home-text" rows="2" maxlength="5000" placeholder="输入文字，立即翻译…" aria-label="要翻译的文字" @input=${type}></textarea>
           <div class="od-txtools">
             ${pairPill(textPair.sl, textPair.tl, () => pickTextPair('文本/拍照共用 · 支持自动检测', paint))}
             <span class="od-home-keys">
@@ -62,6 +72,7 @@ export function enter({ view, signal }: Visit): void {
   }
 
   paint();
+  view.querySelector<HTMLTextAreaElement>('#od-home-text')!.value ||= typed.text(BEGUN);
   list.show(paint, signal);
   const saveLost = async () => (await saveLostTalks()) && list.load();
   onReturn(saveLost, signal);

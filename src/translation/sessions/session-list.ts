@@ -48,7 +48,7 @@ export class SessionList {
     const isNewest = this.loads.begin();
     const kind = this.filter === 'all' || this.filter === 'recent7' ? undefined : this.filter;
     const since = this.filter === 'recent7' ? Date.now() - WEEK_MS : -Infinity;
-    const reply = await read<{ items?: unknown }>(API.translateSessionsOf(this.isFiltered ? LIMIT : this.unfiltered, kind), { retries: 1 }).catch(() => undefined);
+    const reply = await read<{ items?: TranslateSession[] }>(API.translateSessionsOf(this.isFiltered ? LIMIT : this.unfiltered, kind), { retries: 1 }).catch(() => undefined);
     if (!isNewest()) return;
     if (reply) {
       const sessions = sessionsOf(reply);

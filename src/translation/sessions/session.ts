@@ -1,5 +1,5 @@
 import { beginningOf } from '../../core';
-import { asText } from '../../net';
+import { listOf } from '../../net';
 
 /** A saved translation. Spoken ones can become recordings with minutes. */
 export interface TranslateSession {
@@ -41,20 +41,9 @@ export function withoutGaps(draft: SessionDraft): SessionDraft {
   return { ...draft, title: titleOf(draft.kind, segments), turns: segments.length, segments };
 }
 
-const isObject = (value: unknown) => typeof value === 'object' && value !== null;
-
-/** The sessions of a list from the service. One with an odd field doesn't take the others along. */
-export function sessionsOf(reply: { items?: unknown }): TranslateSession[] {
-  const items = Array.isArray(reply.items) ? (reply.items as TranslateSession[]) : [];
-  return items.filter(isObject).map((session) => ({
-    ...session,
-    title: asText(session.title),
-    lang_pair: asText(session.lang_pair),
-    segments: (Array.isArray(session.segments) ? (session.segments as TranslateSegment[]) : [])
-      .filter((segment) => isObject(segment))
-      .map((segment) => ({ ...segment, src: asText(segment.src), dst: asText(segment.dst) })),
-  }));
-}
+/** The sessions of a list from the service. */
+export const sessionsOf = (reply: { items?: TranslateSession[] }): TranslateSession[] =>
+  listOf(reply.items).map((session) => ({ ...session, segments: listOf(session.segments) }));
 
 export function languagesOf({ lang_pair }: Pick<TranslateSession, 'lang_pair'>): [string, string] {
   const [source = 'zh', target = 'en'] = (lang_pair || 'zh:en').split(':');

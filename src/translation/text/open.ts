@@ -1,13 +1,23 @@
 import { $, navigateTo } from '../../core';
+import { typed } from '../../core/typed';
 
 const FOCUS_MS = 60;
 
+/** Kept until it is translated: a killed page doesn't lose it. */
+const OWED = 'text to translate';
+
 /** What the text screen shows when it is entered: it is all there again after a look at another screen. */
 export const draft = {
-  text: '',
+  text: typed.text(OWED),
   translation: '',
   /** The text whose translation is still to come, also when the screen is left meanwhile. */
-  owed: '',
+  get owed() {
+    return typed.text(OWED);
+  },
+  set owed(text: string) {
+    if (text) typed.set(OWED, text);
+    else if (typed.has(OWED)) typed.forget(OWED);
+  },
   /** Listens at once: the microphone key of the tab's first screen is being held. */
   holding: false,
 };
