@@ -25,9 +25,9 @@ const FEATURES = [
   feature(() => import('./recording/recovery'), ({ installRecovery }) => installRecovery()),
   feature(() => import('./recording/waveform')),
   // The list is searched and tidied without a network too.
-  feature(() => import('./library/record-actions')),
+  feature(() => import('./library/record-row-actions')),
   feature(() => import('./library/search')),
-  feature(() => import('./library/task-actions')),
+  feature(() => import('./library/task-row-actions')),
   feature(() => import('./assistant'), ({ installAssistant }) => installAssistant()),
   feature(() => import('./card'), ({ installCard }) => installCard()),
   feature(() => import('./translation'), ({ installTranslation }) => installTranslation()),

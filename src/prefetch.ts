@@ -7,7 +7,7 @@ const PARTS: (() => Promise<unknown>)[] = [
   () => import('./results'),
   () => import('./messages/sheet'),
   () => import('./core/ui/help'),
-  () => import('./imports/task-actions'),
+  () => import('./imports/remove-or-retry'),
   () => import('./library/import-failure-sheet'),
   () => import('./legal/reader'),
   () => import('./translation/photo'),

@@ -15,7 +15,7 @@ export function cardRows(card: CardState): TaskRow[] {
   if (realtimeName) {
     const words = liveText(card).slice(-4 * SHOWN_WORDS).replace(/\s+/g, ' ').slice(-SHOWN_WORDS);
     rows.push({
-      kind: 'guest',
+      kind: 'contributed',
       key: `pen-live:${realtimeName}`,
       needs: false,
       icon: 'microphone',
@@ -26,10 +26,10 @@ export function cardRows(card: CardState): TaskRow[] {
   }
   if (interruptedName) {
     const title = `待同步录音 · ${length(streamedMs(interruptedBytes))}`;
-    rows.push({ kind: 'guest', key: `pen-cut:${interruptedName}`, needs: false, icon: 'recorder', title, sub: '连接后自动续传' });
+    rows.push({ kind: 'contributed', key: `pen-cut:${interruptedName}`, needs: false, icon: 'recorder', title, sub: '连接后自动续传' });
   }
   for (const { name, durationMs } of unsynced(card)) {
-    const row = { kind: 'guest', key: `pen:${name}`, needs: false } as const;
+    const row = { kind: 'contributed', key: `pen:${name}`, needs: false } as const;
     const percent = syncTotal > 0 ? Math.min(100, Math.round((syncReceived * 100) / syncTotal)) : 0;
     if (syncingName === name) {
       rows.push({ ...row, icon: 'clock', title: `同步中 · ${percent}%`, sub: length(durationMs) });

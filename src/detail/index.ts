@@ -1,6 +1,6 @@
 import { defineView, publish, type Recording, type Visit } from '../core';
 import { fetched } from '../core/older';
-import { installRecordActions } from './actions/record-actions';
+import { installOperations } from './actions/operations';
 import { installPickup } from './export/pickup';
 import { viewLanguage } from './language/language-chip';
 import { enterRecord } from './layer';
@@ -31,7 +31,7 @@ export function enter(visit: Visit): void {
 export function installDetail(): void {
   if (isInstalled) return;
   isInstalled = true;
-  installRecordActions();
+  installOperations();
   installMindMap();
   installPickup();
   installStopSound();

@@ -32,14 +32,14 @@ export const imports = {
     if (action === 'open') return void (await openRecord(task.recId ?? undefined));
     // While the touch still counts for the picker.
     if (action === 'reselect') imports.pick();
-    const { remove, retry } = await import('./task-actions');
+    const { remove, retry } = await import('./remove-or-retry');
     return action === 'retry' ? retry(task) : remove(task);
   },
 
   /** Forgets what belongs to a deleted record, so that the same file can be imported again. */
   async forgetByRecord(recId: string): Promise<void> {
     const tasks = importTasks().filter((task) => recId && task.recId === recId);
-    if (tasks.length) await Promise.all(tasks.map((await import('./task-actions')).remove));
+    if (tasks.length) await Promise.all(tasks.map((await import('./remove-or-retry')).remove));
   },
 };
 

@@ -3,7 +3,7 @@ import { FIRST_API, read, whenUserLeaves } from '../net';
 import { pending } from '../pipeline';
 import { browse, catchUp, currentSearch, drawRest, forgetList, paint, readTasks, showTotal, update, watchHead } from './list-screen';
 import { refreshRecord, showRecord } from './refresh-record';
-import { addRows, setNotes, type Notes } from './guests';
+import { addRows, setNotes, type Notes } from './contributions';
 import { bindGestures, closeRow, endsMove } from './row-gestures';
 import type { TaskRow } from './task-rows';
 import { taskRows } from './tasks';
@@ -114,7 +114,7 @@ function onClick(event: MouseEvent): void {
   if (!row || endsMove(event)) return;
   const action = target.closest<HTMLButtonElement>('[data-act]');
   if (action) {
-    void import('./record-actions').then(({ runRecordAction }) => runRecordAction(row, action));
+    void import('./record-row-actions').then(({ runRecordAction }) => runRecordAction(row, action));
     return;
   }
   if (closeRow()) return;

@@ -5,7 +5,7 @@ import { $, activeView, icon, type Recording } from '../core';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { imports } from '../imports';
 import { pending } from '../pipeline';
-import { currentNotes } from './guests';
+import { currentNotes } from './contributions';
 import { PagedList } from './paged-list';
 import { recordRow, taskRow } from './rows';
 import { sectionsOf, type Entry } from './sections';
@@ -69,7 +69,7 @@ export function isRetrying({ id }: Recording): boolean {
 }
 
 async function act(row: TaskRow, action: string): Promise<void> {
-  const { runTaskAction } = await import('./task-actions');
+  const { runTaskAction } = await import('./task-row-actions');
   // Whatever came of it, the rows then show how things stand.
   await runTaskAction(row, action).finally(() => readTasks(true));
 }

@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { icon, type Recording } from '../core';
 import { isNote, nameOf } from '../core/records/name';
-import { currentNotes } from './guests';
+import { currentNotes } from './contributions';
 import { conditionOf, metaLine, sourceOf, type Condition, type Source } from './record-facts';
 import type { TaskAction, TaskButton, TaskRow } from './task-rows';
 
@@ -76,7 +76,7 @@ export function taskRow(row: TaskRow, act: (row: TaskRow, action: string) => voi
     data-kx-pending=${row.kind === 'pending' ? row.recId : nothing}
   >
     <span class="kx-rl-task-ic">${icon(row.icon)}</span>
-    ${row.kind === 'guest' && row.open
+    ${row.kind === 'contributed' && row.open
       ? html`<button type="button" class="kx-rl-task-copy" data-pen-live="1" @click=${row.open}>${copy}</button>${icon('forward')}`
       : html`<div class="kx-rl-task-copy">${copy}</div>`}
     ${primary || secondary ? html`<div class="kx-rl-task-actions">${[primary, secondary].map((button) => button && taskButton(button, needs && button === primary && button.action === 'export-local', () => act(row, button.action)))}</div>` : nothing}

@@ -28,15 +28,15 @@ interface Row {
 }
 
 /** A row that another feature has brought along, and works itself. */
-interface GuestRow {
-  kind: 'guest';
+interface ContributedRow {
+  kind: 'contributed';
   run?(): unknown;
   /** A tap on the row leads on. */
   open?(): unknown;
 }
 
 export type TaskRow = Row &
-  ({ kind: 'recover'; session: RecoverableSession } | { kind: 'offline'; item: OfflineItemSummary } | { kind: 'import'; task: ImportTaskView } | { kind: 'pending'; recId: string } | GuestRow);
+  ({ kind: 'recover'; session: RecoverableSession } | { kind: 'offline'; item: OfflineItemSummary } | { kind: 'import'; task: ImportTaskView } | { kind: 'pending'; recId: string } | ContributedRow);
 
 const STUCK_AFTER_MS = 30 * 60_000;
 const EXPORT: TaskButton = { action: 'export-local', label: '导出原音' };

@@ -2,7 +2,7 @@ import { App, latest } from '../core';
 import { imports } from '../imports';
 import { offlineQueue, pending, recoverableRecordings, type OfflineItemSummary } from '../pipeline';
 import type { RecoverableSession } from '../shell';
-import { guestRows } from './guests';
+import { contributedRows } from './contributions';
 import { importRow, offlineRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
 
 /** What the device's own stores hold; reading them takes a moment, so only their own changes do it. */
@@ -22,7 +22,7 @@ export function taskRows(): TaskRow[] {
     ...imports.tasks().filter(({ userState }) => userState !== 'done').map(importRow),
     // An import has a row of its own.
     ...pending.rows().filter(({ kind }) => kind !== 'import').map((row) => pendingRow(row, titleOf(row.nativeId))),
-    ...guestRows(),
+    ...contributedRows(),
   ];
 }
 

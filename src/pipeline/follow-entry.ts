@@ -1,10 +1,10 @@
-import { App, countOf, emit, hasMinutes, recordings, reprocess, showFailToast, showReadyToast, stateOf, type Recording } from '../core';
+import { App, countOf, emit, hasMinutes, recordings, reprocess, showFailToast, showReadyToast, stateOf, type Recording, type RecordState } from '../core';
 import { injected } from '../shell';
 import { announce, announceEntry } from './announcements';
 import { followRecord } from './follow-record';
 import { endOfLife, pendingEntries, removeEntry, saveEntries } from './pending-entries';
 import { hasReadableDraft, isWorthMinutes } from './record-state';
-import type { PendingEntry, PendingState } from './types';
+import type { PendingEntry } from './types';
 
 // The way of one awaited recording to its minutes, and what the user is told at its end.
 
@@ -76,7 +76,7 @@ async function hasArrived(entry: PendingEntry, record: Recording): Promise<boole
 }
 
 /** Without minutes to wait for, the transcript is the end. */
-function isFinal({ wantsSummary }: PendingEntry, state: PendingState): boolean {
+function isFinal({ wantsSummary }: PendingEntry, state: RecordState): boolean {
   return state === 'done' || state === 'tr_failed' || (state === 'summarizing' && wantsSummary === false);
 }
 

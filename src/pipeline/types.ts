@@ -1,8 +1,6 @@
-import type { Progress, Recording } from '../core';
+import type { Recording, RecordState } from '../core';
 
 // What the pipeline tells and takes. Recording, library and detail are written against these shapes.
-
-export type PendingState = Progress;
 
 /** A recording whose minutes are awaited; stored, so that it is followed over restarts. */
 export interface PendingEntry {
@@ -13,7 +11,7 @@ export interface PendingEntry {
   title: string;
   durationSec: number;
   etaSec: number;
-  state: PendingState;
+  state: RecordState;
   startedAt: number;
   lastPollAt: number;
   /** How often missing minutes were asked for. */
@@ -50,7 +48,7 @@ export interface EnqueueOptions {
 export interface PendingRow {
   recId: string;
   kind: 'rec' | 'import';
-  state: PendingState | 'uploading';
+  state: RecordState | 'uploading';
   /** The title to show; `titleRaw` is empty when the recording has no name of its own yet. */
   title: string;
   titleRaw: string;
@@ -69,7 +67,7 @@ export interface PendingRow {
 /** Payload of the event "pending-changed". */
 export interface PendingEvent {
   recId?: string;
-  state?: PendingState | 'uploading' | 'gone';
+  state?: RecordState | 'uploading' | 'gone';
   kind?: 'rec' | 'import';
   sub?: string;
   remainText?: string;

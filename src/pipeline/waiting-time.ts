@@ -1,4 +1,5 @@
-import type { PendingEntry, PendingRow, PendingState } from './types';
+import type { RecordState } from '../core';
+import type { PendingEntry, PendingRow } from './types';
 
 // How long a recording still takes and what its row says. Every list and the progress screen ask here, so that they
 // never give two answers for the same recording.
@@ -31,7 +32,7 @@ export function remainingText(seconds: number): string {
   return rest === 0 ? `约 ${minutes} 分钟` : `约 ${minutes} 分 ${rest} 秒`;
 }
 
-const STATE_TEXT: { [State in PendingState]: string } = {
+const STATE_TEXT: { [State in RecordState]: string } = {
   transcribing: '转写中',
   summarizing: '整理纪要中',
   done: '转写中',
@@ -39,7 +40,7 @@ const STATE_TEXT: { [State in PendingState]: string } = {
 };
 
 /** 转写中 · 预计还需 2 分钟 */
-export function subtitle(state: PendingState, seconds: number): string {
+export function subtitle(state: RecordState, seconds: number): string {
   if (state === 'tr_failed') return `${STATE_TEXT[state]} · 原音已保存`;
   if (seconds === 0) return `${STATE_TEXT[state]} · 快好了`;
   return `${STATE_TEXT[state]} · 预计还需 ${seconds < 60 ? `${seconds} 秒` : `${Math.ceil(seconds / 60)} 分钟`}`;

@@ -2,14 +2,14 @@ import type { Recording } from './recording';
 
 // How far a recording is, and what is known to have failed. Every list, screen and follower asks here.
 
-export type Progress = 'transcribing' | 'summarizing' | 'done' | 'tr_failed';
+export type RecordState = 'transcribing' | 'summarizing' | 'done' | 'tr_failed';
 
 const hasText = (text: unknown) => typeof text === 'string' && text.trim() !== '';
 
 export const countOf = (list: unknown) => (Array.isArray(list) ? list.length : 0);
 
 /** Only a read of the single recording tells it all: list items lack the status. */
-export function stateOf({ metadata, transcript, enrichment_status }: Recording): Progress {
+export function stateOf({ metadata, transcript, enrichment_status }: Recording): RecordState {
   if (metadata?.asr_pending === true) return 'transcribing';
   if (metadata?.asr_failed === true && !hasText(transcript)) return 'tr_failed';
   return enrichment_status === 'processing' ? 'summarizing' : 'done';

@@ -5,7 +5,7 @@ import { riskOf } from '../../core/older/risk';
 import { API, read } from '../../net';
 import { pending, type PendingRow } from '../../pipeline';
 import { conditionOf, sourceOf } from '../record-facts';
-import { reprocessRecord } from '../record-actions';
+import { reprocessRecord } from '../record-row-actions';
 import { todosIn } from './all-todos';
 import { openLibrary } from './overlay';
 import { weekStart } from './week';

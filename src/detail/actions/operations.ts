@@ -29,7 +29,7 @@ async function removeRecord(id: string): Promise<void> {
   toast((await withLoaderBar('正在删除', recordings.remove(id))) ? '已删除' : '删除失败');
 }
 
-export function installRecordActions(): void {
+export function installOperations(): void {
   define({
     togglePin: fetched(() => import('../older/pin').then(({ togglePin }) => togglePin)),
     deleteRecord,

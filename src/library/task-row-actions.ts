@@ -17,7 +17,7 @@ export async function runTaskAction(row: TaskRow, action: string): Promise<void>
   switch (row.kind) {
     case 'pending':
       return pending.open(row.recId);
-    case 'guest':
+    case 'contributed':
       return void (await row.run?.());
     case 'import':
       if (action === 'remove') return imports.act(row.task.tid, action);

@@ -7,7 +7,7 @@ import type { TaskRow } from './task-rows';
 
 const sources: (() => TaskRow[])[] = [];
 
-export const guestRows = () => sources.flatMap((rows) => rows());
+export const contributedRows = () => sources.flatMap((rows) => rows());
 export const addRows = (rows: () => TaskRow[]) => void sources.push(rows);
 
 /** Short spoken notes among the recordings. */
