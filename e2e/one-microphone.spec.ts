@@ -127,3 +127,41 @@ test('whoever looks at another screen reads that a call has the microphone', asy
   await go(page, 'transcript');
   await control(page, 'done').tap();
 });
+
+test('whatever listens meanwhile, the saved recording has sound in every second, also on phones that silence all but the newest microphone', async ({ page, person, site }) => {
+  await page.addInitScript(() => {
+    const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+    let older: MediaStream | undefined;
+    navigator.mediaDevices.getUserMedia = async (wanted) => {
+      const stream = await ask(wanted);
+      for (const track of older?.getTracks() ?? []) track.enabled = false;
+      return (older = stream);
+    };
+  });
+  await person.open();
+  await record(page, 1);
+  for (const [screen, key] of [['chat', '#od-askmic'], ['talk-live', '[data-hk=me]'], ['talk-text', '.od-txtop']] as const) {
+    await go(page, screen);
+    await page.locator(key).focus();
+    await page.keyboard.down('Enter');
+    await page.waitForTimeout(800);
+    await page.keyboard.up('Enter');
+  }
+  await go(page, 'talk-listen');
+  await expect(page.locator('.od-ears')).toBeVisible();
+  await go(page, 'transcript');
+  await page.waitForTimeout(1000);
+  await control(page, 'done').tap();
+  const saved = () => site.service.shownRecords(person.phone).flatMap(({ id }) => site.service.store.loadAudio(id) ?? [])[0];
+  await expect.poll(saved).toBeTruthy();
+  const loudest = await page.evaluate(async (base64) => {
+    const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
+    const sound = await new OfflineAudioContext(1, 1, 16_000).decodeAudioData(bytes.buffer);
+    const samples = sound.getChannelData(0);
+    return Array.from({ length: Math.floor(sound.duration) }, (_, second) =>
+      samples.subarray(second * 16_000, (second + 1) * 16_000).reduce((most, sample) => Math.max(most, Math.abs(sample)), 0));
+  }, saved()!.bytes.toString('base64'));
+  expect(loudest.length).toBeGreaterThan(4);
+  // The stand-in for a microphone beeps once a second.
+  expect(Math.min(...loudest)).toBeGreaterThan(0.1);
+});
