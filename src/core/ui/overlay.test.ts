@@ -51,6 +51,14 @@ test('the focus stays inside the top overlay and goes back to where it was', asy
   expect(document.activeElement).toBe(opener());
 });
 
+test('what unfolds at the end can be reached with the keyboard', async () => {
+  const { element } = openOverlay({ name: 'test', layer: LAYER.sheet, label: 'test' });
+  render(html`<button>first</button><details><summary>more</summary></details>`, element);
+  await userEvent.tab();
+  await userEvent.tab();
+  expect(focused()).toBe('more');
+});
+
 test("a browser's back key closes what lies on top", () => {
   const watchers: { onclose: (() => void) | null; signal: AbortSignal }[] = [];
   vi.stubGlobal('CloseWatcher', class { onclose = null; signal; constructor({ signal }: { signal: AbortSignal }) { this.signal = signal; watchers.push(this); } });
