@@ -98,7 +98,7 @@ test.describe('one recording', () => {
 
     site.service.faults.add({ path: 'records/c', status: 500 });
     await swipe(title, -150);
-    await expect(said(page)).toContainText('离线');
+    await expect(said(page)).toContainText('打开失败');
     await expect(title).toHaveText('乙会');
   });
 
