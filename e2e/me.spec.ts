@@ -104,6 +104,15 @@ test('an export waits out the service\'s limit, and says what it could not read'
     await page.getByRole('button', { name: /开始导出|重试/ }).tap();
     await expect(status).toHaveText('网络连接失败，请重试');
   }
+  // Whoever signs out meanwhile leaves no file to the next person.
+  await context.setOffline(false);
+  site.service.faults.add({ path: 'records/r9/export', delayMs: 1500 });
+  await page.getByRole('radio', { name: 'Markdown' }).tap();
+  const asked = page.waitForRequest(/r9\/export/);
+  await page.getByRole('button', { name: /开始导出|重试/ }).tap();
+  await asked;
+  await page.evaluate(() => void window.KestroAuth.logout());
+  await expect(status).toHaveText('已退出登录，没有导出');
 });
 
 test('a word or pack that could not be stored is taken back, and others\' words stay', async ({ page, person, site }) => {

@@ -1,6 +1,6 @@
 import type { Recording } from '../../core';
 import { saveFile } from '../../core/save-file';
-import { API, holdReload } from '../../net';
+import { API, dataOwner, holdReload } from '../../net';
 import { allMinutes, allRecordings, readPatiently } from './read-all';
 
 export type Format = 'md' | 'json';
@@ -13,31 +13,40 @@ interface Choice {
 
 const SEPARATOR = '\n\n---\n\n';
 
+/** What a file holds, and the word for it in the file's name. */
+interface Contents {
+  word: string;
+  content: string | Blob;
+  /** Recordings that couldn't be read. */
+  unread?: number;
+}
+
 /** Makes the file and hands it to the user. Gives the number of recordings that couldn't be read. */
 export async function exportData({ format, records }: Choice, progress: (text: string) => void = () => undefined): Promise<number> {
   const release = holdReload('export');
+  const user = dataOwner();
   try {
-    if (format === 'md') return await exportMarkdown(records, progress);
-    await (records ? exportRecords(records) : exportAccount());
-    return 0;
+    const { word, content, unread = 0 } = await (format === 'md' ? minutesOf(records, progress) : records ? dataOf(records) : wholeAccount());
+    // It may hold parts of two accounts, and the phone may be in other hands.
+    if (dataOwner() !== user) throw new Error('已退出登录，没有导出');
+    await save(word, format, content);
+    return unread;
   } finally {
     release();
   }
 }
 
-async function exportAccount(): Promise<void> {
+async function wholeAccount(): Promise<Contents> {
   const response = await readPatiently(API.accountExport);
   if (!response.ok) throw new Error(`HTTP ${response.status}`);
   const content = await response.blob();
   if (content.size === 0) throw new Error('empty export');
-  await save('data', 'json', content);
+  return { word: 'data', content };
 }
 
-async function exportRecords(records: Recording[]): Promise<void> {
-  await save('录音数据', 'json', JSON.stringify({ exported_at: new Date().toISOString(), records }, null, 2));
-}
+const dataOf = (records: Recording[]): Contents => ({ word: '录音数据', content: JSON.stringify({ exported_at: new Date().toISOString(), records }, null, 2) });
 
-async function exportMarkdown(chosen: Recording[] | undefined, progress: (text: string) => void): Promise<number> {
+async function minutesOf(chosen: Recording[] | undefined, progress: (text: string) => void): Promise<Contents> {
   const ids = (chosen ?? (await allRecordings())).map(({ id }) => id);
   if (ids.length === 0) throw new Error('暂无可导出的纪要');
   const texts = await allMinutes(ids, (done) => progress(`已读取 ${done} / ${ids.length} 条`));
@@ -46,8 +55,7 @@ async function exportMarkdown(chosen: Recording[] | undefined, progress: (text: 
   if (chosen && unread > 0) throw new Error('有纪要暂时无法读取');
   const content = texts.filter(Boolean).join(SEPARATOR);
   if (!content) throw new Error(unread > 0 ? '纪要暂时无法读取，请稍后重试' : '导出内容为空');
-  await save(chosen ? '纪要' : 'summaries', 'md', content);
-  return unread;
+  return { word: chosen ? '纪要' : 'summaries', content, unread };
 }
 
 /** odalen-data-20260501.json, with the day on this device. */
