@@ -111,6 +111,14 @@ test('the refusal of an old refresh does not end a session just begun', async ()
   expect(service.to('records')[0]!.headers.get('Authorization')).toBe('Bearer next-access');
 });
 
+test('a profile that says nothing of its phone leaves the account signed in', () => {
+  saveTokens({ ...session('old', 3600), user: { id: 'anna', phone: '13800000000', is_anonymous: false } });
+  KestroAuth._setUser({ id: 'anna', display_name: 'Anna', phone: '', is_anonymous: null as unknown as undefined });
+  expect(KestroAuth.getUser()).toEqual({ id: 'anna', display_name: 'Anna', phone: '13800000000', is_anonymous: false });
+  KestroAuth._setUser({ id: 'ben' });
+  expect(KestroAuth.getUser()).toEqual({ id: 'ben' });
+});
+
 test('a refused account deletion keeps the session and tells why', async () => {
   saveTokens(session('old', 3600));
   service.answer = () => Response.json({ message: '还有未完成的订单' }, { status: 409 });

@@ -77,7 +77,8 @@ export function saveUser(user: UserProfile): void {
   tidy(user);
   noteUser(user.id);
   const known = loadUser();
-  saveJson('kestro_user', known?.id === user.id ? { ...known, ...user } : user);
+  const before: UserProfile = known?.id === user.id ? known! : {};
+  saveJson('kestro_user', { ...before, ...user, phone: user.phone || before.phone, is_anonymous: user.is_anonymous ?? before.is_anonymous });
 }
 
 /** Users who held tokens before consent was recorded count as having agreed. */
