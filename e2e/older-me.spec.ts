@@ -112,8 +112,12 @@ test('scripts from earlier pages find what they call', async ({ page, person }) 
   await expect.poll(() => page.evaluate(() => {
     const known = { ...window, ...window.__kxImport, ...window.__kxReclib, ...window.__kx_app } as unknown as { [name: string]: unknown };
     return ['__odSaveExport', '__kxLoadVocab', '__odMeAfterReturn', '_validate', '_syncNative', 'version', 'inline', 'isNoSpeechRec',
-      '_openTranscribeLangSheet', '_setTranscribeLang', '_homeCheckUpdate', '_runGlobalSearch'].filter((name) => !known[name]);
+      '_openTranscribeLangSheet', '_setTranscribeLang', '_homeCheckUpdate', '_runGlobalSearch',
+      'loadInsight', 'loadInitiatives', 'loadPreferences', '_renderCommitmentRing', '_openPreferenceAddModal', '_renderOutcomes', '__kxTodoHubLoad', '__kxTodoHubReload'].filter((name) => !known[name]);
   })).toEqual([]);
+  await page.evaluate(() => window.__kx_app._openCommitSheet({ id: 'p', content: '发报价', person_name: '王总' }, 'pending'));
+  await expect(page.getByRole('dialog')).toContainText('发报价');
+  await page.keyboard.press('Escape');
   await page.evaluate(() => window.__kx_app._runGlobalSearch('周会'));
   await expect(page.locator('.kx-gsearch-item')).toContainText('周会');
 });

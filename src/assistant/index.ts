@@ -26,6 +26,7 @@ declare module '../core/app' {
     _renderAgent(): Promise<void>;
     _renderAgentCross(): Promise<void>;
     _renderAgentInline(): Promise<void>;
+    _renderOutcomes(): Promise<void>;
   }
 }
 
@@ -34,6 +35,10 @@ declare global {
     /** Each reads its surface anew, where that is displayed. */
     __kxAgentHomeReload(): Promise<void>;
     __kxOutputHubLoad(): Promise<void>;
+    /** Reads the todos and drafts unless the hub is shown and has read them. */
+    __kxTodoHubLoad(): Promise<void>;
+    /** Reads them in any case. */
+    __kxTodoHubReload(): Promise<void>;
     /** Starts what a tile with `data-cross-act` stands for. */
     __kxDispatchCrossAct(tile?: HTMLElement): Promise<void>;
   }
@@ -53,7 +58,7 @@ function defineOlder(): void {
   define(fetchedAll(older,
     'launchCrossRun', 'launchWeeklyReport', 'launchKnowledgeArchive', 'launchBatchL0', 'launchMultiRuns',
     '_launchAgentRun', '_continueAgentRun', '_launchOutcome', '_launchOutcomeRun',
-    '_renderAgent', '_renderAgentCross', '_renderAgentInline',
+    '_renderAgent', '_renderAgentCross', '_renderAgentInline', '_renderOutcomes',
   ));
-  publish(fetchedAll(older, '__kxAgentHomeReload', '__kxOutputHubLoad', '__kxDispatchCrossAct'));
+  publish(fetchedAll(older, '__kxAgentHomeReload', '__kxOutputHubLoad', '__kxTodoHubLoad', '__kxTodoHubReload', '__kxDispatchCrossAct'));
 }

@@ -1,6 +1,7 @@
 import type { PersonStat, TopicStat } from '../assistant';
 import { define, opener, publish } from '../core';
 import { fetchedAll } from '../core/older';
+import type { Group, Promised } from './commitments';
 import { loadMemory } from './load';
 import type { Digest, Portrait, Thread } from './older/cards-data';
 import type { Pattern } from './pattern';
@@ -29,8 +30,16 @@ declare module '../core/app' {
     _renderMemThreads(data: { threads?: Thread[] } | null, digest?: Digest | null): Promise<void>;
     /** Reads projects and last days anew, where they are displayed. */
     _renderMemInline(): Promise<void>;
-    /** Reads the names that may be one person's anew, where they are shown. */
+    /** Each reads its screen anew, where that is shown. */
+    loadInsight(): Promise<void>;
+    loadInitiatives(): Promise<void>;
     loadConflicts(): Promise<void>;
+    loadPreferences(): Promise<void>;
+    _renderCommitmentRing(): Promise<void>;
+    /** What can be done about one promise. */
+    _openCommitSheet(promise: Promised, group: Group): Promise<void>;
+    /** Lets the user write a preference of their own. */
+    _openPreferenceAddModal(): Promise<void>;
   }
 }
 
@@ -52,7 +61,8 @@ export function installMemory(): void {
     _openPatternDrill: opener(() => import('./evidence').then(({ openEvidence }) => (pattern: Pattern) => openEvidence(pattern))),
     _openReflectionDrawer: opener(() => import('./reflection').then(({ openReflection }) => openReflection)),
     ...fetchedAll(older,
-      '_openTimeTravel', '_openPersonSidePanel', 'loadConflicts',
+      '_openTimeTravel', '_openPersonSidePanel', '_openCommitSheet', '_openPreferenceAddModal',
+      'loadInsight', 'loadInitiatives', 'loadConflicts', 'loadPreferences', '_renderCommitmentRing',
       '_renderMemPeople', '_renderMemDigest', '_renderMemPortrait', '_renderMemTopics', '_renderMemThreads', '_renderMemInline',
     ),
   });

@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, activeView, icon, iconInText, navigateTo, on, publish, type Visit } from '../../core';
+import { $, icon, iconInText, navigateTo, on, type Visit } from '../../core';
 import { screenHead } from '../../core/ui/screen-head';
 import { isOpen, todos, type Todo } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
@@ -16,15 +16,6 @@ import './hub.css';
 import { todoRow } from './row';
 
 // All todos from all recordings, by when they are due, with the drafts that wait for the user's word.
-
-declare global {
-  interface Window {
-    /** Reads the todos and drafts unless the hub is shown and has read them. */
-    __kxTodoHubLoad: () => void;
-    /** Reads them in any case. */
-    __kxTodoHubReload: () => void;
-  }
-}
 
 type Filter = 'today' | 'week' | 'later' | 'done';
 
@@ -55,9 +46,7 @@ function listed(all: Todo[]): Todo[] {
 const PIECE = 60;
 let drawn = PIECE;
 
-const readHub = () => Promise.allSettled([todos.load(), briefing.refreshRuns()]);
-
-publish({ __kxTodoHubLoad: () => void (activeView() === 'todohub' || readHub()), __kxTodoHubReload: () => void readHub() });
+export const readHub = () => Promise.allSettled([todos.load(), briefing.refreshRuns()]);
 
 export function enter({ view, signal }: Visit): void {
   let drawing = 0;

@@ -1,5 +1,8 @@
 import { activeView, emit, navigateTo, type AppOperations } from '../../core';
 import { renewOlder } from '../../core/older';
+import { openPromise } from '../commitment-sheet';
+import type { Group, Promised } from '../commitments';
+import { openPreferenceEditor } from '../preference-editor';
 
 // What other code may ask of the older surfaces.
 
@@ -18,5 +21,12 @@ export const _renderMemInline = () => renewOlder('kx-mem-inline-host');
 const renewView = (view: string) => () => {
   if (activeView() === view) navigateTo(view);
 };
+export const loadInsight = renewView('insight');
+export const loadInitiatives = renewView('initiatives');
+export { loadInitiatives as _renderCommitmentRing };
 export const loadConflicts = renewView('conflicts');
+export const loadPreferences = renewView('preferences');
 export const __kxGraphLoad = renewView('graph');
+
+export const _openCommitSheet = (promise: Promised, group: Group) => openPromise(promise, group, undefined, loadInitiatives);
+export const _openPreferenceAddModal = () => openPreferenceEditor(loadPreferences);
