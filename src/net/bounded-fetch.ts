@@ -4,6 +4,9 @@ import { isWork, KestroTimeoutError, requestMethod, requestTimeoutMs, requestUrl
 /** The platform's request function as it was before the request layer took its place. */
 export const originalFetch: typeof fetch = window.fetch.bind(window);
 
+/** Why a read ends whose connection was that of the network before. */
+const NETWORK_IS_BACK = new TypeError('network');
+
 /** One request, bounded until its response head; its body only has to go on coming. */
 export async function boundedOriginalFetch(input: Input, init: KestroInit = {}, endsOnReturn = false): Promise<Response> {
   const { __kestroTimeoutMs: _, ...rest } = init;
@@ -13,8 +16,7 @@ export async function boundedOriginalFetch(input: Input, init: KestroInit = {}, 
   const follow = () => own.abort(outer?.reason);
   if (outer?.aborted) follow();
   outer?.addEventListener('abort', follow);
-  // Its connection was that of the network before.
-  const renew = () => own.abort(new TypeError('network'));
+  const renew = () => own.abort(NETWORK_IS_BACK);
   if (endsOnReturn) addEventListener('online', renew);
   const timer = setTimeout(() => own.abort(new KestroTimeoutError(limit)), limit);
   try {
@@ -31,17 +33,28 @@ export async function boundedOriginalFetch(input: Input, init: KestroInit = {}, 
 
 const RETRY_DELAY_MS = 120;
 
-/** Reads are sent once more after a gateway error or a failure, and at once when the network returns; everything else has one try. */
+/** Sent anew each time the network returns. */
+async function readThrough(input: Input, init: KestroInit): Promise<Response> {
+  for (;;) {
+    try {
+      return await boundedOriginalFetch(input, init, true);
+    } catch (error) {
+      if (error !== NETWORK_IS_BACK) throw error;
+    }
+  }
+}
+
+/** Reads are sent once more after a gateway error or a failure, and whenever the network returns; everything else has one try. */
 export async function fetchWithRetry(input: Input, init: KestroInit = {}): Promise<Response> {
   if (!['GET', 'HEAD', 'OPTIONS'].includes(requestMethod(input, init)) || isWork(requestUrl(input))) return boundedOriginalFetch(input, init);
   try {
-    const response = await boundedOriginalFetch(input, init, true);
+    const response = await readThrough(input, init);
     if (![502, 503, 504].includes(response.status)) return response;
   } catch (error) {
     if (callerSignal(input, init)?.aborted) throw error;
   }
   await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
-  return boundedOriginalFetch(input, init);
+  return readThrough(input, init);
 }
 
 function callerSignal(input: Input, init: RequestInit): AbortSignal | null {

@@ -2,6 +2,7 @@ import { service } from './service.fixture';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { patchedFetch } from './request';
 import { patchRequestObject } from './request-object';
+import { read } from './service';
 import { APP_KEY } from './settings';
 import { requestTimeoutMs } from './timeouts';
 import { nowSec, saveTokens } from './tokens';
@@ -60,6 +61,25 @@ describe('second tries', () => {
     await expect(reading).rejects.toThrow('left the screen');
     expect(service.calls).toHaveLength(1);
   });
+});
+
+test('a read that hangs is sent anew each time the network returns, in its second try too', async () => {
+  const answers = [() => new Response('', { status: 503 }), () => new Promise<never>(() => undefined), () => new Promise<never>(() => undefined), () => new Response('there')];
+  service.answer = () => answers[service.calls.length - 1]!();
+  const reading = patchedFetch(path);
+  for (const calls of [2, 3]) {
+    await vi.waitFor(() => expect(service.calls).toHaveLength(calls));
+    dispatchEvent(new Event('online'));
+  }
+  expect(await (await reading).text()).toBe('there');
+});
+
+test('a reply that breaks off is asked for once more, unless it is work', async () => {
+  const answers = ['{"ok":true,"da', '{"ok":true,"data":{"a":1}}'];
+  service.answer = () => new Response(answers[(service.calls.length - 1) % 2]);
+  expect(await read(path)).toEqual({ a: 1 });
+  await expect(read('/api/v1/kestrix/aggregates/monthly-report?force=1')).rejects.toMatchObject({ status: 0, isRefusal: false });
+  expect(service.calls).toHaveLength(3);
 });
 
 test('identical reads under way are one request; each caller reads the whole body', async () => {

@@ -1,6 +1,6 @@
 import { readEnvelope } from './envelope';
 import { fetchJson } from './fetch-json';
-import type { KestroInit } from './timeouts';
+import { isWork, type KestroInit } from './timeouts';
 
 // The two ways to ask the service. Both give the reply's data and reject with a ServiceError for anything else, so
 // that an empty answer and a failed one are never taken for each other.
@@ -23,6 +23,13 @@ export class ServiceError extends Error {
   }
 }
 
+/** A reply that broke off, or is another's: it says nothing. */
+class NoReply extends ServiceError {
+  constructor() {
+    super('no reply', 0);
+  }
+}
+
 export interface AskOptions {
   signal?: AbortSignal;
   /** Until the reply's head; the request layer has a rule for each address. */
@@ -34,7 +41,11 @@ export interface AskOptions {
 }
 
 export function read<Data extends object>(address: string, { retries = 0, ...options }: AskOptions = {}): Promise<Data> {
-  return dataOf(() => fetchJson(address, retries, initOf(options)));
+  const ask = () => dataOf<Data>(() => fetchJson(address, retries, initOf(options)));
+  return ask().catch((error: ServiceError) => {
+    if (error instanceof NoReply && !options.signal?.aborted && !isWork(address)) return ask();
+    throw error;
+  });
 }
 
 export interface SendOptions extends Pick<AskOptions, 'signal' | 'timeoutMs'> {
@@ -72,7 +83,6 @@ async function dataOf<Data extends object>(ask: () => Promise<Response>): Promis
   if (response.ok && ok) return data ?? (flat as Data);
   const { message } = error ?? (flat as { message?: string });
   const isOwnWord = error ? error.code !== 'BAD_REPLY' : message !== undefined;
-  // A reply that breaks off, or is another's, is none.
-  const status = response.ok && !isOwnWord ? 0 : response.status;
-  throw new ServiceError(message ?? `HTTP ${response.status}`, status, isOwnWord ? (error?.code ?? '') : undefined);
+  if (response.ok && !isOwnWord) throw new NoReply();
+  throw new ServiceError(message ?? `HTTP ${response.status}`, response.status, isOwnWord ? (error?.code ?? '') : undefined);
 }
