@@ -110,7 +110,8 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await page.getByRole('button', { name: '删除录音' }).tap();
     await page.getByRole('button', { name: '删除', exact: true }).tap();
     await expect(view(page)).toHaveAttribute('data-proto-state', 'talk-records');
-    await page.goForward();
+    await page.evaluate(() => history.forward());
+    await page.waitForTimeout(300);
     await expect(view(page)).toHaveAttribute('data-proto-state', 'talk-records');
     expect(await page.evaluate(() => window.__kx_app.activeId)).toBeNull();
   },
@@ -141,6 +142,24 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await open(page, 'gone');
     await expect(page.getByRole('tab', { name: '问答', selected: true })).toBeVisible();
     await expect(heading(page)).toHaveText('甲会');
+  },
+  'what could not be opened without a network opens once there is one': async (page) => {
+    await page.context().setOffline(true);
+    await row(page, '乙会').tap();
+    await expect(view(page)).toContainText('这条录音没能打开');
+    await page.context().setOffline(false);
+    await isShown(page, '乙会');
+  },
+  'whoever signs in in another tab begins with the recordings, not with one that nobody asked for': async (page, { tab }) => {
+    await open(page, 'a');
+    await isShown(page, '甲会');
+    const other = await tab();
+    const isAnew = page.waitForEvent('load');
+    await other.evaluate(() => localStorage.setItem('kestro_user', JSON.stringify({ ...window.KestroAuth.getUser(), id: 'somebody else' })));
+    await isAnew;
+    await expect(row(page, '乙会')).toBeVisible();
+    await page.waitForFunction(() => window.__kx_app.activeRecord);
+    await expect(view(page)).toHaveAttribute('data-proto-state', 'rec');
   },
   'one tap on “back” is one step, however long the browser takes for it': async (page) => {
     await go(page, 'agent');

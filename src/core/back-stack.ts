@@ -1,4 +1,4 @@
-import { saveItem } from '../net';
+import { saveItem, whenUserLeaves } from '../net';
 import { plugin, whenAvailable } from '../shell';
 import { App, publish } from './app';
 import { $, $$ } from './dom';
@@ -86,8 +86,11 @@ function onPop(event: PopStateEvent): void {
   const place = placeIn(state);
   if (!place) return arrived();
   // An overlay's own entry lies on the depth of the view beneath it; that overlay closes itself.
-  const isLeaving = (state!.kxDepth ?? depth) < depth;
-  depth = state!.kxDepth ?? depth;
+  const reached = state!.kxDepth ?? depth;
+  // The way forward ends before what is over.
+  if (reached > depth && !canReturnTo(place)) return history.back();
+  const isLeaving = reached < depth;
+  depth = reached;
   if (isLeaving && !walk && closeTopOverlay()) return history.forward();
   // For the user that was no step. Only a step from the first view leaves the app.
   if (isLeaving && isSame(place, here()) && (depth > 0 || (isCaught && !walk))) return history.back();
@@ -185,6 +188,8 @@ export function installBackStack(): void {
     saveItem('kx_last_view', view);
   });
   addEventListener('popstate', onPop);
+  // The next user begins with their recordings, also when the page starts anew for them.
+  whenUserLeaves(() => replace({ view: 'rec' }));
   $('.kx-navback')!.addEventListener('click', goBack);
   whenAvailable(() => plugin('App')?.addListener && plugin('App'), (app) => app.addListener!('backButton', androidBack));
 }

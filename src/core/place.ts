@@ -48,5 +48,5 @@ export function placeOf(view: string, of?: string): Place {
 export function changeSubject(of: string | undefined): void {
   shown = { ...shown, of };
   const entry = entryShown();
-  if (entry?.kxNav) history.replaceState(entryOf(shown, entry.kxDepth ?? 0), '');
+  if (entry?.kxNav === shown.view) history.replaceState(entryOf(shown, entry.kxDepth ?? 0), '');
 }

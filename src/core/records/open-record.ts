@@ -4,6 +4,7 @@ import { navigateBack } from '../back-stack';
 import { emit, on, type AppEvents } from '../events';
 import { withLoaderBar } from '../feedback/loader-bar';
 import { navigateTo } from '../navigation';
+import { onReturn } from '../on-return';
 import { changeSubject, here, recordingHere } from '../place';
 import { toast } from '../ui/toast';
 import { viewOf } from '../views';
@@ -149,6 +150,12 @@ function follow({ view, returning }: AppEvents['view-entered']): void {
   else if (returning || App.activeRecord?.id !== id) void App.setActive(id, { silent: recordings.isRead(id) });
 }
 
+/** What could not be opened is read as soon as there is a network again. */
+function tryAgain(): void {
+  const id = recordingHere();
+  if (id && !opening && !App.activeRecord) void setActive(id, { silent: true });
+}
+
 export function lastOpened(): string | null {
   return loadItem(LAST_ACTIVE);
 }
@@ -175,4 +182,5 @@ export function installOpenRecord(): void {
   on('view-entered', follow);
   on('record-deleted', moveOn);
   whenUserLeaves(forgetOpen);
+  onReturn(tryAgain);
 }
