@@ -1,5 +1,5 @@
 import { within } from '../net';
-import { recoverableRecordings } from '../pipeline';
+import { nativeNote, recoverableRecordings } from '../pipeline';
 import { injected, type NativeRecordingStatus } from '../shell';
 import type { Capture } from './capture';
 import { wordOf } from './recorder-state';
@@ -30,8 +30,9 @@ export const shellRecords = async () => isOpen(await shellStatus());
 /** It has one recorder: once another start was asked for, a late answer to an earlier one ends nothing. */
 let starts = 0;
 
+/** Some shells also call one that was interrupted long ago a running one: this page has a note of it. */
 async function runningId(): Promise<string> {
-  return (await recoverableRecordings()).find(({ state }) => state === 'recording')?.id ?? '';
+  return (await recoverableRecordings()).find(({ id, state }) => state === 'recording' && !nativeNote(id))?.id ?? '';
 }
 
 /** Records through the shell, which goes on when the page sleeps or dies. */

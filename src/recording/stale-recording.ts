@@ -8,10 +8,19 @@ const AGAIN_MS = 15_000;
 
 const isBusy = () => App.recording || isStarting() || recorderEnds() !== null;
 
-/** The seconds of what the shell records; null for nothing, undefined without an answer. Not every shell has the older of the two objects. */
+/** What the older of the shell's two objects says. Not every shell has it, and some have nothing to say. */
+function olderStatus(): { recording?: boolean; durSec?: number } | null {
+  try {
+    return JSON.parse(window.AndroidNative?.getCurrentLevel?.() ?? 'null');
+  } catch {
+    return null;
+  }
+}
+
+/** The seconds of what the shell records; null for nothing, undefined without an answer. */
 async function recordedSeconds(): Promise<number | null | undefined> {
-  const older = JSON.parse(window.AndroidNative?.getCurrentLevel?.() ?? '{}') as { recording?: boolean; durSec?: number };
-  if (older.recording) return older.durSec ?? 0;
+  const older = olderStatus();
+  if (older?.recording) return older.durSec ?? 0;
   const status = await shellStatus();
   if (!status && injected()?.getRecordingStatus) return undefined;
   return isOpen(status) ? Math.floor(status?.session?.durationSec ?? 0) : null;
