@@ -584,6 +584,27 @@ test.describe('the shell', () => {
     await expect.poll(() => site.service.shownRecords(person.phone).length, { timeout: 25_000 }).toBe(1);
   });
 
+  test('still makes a file of what an ended page had stopped: it is sent once it is there', async ({ page, person, site }) => {
+    await page.clock.install();
+    await person.openInShell();
+    await record(page, 2);
+    await page.addInitScript(() => {
+      const shell = window.KestroNative!;
+      const { listRecoverable, recoverRecording } = shell;
+      let isBusy = true;
+      addEventListener('saved', () => (isBusy = false));
+      shell.listRecoverable = async () => ({ items: (await listRecoverable!())!.items!.map((item) => ({ ...item, state: isBusy ? 'finalizing' : 'ready', peakAbs: 9000 })) });
+      shell.recoverRecording = (id) => (isBusy ? Promise.reject(new Error('busy')) : recoverRecording!(id));
+    });
+    await page.reload();
+    await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
+    await page.clock.runFor('00:40');
+    expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+    await page.evaluate(() => dispatchEvent(new Event('saved')));
+    await page.clock.runFor('00:15');
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  });
+
   test('keeps a killed recording for its owner', async ({ page, person, site }) => {
     await person.openInShell();
     await record(page, 2);

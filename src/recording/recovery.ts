@@ -68,7 +68,12 @@ async function whenQuiet(): Promise<void> {
   if (finished === null || isCapturing() || (await shellRecords())) recoverLater();
 }
 
-export const recoverLater = () => void setTimeout(whenQuiet, WAIT_MS);
+let nextRun = 0;
+
+export function recoverLater(): void {
+  clearTimeout(nextRun);
+  nextRun = window.setTimeout(whenQuiet, WAIT_MS);
+}
 
 let running: Promise<number | null> | null = null;
 
@@ -80,6 +85,9 @@ function recoverOnce(): Promise<number | null> {
   return running;
 }
 
+/** The shell wouldn't finish these: it is at it already, for an ended page. They are sent once they are ready. */
+const beingMade = new Set<string>();
+
 /** Null when the shell didn't tell what it has. */
 async function recoverSessions(): Promise<number | null> {
   // Signed out, a whole recording would be sent only to be refused.
@@ -87,10 +95,19 @@ async function recoverSessions(): Promise<number | null> {
   const items = await listedRecordings(FIRST_LIST_MS).catch(() => null);
   if (!items || isCapturing()) return null;
   await claimReady(items.filter(({ state }) => state === 'ready'));
-  const unfinished = items.filter(({ state, finalizeAttempts = 0 }) => UNFINISHED.includes(state ?? '') && finalizeAttempts < MAX_ATTEMPTS);
+  const isStillMade = ({ id, state }: RecoverableSession) => state === 'finalizing' && beingMade.has(id);
+  if (items.some(isStillMade)) recoverLater();
+  const unfinished = items.filter((item) => UNFINISHED.includes(item.state ?? '') && (item.finalizeAttempts ?? 0) < MAX_ATTEMPTS && !isStillMade(item));
   if (unfinished.length === 0 || (await shellRecords())) return 0;
   let finished = 0;
-  for (const item of unfinished) if (!hasRow(item) && (await withinDeadline(item))) finished++;
+  for (const item of unfinished) {
+    if (hasRow(item)) continue;
+    if (await withinDeadline(item)) finished++;
+    else if (item.state === 'finalizing') {
+      beingMade.add(item.id);
+      recoverLater();
+    }
+  }
   emit('offline-changed');
   return finished;
 }
