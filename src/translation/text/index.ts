@@ -5,6 +5,7 @@ import { copyText, shareText } from '../../core/copy-text';
 import { PAUSE_IN_WORD_MS } from '../../core/ui/pause-in-word';
 import { onReturn } from '../../core/on-return';
 import { screenHead } from '../../core/ui/screen-head';
+import { whenUserLeaves } from '../../net';
 import { unlockSound } from '../aloud/playback';
 import { currentRecording } from '../../recording';
 import { readAloud } from '../aloud/reading';
@@ -35,6 +36,12 @@ type Result = { state: 'none' | 'pending' | 'failed' } | { state: 'done'; text: 
 
 /** One that was begun on an earlier visit may still be under way. */
 const requests = latest();
+
+/** What comes late mustn't be kept, nor sent, as the next user's. */
+whenUserLeaves(() => {
+  requests.begin();
+  clearTextHistory();
+});
 
 export function enter({ view, signal }: Visit): void {
   let result: Result = draft.translation ? { state: 'done', text: draft.translation } : { state: 'none' };

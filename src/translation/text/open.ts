@@ -1,5 +1,6 @@
 import { $, navigateTo } from '../../core';
 import { typed } from '../../core/typed';
+import { whenUserLeaves } from '../../net';
 
 const FOCUS_MS = 60;
 
@@ -21,6 +22,8 @@ export const draft = {
   /** Listens at once: the microphone key of the tab's first screen is being held. */
   holding: false,
 };
+
+whenUserLeaves(() => Object.assign(draft, { text: '', translation: '', owed: '' }));
 
 export function openText(text = '', translation = ''): void {
   Object.assign(draft, { text, translation, owed: translation ? '' : text, holding: false });
