@@ -209,6 +209,16 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await expect(page.getByRole('dialog', { name: '关于Halvane', includeHidden: true })).toHaveCount(0);
     await expect(view(page)).toHaveAttribute('data-proto-state', 'me');
   },
+  'progress that a script shows ends on the minutes of the recording that it names': async (page) => {
+    await open(page, 'a');
+    await isShown(page, '甲会');
+    await page.evaluate(() => {
+      window.__kxZdtGen.start();
+      void window.__kxZdtGen.done('b');
+    });
+    await expect(heading(page)).toHaveText('乙会');
+    await expect(view(page)).toContainText('这是乙会的纪要。');
+  },
   'a legal page opens from another one': async (page) => {
     for (const [kind, title] of [['privacy', '隐私政策'], ['terms', '用户协议']] as const) {
       await page.evaluate((name) => window.__odOpenLegal(name), kind);

@@ -1,4 +1,4 @@
-import { App, navigateTo, on, publish, recordings, reprocess, toast, type Recording } from '../../core';
+import { App, navigateTo, on, publish, reprocess, toast, type Recording } from '../../core';
 import { pending, type PendingEvent } from '../../pipeline';
 import { player } from '../player';
 import { isShown, repaint, shown } from '../shown';
@@ -160,7 +160,8 @@ async function done(recId?: string): Promise<void> {
   const finished = progress;
   if (finished) finished.arrived = true;
   const isOpen = () => !recId || isShown(recId);
-  if (!isOpen()) await recordings.refresh(recId!);
+  // Scripts outside the bundle may have begun it without a recording.
+  if (!isOpen()) await App.setActive(recId!);
   if (progress !== finished) return;
   shown.tab = 'summary';
   // The view must not show another recording's minutes in its place.
