@@ -62,7 +62,8 @@ test('a session that ends during an import only interrupts it', async ({ page, p
   expect(site.service.shownRecords(person.phone)).toHaveLength(2);
 });
 
-test('a page of a gateway leaves the file for another try', async ({ page, person, site }) => {
+test('a page of a gateway leaves the file for another try, also on phones without locks', async ({ page, person, site }) => {
+  await page.addInitScript(() => Object.defineProperty(navigator, 'locks', { value: undefined }));
   await person.open();
   site.service.faults.add({ path: 'records', method: 'POST', status: 404, body: '<html>', times: 1 });
   await choose(page, file('一.wav'));

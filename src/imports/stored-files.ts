@@ -1,5 +1,6 @@
 import type { DBSchema } from 'idb';
 import { databaseOf } from '../net/database';
+import { withLock } from '../net/lock';
 import { isOwn } from '../pipeline';
 import type { ImportTask } from './task';
 
@@ -39,11 +40,10 @@ const locked = new Map<string, () => void>();
 function claim(tid: string): Promise<boolean> {
   if (locked.has(tid)) return Promise.resolve(true);
   return new Promise((resolve, reject) => {
-    const hold = (lock: Lock | null) => {
-      resolve(lock !== null);
-      return lock && new Promise<void>((release) => locked.set(tid, release));
-    };
-    navigator.locks.request(`kx-import-${tid}`, { ifAvailable: true }, hold).catch(reject);
+    withLock(`kx-import-${tid}`, (isOurs) => {
+      resolve(isOurs);
+      return isOurs ? new Promise<void>((release) => locked.set(tid, release)) : undefined;
+    }, true).catch(reject);
   });
 }
 

@@ -1,5 +1,6 @@
 import { withApiBase } from './api-base';
 import { boundedOriginalFetch } from './bounded-fetch';
+import { withLock } from './lock';
 import { whenReloadIsSafe } from './reload';
 import { API_PREFIX } from './settings';
 import { loadItem, saveItem } from './storage';
@@ -29,15 +30,11 @@ export function refreshAccess(): Promise<void> {
 const STORAGE_LAG_MS = 200;
 
 function inTurn(step: () => Promise<void>): Promise<void> {
-  // Absent on pages that are served without encryption.
-  if (!navigator.locks) return step();
   return new Promise((resolve, reject) => {
-    navigator.locks
-      .request('kestro-refresh', async () => {
-        await step().then(resolve, reject);
-        await new Promise((next) => setTimeout(next, STORAGE_LAG_MS));
-      })
-      .catch(reject);
+    withLock('kestro-refresh', async () => {
+      await step().then(resolve, reject);
+      await new Promise((next) => setTimeout(next, STORAGE_LAG_MS));
+    }).catch(reject);
   });
 }
 

@@ -3,6 +3,7 @@ import { typed } from '../../core/typed';
 import { unanswered } from '../../core/unanswered';
 import { API, listOf, read, send, ServiceError, whenUserLeaves } from '../../net';
 import { StreamRefused } from '../../net/event-stream';
+import { withLock } from '../../net/lock';
 import { approvalsOf, isAtWork, type AgentRun } from '../runs/agent-run';
 import { draftOf, hasOwnText } from '../runs/draft';
 import { withAges } from './ages';
@@ -186,10 +187,7 @@ export async function decide(group: ApprovalGroup, approved: boolean): Promise<b
 }
 
 /** Open tabs take turns: the second one finds the action decided, and doesn't call a text sent that never went out. */
-function inTurn<Result>(name: string, step: () => Promise<Result>): Promise<Result> {
-  // Absent on pages that are served without encryption.
-  return navigator.locks ? navigator.locks.request(`kx-approvals-${name}`, step) : step();
-}
+const inTurn = <Result>(name: string, step: () => Promise<Result>) => withLock(`kx-approvals-${name}`, step);
 
 /** Undefined when the answer was lost: the service may be at it. */
 async function carryOut(recordId: string, group: ApprovalGroup, approved: boolean, text: { edited_body?: string }): Promise<boolean | undefined> {

@@ -1,5 +1,6 @@
 import { API, dataOwner, loadJson, read, saveItem, saveJson } from '../../net';
 import { create } from '../../net/create';
+import { withLock } from '../../net/lock';
 import { archiveSession, isNewlySaved } from './archive';
 import { sessionsOf, withoutGaps, type SessionDraft, type TranslateSession } from './session';
 import { dropUnheard, hearRest } from './unheard-speech';
@@ -35,18 +36,16 @@ interface KeptTalk extends OwnTalk {
 const held = new Map<string, { over: Promise<void>; letGo(): void }>();
 
 /** Makes a talk this page's own: no window takes it for a lost one, or saves it a second time. False when another one has it. */
-function hold(id: string, ifAvailable = false): Promise<boolean> {
+function hold(id: string, ifFree = false): Promise<boolean> {
   let letGo = () => {};
   const over = new Promise<void>((resolve) => (letGo = resolve));
   held.set(id, { over, letGo });
   return new Promise((resolve) => {
-    const take = async (lock: unknown) => {
-      if (!lock) held.delete(id);
-      resolve(Boolean(lock));
-      if (lock) await over;
-    };
-    if (navigator.locks) void navigator.locks.request(`od-talk-${id}`, { ifAvailable }, take);
-    else void take(true);
+    void withLock(`od-talk-${id}`, (isOurs) => {
+      if (!isOurs) held.delete(id);
+      resolve(isOurs);
+      return isOurs ? over : undefined;
+    }, ifFree);
   });
 }
 
