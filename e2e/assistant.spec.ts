@@ -218,6 +218,10 @@ test('a question whose answer the page did not live to see is back in its field,
   await page.reload();
   await askAndReload('什么时候交？', () => expect(page.locator('.kx-chat-asst')).toHaveAttribute('aria-busy', 'false'));
   await expect(field).toHaveValue('');
+  // Nor is the next one lost that was begun meanwhile.
+  site.service.faults.add({ path: 'agent/chat/stream', drop: 'reply', delayMs: 5000, times: 1 });
+  await askAndReload('谁来讲？', () => field.fill('在哪里？'));
+  await expect(field).toHaveValue('谁来讲？ 在哪里？');
 });
 
 test('what is said while the key is held stands in the field, to be sent by hand', async ({ page, person }) => {

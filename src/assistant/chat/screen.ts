@@ -63,7 +63,8 @@ export function enter({ view, signal }: Visit): void {
   paint();
   const input = $<HTMLInputElement>('#kx-chat-input', view)!;
   if (exchanges.length === 0 && typed.has(UNANSWERED)) {
-    if (!typed.text(QUESTION)) typed.set(QUESTION, typed.text(UNANSWERED));
+    // The next one may have been begun meanwhile.
+    typed.set(QUESTION, `${typed.text(UNANSWERED)} ${typed.text(QUESTION)}`.trim());
     typed.forget(UNANSWERED);
   }
   input.value ||= typed.text(QUESTION);

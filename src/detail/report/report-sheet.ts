@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, openSheet, toast } from '../../core';
+import { typed } from '../../core/typed';
 import { API, ServiceError, SUPPORT_EMAIL } from '../../net';
 import { create } from '../../net/create';
 import { regainFocus } from '../regain-focus';
@@ -24,7 +25,8 @@ const MAX_NOTE = 500;
 /** Tells the operator of improper content. No sound is sent. */
 export function openReportSheet({ ref_id = '', title, scene = 'user_report' }: ReportOptions = {}): void {
   let reason: (typeof REASONS)[number] = REASONS[0];
-  let note = '';
+  /** Kept until it is sent or given up, though the sheet is closed or the page killed. */
+  const written = `report ${ref_id}`;
   let state: 'filling' | 'sending' | 'failed' = 'filling';
   let why = '';
   const sheet = openSheet({ title: '举报内容', sub: title || '未指定具体内容（通用举报）', icon: 'flag', name: 'report' }, nothing);
@@ -33,7 +35,11 @@ export function openReportSheet({ ref_id = '', title, scene = 'user_report' }: R
     now();
     paint();
   };
-  const write = (event: Event) => change(() => (note = (event.target as HTMLTextAreaElement).value))();
+  const write = (event: Event) => change(() => typed.keep(written)(event))();
+  const giveUp = () => {
+    typed.forget(written);
+    sheet.close();
+  };
   const paint = () => sheet.update(form());
 
   const form = (): TemplateResult => html`
@@ -47,18 +53,18 @@ export function openReportSheet({ ref_id = '', title, scene = 'user_report' }: R
       })}
     </div>
     <h3 class="kx-lssec">补充说明 <small>（选填 · ${MAX_NOTE} 字内）</small></h3>
-    <textarea class="field kx-rep-note" rows="3" maxlength=${MAX_NOTE} aria-label="补充说明" placeholder="描述一下问题出在哪里，便于我们定位…" .value=${note} @input=${write}></textarea>
-    <p class="kx-rep-cnt">${note.length} / ${MAX_NOTE}</p>
+    <textarea class="field kx-rep-note" rows="3" maxlength=${MAX_NOTE} aria-label="补充说明" placeholder="描述一下问题出在哪里，便于我们定位…" .value=${typed.text(written)} @input=${write}></textarea>
+    <p class="kx-rep-cnt">${typed.text(written).length} / ${MAX_NOTE}</p>
     <p class="kx-rep-tip">提交后我们只记录<b>你填写的说明与这条内容的标识</b>用于核查，<b>不会因此上传录音原文</b>。</p>
     <p class="kx-exp-err" role="alert">${state === 'failed' ? why : nothing}</p>
     <div class="sheet-buttons">
-      <button type="button" class="button" data-act="cancel" @click=${sheet.close}>取消</button>
+      <button type="button" class="button" data-act="cancel" @click=${giveUp}>取消</button>
       <button type="button" class="button primary" data-act="submit" ?disabled=${state === 'sending'} @click=${submit}>${{ filling: '提交举报', sending: '提交中…', failed: '重新提交' }[state]}</button>
     </div>
   `;
 
   async function submit(): Promise<void> {
-    const report = { ref_id, reason: `【${reason[1]}】${note.trim() || '（用户未填写补充说明）'}`, scene };
+    const report = { ref_id, reason: `【${reason[1]}】${typed.text(written).trim() || '（用户未填写补充说明）'}`, scene };
     change(() => (state = 'sending'))();
     try {
       await create(API.reports, report);
@@ -71,6 +77,7 @@ export function openReportSheet({ ref_id = '', title, scene = 'user_report' }: R
       paint();
       return regainFocus(sheet);
     }
+    typed.forget(written);
     sheet.update(thanks(), { title: '举报已提交', sub: '我们将尽快核查处理', icon: 'check' });
     regainFocus(sheet);
   }
