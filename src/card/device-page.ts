@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html';
-import { $$, on, type Visit } from '../core';
+import { $, $$, on, type Visit } from '../core';
 import { noteChange } from '../core/ui/double-tap';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { takeSearchWish } from './entry';
@@ -21,9 +21,13 @@ export function enter({ view, signal }: Visit): void {
   track('open_device_page', { autoScan: searches });
 
   const controls = () => $$('[data-act]', view).map(({ dataset }) => dataset.act).join();
+  let pane = '';
   const paint = () => {
     const before = controls();
     keepingFocus(view, () => render(html`<div class="kx-pen-page" data-kx-pen-page="1">${viewOf(card())(card())}</div>`, view));
+    // Each pane is read from its beginning.
+    if (card().devicePane !== pane) $('.phone-screen-content')!.scrollTop = 0;
+    pane = card().devicePane;
     // "Disconnect" has become "connect" at the same place.
     if (controls() !== before) noteChange();
   };
