@@ -20,6 +20,16 @@ export function showSpokenNotes(): void {
   showNotes({ importIds, actions });
 }
 
+/** Notes of which a todo is being made, or has been. */
+const made = new Map<string, 'making' | 'made'>();
+
+/** The row's own button tells how it goes, also when the menu has asked for it. */
+function mark(id: string, state?: 'making' | 'made'): void {
+  if (state) made.set(id, state);
+  else made.delete(id);
+  showNotes({ importIds: card().noteImports, actions });
+}
+
 /** The row itself opens the recording. */
 const alone = (run: (event: Event) => unknown) => (event: Event) => {
   event.stopPropagation();
@@ -27,7 +37,7 @@ const alone = (run: (event: Event) => unknown) => (event: Event) => {
 };
 
 const actions = ({ id }: Recording) => html`<span class="kx-rl-note-acts">
-  <button type="button" class="kx-rl-task-act" data-note-act="todo" @click=${alone(() => makeTodo(id))}>转待办</button>
+  <button type="button" class="kx-rl-task-act" data-note-act="todo" ?disabled=${made.get(id) === 'making'} @click=${alone(() => makeTodo(id))}>${{ making: '…', made: '已转' }[made.get(id)!] ?? '转待办'}</button>
   <button type="button" class="kx-rl-task-act" data-note-act="more" aria-label="更多动作" @click=${alone(() => openMenu(id))}>···</button>
 </span>`;
 
@@ -38,32 +48,26 @@ const MOST_TODOS = 12;
 const LONGEST_TODO = 120;
 
 async function makeTodo(id: string): Promise<void> {
-  // The row's own button tells how it goes, also when the menu has asked for it.
-  const button = $<HTMLButtonElement>(`[data-id="${CSS.escape(id)}"] [data-note-act=todo]`);
-  if (button?.disabled) return;
-  const show = (label: string, disabled: boolean) => button && Object.assign(button, { textContent: label, disabled });
-  show('…', true);
+  if (made.get(id) === 'making') return;
+  mark(id, 'making');
   try {
     const record = await read<Recording>(API.record(id), { anew: true });
     const text = textOf(record);
     const title = beginningOf(text, LONGEST_TODO);
     const known = record.todos ?? [];
     // Only the answer to an earlier try was lost.
-    if (text && known.some((todo) => nameInRecord(todo) === title)) {
-      show('已转', true);
-      return;
-    }
+    if (text && known.some((todo) => nameInRecord(todo) === title)) return mark(id, 'made');
     if (known.length >= MOST_TODOS) {
-      show('转待办', false);
+      mark(id);
       return alert('这条录音的待办已经有 12 条了，先去待办中心处理几条');
     }
     if (!text) throw new Error('empty');
     const todos = [...known, { title, risk_level: 'L0' as const }];
     await send('PATCH', API.record(id), { todos });
     recordings.amend(id, () => ({ todos }));
-    show('已转', true);
+    mark(id, 'made');
   } catch {
-    show('转待办', false);
+    mark(id);
     alert('这次没能转成待办，请稍后再试');
   }
 }
@@ -72,46 +76,45 @@ function openMenu(id: string): void {
   let record = recordings.get(id);
   let text = '';
   let heading = '…';
+  let isSummarising = false;
   const player = new Audio();
 
-  const item = (name: string, mark: IconName, label: string, run: (button: HTMLButtonElement) => unknown) =>
-    html`<button type="button" class="kx-rl-nm-it ${name === 'del' ? 'danger' : ''}" data-nm=${name} @click=${(event: Event) => run(event.currentTarget as HTMLButtonElement)}>${icon(mark)}<span>${label}</span></button>`;
+  const item = (name: string, sign: IconName, label: string, run: () => unknown, isBusy = false) =>
+    html`<button type="button" class="kx-rl-nm-it ${name === 'del' ? 'danger' : ''}" data-nm=${name} ?disabled=${isBusy} @click=${run}>${icon(sign)}<span>${label}</span></button>`;
 
   const menu = () => html`<p class="kx-rl-nm-text" data-note-full>${heading}</p>
     ${item('todo', 'check', '转待办', () => (sheet.close(), makeTodo(id)))}
     ${item('cal', 'clock', '加入日程', () => (sheet.close(), addToCalendar(text)))}
     ${item('ai', 'spark', '问 AI', () => (sheet.close(), askAbout(text)))}
-    ${item('play', 'play', '播放', play)}
-    ${item('summary', 'document', '生成纪要', summarise)}
+    ${item('play', 'play', player.paused ? '播放' : '播放中…', play)}
+    ${item('summary', 'document', isSummarising ? '生成中…' : '生成纪要', summarise, isSummarising)}
     ${item('del', 'trash', '删除', remove)}`;
 
-  const play = async (button: HTMLButtonElement) => {
+  const paint = () => sheet.signal.aborted || sheet.update(menu());
+  player.onplay = player.onpause = paint;
+
+  const play = async () => {
     if (!player.paused) return;
     const { audio_url, audio_path } = record?.metadata ?? {};
     if (!audio_url && !audio_path) return alert('这条的音频还没准备好');
     player.src = audio_url || API.audioGet(id);
-    const label = button.querySelector('span')!;
-    player.onpause = () => (label.textContent = '播放');
-    label.textContent = '播放中…';
     beginSound(() => player.pause());
     await player.play().catch(({ name }: Error) => {
       player.pause();
-      label.textContent = '播放';
       // Something else may have begun to sound, or to listen, before this did.
       if (name !== 'AbortError') alert('播放失败');
     });
   };
 
-  const summarise = async (button: HTMLButtonElement) => {
-    const label = button.querySelector('span')!;
-    button.disabled = true;
-    label.textContent = '生成中…';
+  const summarise = async () => {
+    isSummarising = true;
+    paint();
     try {
       await reprocess(id, 'minutes');
       sheet.close();
     } catch {
-      button.disabled = false;
-      label.textContent = '生成纪要';
+      isSummarising = false;
+      paint();
       alert('这次没能生成纪要，原音仍在，请稍后再试');
     }
   };
@@ -131,11 +134,11 @@ function openMenu(id: string): void {
     (answer) => {
       record = answer;
       text = heading = textOf(answer);
-      sheet.update(menu());
+      paint();
     },
     () => {
       heading = '（这条内容没读出来，动作仍然可用）';
-      if (!sheet.signal.aborted) sheet.update(menu());
+      paint();
     },
   );
 }
