@@ -80,9 +80,12 @@ export async function finishUnended(id: string): Promise<void> {
   if ((canTell && !status) || ending || App.recording) throw new Error('recorder is busy');
   const stray = isOpen(status) || (!canTell && unended) ? unended?.session : null;
   if (stray !== null && stray?.capture.nativeId !== id) throw new Error('another recording runs');
-  if (!stray && (await listedRecordings()).some((one) => one.id === id && one.state === 'ready')) return;
-  const finishing = stray ? stopShell(stray.seconds(), id) : injected()?.recoverRecording?.(id);
-  await within(longestMergeMs(), Promise.resolve<unknown>(finishing));
+  const isReady = !stray && (await listedRecordings()).some((one) => one.id === id && one.state === 'ready');
+  if (!isReady) {
+    const finishing = stray ? stopShell(stray.seconds(), id) : injected()?.recoverRecording?.(id);
+    await within(longestMergeMs(), Promise.resolve<unknown>(finishing));
+  }
+  if (unended?.session.capture.nativeId === id) unended = null;
 }
 
 /** The seconds of what the shell records although no recording runs here; null for nothing. The one that it is just ending is none. */
