@@ -169,7 +169,7 @@ export function closeTopOverlay(): boolean {
 }
 
 /** The shell's back key. The app is never closed by it: a recording may be running. */
-export function androidBack(): void {
+function androidBack(): void {
   if (closeTopOverlay() || leaveInnerEntry()) return;
   const view = activeView() ?? 'rec';
   if (view !== 'rec') return viewOf(view)?.root ? navigateBack('rec') : goBack();

@@ -135,7 +135,7 @@ const SHELL_STATES: readonly string[] = [
   'queued', 'waiting_network', 'uploading', 'uploaded', 'processing', 'probing', 'normalizing', 'transcribing', 'summarizing', 'done',
 ] satisfies ImportState[];
 
-export function stateOfItem({ state, errorCategory }: Pick<NativeImportItem, 'state' | 'errorCategory'>): ImportState {
+function stateOfItem({ state, errorCategory }: Pick<NativeImportItem, 'state' | 'errorCategory'>): ImportState {
   if (state === 'failed') return errorCategory === 'summary_failed' || errorCategory === 'transcribe_failed' ? errorCategory : 'upload_failed';
   return SHELL_STATES.includes(state) ? (state as ImportState) : 'queued';
 }

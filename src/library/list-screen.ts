@@ -44,7 +44,7 @@ export function forgetList(): void {
   draw();
 }
 
-export const currentList = () => (state.search ? state.search.list : browse);
+const currentList = () => (state.search ? state.search.list : browse);
 export const currentSearch = () => state.search;
 
 export function update(change: Partial<typeof state>): void {

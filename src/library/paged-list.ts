@@ -1,10 +1,10 @@
 import { isArchivedTranslation, RecordingList, recordings, timeOf, type Recording } from '../core';
 import { FIRST_API, foundIn, read } from '../net';
 
-export const PAGE_SIZE = 20;
+const PAGE_SIZE = 20;
 
 /** The records held, followed by those of the next page that aren't held yet. */
-export function appendPage(held: Recording[], page: Recording[]): Recording[] {
+function appendPage(held: Recording[], page: Recording[]): Recording[] {
   const known = new Set(held.map(({ id }) => id));
   return [...held, ...page.filter((record) => !known.has(record.id) && known.add(record.id))];
 }

@@ -128,7 +128,7 @@ export let vocabulary = new VocabularyCopy();
 export function installVocabulary(): void {
   const store = () => void vocabulary.store();
   store();
-  onReturn(store, new AbortController().signal);
+  onReturn(store);
   whenUserLeaves(() => {
     saveItem(UNSTORED, null);
     vocabulary = new VocabularyCopy();

@@ -2,7 +2,7 @@ import { unlessStill } from './idle-read';
 import { isWork, KestroTimeoutError, requestMethod, requestTimeoutMs, requestUrl, type Input, type KestroInit } from './timeouts';
 
 /** The platform's request function as it was before the request layer took its place. */
-export const originalFetch: typeof fetch = window.fetch.bind(window);
+const originalFetch: typeof fetch = window.fetch.bind(window);
 
 /** Why a read ends whose connection was that of the network before. */
 const NETWORK_IS_BACK = new TypeError('network');

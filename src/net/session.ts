@@ -87,7 +87,7 @@ export function dropSpentSession(): void {
 }
 
 /** Ends a session that the service refuses to renew. Audio that exists only in the page delays the reload. */
-export function expireSession(): void {
+function expireSession(): void {
   keepCachesFor(loadUser()?.id);
   clearTokens();
   saveItem('kestro_auth_expired', '1');

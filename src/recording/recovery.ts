@@ -78,7 +78,7 @@ export function recoverLater(): void {
 let running: Promise<number | null> | null = null;
 
 /** Finishes the shell's interrupted recordings; the number of those that it could finish. */
-export const recoverNative = async (): Promise<number> => (await recoverOnce()) ?? 0;
+const recoverNative = async (): Promise<number> => (await recoverOnce()) ?? 0;
 
 function recoverOnce(): Promise<number | null> {
   running ??= recoverSessions().finally(() => (running = null));

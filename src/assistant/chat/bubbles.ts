@@ -45,7 +45,7 @@ export function toolChip({ name, risk, output }: Step): TemplateResult {
 }
 
 /** The service names documents time__kind__title__id. */
-export function documentLabel(path: string): string {
+function documentLabel(path: string): string {
   const name = (path.split('/').at(-1) || '生成的内容').replace(/\.(md|txt|json|html)$/i, '');
   const parts = name.split('__');
   return parts.length >= 3 ? `${parts[1]}·${parts[2]}` : name;

@@ -48,7 +48,7 @@ export function initiativeDue({ due, due_at }: Initiative): { text: string; tone
 }
 
 /** How many open matters name a person. */
-export function openCountOf({ inits }: Pick<Briefing, 'inits'>, todos: Todo[], name: string): number {
+function openCountOf({ inits }: Pick<Briefing, 'inits'>, todos: Todo[], name: string): number {
   const names = ({ owner, title = '', record_title = '' }: Todo) => owner === name || `${title}${record_title}`.includes(name);
   return (
     todos.filter((todo) => isOpen(todo) && names(todo)).length

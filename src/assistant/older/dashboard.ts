@@ -45,7 +45,7 @@ export function enter(visit: Visit): void {
 }
 
 /** What is still to do, the riskiest first, then by the newest recording. */
-export function inbox(all: Todo[]): Todo[] {
+function inbox(all: Todo[]): Todo[] {
   const madeAt = ({ record_id: id = '', created_at }: Todo) => timeOf(recordings.get(id) ?? { id, created_at });
   return all
     .filter(({ status = 'open' }) => status === 'open' || status === 'snoozed')

@@ -14,7 +14,7 @@ interface Outcome {
   prompt: string;
 }
 
-export const OUTCOMES: { [key: string]: Outcome } = {
+const OUTCOMES: { [key: string]: Outcome } = {
   minutes: {
     icon: 'edit',
     title: '整理纪要 + 待办',

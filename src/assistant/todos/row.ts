@@ -6,7 +6,7 @@ import { openTodoSheet } from './sheets';
 import './todos.css';
 
 /** 1:15, 60:00 */
-export const fmtQuote = (ms: number) => fmtPosition(Math.round(ms / 1000)).replace(/^0(?=\d)/, '');
+const fmtQuote = (ms: number) => fmtPosition(Math.round(ms / 1000)).replace(/^0(?=\d)/, '');
 
 /** A todo wherever todos are listed; a read-only one can still be opened. */
 export function todoRow(known: Todo, { readonly = false } = {}): TemplateResult {

@@ -44,7 +44,7 @@ export function week(today = new Date(), of = (day: Date): string => (day.getDat
 }
 
 /** 03:05 in "周四下午3：05"; without a time the beginning of the words. */
-export function timeIn(when = ''): string {
+function timeIn(when = ''): string {
   const [, hour, minute] = /(\d{1,2})[:：](\d{2})/.exec(when) ?? [];
   return hour ? `${hour.padStart(2, '0')}:${minute}` : when.slice(0, 4) || '待定';
 }

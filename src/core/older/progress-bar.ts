@@ -10,7 +10,7 @@ const OVER = { done: 5, run: 3, pending: 4 };
 export type WorkState = keyof typeof OVER;
 
 /** The stages of a piece of work, up to the one that it has reached. */
-export function progressBar(state: WorkState): TemplateResult {
+function progressBar(state: WorkState): TemplateResult {
   const stages = STAGES.map((name, place) => {
     if (place < OVER[state]) return { name, is: 'done' };
     // What waits for the user's word stands still.

@@ -25,7 +25,7 @@ export function installPickup(): void {
 }
 
 /** The service's name for the file, but for what would make it a path. */
-export function safeName(name: string | undefined): string {
+function safeName(name: string | undefined): string {
   return name?.replace(/[/\\\u0000-\u001f\u007f]/g, '_').replace(/^\.+/, '') || 'record.pdf';
 }
 

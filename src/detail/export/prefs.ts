@@ -16,14 +16,14 @@ export const SUBTITLES = { src: '原文', dst: '译文', both: '双语' } as con
 
 export type Subtitles = keyof typeof SUBTITLES;
 
-export const SECTIONS = {
+const SECTIONS = {
   summary: { name: '概览 + 关键决策', text: '纪要核心块', short: '概览+决策' },
   todos: { name: '待办清单', text: '负责人 · 截止日', short: '待办' },
   chapters: { name: '章节速览', text: '分段标题 + 时间点', short: '章节' },
   transcript: { name: '全文转写', text: '逐句 · 带说话人', short: '全文转写' },
 } as const;
 
-export const TALK_SECTIONS = {
+const TALK_SECTIONS = {
   talk: { name: 'AI 摘要', text: '核心结论 · 双方共识 · 待办跟进', short: 'AI 摘要' },
   duo: { name: '对话原文', text: '双语全文（原文 + 译文逐轮成对）', short: '对话原文' },
 } as const;

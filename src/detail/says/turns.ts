@@ -20,7 +20,7 @@ export interface Turn {
 
 const PARAGRAPH_SEC = 60;
 
-export function secondOf({ start_sec }: TranscriptSegment): number | undefined {
+function secondOf({ start_sec }: TranscriptSegment): number | undefined {
   return Number.isFinite(start_sec) ? Math.max(0, Math.floor(start_sec!)) : undefined;
 }
 

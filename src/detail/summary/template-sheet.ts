@@ -15,7 +15,7 @@ export interface TemplateSheetOptions {
   onApply?: (template: string, setDefault: boolean) => void;
 }
 
-export const defaultTemplate = () => loadItem(DEFAULT) || 'meeting';
+const defaultTemplate = () => loadItem(DEFAULT) || 'meeting';
 
 /** How the minutes of a recording are divided up. */
 export function openTemplates({
