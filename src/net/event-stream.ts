@@ -1,4 +1,5 @@
 import { readWithIdleTimeout } from './idle-read';
+import { newKey } from './service';
 import { tidy } from './tidy';
 import { keepFromRenewal } from './unrepeatable';
 
@@ -54,7 +55,7 @@ export class StreamRefused extends Error {
 
 export interface StreamOptions {
   signal?: AbortSignal;
-  /** Names a question, so that the service answers a retried one once. */
+  /** Names a question in all its tries, so that the service answers it once. Each has one, as with `send`. */
   idempotencyKey?: string;
 }
 
@@ -63,22 +64,22 @@ let underWay = 0;
 keepFromRenewal(() => underWay > 0);
 
 /** Asks for a streamed answer and gives its events as they come. Leaving the loop early drops the connection. */
-export async function* streamEvents(path: string, body: object, { signal, idempotencyKey }: StreamOptions = {}): AsyncGenerator<StreamEvent> {
+export async function* streamEvents(path: string, body: object, { signal, idempotencyKey = newKey() }: StreamOptions = {}): AsyncGenerator<StreamEvent> {
   underWay++;
   try {
-    yield* parseEvents(await openStream(path, body, { signal, idempotencyKey }), signal);
+    yield* parseEvents(await openStream(path, body, idempotencyKey, signal), signal);
   } finally {
     underWay--;
   }
 }
 
-async function openStream(path: string, body: object, { signal, idempotencyKey }: StreamOptions): Promise<ReadableStream<Uint8Array>> {
+async function openStream(path: string, body: object, key: string, signal?: AbortSignal): Promise<ReadableStream<Uint8Array>> {
   const response = await fetch(path, {
     method: 'POST',
     headers: {
       'Content-Type': 'application/json',
       Accept: 'text/event-stream',
-      ...(idempotencyKey ? { 'Idempotency-Key': idempotencyKey } : {}),
+      'Idempotency-Key': key,
     },
     body: JSON.stringify(body),
     signal,

@@ -1,5 +1,5 @@
 import { emit, toast } from '../../core';
-import { API, newKey, send, whenUserLeaves } from '../../net';
+import { API, send, whenUserLeaves } from '../../net';
 import { streamEvents } from '../../net/event-stream';
 import type { AgentRun } from '../runs/agent-run';
 import { followRun } from '../runs/follow';
@@ -30,7 +30,7 @@ export async function draftActions(recordId: string, anew = false): Promise<void
   let problem: unknown;
   try {
     if (anew) await send('POST', API.recordClearRejected(recordId)).catch(() => undefined);
-    for await (const event of streamEvents(API.agentRunStream, { record_id: recordId, role: 'founder', prompt: DRAFT_ALL, outcome: '起草对外高风险动作' }, { idempotencyKey: newKey(), signal })) {
+    for await (const event of streamEvents(API.agentRunStream, { record_id: recordId, role: 'founder', prompt: DRAFT_ALL, outcome: '起草对外高风险动作' }, { signal })) {
       run = fold(run, event);
       show(run.steps.length + run.steps.filter(({ output }) => output !== undefined).length);
     }

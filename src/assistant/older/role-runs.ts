@@ -1,5 +1,5 @@
 import { App, emit, on, parseTime, toast } from '../../core';
-import { API, newKey, send, ServiceError, whenUserLeaves } from '../../net';
+import { API, send, ServiceError, whenUserLeaves } from '../../net';
 import { streamEvents, type AgentRunSnapshot } from '../../net/event-stream';
 import { reasonOf, shown } from '../confirm/approvals';
 import type { AgentRun } from '../runs/agent-run';
@@ -94,7 +94,7 @@ async function ask(run: RoleRun, signal: AbortSignal): Promise<void> {
   const { recordId, role, wish } = run;
   change(run, { askedAt: Date.now(), progress: nothingYet });
   try {
-    for await (const event of streamEvents(API.agentRunStream, { record_id: recordId, role, ...wish }, { idempotencyKey: newKey(), signal })) {
+    for await (const event of streamEvents(API.agentRunStream, { record_id: recordId, role, ...wish }, { signal })) {
       change(run, { progress: fold(run.progress, event) });
       if (run.progress.id) told.add(run.progress.id);
     }

@@ -1,6 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { emit, openSheet, toast, type IconName } from '../../core';
-import { newKey } from '../../net';
 import { StreamRefused, streamEvents, type StreamEvent } from '../../net/event-stream';
 import { reasonOf } from '../confirm/approvals';
 import { userStays } from './stay';
@@ -25,7 +24,7 @@ export async function workInSheet<State>({ title, icon, address, request, begin,
   const shown = (isRunning: boolean) => content(state, isRunning, sheet.close);
   sheet.update(shown(true));
   try {
-    for await (const event of streamEvents(address, request, { idempotencyKey: newKey(), signal })) {
+    for await (const event of streamEvents(address, request, { signal })) {
       state = fold(state, event);
       sheet.update(shown(true));
     }
