@@ -1,7 +1,7 @@
 import type { Slice } from './stored-sound';
 
-/** An hour and more at 64 kbit/s. */
-const KEPT_BYTES = 33_554_432;
+/** Some 25 minutes at 64 kbit/s. The browser needs twice as much for them, and a phone ends pages that need a lot. */
+const KEPT_BYTES = 12_582_912;
 
 /** The newest part of a recording's sound, and the very first, which the file begins with. */
 export class SoundMemory {

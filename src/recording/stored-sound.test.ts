@@ -34,7 +34,7 @@ test('a recording of several minutes is whole, whatever becomes of its files on 
 });
 
 test.each([
-  ['of an hour is whole, and on the disk again', undefined, 'abcdef', 0],
+  ['of twenty minutes is whole, and on the disk again', undefined, 'abcdef', 0],
   ['of a day says how much is missing', 2, 'aef', 0.5],
 ])('browser data is cleared during a recording: one %s', async (_, keptBytes, left, missing) => {
   const sound = new StoredSound({ id: 'cleared', mimeType: 'audio/webm', clientRef: 'cleared', marks: [], draft: '', language: 'zh' }, keptBytes);
