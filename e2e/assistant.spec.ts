@@ -196,32 +196,35 @@ test('an answer that breaks off anywhere is finished by a retry, and the work is
   }
 });
 
-test('a question whose answer the page did not live to see is back in its field, once', async ({ page, person, site }) => {
+test('questions whose answers the page did not live to see are still there, and each is worked on once', async ({ page, person, site }) => {
   person.has({ title: '周一例会' });
   await person.open();
   await go(page, 'chat');
   const field = page.getByRole('textbox');
-  site.service.faults.add({ path: 'agent/chat/stream', drop: 'reply', delayMs: 5000, times: 1 });
-  const askAndReload = async (question: string, meanwhile?: () => Promise<void>) => {
+  const answers = page.locator('.kx-chat-asst');
+  const ask = async (question: string) => {
     await field.fill(question);
     await field.press('Enter');
     await expect(field).toHaveValue('');
-    await meanwhile?.();
-    await page.reload();
   };
-  await askAndReload('谁负责报价？');
-  await expect(field).toHaveValue('谁负责报价？');
-  // Sent again, it is the same question: nothing is entered or drafted twice.
-  await field.press('Enter');
-  await expect(page.locator('.kx-chat-asst')).toContainText('谁负责报价');
-  expect(workOf(site.service.store.account(person.phone)).runs).toHaveLength(1);
+  const { runs } = workOf(site.service.store.account(person.phone));
+  site.service.faults.add({ path: 'agent/chat/stream', drop: 'reply', delayMs: 5000, times: 3 });
+  for (const question of ['谁负责报价？', '什么时候交？', '谁来讲？']) await ask(question);
+  await field.fill('在哪里');
+  await expect.poll(() => runs.length).toBe(3);
   await page.reload();
-  await askAndReload('什么时候交？', () => expect(page.locator('.kx-chat-asst')).toHaveAttribute('aria-busy', 'false'));
-  await expect(field).toHaveValue('');
-  // Nor is the next one lost that was begun meanwhile.
-  site.service.faults.add({ path: 'agent/chat/stream', drop: 'reply', delayMs: 5000, times: 1 });
-  await askAndReload('谁来讲？', () => field.fill('在哪里？'));
-  await expect(field).toHaveValue('谁来讲？ 在哪里？');
+  await expect(page.locator('.kx-chat-user')).toHaveText(['谁负责报价？', '什么时候交？', '谁来讲？']);
+  await expect(field).toHaveValue('在哪里');
+
+  // Asked once more by hand, or by its button, it is the same question: nothing is entered or drafted twice.
+  await ask('谁负责报价？');
+  await expect(answers.last()).toContainText('你问的是：“谁负责报价？”');
+  await answers.first().getByRole('button', { name: '重试当前问题' }).tap();
+  await expect(answers.first()).toContainText('你问的是：“什么时候交？”');
+  await expect(page.locator('.kx-chat-asst[aria-busy="true"]')).toHaveCount(0);
+  expect(runs).toHaveLength(3);
+  await page.reload();
+  await expect(page.locator('.kx-chat-user')).toHaveText(['谁来讲？']);
 });
 
 test('what is said while the key is held stands in the field, to be sent by hand', async ({ page, person }) => {

@@ -14,13 +14,16 @@ declare module '../../core/events' {
   }
 }
 
-export interface Exchange {
+interface Asked {
   /** Names the question in every try, so that the service works on it once. */
   key: string;
   question: string;
   /** What the user sees as their question. */
   label: string;
   askedAt: number;
+}
+
+export interface Exchange extends Asked {
   attempt: number;
   state: 'answering' | 'answered' | 'failed';
   answer: RunProgress;
@@ -34,8 +37,22 @@ interface Turn {
   client_request_id?: string;
 }
 
-export const exchanges: Exchange[] = [];
-keepFromRenewal(() => exchanges.length > 0);
+/** The questions that have no answer yet: a killed page doesn't lose them. */
+const UNANSWERED = 'unanswered questions';
+const MOST_KEPT = 10;
+
+const begin = (asked: Asked): Exchange => ({ ...asked, attempt: 0, state: 'answering', answer: nothingYet, documents: new Map() });
+const interrupted = JSON.parse(typed.text(UNANSWERED, '[]')) as Asked[];
+
+export const exchanges = interrupted.map((asked): Exchange => ({ ...begin(asked), state: 'failed' }));
+keepFromRenewal(() => exchanges.some(({ state, answer }) => state === 'answering' || answer !== nothingYet));
+
+function keepUnanswered(): void {
+  // Of a question that was asked anew the later one counts.
+  const open = exchanges.filter(({ state, question }, place) => state !== 'answered' && !exchanges.slice(place + 1).some((later) => later.question === question));
+  if (open.length === 0) return typed.forget(UNANSWERED);
+  typed.set(UNANSWERED, JSON.stringify(open.slice(-MOST_KEPT).map(({ key, question, label, askedAt }): Asked => ({ key, question, label, askedAt }))));
+}
 
 /** What has been asked and answered, in the order of the answers. */
 let history: Turn[] = [];
@@ -43,38 +60,28 @@ let talk = new AbortController();
 
 const EARLIER_TURNS = 10;
 const MOST_TRIES = 3;
-/** The question that the user has written last, while it has no answer: a killed page doesn't lose it. */
-export const UNANSWERED = 'unanswered question';
-/** The key of the question asked last, then the question, while it has no answer. */
-const ASKED = 'asked question';
 /** Asked again so soon after its answer broke off or the page was killed, it is the same question: what the assistant enters or drafts for it is there once. */
 const SAME_MS = 10 * 60_000;
 /** A hasty hand taps twice; nobody means to ask the same again so soon. */
 const DOUBLE_TAP_MS = 600;
 
 export function sendChat(question: string, { display = question }: { display?: string } = {}): Promise<void> {
-  const newest = exchanges.at(-1);
-  if (newest?.question === question && Date.now() - newest.askedAt < DOUBLE_TAP_MS) return Promise.resolve();
+  const same = exchanges.filter((one) => one.question === question).at(-1);
+  const age = Date.now() - (same?.askedAt ?? 0);
   // On a slow line an impatient hand asks once more: everything would be entered and drafted twice.
-  if (exchanges.some((one) => one.question === question && one.state === 'answering')) return Promise.resolve();
-  if (newest?.question === question && canRetry(newest) && Date.now() - newest.askedAt < SAME_MS) return retry(newest);
-  const earlier = interruptedKey(question);
-  const key = earlier ?? newKey();
-  const exchange: Exchange = { key, question, label: display, askedAt: Date.now(), attempt: earlier ? 1 : 0, state: 'answering', answer: nothingYet, documents: new Map() };
+  if (same && (same.state === 'answering' || age < DOUBLE_TAP_MS)) return Promise.resolve();
+  if (same && canRetry(same) && age < SAME_MS) {
+    exchanges.push(...exchanges.splice(exchanges.indexOf(same), 1));
+    return retry(same);
+  }
+  const exchange = begin({ key: newKey(), question, label: display, askedAt: Date.now() });
   exchanges.push(exchange);
-  typed.set(ASKED, `${key} ${question}`);
   return answer(exchange);
 }
 
 function newKey(): string {
   const random = crypto.getRandomValues(new Uint32Array(2)).reduce((text, number) => text + number.toString(16), '');
   return `chat-${Date.now()}-${random}`;
-}
-
-function interruptedKey(question: string): string | undefined {
-  const [key = ''] = typed.text(ASKED).split(' ', 1);
-  const isSame = typed.text(ASKED) === `${key} ${question}` && Date.now() - Number(key.split('-')[1]) < SAME_MS;
-  return isSame && !exchanges.some((exchange) => exchange.key === key) ? key : undefined;
 }
 
 export const canRetry = ({ state, attempt }: Exchange) => state === 'failed' && attempt + 1 < MOST_TRIES;
@@ -88,6 +95,7 @@ export async function retry(exchange: Exchange): Promise<void> {
 async function answer(exchange: Exchange): Promise<void> {
   const { key, question, attempt } = exchange;
   const { signal } = talk;
+  keepUnanswered();
   emit('chat-changed');
   const request = { message: question, role: 'founder', prior_messages: history.slice(-EARLIER_TURNS), client_request_id: key, retry_attempt: attempt };
   let isWhole = true;
@@ -104,11 +112,9 @@ async function answer(exchange: Exchange): Promise<void> {
   // What comes after the final answer isn't missed when the connection breaks.
   const concluded = isWhole || exchange.answer.isFinal ? conclude(exchange.answer) : undefined;
   exchange.state = concluded ? 'answered' : 'failed';
-  // After the last try, whoever asks again begins anew.
-  if ((concluded || attempt + 1 >= MOST_TRIES) && typed.text(ASKED) === `${key} ${question}`) typed.forget(ASKED);
   if (concluded) {
     exchange.answer = concluded;
-    if (typed.text(UNANSWERED) === question) typed.forget(UNANSWERED);
+    keepUnanswered();
     history.push({ role: 'user', text: question, client_request_id: key }, { role: 'assistant', text: saidBy(concluded) });
   }
   emit('chat-changed');

@@ -9,7 +9,7 @@ import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import '../../core/ui/chip-line.css';
 import { answerBubble, questionBubble } from './bubbles';
 import './chat.css';
-import { exchanges, sendChat, UNANSWERED } from './conversation';
+import { exchanges, sendChat } from './conversation';
 import { keepUnfinished } from './unfinished';
 import { AskKey } from './ask-key';
 
@@ -40,7 +40,7 @@ whenUserLeaves(() => {
 let follow: (() => void) | undefined;
 
 export function enter({ view, signal }: Visit): void {
-  let shownCount = exchanges.length;
+  let newest = exchanges.at(-1);
   let waiting = 0;
   let paintMs = 0;
   const paint = () => {
@@ -50,8 +50,8 @@ export function enter({ view, signal }: Visit): void {
     const messages = $('#kx-chat-msgs', view)!;
     follow ??= followNewest(messages);
     // A new question is always in sight, wherever the reader was.
-    if (exchanges.length !== shownCount) messages.scrollTop = messages.scrollHeight;
-    shownCount = exchanges.length;
+    if (exchanges.at(-1) !== newest) messages.scrollTop = messages.scrollHeight;
+    newest = exchanges.at(-1);
     follow();
     paintMs = performance.now() - began;
   };
@@ -62,11 +62,6 @@ export function enter({ view, signal }: Visit): void {
   signal.addEventListener('abort', () => clearTimeout(waiting));
   paint();
   const input = $<HTMLInputElement>('#kx-chat-input', view)!;
-  if (exchanges.length === 0 && typed.has(UNANSWERED)) {
-    // The next one may have been begun meanwhile.
-    typed.set(QUESTION, `${typed.text(UNANSWERED)} ${typed.text(QUESTION)}`.trim());
-    typed.forget(UNANSWERED);
-  }
   input.value ||= typed.text(QUESTION);
 }
 
@@ -101,6 +96,5 @@ function submit(event: Event): void {
   if (!question) return;
   input.value = '';
   typed.forget(QUESTION);
-  typed.set(UNANSWERED, question);
   void sendChat(question);
 }
