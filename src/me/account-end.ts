@@ -1,5 +1,5 @@
 import { coverApp } from '../account';
-import { closeTopOverlay, kxConfirmDialog, toast } from '../core';
+import { $$, closeTopOverlay, kxConfirmDialog, toast } from '../core';
 import { KestroAuth, ServiceError, mayReload, within } from '../net';
 
 const READ_MS = 700;
@@ -10,8 +10,8 @@ function startAnew(message: string): void {
   toast(message);
   setTimeout(() => {
     if (mayReload()) return location.reload();
-    // The next person finds nothing open.
-    while (closeTopOverlay()) continue;
+    // The next person finds nothing open. Once for each: one of an outside script may not go.
+    $$('[data-kx-overlay]').forEach(closeTopOverlay);
     coverApp();
   }, READ_MS);
 }
