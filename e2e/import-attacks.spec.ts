@@ -360,6 +360,23 @@ test.describe('inside the shell', () => {
     await expect.poll(() => states(page)).toEqual(['一.wav done']);
   });
 
+  test('a recording that it lost sight of is no failure once its minutes are there', async ({ page, person, site, context }) => {
+    await person.openInShell();
+    site.service.stepMs = 1e9;
+    await choose(page, file('采访.wav'));
+    await send(page);
+    await expect.poll(() => states(page)).toEqual(['采访.wav processing']);
+    await context.setOffline(true);
+    await expect.poll(() => states(page)).toEqual(['采访.wav failed']);
+    await context.setOffline(false);
+    site.service.stepMs = 1;
+    await page.evaluate(() => window.__kxPending.kick());
+    await expect.poll(() => states(page)).toEqual(['采访.wav done']);
+    await expect.poll(() => page.evaluate(async () => (await window.KestroNative!.listImportTasks!())!.items)).toEqual([]);
+    expect(await states(page)).toEqual(['采访.wav done']);
+    expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+  });
+
   test('a removal that it refuses says why', async ({ page, person, site }) => {
     await person.openInShell();
     site.service.faults.add({ path: 'records', method: 'POST', status: 502, body: '{"ok":false,"error":{"message":"坏了"}}' });

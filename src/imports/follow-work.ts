@@ -26,10 +26,12 @@ export function installFollowing(): void {
   on('pending-changed', ({ recId, state, pct, data, expired }) => {
     if (expired) failExpired();
     const task = taskOfRecord(recId);
-    // The shell tells the state of its own tasks.
-    if (!task || task.native) return;
+    if (!task) return;
     // An entry without a record is "done" only until the first look at it.
-    if (state === 'done' && data) finish(task, data);
+    const isDone = state === 'done' && data;
+    // The shell tells the state of its own tasks, but may lose sight of one that the service then finishes.
+    if (task.native && !(isDone && hasWhatWasWanted(task, data))) return;
+    if (isDone) finish(task, data);
     else if (state === 'tr_failed') changeTask(task, { state: 'transcribe_failed', err: ERRORS.transcript });
     else if (state === 'transcribing' || state === 'summarizing') changeTask(task, { state, pct: pct ?? task.pct });
     // Left the queue without an end: the record was deleted.
@@ -37,9 +39,11 @@ export function installFollowing(): void {
   });
 }
 
+const hasWhatWasWanted = (task: ImportTask, record: Recording) => !task.generateSummary || hasMinutes(record);
+
 function finish(task: ImportTask, record: Recording): void {
   if (pending.get(record.id)?.tries) track('import', hasMinutes(record) ? 'summary_retry_ok' : 'summary_retry_failed', { record_id: record.id });
-  if (!task.generateSummary || hasMinutes(record)) changeTask(task, { state: 'done', pct: 100, err: '' });
+  if (hasWhatWasWanted(task, record)) changeTask(task, { state: 'done', pct: 100, err: '' });
   else changeTask(task, { state: 'summary_failed', err: ERRORS.minutes });
 }
 

@@ -89,6 +89,11 @@ function takeOver(item: NativeImportItem, note?: NativeImportNote): boolean {
   const recordId = normalizeRecordId(item.recordId);
   const task = importTasks().find(({ nativeId }) => nativeId === item.id) ?? taskOfRecord(recordId) ?? addTask({ ...newNativeTask(item), ...note });
   const state = stateOfItem(item);
+  if (task.state === 'done' && state !== 'done') {
+    // The page has seen what came of it. A failure would be told again at every start.
+    if (item.state === 'failed') void cancelInShell(item.id).catch(() => undefined);
+    return false;
+  }
   const recId = recordId || task.recId;
   const isNew = recId !== null && task.recId === null;
   const isDone = state === 'done' && task.state !== 'done';
