@@ -177,6 +177,26 @@ test('a mail that is still going out when its answer is lost is waited for, not 
   expect(keys).toHaveLength(2);
 });
 
+test('a mail whose answer was lost goes out with another text only once the first can no longer be on its way', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会' });
+  drafted(site.service.store.account(person.phone), 'a', '报价');
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  const told: string[] = [];
+  await page.route('**/approve', (route) => (told.push(route.request().postDataJSON().edited_body), route.abort()));
+  const letGo = () => card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
+  await letGo();
+  await expect.poll(() => told).toEqual(['报价：原文']);
+  await page.reload();
+  await card(page, '报价').getByRole('textbox').fill('改过');
+  await letGo();
+  await expect(card(page, '报价').getByRole('alert')).toContainText('可能还在处理');
+  expect(told).toHaveLength(1);
+  await page.clock.setFixedTime(Date.now() + 61_000);
+  await letGo();
+  await expect.poll(() => told).toEqual(['报价：原文', '改过']);
+});
+
 test('who has gone on hears that a mail did not go out', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会' });
   drafted(site.service.store.account(person.phone), 'a', '报价');

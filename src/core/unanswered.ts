@@ -6,20 +6,29 @@ import { typed } from './typed';
 
 const placeOf = (about: string) => `asked:${about}`;
 
-function last(about: string): { key?: string; wish?: string } {
-  const [, key, wish] = /^(\S+) ([^]+)$/.exec(typed.text(placeOf(about))) ?? [];
-  return { key, wish };
+/** The service may be at it for so long after it was told. */
+const MOST_WORK_MS = 60_000;
+
+function last(about: string): { key?: string; toldAt: number; wish?: string } {
+  const [, key, toldAt, wish] = /^(\S+) (\d+) ([^]+)$/.exec(typed.text(placeOf(about))) ?? [];
+  return { key, toldAt: Number(toldAt), wish };
 }
 
 export const unanswered = {
   /** What the service was asked for last. */
   wish: (about: string): string | undefined => last(about).wish,
 
+  /** The service may still be carrying out another wish about the same. */
+  isAtAnother(about: string, wish: string): boolean {
+    const known = last(about);
+    return known.wish !== undefined && known.wish !== wish && Math.abs(Date.now() - known.toldAt) < MOST_WORK_MS;
+  },
+
   /** The key under which to ask for it now. */
   key(about: string, wish: string): string {
     const known = last(about);
     const key = known.wish === wish ? known.key! : newKey();
-    typed.set(placeOf(about), `${key} ${wish}`);
+    typed.set(placeOf(about), `${key} ${Date.now()} ${wish}`);
     return key;
   },
 

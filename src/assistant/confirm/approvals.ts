@@ -193,6 +193,7 @@ const inTurn = <Result>(name: string, step: () => Promise<Result>) => withLock(`
 async function carryOut(recordId: string, group: ApprovalGroup, approved: boolean, text: { edited_body?: string }): Promise<boolean | undefined> {
   const { approval, duplicates } = group;
   const id = idOf(group);
+  const word = { approved, ...text };
   let isSent = false;
   try {
     // Another tab or device, or a try whose answer was lost, may have let it go.
@@ -201,9 +202,11 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
     if (!drafts) return done(recordId, [id], ALREADY_DONE);
     const seen = draftsOf(group).map(asRead);
     if (approved && !drafts.every((draft) => seen.includes(asRead(draft)))) return showAnew(recordId, id);
+    // The first word's mail may still be going out: with another text it would go out twice.
+    if (unanswered.isAtAnother(id, JSON.stringify(word))) return failed(recordId, group, { approved }, '上一次操作可能还在处理，请一分钟后再试');
     await dropDuplicates(duplicates);
     isSent = true;
-    const { commit } = await tell(group, { approved, ...text });
+    const { commit } = await tell(group, word);
     if (hasLeft(id)) return false;
     if (approved && hasOwnText(approval)) sentOf.add(recordId);
     return done(recordId, [id], saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
