@@ -217,6 +217,8 @@ test('questions whose answers the page did not live to see are still there, and 
   await expect(field).toHaveValue('在哪里');
 
   // Asked once more by hand, or by its button, it is the same question: nothing is entered or drafted twice.
+  // Sooner, it is a double tap.
+  await page.waitForTimeout(600);
   await ask('谁负责报价？');
   await expect(answers.last()).toContainText('你问的是：“谁负责报价？”');
   await answers.first().getByRole('button', { name: '重试当前问题' }).tap();
