@@ -1,8 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
+import { iconInText } from '../../core';
 import '../../core/ui/desk.css';
 import type { AgentRunSnapshot } from '../../net/event-stream';
 import type { Approval, RiskLevel } from '../runs/agent-run';
-import { saidBy, type RunProgress, type Step } from '../runs/progress';
+import type { RunProgress, Step } from '../runs/progress';
 import { levelOf } from './levels';
 import { openStep } from './step-sheet';
 import { argumentsInShort, markOf } from './step-says';
@@ -23,7 +24,7 @@ export interface RecordedRun extends AgentRunSnapshot {
   usage?: { tokens_in?: number; tokens_out?: number };
 }
 
-export type Moment = { asked: string } | { said: string } | { step: Step };
+export type Moment = { asked: string } | { said: string } | { failed: string } | { step: Step };
 
 const FOLLOW_UP = '__USER_FOLLOWUP__:';
 
@@ -31,8 +32,8 @@ export function momentsOf(run: RunProgress): Moment[] {
   const { turns = [], pending_approvals = [] } = (run.snapshot ?? {}) as RecordedRun;
   const waiting = pending_approvals.map((approval) => approval.id);
   if (turns.length) return turns.flatMap((turn, place) => recorded(turn, turns.slice(place), waiting));
-  const said = saidBy(run);
-  return [...run.steps.map((step) => ({ step })), ...(said.trim() ? [{ said }] : [])];
+  const said = run.text.trim() ? [{ said: run.text }] : [];
+  return [...run.steps.map((step) => ({ step })), ...said, ...run.warnings.map((failed) => ({ failed }))];
 }
 
 /** `waiting`: the ids of the approvals that the user hasn't given or refused yet. */
@@ -65,10 +66,13 @@ export function timeline(run: RunProgress, { isRunning, recordId }: { isRunning:
   if (moments.length === 0) return html`<p class="state" role="status">${isRunning ? phaseOf(run) : 'AI 还没产生输出'}</p>`;
   return html`<ol class="desk-rows run-timeline">${moments.map((moment) => {
     if ('step' in moment) return stepRow(moment.step, recordId);
-    const [title, text] = 'asked' in moment ? ['你的追问', moment.asked] : ['总结', moment.said];
-    return html`<li class="desk-row"><div class="body"><b>${title}</b><p class="said">${text}</p></div></li>`;
+    if ('failed' in moment) return wordsRow(html`${iconInText('warning')} 出错`, moment.failed);
+    return 'asked' in moment ? wordsRow('你的追问', moment.asked) : wordsRow('总结', moment.said);
   })}</ol>`;
 }
+
+const wordsRow = (title: TemplateResult | string, text: string) =>
+  html`<li class="desk-row"><div class="body"><b>${title}</b><p class="said">${text}</p></div></li>`;
 
 function stepRow(step: Step, recordId?: string): TemplateResult {
   const { name, risk, args, output } = step;

@@ -61,13 +61,11 @@ export function fold(run: RunProgress, event: StreamEvent): RunProgress {
     case 'run':
       return { ...run, snapshot: data.run ?? data };
     case 'error':
-      return { ...run, warnings: [...run.warnings, warning(data.message || '服务暂时不可用，请重试')] };
+      return { ...run, warnings: [...run.warnings, data.message || '服务暂时不可用，请重试'] };
     default:
       return run;
   }
 }
-
-const warning = (message: string) => `⚠️ ${message}`;
 
 function finished(step: Step, { risk = 'L0', output = '', artifact_path, pending: isPending }: StreamEvents['tool_result']): Step {
   return { ...step, risk, output, path: artifact_path || step.path, isPending };
@@ -83,7 +81,7 @@ function merged(known: Source[], found: unknown): Source[] {
 }
 
 /** Everything that a run says, as Markdown. */
-export const saidBy = ({ text, warnings }: RunProgress) => [text, ...warnings].filter(Boolean).join('\n\n');
+export const saidBy = ({ text, warnings }: RunProgress) => [text, ...warnings.map((message) => `⚠️ ${message}`)].filter(Boolean).join('\n\n');
 
 /** The run once its stream has ended; undefined when it broke off before there was an answer. */
 export function conclude(run: RunProgress): RunProgress | undefined {
@@ -93,13 +91,13 @@ export function conclude(run: RunProgress): RunProgress | undefined {
   if (!run.isFinal && last) return { ...run, text: last, isOldText: false, isFinal: true };
   if (!run.isFinal && run.status !== 'awaiting_approval') return undefined;
   if (saidBy({ ...run, text }).trim()) return { ...run, text, isOldText: false };
-  return { ...run, text: last || silence(run), isOldText: false };
+  return { ...run, isOldText: false, ...(last ? { text: last } : silence(run)) };
 }
 
 /** Why a finished run has said nothing. */
-function silence({ snapshot, status }: RunProgress): string {
+function silence({ snapshot, status }: RunProgress): Pick<RunProgress, 'text' | 'warnings'> {
   const outcome = snapshot?.status || status;
-  if (outcome === 'awaiting_approval' || snapshot?.pending_approvals?.length) return '我已起草了需要你确认的操作，请到「待确认」查看并批准。';
-  if (outcome === 'aborted' || outcome === 'error') return warning('这次处理被中断了（负载偏高或耗时过长），请重试，或把问题说得更具体一些。');
-  return warning('没有收到回复，请重试。');
+  if (outcome === 'awaiting_approval' || snapshot?.pending_approvals?.length) return { text: '我已起草了需要你确认的操作，请到「待确认」查看并批准。', warnings: [] };
+  const isCut = outcome === 'aborted' || outcome === 'error';
+  return { text: '', warnings: [isCut ? '这次处理被中断了（负载偏高或耗时过长），请重试，或把问题说得更具体一些。' : '没有收到回复，请重试。'] };
 }
