@@ -5,7 +5,7 @@ import { addUpload, allUploads, editUpload, findUpload, heldIds, removeUpload, s
 import { isOwn, recordingOwner } from './owner';
 import { pending } from './pending-queue';
 import { afterFailure, cutMessage, firstRetryAt, isDue, isStoppedForGood, isThrottled, MAX_TRIES, messageOf, refuseRetry, revived, type RetryRefusal } from './retry-policy';
-import { longestUploadMs, sendUpload } from './send';
+import { longestUploadMs, RecorderBusy, sendUpload } from './send';
 import type { NativeUploadPayload, OfflineSummary, WebUploadPayload } from './types';
 
 interface ScanStats {
@@ -267,6 +267,8 @@ async function attempt(item: OfflineUpload): Promise<unknown> {
   } catch (error) {
     // Nothing has failed: it may be sent again at once.
     if (scope.signal.aborted) return error;
+    // Nor has anything been tried: the next scan asks again, however long a meeting lasts.
+    if (error instanceof RecorderBusy) return 'skipped';
     await change(id, (stored) => {
       const outcome = afterFailure(stored, error, Date.now());
       const meta = { type, retries: outcome.retries };

@@ -14,10 +14,13 @@ export const DRAFT_LENGTH = 20_000;
 
 declare module '../core/app' {
   interface AppOperations {
-    /** Has the shell finish one of its recordings; rejects while it can't. */
+    /** Has the shell finish one of its recordings; rejects while it can't, with `RecorderBusy` when it has to wait for another. */
     _finishNative(id: string): Promise<void>;
   }
 }
+
+/** The shell still records, or saves, something else. */
+export class RecorderBusy extends Error {}
 
 /** The signal ends an upload by the page; the shell's can't be ended. */
 export function sendUpload(item: OfflineUpload, signal: AbortSignal): Promise<Recording> {

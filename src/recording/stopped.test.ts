@@ -1,10 +1,16 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
+import { App, define } from '../core';
+import { saveTokens } from '../net/tokens';
+import { offlineQueue } from '../pipeline';
 import { NativeCapture } from './native-capture';
 import { RecordingSession } from './session';
-import { finishUnended, sendNativeRecording, strayLength } from './stopped';
+import { finishStray, finishUnended, sendNativeRecording, strayLength } from './stopped';
 
 const { KestroNative } = window;
-afterEach(() => void (window.KestroNative = KestroNative));
+afterEach(async () => {
+  window.KestroNative = KestroNative;
+  for (const { id } of (await offlineQueue.summary()).items) await offlineQueue.delete(id);
+});
 
 test('a recording whose end was refused runs on only until it has been ended after all', async () => {
   let recording = true;
@@ -25,3 +31,47 @@ test('a recording whose end was refused runs on only until it has been ended aft
   await finishUnended('one');
   expect(await strayLength()).toBeNull();
 });
+
+test('a recording that waits while the recorder is busy is sent as soon as it is free, however often that was asked', async () => {
+  const sent: string[] = [];
+  window.KestroNative = {
+    getRecordingStatus: async () => ({ recording: false, paused: false }),
+    listRecoverable: async () => ({ items: [{ id: 'waits', state: 'ready' }] }),
+    async uploadRecording(id) {
+      sent.push(id);
+      return { ok: true, status: 200, body: '{"ok":true,"data":{"id":"record"}}' };
+    },
+  };
+  saveTokens({ access: 'token' });
+  define({ _finishNative: finishUnended, loadList: async () => undefined });
+  const payload = { id: 'waits', title: '', duration_sec: 60, client_ref: 'ref', dft: '', unfinished: true };
+  await offlineQueue.enqueue('native', payload, { isUntried: true });
+  Object.assign(App, { recording: true });
+  for (let minute = 0; minute < 10; minute++) await offlineQueue.scan('periodic');
+  expect((await offlineQueue.summary()).items).toMatchObject([{ retries: 0, failed: false }]);
+  Object.assign(App, { recording: false });
+  await offlineQueue.scan('periodic');
+  expect(sent).toEqual(['waits']);
+});
+
+test.each([['its name', { id: 'later', durationSec: 60 }, ['later', undefined]], ['no name', { durationSec: 60 }, undefined]])(
+  'a later recording that the shell ends with %s is not taken for the one whose end it had refused',
+  async (_, report, expected) => {
+    const upload = vi.fn();
+    define({ _uploadNative: upload });
+    let refuses = true;
+    window.KestroNative = {
+      startRecording: async () => ({ id: 'earlier' }),
+      async stopRecording() {
+        if (refuses) throw new Error('busy');
+        return report;
+      },
+      getRecordingStatus: async () => ({ recording: true, paused: false }),
+      listRecoverable: async () => ({ items: [] }),
+    };
+    await sendNativeRecording(new RecordingSession(await NativeCapture.open(), 'ref'), Promise.resolve());
+    refuses = false;
+    await finishStray(60);
+    expect(upload.mock.calls.map(([id, , , session]) => [id, session])).toEqual(expected ? [expected] : []);
+  },
+);

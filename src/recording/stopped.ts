@@ -1,6 +1,6 @@
 import { App, emit, showError, telemetry, toast } from '../core';
 import { holdReload, within } from '../net';
-import { latestNative, listedRecordings, nativeNote, offlineQueue, pending } from '../pipeline';
+import { latestNative, listedRecordings, nativeNote, offlineQueue, pending, RecorderBusy } from '../pipeline';
 import { injected, type NativeRecordingInfo } from '../shell';
 import { isOpen, longestMergeMs, shellStatus } from './native-capture';
 import { nativePayload } from './native-upload';
@@ -77,9 +77,9 @@ export async function finishUnended(id: string): Promise<void> {
   const status = await shellStatus();
   // A shell that can't be asked goes on with what it was to end.
   const canTell = Boolean(injected()?.getRecordingStatus);
-  if ((canTell && !status) || ending || App.recording) throw new Error('recorder is busy');
+  if ((canTell && !status) || ending || App.recording) throw new RecorderBusy('recorder is busy');
   const stray = isOpen(status) || (!canTell && unended) ? unended?.session : null;
-  if (stray !== null && stray?.capture.nativeId !== id) throw new Error('another recording runs');
+  if (stray !== null && stray?.capture.nativeId !== id) throw new RecorderBusy('another recording runs');
   const isReady = !stray && (await listedRecordings()).some((one) => one.id === id && one.state === 'ready');
   if (!isReady) {
     const finishing = stray ? stopShell(stray.seconds(), id) : injected()?.recoverRecording?.(id);
@@ -107,11 +107,20 @@ export async function finishStray(seconds: number): Promise<void> {
   // A long meeting takes minutes: nobody may believe that it is gone.
   const nativeId = stray?.session.capture.nativeId ?? latestNative() ?? '';
   const removePlaceholder = pending.placeholder({ nativeId, owner: nativeNote(nativeId)?.owner });
+  // It may be a later one, whose start got no answer: sent under the name or the key of another, it would never arrive.
+  const guess = injected()?.listRecoverable ? undefined : nativeId;
   try {
-    const info = await within(longestMergeMs(seconds), stopShell(seconds, nativeId), 'native gave no answer').finally(() => (isEnding = false));
+    const info = await within(longestMergeMs(seconds), stopShell(seconds, guess), 'native gave no answer').finally(() => (isEnding = false));
     await stray?.words;
-    await sendFinished(info, stray?.session);
+    if (unended === stray) unended = null;
+    const isStray = !stray?.session.capture.nativeId || stray.session.capture.nativeId === info.id;
+    await sendFinished(info, isStray ? stray?.session : undefined);
   } catch (error) {
+    if (error instanceof Nameless) {
+      if (unended === stray) unended = null;
+      // The shell's list tells which one it was.
+      return lookLater();
+    }
     refused('stop-fail', '失败', messageOf(error));
   } finally {
     removePlaceholder();
@@ -144,6 +153,8 @@ export function noteEnding<Result>(work: Promise<Result>): Promise<Result> {
 
 type FinishedRecording = NativeRecordingInfo & Required<Pick<NativeRecordingInfo, 'id' | 'durationSec'>>;
 
+class Nameless extends Error {}
+
 /** The shell keeps the file until it was uploaded. What its report lacks is what the page knows: the length and the id. */
 async function stopShell(seconds: number, nativeId?: string): Promise<FinishedRecording> {
   const stopping = Promise.resolve(injected()?.stopRecording?.());
@@ -152,7 +163,7 @@ async function stopShell(seconds: number, nativeId?: string): Promise<FinishedRe
   const info = await stopping;
   if (!info || Object.keys(info).length === 0) throw new Error('native returned empty info');
   const id = info.id || nativeId;
-  if (!id) throw new Error('native returned no id');
+  if (!id) throw new Nameless('native returned no id');
   return { ...info, id: String(id), durationSec: info.durationSec ?? seconds };
 }
 
@@ -167,9 +178,11 @@ async function sendFinished(info: FinishedRecording, session?: RecordingSession)
   await App._uploadNative(id, durationSec, info, session);
 }
 
+const lookLater = () => void import('./recovery').then(({ recoverLater }) => recoverLater());
+
 /** The shell keeps such a recording; it is only not sent. One that it didn't give may be had a little later. */
 function refused(kind: 'stop-fail' | 'too-short' | 'silent', reason: string, detail?: string): void {
-  if (kind === 'stop-fail') void import('./recovery').then(({ recoverLater }) => recoverLater());
+  if (kind === 'stop-fail') lookLater();
   telemetry('stop_without_upload', 'warn', reason);
   showError(kind, { detail });
 }
