@@ -4,10 +4,13 @@ import { installUnreliableRecorder } from './unreliable-recorder';
 
 const RECORDINGS = 4;
 
+/** The page gives its disk up after five seconds. */
+const STEP = 4;
+
 /** The page's clock runs, and its disk, which has a time of its own, keeps up. */
 async function later(page: Page, seconds: number): Promise<void> {
-  for (let left = seconds; left > 0; left -= 10) {
-    await page.clock.runFor(Math.min(10, left) * 1000);
+  for (let left = seconds; left > 0; left -= STEP) {
+    await page.clock.runFor(Math.min(STEP, left) * 1000);
     await page.evaluate(() => window.__kxOfflineSummary());
   }
 }
