@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { takeLeftBehind } from './left-behind';
+import { keyOf, takeLeftBehind } from './left-behind';
 import { BEAT_MS, open, remove, StoredSound } from './stored-sound';
 
 afterEach(() => {
@@ -30,4 +30,23 @@ test('without locks, a killed recording is taken up within minutes; one that ano
   expect(taken).toEqual(['killed']);
   await paused.drop();
   await remove('killed');
+});
+
+test('without locks, a recording that a full disk keeps in memory is taken up once', async () => {
+  vi.stubGlobal('navigator', { storage: navigator.storage });
+  const db = await open();
+  await db.put('recordings', { id: 'held', mimeType: 'audio/webm', clientRef: 'held', marks: [], draft: '', language: 'zh', savedAt: 1 });
+  const waiting: (() => void)[] = [];
+  const look = () => takeLeftBehind(0, async (_, done) => waiting.push(done) > 0);
+  expect([await look(), await look()]).toEqual([1, 0]);
+  waiting[0]!();
+  await expect.poll(() => db.getKey('recordings', 'held')).toBeUndefined();
+});
+
+test('without locks, what a page records after it was taken for killed is another recording; one that had ended is the same', () => {
+  vi.stubGlobal('navigator', {});
+  const notes = { id: 'one', mimeType: 'audio/webm', clientRef: 'c0ffee00-0000-4000-8000-000000000000', marks: [], draft: '', language: 'zh' };
+  const [first, second] = [1_800_000_000_000, 1_800_000_300_000].map((savedAt) => keyOf({ ...notes, savedAt }));
+  expect(new Set([notes.clientRef, first, second]).size).toBe(3);
+  expect(keyOf({ ...notes, savedAt: 1, hasEnded: true })).toBe(notes.clientRef);
 });

@@ -5,11 +5,25 @@ import { BEAT_MS, isRunningHere, lockOf, open, readSlices, remove, slicesOf, typ
 /** Without locks, a page that has been silent for so long counts as gone. */
 const SILENT_MS = 4 * BEAT_MS;
 
+/** Without locks, what this page has taken and not yet stored elsewhere. */
+const taking = new Set<string>();
+
 async function whenNobodyOwns(id: string, take: () => Promise<void>): Promise<void> {
   if (navigator.locks) return navigator.locks.request(lockOf(id), { ifAvailable: true }, (lock) => (lock ? take() : undefined));
   const notes = await (await open()).get('recordings', id);
   // The phone's clock may have been set back since.
-  if (!isRunningHere(id) && Math.abs(Date.now() - (notes?.savedAt ?? 0)) > SILENT_MS) await take();
+  if (isRunningHere(id) || taking.has(id) || Math.abs(Date.now() - (notes?.savedAt ?? 0)) <= SILENT_MS) return;
+  taking.add(id);
+  await take().finally(() => taking.delete(id));
+}
+
+/**
+ * The upload key of what was left behind. Without locks, the page of a running recording may only sleep: what is said
+ * after it wakes must not be taken for the same recording, neither when it sends that nor when it is killed then. Pages
+ * that take up the same have the same key for it.
+ */
+export function keyOf({ clientRef, savedAt = 0, hasEnded }: StoredNotes): string {
+  return navigator.locks || hasEnded ? clientRef : savedAt.toString(36) + clientRef.slice(8);
 }
 
 export interface LeftBehind {

@@ -2,7 +2,7 @@ import { App, emit, publish, telemetry, toast } from '../core';
 import { loadTokens, within } from '../net';
 import { listedRecordings, offlineQueue, pending, readyClaimReject, recoverableRecordings } from '../pipeline';
 import { injected, type NativeRecordingInfo, type RecoverableSession } from '../shell';
-import { takeLeftBehind, type LeftBehind } from './left-behind';
+import { keyOf, takeLeftBehind, type LeftBehind } from './left-behind';
 import { longestMergeMs, shellRecords } from './native-capture';
 import { SMALLEST_BYTES, webPayload } from './page-upload';
 import { showRecovered } from './recovered-toast';
@@ -44,10 +44,7 @@ async function recoverFromPages(): Promise<void> {
       done();
       return false;
     }
-    // Without locks its page may only sleep: what that sends when it wakes must not be taken for the same recording. Two
-    // pages that take this one up have the same key for it.
-    const clientRef = notes.clientRef.slice(navigator.locks ? 0 : 1);
-    void offlineQueue.enqueue('web', webPayload(sound, seconds, { ...notes, clientRef }), { isUntried: true, owner: notes.owner, whenSafe: done });
+    void offlineQueue.enqueue('web', webPayload(sound, seconds, { ...notes, clientRef: keyOf(notes) }), { isUntried: true, owner: notes.owner, whenSafe: done });
     return true;
   };
   try {

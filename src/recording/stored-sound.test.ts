@@ -51,3 +51,20 @@ test.each([
   await sound.drop();
   db.close();
 });
+
+test('what a slow recorder still gives after its recording was deleted stays deleted', async () => {
+  const notes = { mimeType: 'audio/webm', clientRef: 'deleted', marks: [], draft: '', language: 'zh' };
+  const sound = new StoredSound({ ...notes, id: 'deleted' });
+  sound.add(new Blob(['said']), 1);
+  await sound.drop();
+  sound.add(new Blob(['late']), 2);
+  sound.note({ draft: 'late' });
+  // Its steps would come before those of a later recording.
+  const next = new StoredSound({ ...notes, id: 'next' });
+  next.add(new Blob(['next']), 1);
+  await expect.poll(() => next.isUnsaved).toBe(false);
+  const db = await openDB('kx_running_recordings');
+  expect([await db.getAllKeys('recordings'), await db.getAllKeys('slices')]).toEqual([['next'], [['next', 0]]]);
+  await next.drop();
+  db.close();
+});

@@ -18,6 +18,8 @@ export interface StoredNotes {
   draft: string;
   language: string;
   savedAt?: number;
+  /** Its recorder has stopped: nothing more is said. */
+  hasEnded?: boolean;
 }
 
 export interface Slice {
@@ -124,6 +126,8 @@ export class StoredSound {
 
   private async saveAll(): Promise<void> {
     const db = await open();
+    // A slow recorder may give its last second after the recording was deleted: that must not bring it back.
+    if (!running.has(this)) return;
     const { notes } = this;
     if (notes !== this.savedNotes) {
       const isCleared = this.savedNotes && !(await db.getKey('recordings', notes.id));
@@ -161,6 +165,7 @@ export class StoredSound {
   /** Deletes it from the disk: it was uploaded, queued or cancelled. Until then the next start would take care of it. */
   async drop(): Promise<void> {
     running.delete(this);
+    this.unsaved.clear();
     clearInterval(this.beat);
     await this.saved();
     // What can't be deleted stays locked, or another page would take it up.
