@@ -406,6 +406,36 @@ test.describe('the shell', () => {
     expect((await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.recording).toBe(true);
   });
 
+  test('refuses to drop a recording, and then to end it: its open microphone is told until it is closed', async ({ page, person }) => {
+    await page.clock.install();
+    await person.openInShell();
+    await record(page, 1);
+    // The look at the start finds the page's own.
+    await page.clock.runFor(5000);
+    await page.evaluate(() => {
+      window.KestroNative!.cancelRecording = () => Promise.reject(new Error('busy'));
+      window.localShell.faults.stopRecording = 'reject';
+      // Only scripts outside the bundle show this control.
+      const cancel = document.querySelector<HTMLElement>('[data-kx-rec-act="done"]')!.cloneNode() as HTMLElement;
+      cancel.dataset.kxRecAct = 'cancel';
+      document.body.append(cancel);
+      cancel.click();
+      cancel.remove();
+    });
+    await page.getByRole('button', { name: '放弃录音' }).tap();
+    const card = page.getByText('上次录音未结束');
+    for (const fault of ['reject', undefined] as const) {
+      await expect(async () => {
+        await page.clock.runFor(5000);
+        await expect(card).toBeVisible({ timeout: 500 });
+      }).toPass();
+      await page.evaluate((stopRecording) => (window.localShell.faults = { stopRecording }), fault);
+      await page.getByRole('button', { name: '关闭' }).tap();
+      await expect(card).toHaveCount(0);
+    }
+    await expect.poll(async () => (await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.recording).toBe(false);
+  });
+
   test('records for an ended page: whoever closes the card about that finds it unsent, and can send it', async ({ page, person, site }) => {
     await person.putInShell();
     await page.addInitScript(() => {

@@ -29,6 +29,10 @@ export const shellRecords = async () => isOpen(await shellStatus());
 
 /** It has one recorder: once another start was asked for, a late answer to an earlier one ends nothing. */
 let starts = 0;
+let isOpening = false;
+
+/** What the shell records may already be what it was asked to begin. */
+export const recorderOpens = () => isOpening;
 
 /** Some shells also call one that was interrupted long ago a running one: this page has a note of it. */
 async function runningId(): Promise<string> {
@@ -47,6 +51,7 @@ export class NativeCapture implements Capture {
     const begun = Promise.resolve(shell?.startRecording?.());
     const askedAt = performance.now();
     const own = ++starts;
+    isOpening = true;
     try {
       const started = await within(START_MS, begun, 'native start gave no answer');
       if (!started) throw new Error('native start gave no result');
@@ -59,6 +64,8 @@ export class NativeCapture implements Capture {
       // The user was told that nothing is recorded.
       void begun.then((late) => late && own === starts && shell?.cancelRecording?.()).catch(() => undefined);
       throw error;
+    } finally {
+      isOpening = false;
     }
   }
 

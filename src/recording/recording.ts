@@ -11,7 +11,7 @@ import { canRecordNatively, NativeCapture } from './native-capture';
 import { notices } from './notices';
 import { canRecordInPage, PageCapture } from './page-capture';
 import { RecordingSession } from './session';
-import { finishStray, noteEnding, recorderEnds, sendNativeRecording, sendPageRecording, strayLength } from './stopped';
+import { finishStray, forgetUnended, noteEnding, recorderEnds, sendNativeRecording, sendPageRecording, strayLength } from './stopped';
 import { messageOf } from './upload';
 import { follow, tellHeld, warnOfLowStorage } from './warnings';
 
@@ -69,14 +69,17 @@ export async function startNative(): Promise<void> {
     capture = await openNative();
   } catch (error) {
     showError('start-fail', { detail: messageOf(error) });
-    // It may record all the same.
-    return void import('./stale-recording').then(({ checkLater }) => checkLater());
+    return lookForStray();
   }
   if (!capture) return;
+  forgetUnended();
   const session = new RecordingSession(capture, App._newClientRef());
   noteSession(session);
   begin(session, from);
 }
+
+/** Whatever the shell has answered, it may record all the same. */
+const lookForStray = () => void import('./stale-recording').then(({ checkLater }) => checkLater());
 
 /** What the shell doesn't know of a recording outlives the page. */
 export function noteSession({ capture: { nativeId }, clientRef, owner, marks }: RecordingSession): void {
@@ -147,6 +150,7 @@ export async function cancelRecording(): Promise<void> {
     await Promise.all([noteEnding(session.capture.discard()), captions.stop()]);
   } catch (error) {
     telemetry('rec_cancel_fail', 'warn', messageOf(error));
+    lookForStray();
   } finally {
     session.release();
   }

@@ -35,12 +35,12 @@ async function checkForStaleRecording(): Promise<void> {
     subOverride: `系统检测到后台还有一段录音在跑（${seconds || '?'}s）。选"继续"会接管这段；"丢弃"会停掉它。`,
     // A recording that was begun meanwhile is none of this card's business.
     onPrimary() {
-      if (App.recording) return;
+      if (isBusy()) return;
       void finishStray(seconds);
       // Its button may be understood otherwise, in the middle of a meeting.
       toast('这一段已结束，正在保存 · 会议还在进行请重新开始录音', 8000);
     },
-    onClose: () => void (App.recording || leaveStray(seconds).catch(() => undefined)),
+    onClose: () => void (isBusy() || leaveStray(seconds).catch(checkLater)),
   });
 }
 

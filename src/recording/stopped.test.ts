@@ -75,3 +75,24 @@ test.each([['its name', { id: 'later', durationSec: 60 }, ['later', undefined]],
     expect(upload.mock.calls.map(([id, , , session]) => [id, session])).toEqual(expected ? [expected] : []);
   },
 );
+
+test('what the shell begins just now is not ended in place of the last recording, whose end it had refused', async () => {
+  let stops = 0;
+  let answer!: (started: { id: string }) => void;
+  const shell: typeof KestroNative = (window.KestroNative = {
+    startRecording: async () => ({ id: 'last' }),
+    async stopRecording() {
+      stops++;
+      throw new Error('busy');
+    },
+    getRecordingStatus: async () => ({ recording: true, paused: false }),
+    listRecoverable: async () => ({ items: [] }),
+  });
+  await sendNativeRecording(new RecordingSession(await NativeCapture.open(), 'ref'), Promise.resolve());
+  shell.startRecording = () => new Promise((resolve) => (answer = resolve));
+  const next = NativeCapture.open();
+  await expect(finishUnended('last')).rejects.toThrow('busy');
+  expect(stops).toBe(1);
+  answer({ id: 'next' });
+  await next;
+});

@@ -2,7 +2,7 @@ import { App, emit, showError, telemetry, toast } from '../core';
 import { holdReload, within } from '../net';
 import { latestNative, listedRecordings, nativeNote, offlineQueue, pending, RecorderBusy } from '../pipeline';
 import { injected, type NativeRecordingInfo } from '../shell';
-import { isOpen, longestMergeMs, shellStatus } from './native-capture';
+import { isOpen, longestMergeMs, recorderOpens, shellStatus } from './native-capture';
 import { nativePayload } from './native-upload';
 import type { PageCapture } from './page-capture';
 import type { RecordingSession } from './session';
@@ -33,8 +33,10 @@ async function wholeSound(capture: PageCapture): ReturnType<PageCapture['stop']>
   }
 }
 
-/** The recording whose end the shell has refused: it may still run. */
+/** The recording whose end the shell has refused: it may still run, until another has begun. */
 let unended: { session: RecordingSession; words: Promise<void> } | null = null;
+
+export const forgetUnended = () => void (unended = null);
 
 export async function sendNativeRecording(session: RecordingSession, words: Promise<void>): Promise<void> {
   const stopping = stopShell(session.seconds(), session.capture.nativeId);
@@ -77,7 +79,7 @@ export async function finishUnended(id: string): Promise<void> {
   const status = await shellStatus();
   // A shell that can't be asked goes on with what it was to end.
   const canTell = Boolean(injected()?.getRecordingStatus);
-  if ((canTell && !status) || ending || App.recording) throw new RecorderBusy('recorder is busy');
+  if ((canTell && !status) || ending || recorderOpens() || App.recording) throw new RecorderBusy('recorder is busy');
   const stray = isOpen(status) || (!canTell && unended) ? unended?.session : null;
   if (stray !== null && stray?.capture.nativeId !== id) throw new RecorderBusy('another recording runs');
   const isReady = !stray && (await listedRecordings()).some((one) => one.id === id && one.state === 'ready');
@@ -96,13 +98,10 @@ export async function strayLength(): Promise<number | null> {
   return isOpen(status) ? (status?.session?.durationSec ?? 0) : null;
 }
 
-/** The shell was asked to end it: the notification's button may be pressed twice. */
-let isEnding = false;
-
 /** Ends what the shell still records although no recording runs here: its end was refused, or its page is gone. */
 export async function finishStray(seconds: number): Promise<void> {
-  if (isEnding) return;
-  isEnding = true;
+  // The notification's button may be pressed twice.
+  if (ending) return;
   const stray = unended;
   // A long meeting takes minutes: nobody may believe that it is gone.
   const nativeId = stray?.session.capture.nativeId ?? latestNative() ?? '';
@@ -110,7 +109,7 @@ export async function finishStray(seconds: number): Promise<void> {
   // It may be a later one, whose start got no answer: sent under the name or the key of another, it would never arrive.
   const guess = injected()?.listRecoverable ? undefined : nativeId;
   try {
-    const info = await within(longestMergeMs(seconds), stopShell(seconds, guess), 'native gave no answer').finally(() => (isEnding = false));
+    const info = await within(longestMergeMs(seconds), stopShell(seconds, guess), 'native gave no answer');
     await stray?.words;
     if (unended === stray) unended = null;
     const isStray = !stray?.session.capture.nativeId || stray.session.capture.nativeId === info.id;
