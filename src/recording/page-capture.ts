@@ -55,7 +55,7 @@ export class PageCapture implements Capture {
     const { recorder } = this;
     // Once it has ended, the captions may be those of the next recording.
     const draft = () => (this.asked ? session.draft : captions.text());
-    const notes = () => ({ marks: [...session.marks], draft: draft(), language: session.language, hasEnded: recorder.state === 'inactive' });
+    const notes = () => ({ marks: [...session.marks], draft: draft(), language: session.language, hasEnded: this.asked });
     const { clientRef, owner } = session;
     const sound = new StoredSound({ id: clientRef, clientRef, owner, mimeType: recorder.mimeType || 'audio/webm', ...notes() });
     this.sound = sound;

@@ -1,10 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { App, define } from '../core';
 import { saveTokens } from '../net/tokens';
-import { offlineQueue } from '../pipeline';
+import { noteNative, offlineQueue } from '../pipeline';
+import type { RecoverableSession } from '../shell';
 import { NativeCapture } from './native-capture';
 import { RecordingSession } from './session';
-import { finishStray, finishUnended, sendNativeRecording, strayLength } from './stopped';
+import { finishStray, finishUnended, leaveStray, sendNativeRecording, strayLength } from './stopped';
 
 const { KestroNative } = window;
 afterEach(async () => {
@@ -95,4 +96,18 @@ test('what the shell begins just now is not ended in place of the last recording
   expect(stops).toBe(1);
   answer({ id: 'next' });
   await next;
+});
+
+test('what is dropped and ended without a name is set aside itself, not the latest that the page knows', async () => {
+  noteNative('latest', { clientRef: 'latest' });
+  const items: RecoverableSession[] = [{ id: 'latest', state: 'ready' }, { id: 'dropped', state: 'recording' }];
+  window.KestroNative = {
+    async stopRecording() {
+      items[1] = { id: 'dropped', state: 'ready' };
+      return { durationSec: 60 };
+    },
+    listRecoverable: async () => ({ items: [...items] }),
+  };
+  await leaveStray(60);
+  expect((await offlineQueue.summary()).items).toMatchObject([{ nativeId: 'dropped', failed: true }]);
 });

@@ -18,7 +18,7 @@ export interface StoredNotes {
   draft: string;
   language: string;
   savedAt?: number;
-  /** Its recorder has stopped: nothing more is said. */
+  /** The user has ended it: nothing more is said. */
   hasEnded?: boolean;
 }
 
