@@ -4,22 +4,22 @@ import { activeView, App, defineView, recordings, type ViewDescription } from '.
 const SCREENS: ViewDescription[] = [
   // Recordings. A failed load shows in the list itself.
   { name: 'rec', title: '录音', root: true, screen: { enter: () => App.loadList().catch(() => undefined) } },
-  { name: 'transcript', title: '转写', sub: '逐句可编辑 · 发言人分段' },
-  { name: 'summary', title: '会议纪要', sub: '决策 · 待办 · 邮件', restored: true, ofRecording: true, isOver: recordings.isHidden, screen: () => import('./detail') },
+  { name: 'transcript', title: '转写', sub: '逐句可编辑 · 发言人分段', reading: true },
+  { name: 'summary', title: '会议纪要', sub: '决策 · 待办 · 邮件', restored: true, ofRecording: true, reading: true, isOver: recordings.isHidden, screen: () => import('./detail') },
 
   // Translation
   { name: 'talk', title: '翻译', sub: '文字、语音与图片', root: true, screen: () => import('./translation/home') },
   { name: 'talk-text', ownHead: true, screen: () => import('./translation/text') },
   // A talk ends when it is left; going back never begins another one.
-  { name: 'talk-live', ownHead: true, isOver: () => activeView() !== 'talk-live', screen: () => import('./translation/conversation') },
-  { name: 'talk-listen', ownHead: true, isOver: () => activeView() !== 'talk-listen', screen: () => import('./translation/listening') },
+  { name: 'talk-live', ownHead: true, talking: true, isOver: () => activeView() !== 'talk-live', screen: () => import('./translation/conversation') },
+  { name: 'talk-listen', ownHead: true, talking: true, isOver: () => activeView() !== 'talk-listen', screen: () => import('./translation/listening') },
   { name: 'talk-records', ownHead: true, screen: () => import('./translation/records') },
 
   // Assistant
-  { name: 'agent', title: 'AI 助手', sub: '从记录中找到答案', root: true, restored: true, screen: () => import('./assistant/feed/screen') },
+  { name: 'agent', title: 'AI 助手', sub: '从记录中找到答案', root: true, restored: true, reading: true, screen: () => import('./assistant/feed/screen') },
   { name: 'chat', title: '智能对话', sub: '检索录音、对话与待办', parent: 'agent', restored: true, screen: () => import('./assistant/chat/screen') },
   { name: 'todohub', title: '待办中心', ownHead: true, screen: () => import('./assistant/todos/hub') },
-  { name: 'confirm', title: '待确认', sub: '高风险动作 · 二次确认', restored: true, ofRecording: true, isOver: recordings.isHidden, screen: () => import('./assistant/confirm/screen') },
+  { name: 'confirm', title: '待确认', sub: '高风险动作 · 二次确认', restored: true, ofRecording: true, reading: true, isOver: recordings.isHidden, screen: () => import('./assistant/confirm/screen') },
 
   // What the assistant has made
   { name: 'projects', title: '项目工作台', sub: '你确认后建立的项目（来自 AI 助手）', restored: true, screen: () => import('./assistant/workspace/projects') },

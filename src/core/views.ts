@@ -36,6 +36,10 @@ export interface ViewDescription {
   older?: boolean;
   /** It is about one recording. */
   ofRecording?: boolean;
+  /** Somebody may be reading a recording there: nothing else opens over it by itself. */
+  reading?: boolean;
+  /** A talk that is open there has the microphone. */
+  talking?: boolean;
   /** True once there is nothing left to return to; a step back passes over the view. */
   isOver?: (of?: string) => boolean;
   /** The screen itself, or how it is fetched: ahead of time when the page is idle, at the latest when it is entered. */

@@ -1,8 +1,8 @@
-import { activeView, on } from '../core';
+import { activeView, on, viewOf } from '../core';
 
 // A conversation or an interpretation that is open has the microphone.
 
-export const isTalking = () => ['talk-listen', 'talk-live'].includes(activeView() ?? '');
+export const isTalking = () => viewOf(activeView())?.talking ?? false;
 
 export function whenNobodyTalks(): Promise<void> {
   return new Promise((resolve) => {

@@ -1,4 +1,4 @@
-import { activeView, App, classifyError, isTerminalError, showError, telemetry, toast, type ErrorKind, type Recording } from '../core';
+import { activeView, App, classifyError, isTerminalError, showError, telemetry, toast, viewOf, type ErrorKind, type Recording } from '../core';
 import { DRAFT_LENGTH, isFinal, isOwn, offlineQueue, pending, reasonOf, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
 import type { RecordingSession } from './session';
 
@@ -16,9 +16,6 @@ export const draftOf = (origin?: Pick<Origin, 'draft'>) => origin?.draft.trim().
 
 export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
-/** Views in which somebody may be reading a recording. */
-const READING = ['summary', 'confirm', 'agent', 'transcript'];
-
 /** The service has the recording: from here on the pending queue follows it. */
 export function accepted(record: Recording, owner: string | undefined, options: EnqueueOptions): void {
   // Whoever has signed out during the upload finds it in the list; the next person must not.
@@ -31,7 +28,7 @@ export function accepted(record: Recording, owner: string | undefined, options: 
 async function makeOpen(id: string): Promise<void> {
   await App.loadList({ silent: true }).catch(() => undefined);
   // Nobody's page is turned under the finger.
-  if (!READING.includes(activeView() ?? '')) await App.setActive(id, { silent: true });
+  if (!viewOf(activeView())?.reading) await App.setActive(id, { silent: true });
 }
 
 /** Failures that may pass by themselves. */
