@@ -13,7 +13,7 @@ export async function create<Data extends object>(address: string, body: object,
   const key = known ?? newKey();
   if (!known) {
     unanswered.set(wish, key);
-    setTimeout(() => unanswered.delete(wish), SAME_MS);
+    setTimeout(() => unanswered.get(wish) === key && unanswered.delete(wish), SAME_MS);
   }
   return send<Data>('POST', address, body, { ...options, key }).then(
     (made) => {

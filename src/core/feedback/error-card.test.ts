@@ -8,6 +8,7 @@ window.fetch = async (input) => {
 };
 const { App } = await import('../app');
 const { showError } = await import('./error-card');
+const { toast } = await import('../ui/toast');
 
 /** A card that has been closed fades for a moment; the last one is the one on screen. */
 const card = () => [...document.querySelectorAll<HTMLElement>('.error-card')].at(-1)!;
@@ -34,6 +35,12 @@ test('a card whose button only closes shows no second one, and nothing is called
   expect(card().textContent).not.toContain('原音已保留');
   showError('throttled');
   expect(card().querySelectorAll('button')).toHaveLength(1);
+});
+
+test('a card ends the message that it contradicts', () => {
+  toast('已保存');
+  showError('stop-fail');
+  expect(document.querySelector('#kx-toast.show')).toBeNull();
 });
 
 test('a retry that the service refuses shows the card again; an accepted one reads the record', async () => {

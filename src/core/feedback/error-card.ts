@@ -7,6 +7,7 @@ import { recordings, reprocess } from '../records';
 import { telemetry } from '../telemetry';
 import { icon } from '../ui/icons';
 import { LAYER, openOverlay } from '../ui/overlay';
+import { endToast } from '../ui/toast';
 import type { ErrorKind } from './error-kinds';
 import { ERROR_TEXTS } from './error-texts';
 import './feedback.css';
@@ -36,6 +37,7 @@ export function showError(kind: ErrorKind, options: ShowErrorOptions = {}): void
   const onlyCloses = label === '关闭' || label === '知道了';
 
   dropShown?.();
+  endToast();
   let answer = options.onClose;
   const { element, close } = openOverlay({
     name: 'error',

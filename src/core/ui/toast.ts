@@ -32,6 +32,11 @@ export function toast(message: string, ms = 2400): void {
   hideTimer = window.setTimeout(() => element.classList.remove('show'), ms);
 }
 
+/** For news that the message contradicts. */
+export function endToast(): void {
+  document.getElementById('kx-toast')?.classList.remove('show');
+}
+
 export function installToast(): void {
   mount();
   define({ _toast: (message) => toast(message) });
