@@ -1,12 +1,12 @@
 import { $, on, openRecord, publish } from '../core';
 import { holdReload } from '../net';
-import type { ImportTaskView } from '../pipeline';
 import { canShellImport } from './can-shell-import';
 import { installFollowing } from './follow-work';
-import { humanImportError, normalizeRecordId, projectUserState, viewOf } from './task';
+import { humanImportError, normalizeRecordId, projectUserState, viewOf, type ImportTaskView } from './task';
 import { importTasks } from './task-list';
 import './entry.css';
 
+export type { ImportTaskView };
 export type ImportAction = 'retry' | 'reselect' | 'remove' | 'cancel' | 'open';
 
 /** Audio files on their way to becoming recordings, in the page or in the shell. */

@@ -3,6 +3,12 @@ import { whenUserLeaves } from '../net';
 import { isOwn } from '../pipeline';
 import type { ImportTask } from './task';
 
+declare module '../core/events' {
+  interface AppEvents {
+    'imports-changed': void;
+  }
+}
+
 // All imports of this tab, oldest first. Their rows outlive a reload. Those of another person who has used it wait
 // until that person is back.
 

@@ -1,5 +1,4 @@
 import { fmtTime } from '../core';
-import type { ImportTaskView, ImportUserState } from '../pipeline';
 
 export type ImportState =
   | 'queued'
@@ -41,6 +40,21 @@ export interface ImportTask {
   sourceKind: string;
   language: string;
   generateSummary: boolean;
+}
+
+export type ImportUserState = 'uploading' | 'waiting_network' | 'processing' | 'done' | 'failed';
+
+export interface ImportTaskView {
+  tid: string;
+  name: string;
+  /** The task's own state; `userState` is what a person is told. */
+  state: string;
+  userState: ImportUserState;
+  pct: number;
+  err: string;
+  retryable: boolean;
+  recId: string;
+  sourceKind: string;
 }
 
 export const ERRORS = {

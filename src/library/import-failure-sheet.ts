@@ -1,7 +1,6 @@
 import { html } from 'lit-html';
 import { openSheet } from '../core';
-import { imports } from '../imports';
-import type { ImportTaskView } from '../pipeline';
+import { imports, type ImportTaskView } from '../imports';
 import './import-failure-sheet.css';
 
 /** Explains why an import failed and what can be done; resolves once something was chosen or the sheet was closed. */

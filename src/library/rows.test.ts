@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { Recording } from '../core';
-import type { ImportTaskView, OfflineItemSummary, PendingRow } from '../pipeline';
+import type { ImportTaskView } from '../imports';
+import type { OfflineItemSummary, PendingRow } from '../pipeline';
 import { conditionOf, metaLine, sourceOf } from './record-facts';
 import { matches, snippetOf } from './search-text';
 import { sectionsOf } from './sections';

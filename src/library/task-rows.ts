@@ -1,5 +1,6 @@
 import { clipped, fmtDur, fmtTime, type IconName } from '../core';
-import { readyClaimReject, type ImportTaskView, type OfflineItemSummary, type PendingRow } from '../pipeline';
+import type { ImportTaskView } from '../imports';
+import { readyClaimReject, type OfflineItemSummary, type PendingRow } from '../pipeline';
 import type { RecoverableSession } from '../shell';
 
 // Work on this device that has no finished record yet, as rows of the list.

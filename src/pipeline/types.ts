@@ -128,25 +128,9 @@ export interface OfflineSummary {
   items: OfflineItemSummary[];
 }
 
-export type ImportUserState = 'uploading' | 'waiting_network' | 'processing' | 'done' | 'failed';
-
-export interface ImportTaskView {
-  tid: string;
-  name: string;
-  /** The task's own state; `userState` is what a person is told. */
-  state: string;
-  userState: ImportUserState;
-  pct: number;
-  err: string;
-  retryable: boolean;
-  recId: string;
-  sourceKind: string;
-}
-
 declare module '../core/events' {
   interface AppEvents {
     'pending-changed': PendingEvent;
     'offline-changed': void;
-    'imports-changed': void;
   }
 }

@@ -1,0 +1,104 @@
+import { emit, telemetry } from '../core';
+import { loadTokens } from '../net';
+import { addUpload, allUploads, editUpload, removeUpload, type OfflineUpload } from './offline-store';
+import { isOwn, recordingOwner } from './owner';
+import { cutMessage, firstRetryAt, isStoppedForGood, MAX_TRIES } from './retry-policy';
+import type { NativeUploadPayload, OfflineSummary, WebUploadPayload } from './types';
+
+// The recordings that wait for their upload. They are changed through here, so that the lists hear of it.
+
+export interface EnqueueUpload {
+  error?: string;
+  /** Not sent by itself: "terminal" after a final refusal, "stopped" when only the user may start it. */
+  stopped?: 'terminal' | 'stopped';
+  /** It is sent to this account alone, by default to who is signed in. */
+  owner?: string;
+  /** Runs once the queue no longer needs the caller's own copy. */
+  whenSafe?: () => void;
+  /** No upload has failed yet that a pause would help. */
+  isUntried?: boolean;
+}
+
+/** True once the recording is on the disk. Until then this page holds it, and it waits like any other. */
+export async function enqueue(
+  type: 'web' | 'native',
+  payload: WebUploadPayload | NativeUploadPayload,
+  // Without a sign-in the service hasn't even looked at it.
+  { error, stopped, owner = recordingOwner(), whenSafe, isUntried = !loadTokens().access }: EnqueueUpload = {},
+): Promise<boolean> {
+  const now = Date.now();
+  const item = {
+    type,
+    payload,
+    retries: 0,
+    maxRetries: MAX_TRIES,
+    nextRetryAt: isUntried ? now : firstRetryAt(now),
+    createdAt: now,
+    userId: owner,
+    ...(error && { lastError: cutMessage(error) }),
+    ...(stopped && { failed: true, terminal: stopped === 'terminal', nextRetryAt: 0 }),
+  };
+  const storing = addUpload(item, whenSafe);
+  emit('offline-changed');
+  const stored = await storing;
+  telemetry(stored ? 'offline_enqueue' : 'offline_enqueue_fail', stored ? 'info' : 'warn', '', { type });
+  return stored;
+}
+
+/** What can't be changed now is found again by a later scan. */
+export async function changeQueued(id: number, edit: Parameters<typeof editUpload>[1]): Promise<void> {
+  await editUpload(id, edit).catch(() => undefined);
+  emit('offline-changed');
+}
+
+export async function removeQueued(id: number): Promise<void> {
+  await removeUpload(id).catch(() => undefined);
+  emit('offline-changed');
+}
+
+/** What a person recorded never reaches the account of the next one on this phone. */
+export async function ownQueued(): Promise<OfflineUpload[]> {
+  return (await allUploads()).filter(({ userId }) => isOwn(userId));
+}
+
+/** The shell's recordings that wait here, also those of somebody who has signed out. */
+export async function nativeIds(): Promise<Set<string>> {
+  return new Set((await allUploads()).flatMap(({ payload }) => ('id' in payload ? payload.id : [])));
+}
+
+export async function summary(): Promise<OfflineSummary> {
+  const items = await ownQueued();
+  return {
+    pending: items.filter(({ failed }) => !failed).length,
+    failed: items.filter(({ failed }) => failed).length,
+    items: items.map(({ id, type, payload, ...item }) => ({
+      id,
+      type,
+      retries: item.retries || 0,
+      failed: item.failed === true,
+      terminal: isStoppedForGood(item),
+      createdAt: item.createdAt || 0,
+      nextRetryAt: item.nextRetryAt || 0,
+      lastError: item.lastError ?? '',
+      nativeId: 'id' in payload ? payload.id : '',
+      title: payload.title || '',
+      durationSec: Number(payload.duration_sec) || 0,
+    })),
+  };
+}
+
+export const holds = async (clientRef: string) => (await allUploads()).some(({ payload }) => payload.client_ref === clientRef);
+
+/** The shell has delivered a recording after all. */
+export async function removeNative(nativeId: string): Promise<void> {
+  for (const { id, payload } of await allUploads()) if ('id' in payload && payload.id === nativeId) await removeQueued(id);
+}
+
+/** The sound of a recording that was made in the page. */
+export async function soundOf(id: number): Promise<File | undefined> {
+  const item = (await ownQueued()).find((one) => one.id === id);
+  if (item?.type !== 'web' || !item.payload.blob) return undefined;
+  const { blob, title, audioExt = 'webm' } = item.payload;
+  const day = new Date(item.createdAt).toLocaleDateString('sv');
+  return new File([blob], `${title} ${day}.${audioExt}`, { type: blob.type });
+}
