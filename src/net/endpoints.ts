@@ -44,19 +44,20 @@ export const API = {
   aggPerson: (name: string) => path('aggregates', 'person', name),
   aggTopic: (name: string) => path('aggregates', 'topic', name),
   aggMerge: path('aggregates', 'merge'),
-  aggInsightWeekly: `${path('aggregates', 'personal-insight')}?window_days=7`,
+  aggInsightWeekly: path('aggregates', 'personal-insight') + query({ window_days: 7 }),
   aggInsightMonthly: path('aggregates', 'monthly-report'),
   /** `anew`: computed afresh, which can take minutes. */
   aggInsight(days: 7 | 30, anew = false): string {
     const address = days === 7 ? API.aggInsightWeekly : API.aggInsightMonthly;
     return anew ? `${address}${address.includes('?') ? '&' : '?'}force=1` : address;
   },
+  /** The person is always named, if only as an empty one. */
   timeTravel: (person?: string, topic?: string, days = 365) =>
     `${path('aggregates', 'time-travel')}?person=${encodeURIComponent(person ?? '')}${topic ? `&topic=${encodeURIComponent(topic)}` : ''}&window_days=${days}`,
 
   agentTools: path('agent', 'tools'),
   agentRuns: path('agent', 'runs'),
-  /** Those that belong to no recording have an empty one. */
+  /** Those that belong to no recording have an empty one, which `query` would leave out. */
   agentRunsOf: (recordId: string) => `${path('agent', 'runs')}?record_id=${encodeURIComponent(recordId)}`,
   agentRunStream: path('agent', 'runs', 'stream'),
   agentContinue: (id: string) => path('agent', 'runs', id, 'continue'),
@@ -82,17 +83,17 @@ export const API = {
   wsHealth: path('workspace', 'health'),
 
   graph: path('graph'),
-  graphSnapshot: `${path('graph', 'snapshot')}?range=12`,
+  graphSnapshot: path('graph', 'snapshot') + query({ range: 12 }),
   graphRecall: path('graph', 'recall'),
 
   initiativesScan: path('initiatives', 'scan'),
-  initiativesList: `${path('initiatives')}?status=pending`,
+  initiativesList: path('initiatives') + query({ status: 'pending' }),
   initiativeSent: (id: string) => path('initiatives', id, 'sent'),
   initiativeDismiss: (id: string) => path('initiatives', id, 'dismiss'),
-  commitmentsList: `${path('commitments')}?limit=200`,
+  commitmentsList: path('commitments') + query({ limit: 200 }),
   commitmentFulfill: (id: string) => path('commitments', id, 'fulfill'),
   commitmentReaffirm: (id: string) => path('commitments', id, 'reaffirm'),
-  conflictsList: `${path('conflicts')}?status=pending`,
+  conflictsList: path('conflicts') + query({ status: 'pending' }),
   conflictResolve: (id: string) => path('conflicts', id, 'resolve'),
   conflictDismiss: (id: string) => path('conflicts', id, 'dismiss'),
   prefList: (kind?: string, muted?: boolean) => path('preferences') + query({ kind: unlessAll(kind), include_muted: muted ? 1 : undefined }),
@@ -115,6 +116,7 @@ export const API = {
   translateAloud: path('translate', 'tts'),
   translateSessions: path('translate-sessions'),
   translateSessionsOf: (limit: number, kind?: string) => path('translate-sessions') + query({ limit, kind }),
+  translateSessionsWith: (words: string, limit: number) => path('translate-sessions') + query({ limit, q: words }),
   translateSession: (id: string) => path('translate-sessions', id),
   vocab: path('vocab'),
   vocabPacks: path('vocab', 'packs'),

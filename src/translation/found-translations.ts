@@ -18,7 +18,7 @@ export const foundTranslations: ResultKind = {
   type: 'translate',
   heading: '翻译',
   async find(query) {
-    const { items } = await read<{ items?: TranslateSessionHit[] }>(`${API.translateSessions}?limit=5&q=${encodeURIComponent(query)}`);
+    const { items } = await read<{ items?: TranslateSessionHit[] }>(API.translateSessionsWith(query, 5));
     return listOf(items).slice(0, 5).map(({ kind = '', title, lang_pair, segments }) => ({
       open: () => navigateTo('talk-records'),
       title: [KIND_LABELS[kind] ? `[${KIND_LABELS[kind]}] ` : '', markedText(title || '未命名会话', query)],
