@@ -1,10 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { fmtAge, icon, latest, openSheet, parseTime, toast, type Sheet, type SheetHead } from '../core';
-import type { MessageGroup, Notification } from '../core/message-kinds';
+import { kindOf, type MessageGroup, type Notification } from '../core/message-kinds';
 import { onReturn } from '../core/on-return';
 import { API, listOf, read, send, ServiceError } from '../net';
-import { kindOf } from './kinds';
 import './messages.css';
 import { refreshUnread } from './unread';
 
