@@ -23,7 +23,7 @@ export const foundTodos: ResultKind = {
   type: 'todo',
   heading: '待办',
   async find(query) {
-    const { todos } = await read<{ todos?: TodoHit[] }>(`${API.wsTodos}?level=all`);
+    const { todos } = await read<{ todos?: TodoHit[] }>(API.wsTodosAll);
     return listOf(todos)
       .filter(({ title, owner, record_title }) => contains([title, owner, record_title].join(''), query))
       .slice(0, 5)

@@ -37,7 +37,7 @@ async function prefetchBadges(): Promise<void> {
     fill(['kx-pill-conf-badge'], API.conflictsList, 'conflicts'),
   ]);
   // Makes the service prepare the weekly insight, so that it opens fast; the answer isn't needed.
-  void read(API.aggInsightWeekly).catch(() => undefined);
+  void read(API.aggInsight(7)).catch(() => undefined);
 }
 
 export function installBadges(): void {

@@ -39,7 +39,7 @@ async function load(): Promise<void> {
   problem = '';
   paint();
   try {
-    const { items } = await read<{ items?: Notification[] }>(`${API.notifications}?limit=30`, { retries: 2 });
+    const { items } = await read<{ items?: Notification[] }>(API.notifications, { retries: 2 });
     if (!isNewest()) return;
     messages = listOf(items);
   } catch (error) {

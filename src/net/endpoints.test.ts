@@ -7,6 +7,7 @@ test.each([
   [API.wsArtifacts('all'), 'workspace/artifacts'],
   [API.prefList('all'), 'preferences'],
   [API.prefList('tone', true), 'preferences?kind=tone&include_muted=1'],
+  [API.aggInsight(7, true), 'aggregates/personal-insight?window_days=7&force=1'],
   [API.timeTravel('李'), 'aggregates/time-travel?person=%E6%9D%8E&window_days=365'],
 ])('%s', (address, expected) => expect(address).toBe(`/api/v1/kestrix/${expected}`));
 

@@ -40,16 +40,15 @@ export const API = {
   aggTopics: path('aggregates', 'topics'),
   aggThreads: path('aggregates', 'threads'),
   aggDigest: path('aggregates', 'weekly-digest'),
+  aggDigestAnew: path('aggregates', 'weekly-digest') + query({ force: 1 }),
   aggPortrait: path('aggregates', 'decision-portrait'),
   aggPerson: (name: string) => path('aggregates', 'person', name),
   aggTopic: (name: string) => path('aggregates', 'topic', name),
   aggMerge: path('aggregates', 'merge'),
-  aggInsightWeekly: path('aggregates', 'personal-insight') + query({ window_days: 7 }),
-  aggInsightMonthly: path('aggregates', 'monthly-report'),
   /** `anew`: computed afresh, which can take minutes. */
   aggInsight(days: 7 | 30, anew = false): string {
-    const address = days === 7 ? API.aggInsightWeekly : API.aggInsightMonthly;
-    return anew ? `${address}${address.includes('?') ? '&' : '?'}force=1` : address;
+    const force = anew ? 1 : undefined;
+    return days === 7 ? path('aggregates', 'personal-insight') + query({ window_days: 7, force }) : path('aggregates', 'monthly-report') + query({ force });
   },
   /** The person is always named, if only as an empty one. */
   timeTravel: (person?: string, topic?: string, days = 365) =>
@@ -73,6 +72,7 @@ export const API = {
   artifactWrite: documentPath,
 
   wsTodos: path('workspace', 'todos'),
+  wsTodosAll: path('workspace', 'todos') + query({ level: 'all' }),
   wsTodo: (id: string, field: 'status' | 'due' | 'owner' | 'reminder', recordId?: string) =>
     path('workspace', 'todos', id, field) + query({ record_id: recordId }),
   wsProjects: path('workspace', 'projects'),
@@ -108,7 +108,7 @@ export const API = {
   accountExport: path('auth', 'me', 'export'),
   me: path('auth', 'me'),
   phoneRebind: path('auth', 'phone', 'rebind'),
-  notifications: path('notifications'),
+  notifications: path('notifications') + query({ limit: 30 }),
   notificationsUnread: path('notifications', 'unread-count'),
   notificationsRead: path('notifications', 'read'),
   translateText: path('translate', 'text'),

@@ -48,7 +48,7 @@ export async function readMemory(anew: boolean, signal: AbortSignal): Promise<Me
     ask<{ people?: PersonStat[] }>(API.aggPeople),
     ask<{ topics?: TopicStat[] }>(API.aggTopics),
     ask<{ threads?: Thread[] }>(API.aggThreads),
-    ask<Digest>(API.aggDigest + (anew ? '?force=1' : '')),
+    ask<Digest>(anew ? API.aggDigestAnew : API.aggDigest),
     ask<Portrait>(API.aggPortrait),
   ]);
   return { people: people && (people.people ?? []), topics: topics && (topics.topics ?? []), threads: threads && (threads.threads ?? []), digest, portrait };
