@@ -404,6 +404,8 @@ test('what somebody has written goes with them, even if this page never opened i
   await page.reload();
   await page.waitForFunction(() => '_openPersonDrill' in window.__kx_app);
   const stored = () => page.evaluate(() => JSON.stringify(localStorage));
+  // What an earlier version of the page has kept goes too.
+  await page.evaluate(() => localStorage.setItem('kx_mem_cache_v1', '{"people":{"people":[{"name":"不给别人看"}]}}'));
   expect(await stored()).toContain('不给别人看');
   await page.evaluate(() => void window.KestroAuth.logout());
   expect(await stored()).not.toContain('不给别人看');

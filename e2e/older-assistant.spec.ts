@@ -85,6 +85,25 @@ test('the dashboard works on all recordings at once and shows what was done', as
   await expect(page.locator('.document-sheet')).toContainText('周会');
 });
 
+test('scripts outside the page have the assistant work on recordings, hear what came of it, and show a step of a run', async ({ page, person }) => {
+  person.has({ id: 'a', title: '周会' });
+  await person.open();
+  await page.waitForFunction(() => '_streamCrossAction' in window.__kx_app);
+  const report = page.evaluate(() => new Promise((onDone) => void window.__kx_app._streamCrossAction({
+    title: '<b>归档</b>', endpoint: '/api/v1/kestrix/agent/cross-batch/stream', body: { record_ids: ['a'], mode: 'archive', role: 'founder' }, onDone,
+  })));
+  await expect(page.getByRole('dialog')).toContainText('<b>归档</b>');
+  expect(await report).toMatchObject({ runStatus: 'done', toolN: 2, artiN: 1 });
+  await page.keyboard.press('Escape');
+  await page.evaluate(() => window.__kx_app._openToolDetail({
+    record_id: 'a', turns: [
+      { type: 'assistant_message', tool_calls: [{ id: 't1', name: 'search_memory', arguments: '{}' }, { id: 't2', name: 'write_note', arguments: '{"title":"周会"}' }] },
+      { type: 'tool_result', tool_call_id: 't2', risk: 'L1', result: { output: '写好了' } },
+    ],
+  }, { id: 't2' }));
+  await expect(page.locator('.step-sheet')).toContainText(/write_note[^]*"title": "周会"[^]*写好了/);
+});
+
 test('a cross-recording action that the service refuses says so', async ({ page, person, site }) => {
   person.has({ title: '周会' });
   await person.open();

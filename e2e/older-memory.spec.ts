@@ -171,6 +171,14 @@ test('the graph of a year answers a question with what it drew on', async ({ pag
   await expect(graph.locator('.kx7-graph-narrative')).toHaveText('“小林” → 小林出现在 1 段录音里');
   await expect(graph.locator('.kx7-node.is-focus')).toHaveAttribute('data-id', 'people:小林');
   await shoot(page, 'memory-graph');
+  // Scripts outside the page may ask too.
+  await page.evaluate(() => window.KestrixV7.Graph.recall('阿梅'));
+  await expect(graph.locator('.kx7-graph-narrative')).toHaveText('“阿梅” → 阿梅出现在 1 段录音里');
+  await page.evaluate(() => window.KestrixV7.Graph.searchRecords('小林'));
+  await expect(graph.getByRole('button', { name: '《小林谈报价》' })).toBeVisible();
+  await expect(graph.locator('.kx7-graph-narrative')).toContainText('阿梅');
+  await page.evaluate(() => window.KestrixV7.Graph.recall('小林'));
+  await expect(graph.locator('.kx7-node.is-focus')).toHaveAttribute('data-id', 'people:小林');
   await graph.locator('.kx7-node.is-focus').focus();
   await page.keyboard.press('Enter');
   await expect(page.getByRole('dialog')).toContainText('关联录音1 段');

@@ -160,6 +160,9 @@ test('the short list groups recordings, and all of them open over the screen', a
   await expect(list.getByText('<b>评审</b>')).toBeVisible();
   await list.getByRole('button', { name: '项目' }).tap();
   await expect(list).toContainText('还没有录音被归入项目');
+  await page.route('**/workspace/projects', (route) => route.fulfill({ json: { ok: true, data: { projects: [{ name: '官网', record_ids: ['r1'] }] } } }));
+  await page.evaluate(() => window.__kx_app._loadProjectsForRec());
+  await expect(list.getByRole('heading', { name: '官网 · 1 段' })).toBeVisible();
   await list.getByRole('button', { name: '查看全部' }).tap();
   const library = page.getByRole('dialog', { name: '录音库' });
   await library.getByText('独白').tap();

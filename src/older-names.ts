@@ -8,7 +8,12 @@ const names = {
   /** Tells what becomes of the recording that was just ended. */
   kxTxHero: fetchedAll(() => import('./recording/older/made-of-it'), 'enterTranscribing', 'enterReady', 'enterFailed', 'dismiss'),
   /** Recordings as cards, in any element. */
-  KestrixV7: { version: '0.7.0', Stack: fetchedAll(() => import('./detail/older/card-stack'), 'mount', 'setRecords') },
+  KestrixV7: {
+    version: '0.7.0',
+    Stack: fetchedAll(() => import('./detail/older/card-stack'), 'mount', 'setRecords'),
+    /** The graph of the user's last year, where it is displayed. */
+    Graph: fetchedAll(() => import('./memory/older/memory-graph'), 'recall', 'searchRecords'),
+  },
   /** Opens a legal page in a window of its own. */
   kxOpenLegal: (kind: string) => void open(new URL(`legal/${kind === 'privacy' ? 'privacy' : 'terms'}?embed=1`, document.baseURI)),
   /** Writes on the recorder's small display. */
@@ -22,10 +27,13 @@ const operations = {
   _renderTranscript: () => renewOlder('kx-tx-lines'),
   _renderSummary: () => renewOlder('kx-minutes'),
   _renderSummaryList: () => renewOlder('kx-sum-list'),
+  _loadProjectsForRec: () => renewOlder('kx-short-list'),
   _homeRenderTodos: () => renewOlder('kx-home'),
   _homeRenderMemory: () => renewOlder('kx-home'),
   _homeRenderWow: () => renewOlder('dt36-hero'),
   _homeCheckUpdate: () => renewOlder('kx-home'),
+  /** Has the assistant work on many recordings, and one step of its work. */
+  ...fetchedAll(() => import('./assistant/older/operations'), '_streamCrossAction', '_openToolDetail'),
   _runGlobalSearch(words: string): void {
     App.openGlobalSearch();
     whenAvailable(() => $<HTMLInputElement>('#kx-gsearch-input') ?? undefined, (field) => {

@@ -33,14 +33,29 @@ async function loaded(): Promise<Recording[]> {
   return App.records;
 }
 
-async function work(sign: IconName, title: string, records: Recording[], address: string, request: object): Promise<void> {
+interface CrossAction {
+  title: string;
+  icon?: IconName;
+  endpoint: string;
+  body: object;
+  /** Runs once the work has ended, however it went; not when it broke off. */
+  onDone?(report: { runStatus: string; toolN: number; artiN: number; closedTodoIds: string[] | null }): void;
+}
+
+/** Has the service work on many recordings, and shows it in a sheet. */
+export async function streamCrossAction({ title, icon: sign = 'spark', endpoint, body, onDone }: CrossAction): Promise<void> {
+  if ((await loaded()).length === 0) return;
+  let closedTodoIds: string[] | null = null;
   const ended = await workInSheet({
     title,
     icon: sign,
-    address,
-    request: { record_ids: records.map(({ id }) => id), ...request },
+    address: endpoint,
+    request: body,
     begin: nothingYet,
-    fold,
+    fold: (run, event) => {
+      if (event.name === 'done' && Array.isArray(event.data?.closed_todo_ids)) closedTodoIds = event.data.closed_todo_ids;
+      return fold(run, event);
+    },
     content: (run, isRunning, close) => {
       const decide = () => {
         close();
@@ -53,11 +68,20 @@ async function work(sign: IconName, title: string, records: Recording[], address
     hasFailed: (run) => ['error', 'aborted'].includes(statusOf(run) ?? '') || run.warnings.length > 0,
   });
   if (!ended) return;
-  const { steps } = ended;
-  toast(`${title} · 调了 ${steps.length} 个工具 · ${steps.filter(({ path }) => path).length} 产出`);
+  const toolN = ended.steps.length;
+  const artiN = ended.steps.filter(({ path }) => path).length;
+  toast(`${title} · 调了 ${toolN} 个工具 · ${artiN} 产出`);
   void App.loadList().catch(() => undefined);
   void todos.load().catch(() => undefined);
+  try {
+    onDone?.({ runStatus: statusOf(ended) ?? 'running', toolN, artiN, closedTodoIds });
+  } catch (error) {
+    reportError(error);
+  }
 }
+
+const work = (sign: IconName, title: string, records: Recording[], endpoint: string, request: object) =>
+  streamCrossAction({ title, icon: sign, endpoint, body: { record_ids: records.map(({ id }) => id), ...request } });
 
 export async function launchCrossRun(prompt?: string): Promise<void> {
   const records = (await loaded()).slice(0, 10);

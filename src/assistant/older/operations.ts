@@ -1,12 +1,15 @@
 import { navigateTo, activeView } from '../../core';
 import { renewOlder } from '../../core/older';
+import { nothingYet } from '../runs/progress';
 import { readHub } from '../todos/hub';
 import { dispatchCrossAct } from './cross-actions';
+import { openStep } from './step-sheet';
+import { momentsOf, type RecordedRun } from './timeline';
 
 // What other code may ask of the older surfaces.
 
 export { launchMultiRuns } from './all-roles';
-export { launchBatchL0, launchCrossRun, launchKnowledgeArchive, launchWeeklyReport } from './cross-actions';
+export { launchBatchL0, launchCrossRun, launchKnowledgeArchive, launchWeeklyReport, streamCrossAction as _streamCrossAction } from './cross-actions';
 export { launchOutcome as _launchOutcome } from './outcomes';
 export { continueAgentRun as _continueAgentRun, launchAgentRun as _launchAgentRun, launchOutcomeRun as _launchOutcomeRun } from './role-runs';
 
@@ -22,3 +25,8 @@ export const __kxTodoHubLoad = () => {
   if (activeView() !== 'todohub') __kxTodoHubReload();
 };
 export const __kxDispatchCrossAct = (tile?: HTMLElement) => dispatchCrossAct(tile?.dataset.crossAct);
+
+/** One tool call of a run that the service has on record. */
+export function _openToolDetail(run: RecordedRun, { id }: { id: string }): void {
+  for (const moment of momentsOf({ ...nothingYet, snapshot: run })) if ('step' in moment && moment.step.id === id) return openStep(moment.step, run.record_id);
+}

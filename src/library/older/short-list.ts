@@ -23,15 +23,21 @@ const FILTERS = { all: '全部', week: '近 7 天', project: '项目', person: '
 const GROUPS = 12;
 const ROWS_A_GROUP = 6;
 
+/** Stays as it was chosen while the page lives. */
+let filter: keyof typeof FILTERS = 'all';
+
 export function enter(visit: Visit): void {
-  let filter: keyof typeof FILTERS = 'all';
   let projects: Project[] | undefined;
   const busy = new Set<string>();
 
   const choose = (chosen: typeof filter) => {
     filter = chosen;
     draw();
-    if (chosen !== 'project' || projects) return;
+    readProjects();
+  };
+
+  const readProjects = () => {
+    if (filter !== 'project' || projects) return;
     void read<{ projects?: Project[] }>(API.wsProjects).catch(() => ({ projects: [] })).then((found) => {
       projects = found.projects ?? [];
       draw();
@@ -91,6 +97,7 @@ export function enter(visit: Visit): void {
       </div>
       ${awaited.map((one) => pendingRow(one, retryButton(one.recId)))} ${content(awaited)}`;
   }, 'records-changed', 'pending-changed', 'new-day');
+  readProjects();
 }
 
 /** 59 分钟, 1 小时 1 分 */

@@ -23,6 +23,18 @@ interface Hit {
 
 const FEWEST = 3;
 
+interface Questions {
+  recall(query: string): void;
+  searchRecords(query: string): void;
+}
+
+/** The card that is displayed. */
+let shown: Questions | undefined;
+
+/** Each asks it as if the question had been typed there. */
+export const recall = (query: string) => shown?.recall(query);
+export const searchRecords = (query: string) => shown?.searchRecords(query);
+
 export function enter({ view, signal }: Visit): void {
   let graph: Snapshot | 'loading' | 'failed' = 'loading';
   let answer: TemplateResult | typeof nothing = nothing;
@@ -65,36 +77,46 @@ export function enter({ view, signal }: Visit): void {
     paint();
   };
 
-  const ask = async (event: SubmitEvent) => {
+  const ask = (event: SubmitEvent) => {
     event.preventDefault();
-    const query = String(new FormData(event.target as HTMLFormElement).get('query')).trim();
-    if (!query) return;
-    const isNewest = newest.begin();
-    const isLastQuestion = questions.begin();
-    answer = nothing;
-    found = html`<p class="desk-none" role="status">正在检索录音…</p>`;
-    paint();
-    const recall = send<Snapshot & { recall?: { node_ids?: string[]; narrative?: string } }>('POST', API.graphRecall, { query, range: '12' }).then(
-      ({ recall, ...snapshot }) => {
+    own.recall(String(new FormData(event.target as HTMLFormElement).get('query')));
+  };
+
+  const own: Questions = {
+    async recall(asked) {
+      const query = asked.trim();
+      if (!query) return;
+      const isNewest = newest.begin();
+      answer = nothing;
+      own.searchRecords(query);
+      try {
+        const { recall, ...snapshot } = await send<Snapshot & { recall?: { node_ids?: string[]; narrative?: string } }>('POST', API.graphRecall, { query, range: '12' });
         if (!isNewest()) return;
         graph = snapshot;
         focus = new Set(recall?.node_ids);
         answer = recall?.narrative ? html`“${query}” → ${recall.narrative}` : nothing;
-        paint();
-      },
-      // The recordings found beside it report by themselves.
-      () => {
+      } catch {
+        // The recordings found beside it report by themselves.
         if (!isNewest() || graph !== 'loading') return;
         graph = 'failed';
-        paint();
-      },
-    );
-    const hits = await send<{ hits?: Hit[] }>('POST', API.search, { query, top_k: 6 }).then(({ hits }) => listOf(hits), () => undefined);
-    if (isLastQuestion()) found = hits ? recordings(hits) : html`<p class="desk-none" role="alert">检索失败,请重试</p>`;
-    paint();
-    await recall;
+      }
+      paint();
+    },
+    async searchRecords(asked) {
+      const query = asked.trim();
+      if (!query) return;
+      const isLastQuestion = questions.begin();
+      found = html`<p class="desk-none" role="status">正在检索录音…</p>`;
+      paint();
+      const hits = await send<{ hits?: Hit[] }>('POST', API.search, { query, top_k: 6 }).then(({ hits }) => listOf(hits), () => undefined);
+      if (!isLastQuestion()) return;
+      found = hits ? recordings(hits) : html`<p class="desk-none" role="alert">检索失败,请重试</p>`;
+      paint();
+    },
   };
 
+  shown = own;
+  signal.addEventListener('abort', () => shown === own && (shown = undefined), { once: true });
   void load();
 }
 
