@@ -177,13 +177,20 @@ test('a mail that is still going out when its answer is lost is waited for, not 
   expect(keys).toHaveLength(2);
 });
 
-test('a mail whose answer was lost goes out with another text only once the first can no longer be on its way', async ({ page, person, site }) => {
+test('a mail whose answer was lost goes out with another text only once the first can no longer be on its way', async ({ page, person, site, context }) => {
   person.has({ id: 'a', title: '客户会' });
   drafted(site.service.store.account(person.phone), 'a', '报价');
   await person.open();
-  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  // Nor does it from a tab that was open before.
+  const other = await context.newPage();
+  await other.goto('/odalen/app/');
+  for (const tab of [page, other]) {
+    await tab.waitForFunction(() => '__kxNavigateTo' in window);
+    await tab.evaluate(() => window.__kxNavigateTo('confirm'));
+    await expect(card(tab, '报价')).toBeVisible();
+  }
   const told: string[] = [];
-  await page.route('**/approve', (route) => (told.push(route.request().postDataJSON().edited_body), route.abort()));
+  await context.route('**/approve', (route) => (told.push(route.request().postDataJSON().edited_body), route.abort()));
   const letGo = () => card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
   await letGo();
   await expect.poll(() => told).toEqual(['报价：原文']);
@@ -191,6 +198,9 @@ test('a mail whose answer was lost goes out with another text only once the firs
   await card(page, '报价').getByRole('textbox').fill('改过');
   await letGo();
   await expect(card(page, '报价').getByRole('alert')).toContainText('可能还在处理');
+  await card(other, '报价').getByRole('textbox').fill('另一份');
+  await card(other, '报价').getByRole('button', { name: '确认发送' }).click();
+  await expect(card(other, '报价').getByRole('alert')).toContainText('可能还在处理');
   expect(told).toHaveLength(1);
   await page.clock.setFixedTime(Date.now() + 61_000);
   await letGo();

@@ -229,6 +229,38 @@ test('questions whose answers the page did not live to see are still there, and 
   await expect(page.locator('.kx-chat-user')).toHaveText(['谁来讲？']);
 });
 
+test('of several tabs none loses what another has asked, nor brings back what is answered', async ({ page, person, site, context }) => {
+  person.has({ title: '周一例会' });
+  await person.open();
+  const tabs = [page, await context.newPage()] as const;
+  await tabs[1].goto('/odalen/app/');
+  site.service.faults.add({ path: 'agent/chat/stream', status: 502 });
+  const ask = async (tab: Page, question: string) => {
+    await tab.getByRole('textbox').fill(question);
+    await tab.getByRole('textbox').press('Enter');
+    await expect(tab.locator('.kx-chat-asst').last()).toContainText('回复中断');
+  };
+  for (const tab of tabs) {
+    await tab.waitForFunction(() => '__kxNavigateTo' in window);
+    await go(tab, 'chat');
+    await expect(tab.getByRole('textbox')).toBeVisible();
+  }
+  await ask(tabs[0], '谁负责报价？');
+  await ask(tabs[1], '什么时候交？');
+  await tabs[0].reload();
+  const shown = tabs[0].locator('.kx-chat-user');
+  await expect(shown).toHaveText(['谁负责报价？', '什么时候交？']);
+
+  site.service.faults.clear();
+  await tabs[0].getByRole('button', { name: '重试当前问题' }).last().tap();
+  await expect(tabs[0].locator('.kx-chat-asst').last()).toContainText('示例回答');
+  await expect(tabs[0].locator('.kx-chat-asst').last()).toHaveAttribute('aria-busy', 'false');
+  site.service.faults.add({ path: 'agent/chat/stream', status: 502 });
+  await ask(tabs[1], '谁来讲？');
+  await tabs[0].reload();
+  await expect(shown).toHaveText(['谁负责报价？', '谁来讲？']);
+});
+
 test('what is said while the key is held stands in the field, to be sent by hand', async ({ page, person }) => {
   speech.tones = true;
   await giveVoice(page);

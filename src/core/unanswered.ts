@@ -1,36 +1,52 @@
-import { newKey } from '../net';
-import { typed } from './typed';
+import { loadJson, newKey, saveItem, saveJson } from '../net';
 
-// A wish keeps its key until the service has answered, also when the page is killed meanwhile: told once more, it is
-// carried out once.
+// What the service was told to do and hasn't answered, also when the page is killed meanwhile: told once more, under
+// the same key, it is carried out once. Each wish is stored by itself, so that no tab overwrites another's.
 
-const placeOf = (about: string) => `asked:${about}`;
+interface Told {
+  about: string;
+  wish: string;
+  key: string;
+  toldAt: number;
+  /** What the user sees in place of the wish. */
+  label?: string;
+}
 
+/** Nobody comes back to it later. */
+const KEPT_MS = 7 * 86_400_000;
 /** The service may be at it for so long after it was told. */
 const MOST_WORK_MS = 60_000;
 
-function last(about: string): { key?: string; toldAt: number; wish?: string } {
-  const [, key, toldAt, wish] = /^(\S+) (\d+) ([^]+)$/.exec(typed.text(placeOf(about))) ?? [];
-  return { key, toldAt: Number(toldAt), wish };
+const PLACE = 'kx_unanswered ';
+const placeOf = (about: string, wish: string) => `${PLACE}${about}\n${wish}`;
+const ageOf = ({ toldAt }: Told) => Math.abs(Date.now() - toldAt);
+const drop = ({ about, wish }: Told) => saveItem(placeOf(about, wish), null);
+
+function all(): Told[] {
+  try {
+    return Object.keys(localStorage).flatMap((place) => (place.startsWith(PLACE) && loadJson<Told>(place)) || []);
+  } catch {
+    // Where nothing can be stored, nothing outlives the page.
+    return [];
+  }
 }
 
 export const unanswered = {
-  /** What the service was asked for last. */
-  wish: (about: string): string | undefined => last(about).wish,
+  /** The wishes about something, the latest last. */
+  of: (about: string): Told[] => all().filter((told) => told.about === about).sort((one, other) => one.toldAt - other.toldAt),
 
   /** The service may still be carrying out another wish about the same. */
-  isAtAnother(about: string, wish: string): boolean {
-    const known = last(about);
-    return known.wish !== undefined && known.wish !== wish && Math.abs(Date.now() - known.toldAt) < MOST_WORK_MS;
+  isAtAnother: (about: string, wish: string): boolean => unanswered.of(about).some((told) => told.wish !== wish && ageOf(told) < MOST_WORK_MS),
+
+  /** It is told now. Gives the key to tell it under: `key`, else the one that it had before. */
+  tell(about: string, wish: string, { key, label }: Partial<Told> = {}): string {
+    all().filter((told) => ageOf(told) > KEPT_MS).forEach(drop);
+    const place = placeOf(about, wish);
+    const told: Told = { about, wish, key: key ?? loadJson<Told>(place)?.key ?? newKey(), toldAt: Date.now(), label };
+    saveJson(place, told);
+    return told.key;
   },
 
-  /** The key under which to ask for it now. */
-  key(about: string, wish: string): string {
-    const known = last(about);
-    const key = known.wish === wish ? known.key! : newKey();
-    typed.set(placeOf(about), `${key} ${Date.now()} ${wish}`);
-    return key;
-  },
-
-  forget: (...about: string[]): void => typed.forget(...about.map(placeOf)),
+  /** It is answered. Without a wish, all about the same are. */
+  forget: (about: string, wish?: string): void => unanswered.of(about).filter((told) => wish === undefined || told.wish === wish).forEach(drop),
 };

@@ -10,7 +10,7 @@ const OWNER = 'kx_cache_owner';
  * What is stored of a user, all of it here: who leaves may never have opened what it belongs to, and that part of the
  * page may not even have come. Audio that the service has not accepted stays.
  */
-const THEIRS = /^(kx_(list_cache|active_cache|last_active|mem_(cache|typed)|unsaved_words|vocab_changes|draft_ages|recent_searches|refl_)|kx7.memCache|od_(text_history|ag_cache))/;
+const THEIRS = /^(kx_(list_cache|active_cache|last_active|mem_(cache|typed)|unsaved_words|unanswered|vocab_changes|draft_ages|recent_searches|refl_)|kx7.memCache|od_(text_history|ag_cache))/;
 /** The sound that a user has kept on the device. */
 export const KEPT_AUDIO = 'kx_audio_db';
 

@@ -1,5 +1,5 @@
 import { define, emit } from '../../core';
-import { typed } from '../../core/typed';
+import { unanswered } from '../../core/unanswered';
 import { API, whenUserLeaves } from '../../net';
 import { streamEvents } from '../../net/event-stream';
 import { keepFromRenewal } from '../../net/unrepeatable';
@@ -37,22 +37,15 @@ interface Turn {
   client_request_id?: string;
 }
 
-/** The questions that have no answer yet: a killed page doesn't lose them. */
-const UNANSWERED = 'unanswered questions';
-const MOST_KEPT = 10;
+/** Questions that have no answer yet outlive the page; the latest are shown again. */
+const CHAT = 'chat';
+const MOST_SHOWN = 10;
 
 const begin = (asked: Asked): Exchange => ({ ...asked, attempt: 0, state: 'answering', answer: nothingYet, documents: new Map() });
-const interrupted = JSON.parse(typed.text(UNANSWERED, '[]')) as Asked[];
 
-export const exchanges = interrupted.map((asked): Exchange => ({ ...begin(asked), state: 'failed' }));
+export const exchanges = unanswered.of(CHAT).slice(-MOST_SHOWN)
+  .map(({ key, wish, label = wish, toldAt }): Exchange => ({ ...begin({ key, question: wish, label, askedAt: toldAt }), state: 'failed' }));
 keepFromRenewal(() => exchanges.some(({ state, answer }) => state === 'answering' || answer !== nothingYet));
-
-function keepUnanswered(): void {
-  // Of a question that was asked anew the later one counts.
-  const open = exchanges.filter(({ state, question }, place) => state !== 'answered' && !exchanges.slice(place + 1).some((later) => later.question === question));
-  if (open.length === 0) return typed.forget(UNANSWERED);
-  typed.set(UNANSWERED, JSON.stringify(open.slice(-MOST_KEPT).map(({ key, question, label, askedAt }): Asked => ({ key, question, label, askedAt }))));
-}
 
 /** What has been asked and answered, in the order of the answers. */
 let history: Turn[] = [];
@@ -93,9 +86,9 @@ export async function retry(exchange: Exchange): Promise<void> {
 }
 
 async function answer(exchange: Exchange): Promise<void> {
-  const { key, question, attempt } = exchange;
+  const { key, question, label, attempt } = exchange;
   const { signal } = talk;
-  keepUnanswered();
+  unanswered.tell(CHAT, question, { key, label });
   emit('chat-changed');
   const request = { message: question, role: 'founder', prior_messages: history.slice(-EARLIER_TURNS), client_request_id: key, retry_attempt: attempt };
   let isWhole = true;
@@ -114,7 +107,7 @@ async function answer(exchange: Exchange): Promise<void> {
   exchange.state = concluded ? 'answered' : 'failed';
   if (concluded) {
     exchange.answer = concluded;
-    keepUnanswered();
+    unanswered.forget(CHAT, question);
     history.push({ role: 'user', text: question, client_request_id: key }, { role: 'assistant', text: saidBy(concluded) });
   }
   emit('chat-changed');

@@ -222,7 +222,7 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
 
 /** The same word again, also of a page that was opened since, is known as such: the mail may still be going out. */
 function tell(draft: Waiting, word: { approved: boolean; edited_body?: string }): Promise<{ commit?: { sent_artifact?: unknown } }> {
-  const key = unanswered.key(idOf(draft), JSON.stringify(word));
+  const key = unanswered.tell(idOf(draft), JSON.stringify(word));
   return send('POST', API.agentApprove(draft.run.id), { approval_id: draft.approval.id, ...word }, { key });
 }
 
@@ -296,9 +296,9 @@ function done(recordId: string, ids: string[], said: string): true {
   for (const id of ids) {
     settled.add(id);
     decisions.delete(id);
+    unanswered.forget(id);
   }
   typed.forget(...ids.map(editOf));
-  unanswered.forget(...ids);
   toast(said);
   emit('approvals-changed');
   emit('drafts-changed');

@@ -37,11 +37,9 @@ export function conversationOf(recordId: string): Conversation {
   return conversation;
 }
 
-/** A question whose answer an earlier page didn't live to see. */
-function interrupted(recordId: string): Entry[] {
-  const question = unanswered.wish(recordId);
-  return question ? [{ role: 'user', text: question }, { role: 'assistant', text: failure('回答中断'), retry: question }] : [];
-}
+/** Questions whose answers an earlier page didn't live to see. */
+const interrupted = (recordId: string): Entry[] =>
+  unanswered.of(recordId).flatMap(({ wish }) => [{ role: 'user', text: wish }, { role: 'assistant', text: failure('回答中断'), retry: wish }]);
 
 const failure = (reason: string) => `出错：${reason}（点此重试）`;
 
@@ -61,14 +59,14 @@ export function ask(recordId: string, question: string): boolean {
   const conversation = conversationOf(recordId);
   if (conversation.isAnswering || !question) return false;
   const earlier = conversation.entries.slice(-EARLIER_TURNS).map(({ role, text }) => ({ role, text }));
-  const key = unanswered.key(recordId, question);
+  const key = unanswered.tell(recordId, question);
   const answer: Entry = { role: 'assistant', text: '', sources: [] };
   conversation.entries.push({ role: 'user', text: question }, answer);
   conversation.isAnswering = true;
   repaint();
   void receive(answer, { message: question, role: 'founder', prior_messages: earlier, record_id: recordId, client_request_id: key }).finally(() => {
     conversation.isAnswering = false;
-    if (!answer.retry && conversations.get(recordId) === conversation) unanswered.forget(recordId);
+    if (!answer.retry && conversations.get(recordId) === conversation) unanswered.forget(recordId, question);
     repaint();
   });
   return true;
