@@ -1,5 +1,4 @@
 import { toast } from '../../core';
-import type { Pcm } from '../../core/media';
 import { readAloud, stopReading } from '../aloud/reading';
 import { odJoinSeg } from '../joining';
 import { titleOf, type SessionDraft } from '../sessions/session';
@@ -7,9 +6,7 @@ import type { SpokenTalk } from '../sessions/talk-screen';
 import type { UnheardSpeech } from '../sessions/unheard-speech';
 import { talkConfig } from '../settings';
 import type { Notice } from '../speech/banner';
-import { listenToMicrophone, type Delivered } from '../speech/microphone';
-import { SPEECH_RATE } from '../speech/resample';
-import { stayAwake } from '../speech/stay-awake';
+import { TalkMicrophone } from '../speech/talk-microphone';
 import { watchHeadset } from '../speech/watch-headset';
 import { Turn, type Side } from './turn';
 
@@ -31,30 +28,37 @@ const OFFLINE_RETRY_MS = 8000;
 export class Conversation implements SpokenTalk {
   readonly turns: Turn[] = [];
   held: Turn | null = null;
-  private readonly capture = new AbortController();
+  private readonly microphone: TalkMicrophone;
   /** The microphone is open: who holds a key is heard. */
   listening = false;
   /** What is being spoken. */
   speaking: Turn | null = null;
   /** Of this one the speaker was told that nothing was understood. */
   private unheard: Turn | null = null;
-  hasBegun = false;
   /** The other person's words are heard in it; empty without one. */
   headset = '';
-  /** While the microphone was open. A phone that sleeps has heard nobody. */
-  private seconds = 0;
   private heldAt = 0;
   /** Released a moment ago. The end of what was said is still on its way here, ahead of whatever the next one says. */
   private readonly trailing: Turn[] = [];
-  private delivered: Delivered = async () => undefined;
   private lastPiece = Promise.resolve();
   private opening = false;
   private speakTimer = 0;
 
   constructor(private readonly changed: () => void, private readonly notify: (notice: Notice) => void, private readonly signal: AbortSignal) {
+    this.microphone = new TalkMicrophone({
+      onFrame: (frame) => (this.trailing[0] ?? this.held)?.send(frame),
+      onLost: () => {
+        this.listening = false;
+        if (this.held) void this.openMicrophone(true);
+      },
+      // No longer than the microphone is open: a recording that begins next mustn't lose its own to the headset's.
+      onBegin: (open) => void watchHeadset((headset) => {
+        this.headset = headset;
+        this.changed();
+      }, open),
+    }, signal);
     signal.addEventListener('abort', () => {
       this.hush();
-      this.capture.abort();
       this.held = null;
       this.listening = false;
       for (const turn of this.turns) turn.close();
@@ -66,6 +70,10 @@ export class Conversation implements SpokenTalk {
     return this.turns.some(({ offlineSince }) => offlineSince > 0 && Date.now() - offlineSince > OFFLINE_MS);
   }
 
+  get mayHaveWords(): boolean {
+    return this.microphone.hasBegun;
+  }
+
   get finished(): number {
     return this.turns.reduce((sum, turn) => sum + turn.finished, 0);
   }
@@ -75,7 +83,7 @@ export class Conversation implements SpokenTalk {
     this.hush();
     this.notify({ kind: 'nothing' });
     this.heldAt = Date.now();
-    const turn = new Turn(side, Math.round(this.seconds), {
+    const turn = new Turn(side, Math.round(this.microphone.seconds), {
       onText: () => {
         this.notify({ kind: 'heard' });
         if (this.unheard === turn && !turn.isEmpty) {
@@ -111,7 +119,7 @@ export class Conversation implements SpokenTalk {
       return cancelled ? 'cancelled' : tooShort ? 'too-short' : undefined;
     }
     this.trailing.push(turn);
-    this.lastPiece = this.delivered();
+    this.lastPiece = this.microphone.delivered();
     void this.lastPiece.then(() => this.complete(turn));
     this.speakSoon(turn, SPEAK_AFTER_MS);
     setTimeout(() => turn.isEmpty && this.missed(turn), NOT_HEARD_MS);
@@ -128,7 +136,7 @@ export class Conversation implements SpokenTalk {
   async end(): Promise<void> {
     this.release(false);
     await this.lastPiece;
-    this.capture.abort();
+    this.microphone.close();
     this.hush();
     const open = this.turns.filter(({ complete }) => !complete);
     await Promise.all(open.map((turn) => this.complete(turn)));
@@ -141,7 +149,7 @@ export class Conversation implements SpokenTalk {
       kind: 'conversation',
       lang_pair: `${talkConfig.langMe}:${talkConfig.langThem}`,
       title: titleOf('conversation', segments),
-      duration_sec: Math.round(this.seconds),
+      duration_sec: Math.round(this.microphone.seconds),
       turns: turns.length,
       segments,
     };
@@ -160,22 +168,10 @@ export class Conversation implements SpokenTalk {
     if (this.listening || this.opening) return;
     this.opening = true;
     try {
-      this.delivered = await listenToMicrophone((frame) => this.hear(frame), this.capture.signal, () => {
-        this.listening = false;
-        if (this.held) void this.openMicrophone(true);
-      });
+      await this.microphone.open();
       this.listening = true;
-      if (!this.hasBegun) {
-        this.hasBegun = true;
-        stayAwake(this.capture.signal);
-        // No longer than the microphone is open: a recording that begins next mustn't lose its own to the headset's.
-        void watchHeadset((headset) => {
-          this.headset = headset;
-          this.changed();
-        }, this.capture.signal);
-      }
     } catch {
-      if (this.capture.signal.aborted) return;
+      if (this.microphone.signal.aborted) return;
       const turn = this.held;
       this.held = null;
       // What was said before counts.
@@ -186,11 +182,6 @@ export class Conversation implements SpokenTalk {
       this.opening = false;
     }
     this.changed();
-  }
-
-  private hear(frame: Pcm): void {
-    this.seconds += frame.length / SPEECH_RATE;
-    (this.trailing[0] ?? this.held)?.send(frame);
   }
 
   private async complete(turn: Turn): Promise<void> {
@@ -208,7 +199,7 @@ export class Conversation implements SpokenTalk {
   }
 
   private missed(turn: Turn): void {
-    if (this.turns.at(-1) !== turn || this.capture.signal.aborted) return;
+    if (this.turns.at(-1) !== turn || this.microphone.signal.aborted) return;
     // Nobody has heard it yet.
     if (turn.offlineSince > 0) return this.notify({ kind: this.isOffline ? 'offline' : 'reconnecting' });
     this.unheard = turn;
@@ -230,7 +221,7 @@ export class Conversation implements SpokenTalk {
 
   private speakSoon(turn: Turn, ms: number): void {
     clearTimeout(this.speakTimer);
-    if (this.held || talkConfig.subOnly || this.capture.signal.aborted) return;
+    if (this.held || talkConfig.subOnly || this.microphone.signal.aborted) return;
     this.speakTimer = window.setTimeout(() => {
       const text = turn.unspoken;
       turn.unspoken = '';
@@ -259,7 +250,7 @@ export class Conversation implements SpokenTalk {
     turn.offlineSince = 0;
     if (this.turns.some(({ offlineSince }) => offlineSince > 0)) return;
     this.notify({ kind: 'connected' });
-    if (wasOffline && !this.capture.signal.aborted) toast('网络已恢复，可继续对话');
+    if (wasOffline && !this.microphone.signal.aborted) toast('网络已恢复，可继续对话');
     this.changed();
   }
 }

@@ -1,5 +1,5 @@
 import { html, nothing, render } from 'lit-html';
-import { icon, navigateTo, publish, type Visit } from '../../core';
+import { icon, publish, type Visit } from '../../core';
 import { screenHead } from '../../core/ui/screen-head';
 import { saveItem } from '../../net';
 import { injected } from '../../shell';
@@ -72,7 +72,6 @@ export function enter(visit: Visit): void {
   };
 
   function end(): void {
-    if (!conversation.hasBegun) return navigateTo('talk');
     const pair = `${languageOf(talkConfig.langMe).short}↔${languageOf(talkConfig.langThem).short}`;
     void screen.end('本次对话没有内容', ({ title, turns, segments = [] }) => {
       const last = segments.slice(-2).map(({ dir, src, dst }) => `${dir === 'me' ? '我' : '对方'}：${dst || src}`);
@@ -100,18 +99,17 @@ export function enter(visit: Visit): void {
   }
 
   function draw(): void {
-    const { turns, hasBegun, headset } = conversation;
+    const { turns, mayHaveWords: hasBegun, headset } = conversation;
     const { notice, notify } = screen;
-    const isEnding = screen.isEnding && !screen.mayLeave;
     const shown = turns.filter((turn) => !turn.isEmpty).length;
     render(
-      html`<div id="od-talk-live-root" class="od-scr" ?inert=${isEnding}>
+      html`<div id="od-talk-live-root" class="od-scr" ?inert=${screen.isWaiting}>
         ${screenHead({
           title: '对话翻译',
           sub: hasBegun ? (headset ? `🎧 ${headset}` : '双向互译') : '按住即开始',
           back: end,
           actions: html`<button type="button" class="icon-button" aria-label="耳机与输出" @click=${openOutput}>${icon('headset')}</button>
-            ${hasBegun ? html`<button type="button" id="od-cv-endbtn" class="chip danger" @click=${end}>${isEnding ? html`<span class="od-spin"></span>` : '结束'}</button>` : nothing}`,
+            ${hasBegun ? html`<button type="button" id="od-cv-endbtn" class="chip danger" @click=${end}>${screen.isWaiting ? html`<span class="od-spin"></span>` : '结束'}</button>` : nothing}`,
         })}
         <div id="od-cv-flow" class="od-scroll" role="log">${shown > 0
           ? bubbles(conversation, { replay: (turn, control) => void conversation.replay(turn, control), edit: (turn) => correctTurn(turn, paint) })

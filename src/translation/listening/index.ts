@@ -1,7 +1,7 @@
 import { html, nothing, render } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { fmtDur, icon, navigateBack, publish, toast, type Visit } from '../../core';
+import { fmtDur, icon, publish, toast, type Visit } from '../../core';
 import { screenHead } from '../../core/ui/screen-head';
 import { languageOf } from '../languages';
 import { pairPill, pickLanguage } from '../parts';
@@ -47,8 +47,6 @@ export function enter(visit: Visit): void {
   }
 
   function end(): void {
-    // Whoever has opened it by mistake is gone at once. What may still be understood is saved behind.
-    if (state !== 'live' || (!lecture.hasWords && !screen.isEnding)) return navigateBack('talk');
     const { listenSrc, listenDst } = talkConfig;
     void screen.end('本次同传没有内容', ({ duration_sec, turns, segments = [] }) => {
       const { src, dst } = segments.at(-1)!;
@@ -61,8 +59,6 @@ export function enter(visit: Visit): void {
       };
     });
   }
-
-  const isWaiting = () => screen.isEnding && !screen.mayLeave;
 
   function chooseLanguages(): void {
     if (screen.isEnding) return;
@@ -96,14 +92,14 @@ export function enter(visit: Visit): void {
     return html`<div id="od-ls-flow" class="od-scroll" role="log">${subtitles()}</div>
       <div class="od-tstate">${newest.button('od-ls-newpill', lecture.cards.length)}
         ${banner(notice, dismiss, html`<span class="od-ears">${icon('microphone')}</span><span class="copy"><b>正在收听 · ${pair}</b><small>手机朝向声源即可</small></span>`)}
-        <button type="button" class="button danger" @click=${end}>${isWaiting() ? html`<span class="od-spin"></span>` : '结束'}</button>
+        <button type="button" class="button danger" @click=${end}>${screen.isWaiting ? html`<span class="od-spin"></span>` : '结束'}</button>
       </div>`;
   };
 
   function draw(): void {
     const isLive = state === 'live';
     render(
-      html`<div id="od-talk-listen-root" class="od-scr" ?inert=${isWaiting()}>
+      html`<div id="od-talk-listen-root" class="od-scr" ?inert=${screen.isWaiting}>
         ${screenHead({
           title: isLive ? `同传 · ${fmtDur(Math.floor(lecture.seconds))}` : '同声传译',
           sub: isLive ? (lecture.headset ? '🎧 译文输出至耳机' : '字幕模式（未连接耳机）') : undefined,

@@ -1,5 +1,4 @@
 import { toast } from '../../core';
-import type { Pcm } from '../../core/media';
 import { SoundQueue } from '../aloud/sound-queue';
 import { titleOf, type SessionDraft } from '../sessions/session';
 import type { SpokenTalk } from '../sessions/talk-screen';
@@ -8,10 +7,8 @@ import { talkConfig } from '../settings';
 import type { Notice } from '../speech/banner';
 import { connectedHeadset } from '../speech/headset';
 import { Interpreter } from '../speech/interpreter';
-import { listenToMicrophone, type Delivered } from '../speech/microphone';
-import { SPEECH_RATE } from '../speech/resample';
-import { stayAwake } from '../speech/stay-awake';
 import { joined, type Pair } from '../speech/subtitles';
+import { TalkMicrophone } from '../speech/talk-microphone';
 import { followHeadset } from '../speech/watch-headset';
 import { addToCards, type Card } from './cards';
 
@@ -29,19 +26,20 @@ export class Lecture implements SpokenTalk {
   readonly cards: Card[] = [];
   /** The translation is spoken into it. Without one the phone stays silent: it is among other people. */
   headset = '';
-  /** While the microphone was open. A phone that sleeps has heard nobody. */
-  seconds = 0;
-  private hasBegun = false;
   private lostAt = 0;
-  private readonly capture = new AbortController();
+  private readonly microphone: TalkMicrophone;
   /** One for each pair of languages, one after another. */
   private interpreter!: Interpreter;
   private readonly sounds: SoundQueue;
-  private delivered: Delivered = async () => undefined;
 
   constructor(private readonly changed: () => void, private readonly notify: (notice: Notice) => void, private readonly signal: AbortSignal) {
-    this.sounds = new SoundQueue(() => this.askForTouch(), this.capture.signal);
-    signal.addEventListener('abort', () => this.capture.abort(), { once: true });
+    this.microphone = new TalkMicrophone({
+      onFrame: (frame) => this.interpreter.send(frame),
+      // The lecture goes on.
+      onLost: () => void this.listen().catch(() => this.microphone.signal.aborted || this.notify({ kind: 'microphone' })),
+      onBegin: (open) => void followHeadset((headset, isFirst) => this.follow(headset, isFirst), open),
+    }, signal);
+    this.sounds = new SoundQueue(() => this.askForTouch(), this.microphone.signal);
     this.connect();
   }
 
@@ -54,21 +52,17 @@ export class Lecture implements SpokenTalk {
     return this.cards.reduce((sum, { pairs }) => sum + pairs.length, 0);
   }
 
-  get hasWords(): boolean {
+  get mayHaveWords(): boolean {
     return this.cards.length > 0 || this.live.src !== '' || this.live.dst !== '';
   }
 
+  get seconds(): number {
+    return this.microphone.seconds;
+  }
+
   /** Fails when the microphone can't be had. */
-  async listen(): Promise<void> {
-    this.delivered = await listenToMicrophone((frame) => this.hear(frame), this.capture.signal, () => {
-      // A call or a headset took it away; the lecture goes on.
-      this.listen().catch(() => this.capture.signal.aborted || this.notify({ kind: 'microphone' }));
-    });
-    if (this.hasBegun) return;
-    this.hasBegun = true;
-    stayAwake(this.capture.signal);
-    // Only now does every browser tell its name.
-    void followHeadset((headset, isFirst) => this.follow(headset, isFirst), this.capture.signal);
+  listen(): Promise<void> {
+    return this.microphone.open();
   }
 
   /** The languages have changed: from now on it hears and translates in the new ones. */
@@ -80,8 +74,8 @@ export class Lecture implements SpokenTalk {
   }
 
   async end(): Promise<void> {
-    await this.delivered();
-    this.capture.abort();
+    await this.microphone.delivered();
+    this.microphone.close();
     await this.interpreter.finish(LAST_WORDS_MS, CONNECT_MS, SLOW_WORDS_MS);
   }
 
@@ -103,11 +97,6 @@ export class Lecture implements SpokenTalk {
   unheardSpeech(): UnheardSpeech[] {
     const { unheard: frames, languages: { from, to }, subtitles } = this.interpreter;
     return frames.length > 0 ? [{ at: this.cards.length, understood: subtitles.settled, languages: { from, to }, frames }] : [];
-  }
-
-  private hear(frame: Pcm): void {
-    this.seconds += frame.length / SPEECH_RATE;
-    this.interpreter.send(frame);
   }
 
   private connect(): void {
@@ -148,6 +137,6 @@ export class Lecture implements SpokenTalk {
 
   private askForTouch(): void {
     toast('🔇 自动播报被拦截 · 点屏幕任意处开启');
-    document.addEventListener('click', () => void this.sounds.unlock(), { capture: true, once: true, signal: this.capture.signal });
+    document.addEventListener('click', () => void this.sounds.unlock(), { capture: true, once: true, signal: this.microphone.signal });
   }
 }

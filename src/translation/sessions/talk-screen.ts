@@ -12,6 +12,8 @@ import { UnheardCopy, type UnheardSpeech } from './unheard-speech';
 export interface SpokenTalk {
   /** How many of its pieces are finished. */
   readonly finished: number;
+  /** Somebody may have said something. */
+  readonly mayHaveWords: boolean;
   /** All that was said so far. */
   draft(): SessionDraft;
   /** What was said without a connection, and where it belongs in the draft. */
@@ -43,7 +45,7 @@ export class TalkScreen<Talk extends SpokenTalk> {
   /** The last words are awaited; then the end screen follows. */
   isEnding = false;
   /** They take so long that the user may go on without them. */
-  mayLeave = false;
+  private mayLeave = false;
   /** Nobody has waited for them: they are on the device, and have their turn with the talks that a killed page leaves. */
   private isOwedWords = false;
   private hurry: () => void = () => undefined;
@@ -81,6 +83,11 @@ export class TalkScreen<Talk extends SpokenTalk> {
     return this.scope.signal;
   }
 
+  /** Nothing can be done on the screen meanwhile. */
+  get isWaiting(): boolean {
+    return this.isEnding && !this.mayLeave;
+  }
+
   readonly notify = (notice: Notice): void => {
     const isRefused = this.notice.kind === 'complaint';
     if (isRefused ? HIDES_NO_COMPLAINT.includes(notice.kind) : notice.kind === 'heard') return;
@@ -116,6 +123,8 @@ export class TalkScreen<Talk extends SpokenTalk> {
   /** The user ends the talk. `nothing` is said when it has no words. */
   async end(nothing: string, textsOf: (draft: SessionDraft) => EndTexts): Promise<void> {
     if (this.isEnding) return this.goOn();
+    // Whoever has opened it by mistake is gone at once. What may still be understood is saved behind.
+    if (!this.talk.mayHaveWords) return navigateBack('talk');
     const draft = await this.lastWords();
     const { view, signal } = this.visit;
     if (signal.aborted) return void this.saveLeft(draft);
