@@ -11,13 +11,13 @@ import { changeTalkConfig, talkConfig, voiceName } from './settings';
 import { openTyping } from './text/open';
 
 export { detectLanguage } from './interpretation/detect-language';
-export { onHoldKey, onTapOfReader } from './hold';
 export { languageOf, talkLanguages } from './languages';
 export { pickLanguage, pickVoice } from './parts';
 export { changeTalkConfig, talkConfig, voiceName } from './settings';
 export { Interpreter } from './speech/interpreter';
 export type { Pair } from './speech/subtitles';
 export { to16k } from './speech/resample';
+export { voiceButton } from './text/voice-button';
 export { VoiceKey } from './text/voice-key';
 
 let shownSheet: { close(): void } | undefined;

@@ -1,6 +1,5 @@
-import { html, type TemplateResult } from 'lit-html';
-import { icon, toast } from '../../core';
-import { onHoldKey, onTapOfReader, VoiceKey } from '../../translation';
+import type { TemplateResult } from 'lit-html';
+import { voiceButton, VoiceKey } from '../../translation';
 import { hint } from './ask-aloud';
 
 const HINT_AFTER_MS = 450;
@@ -11,14 +10,14 @@ export class AskKey {
   private readonly voice: VoiceKey;
   private isHinting = false;
 
-  constructor(private readonly field: () => HTMLInputElement, changed: () => void, signal: AbortSignal) {
+  constructor(field: () => HTMLInputElement, changed: () => void, signal: AbortSignal) {
     const onText = (text: string) => {
       const input = field();
       input.value = text;
       input.dispatchEvent(new Event('input'));
       input.scrollLeft = input.scrollWidth;
     };
-    this.voice = new VoiceKey({ written: () => field().value, onText, changed }, signal, { sampleRate: 16_000 });
+    this.voice = new VoiceKey({ written: () => field().value, onText, onRelease: () => field().focus(), changed }, signal, { sampleRate: 16_000 });
     if (!hint.isWanted) return;
     hint.isWanted = false;
     const show = (isHinting: boolean, ms: number) => setTimeout(() => {
@@ -33,28 +32,11 @@ export class AskKey {
     return this.voice.listening;
   }
 
-  private hold(): void {
-    if (!navigator.mediaDevices?.getUserMedia) return toast('当前环境不支持语音输入');
-    void this.voice.hold();
-  }
-
   release(): void {
-    if (!this.voice.isHeld) return;
     void this.voice.release(false);
-    this.field().focus();
   }
 
   button(): TemplateResult {
-    const hold = (event: PointerEvent) => {
-      event.preventDefault();
-      // The release is felt although the finger has slid off.
-      (event.currentTarget as HTMLElement).setPointerCapture(event.pointerId);
-      this.hold();
-    };
-    return html`<button type="button" id="od-askmic" class="icon-button od-askmic ${this.isListening ? 'on' : ''} ${this.isHinting ? 'hint' : ''}" aria-label="按住说话" aria-pressed=${this.isListening}
-      @pointerdown=${hold} @pointerup=${() => this.release()} @pointercancel=${() => this.release()} @contextmenu=${(event: Event) => event.preventDefault()}
-      @keydown=${onHoldKey(() => this.hold())} @keyup=${onHoldKey(() => this.release())} @blur=${() => this.release()}
-      @click=${onTapOfReader(() => (this.voice.isHeld ? this.release() : this.hold()))}
-    >${icon('microphone')}</button>`;
+    return voiceButton(this.voice, { id: 'od-askmic', className: `icon-button od-askmic ${this.isHinting ? 'hint' : ''}`, label: '按住说话' });
   }
 }

@@ -9,7 +9,6 @@ import { whenUserLeaves } from '../../net';
 import { unlockSound } from '../aloud/playback';
 import { currentRecording } from '../../recording';
 import { readAloud } from '../aloud/reading';
-import { onHoldKey, onTapOfReader } from '../hold';
 import { languageOf } from '../languages';
 import { pairPill } from '../parts';
 import { talkConfig } from '../settings';
@@ -20,6 +19,7 @@ import { addToTextHistory, clearTextHistory, loadTextHistory, textHistory } from
 import { draft } from './open';
 import { pickTextPair, textPair } from './pair';
 import './text.css';
+import { voiceButton } from './voice-button';
 import { VoiceKey } from './voice-key';
 import { WordCard } from './word-card';
 
@@ -51,6 +51,10 @@ export function enter({ view, signal }: Visit): void {
   let asked = '';
   const word = new WordCard(() => paint());
   const voice = new VoiceKey({
+    onHold() {
+      clearTimeout(typing);
+      unlockSound();
+    },
     written: () => draft.text,
     onText(text, isLate) {
       draft.text = draft.owed = text;
@@ -128,12 +132,6 @@ export function enter({ view, signal }: Visit): void {
     paint();
   };
 
-  const hold = () => {
-    clearTimeout(typing);
-    unlockSound();
-    void voice.hold();
-  };
-
   const translateSoon = (pauseMs = TYPING_PAUSE_MS) => {
     clearTimeout(typing);
     if (cleanTextInput(draft.text) !== asked) draft.owed = draft.text;
@@ -146,15 +144,7 @@ export function enter({ view, signal }: Visit): void {
         placeholder=${voice.listening ? '正在聆听，松开后翻译…' : '输入文字，立即翻译…'}></textarea>
       ${error ? html`<p class="od-field-error" role="alert">${icon('warning')}${error}</p>` : nothing}
       <div class="od-txtools">
-        <button type="button" class="od-txtop ${voice.isHeld ? 'held' : ''} ${voice.listening ? 'on' : ''}" aria-pressed=${voice.isHeld}
-          aria-label=${voice.listening ? '正在语音输入，松开结束' : '按住语音输入'}
-          @pointerdown=${(event: PointerEvent) => {
-            (event.currentTarget as HTMLElement).setPointerCapture(event.pointerId);
-            hold();
-          }}
-          @pointerup=${() => voice.release(true)} @pointercancel=${() => voice.release(false)} @contextmenu=${(event: Event) => event.preventDefault()}
-          @keydown=${onHoldKey(hold)} @keyup=${onHoldKey(() => void voice.release(true))} @blur=${() => voice.release(true)}
-          @click=${onTapOfReader(() => (voice.isHeld ? void voice.release(true) : hold()))}>${icon('microphone')}</button>
+        ${voiceButton(voice, { className: `od-txtop ${voice.isHeld ? 'held' : ''}`, label: voice.listening ? '正在语音输入，松开结束' : '按住语音输入' })}
         ${draft.text
           ? html`<button type="button" class="icon-button" aria-label="清空" @click=${() => {
               draft.text = '';
@@ -244,7 +234,7 @@ export function enter({ view, signal }: Visit): void {
 
   publish({
     __odTextVoice: {
-      hold,
+      hold: () => void voice.hold(),
       release: (wanted = true) => void voice.release(wanted),
       state: () => ({ holding: voice.isHeld, text: draft.text }),
     },
@@ -254,7 +244,7 @@ export function enter({ view, signal }: Visit): void {
   onReturn(() => result.state === 'failed' && translate(), signal);
   if (draft.holding) {
     draft.holding = false;
-    hold();
+    void voice.hold();
     // The finger is still on the key of the screen before.
     for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => void voice.release(true), { once: true, signal });
   }

@@ -4,6 +4,8 @@ import { Dictation } from './dictation';
 import { SpokenText } from './spoken-text';
 
 interface VoiceKeyEvents {
+  onHold?(): void;
+  onRelease?(): void;
   /** What the field holds. */
   written(): string;
   /** `isLate`: the key is free again, and the last words are still coming. */
@@ -29,6 +31,7 @@ export class VoiceKey {
 
   async hold(): Promise<void> {
     if (this.held) return;
+    this.events.onHold?.();
     this.ending = null;
     const take = this.spoken.begin(this.events.written());
     const own: Dictation = new Dictation((said) => {
@@ -42,7 +45,7 @@ export class VoiceKey {
     this.listening = opened;
     if (!opened) this.held = null;
     this.events.changed();
-    if (!opened) toast('未开启麦克风权限，请在系统设置开启后重试');
+    if (!opened) toast(navigator.mediaDevices ? '未开启麦克风权限，请在系统设置开启后重试' : '当前环境不支持语音输入');
   }
 
   /** The user has changed the text: its translation doesn't wait for last words any more. */
@@ -58,6 +61,7 @@ export class VoiceKey {
     this.listening = false;
     this.ending = wanted ? own : null;
     this.events.changed();
+    this.events.onRelease?.();
     await own.finish();
     if (this.ending === own && !this.signal.aborted) this.events.onDone?.();
   }
