@@ -96,7 +96,6 @@ test('refused captions say so, come back later and never disturb the recording',
 test('inside the shell the phone is heard and the card is not', async ({ page, person }) => {
   await person.openInShell();
   const text = await page.evaluate(async () => {
-    window.KestroNative!.nativePcmStream = true;
     await window.kxStreamASR.start({ native: true });
     const speak = async (source: string | undefined, byteCount: number) => {
       const pcmBase64 = btoa('\0'.repeat(byteCount));

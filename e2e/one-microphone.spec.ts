@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test';
 import { speech } from '../local/service/sockets';
 import { control, record } from './recorder';
 import { expect, test } from './site';
+import { loudestOf, soundsOf } from './sound';
 import { giveVoice, speak } from './voice';
 
 test.afterEach(() => speech.calm());
@@ -20,6 +21,17 @@ async function countMicrophones(page: Page) {
   });
   return () => page.evaluate(() => (window as unknown as { microphones(): [number, number] }).microphones());
 }
+
+/** As on some phones, only the newest microphone hears anything. */
+const silenceOlder = (page: Page) => page.addInitScript(() => {
+  const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+  let older: MediaStream | undefined;
+  navigator.mediaDevices.getUserMedia = async (wanted) => {
+    const stream = await ask(wanted);
+    for (const track of older?.getTracks() ?? []) track.enabled = false;
+    return (older = stream);
+  };
+});
 
 const go = (page: Page, screen: string) => page.evaluate((name) => window.__kxNavigateTo(name), screen);
 
@@ -60,17 +72,9 @@ test('while a recording runs, dictation and interpretation hear through its micr
 test('while the shell records, a lecture hears what the shell hears', async ({ page, person }) => {
   const microphones = await countMicrophones(page);
   await person.openInShell();
-  await page.evaluate(() => (window.KestroNative!.nativePcmStream = true));
   await record(page, 1);
   const before = await microphones();
   await go(page, 'talk-listen');
-  await page.evaluate(async () => {
-    const pcmBase64 = btoa('\0'.repeat(3200));
-    for (let frame = 0; frame < 40; frame++) {
-      window.dispatchEvent(new CustomEvent('kestro-native-pcm', { detail: { pcmBase64 } }));
-      await new Promise((resolve) => setTimeout(resolve, 50));
-    }
-  });
   await expect(page.locator('#od-ls-flow .src').first()).toBeVisible();
   expect(await microphones()).toEqual(before);
   await go(page, 'transcript');
@@ -129,15 +133,7 @@ test('whoever looks at another screen reads that a call has the microphone', asy
 });
 
 test('whatever listens meanwhile, the saved recording has sound in every second, also on phones that silence all but the newest microphone', async ({ page, person, site }) => {
-  await page.addInitScript(() => {
-    const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
-    let older: MediaStream | undefined;
-    navigator.mediaDevices.getUserMedia = async (wanted) => {
-      const stream = await ask(wanted);
-      for (const track of older?.getTracks() ?? []) track.enabled = false;
-      return (older = stream);
-    };
-  });
+  await silenceOlder(page);
   await person.open();
   await record(page, 1);
   for (const [screen, key] of [['chat', '#od-askmic'], ['talk-live', '[data-hk=me]'], ['talk-text', '.od-txtop']] as const) {
@@ -152,16 +148,34 @@ test('whatever listens meanwhile, the saved recording has sound in every second,
   await go(page, 'transcript');
   await page.waitForTimeout(1000);
   await control(page, 'done').tap();
-  const saved = () => site.service.shownRecords(person.phone).flatMap(({ id }) => site.service.store.loadAudio(id) ?? [])[0];
+  const saved = () => soundsOf(site.service, person.phone)[0];
   await expect.poll(saved).toBeTruthy();
-  const loudest = await page.evaluate(async (base64) => {
-    const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
-    const sound = await new OfflineAudioContext(1, 1, 16_000).decodeAudioData(bytes.buffer);
-    const samples = sound.getChannelData(0);
-    return Array.from({ length: Math.floor(sound.duration) }, (_, second) =>
-      samples.subarray(second * 16_000, (second + 1) * 16_000).reduce((most, sample) => Math.max(most, Math.abs(sample)), 0));
-  }, saved()!.bytes.toString('base64'));
+  const loudest = await loudestOf(page, saved()!);
   expect(loudest.length).toBeGreaterThan(4);
   // The stand-in for a microphone beeps once a second.
+  expect(Math.min(...loudest)).toBeGreaterThan(0.1);
+});
+
+test('a shell that passes no sound on keeps its microphone for itself: the recording is whole, and who wants to speak is told how', async ({ page, person, site }) => {
+  await silenceOlder(page);
+  await person.openInShell();
+  await page.evaluate(() => (window.KestroNative!.nativePcmStream = false));
+  await record(page, 2);
+  await expect(page.getByText('实时字幕暂不可用，录音结束后会完整转写')).toBeVisible();
+  await go(page, 'talk-text');
+  const key = page.locator('.od-txtop');
+  await key.focus();
+  await page.keyboard.down('Enter');
+  await expect(page.getByText('暂停录音后才能使用麦克风')).toBeVisible();
+  await page.keyboard.up('Enter');
+  await go(page, 'talk-listen');
+  await expect(page.getByText('无法访问麦克风', { exact: true })).toBeVisible();
+  await page.waitForTimeout(2000);
+  await go(page, 'transcript');
+  await control(page, 'done').tap();
+  const saved = () => soundsOf(site.service, person.phone)[0];
+  await expect.poll(saved).toBeTruthy();
+  const loudest = await loudestOf(page, saved()!);
+  expect(loudest.length).toBeGreaterThan(3);
   expect(Math.min(...loudest)).toBeGreaterThan(0.1);
 });

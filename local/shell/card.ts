@@ -1,5 +1,6 @@
 import type { InjectedBridge, PenEntry, PenLedgerItem, PenLink, PenPairing, PenStatus } from '../../src/shell/types';
 import { importFromCard, type ImportOrder } from './importer';
+import { passOn } from './sound-events';
 
 // A recording card and the shell's link to it. The card keeps its recordings and the shell its ledger and what it has
 // fetched, so that both outlive the page. In a browser's console `localCard` is the card in the hand.
@@ -79,10 +80,7 @@ setInterval(() => {
 const RATE = 48_000;
 
 function sendSound(): void {
-  const samples = Int16Array.from({ length: (RATE * STEP_MS) / 1000 }, (_, index) => 8000 * Math.sin(index / 17));
-  const bytes = new Uint8Array(samples.buffer);
-  const pcmBase64 = btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''));
-  window.dispatchEvent(new CustomEvent('kestro-native-pcm', { detail: { source: 'pen', sampleRate: RATE, pcmBase64 } }));
+  passOn(Int16Array.from({ length: (RATE * STEP_MS) / 1000 }, (_, index) => 8000 * Math.sin(index / 17)), RATE, 'pen');
 }
 
 /** A file that can be played: a tone of 8-bit samples. */

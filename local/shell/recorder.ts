@@ -1,6 +1,8 @@
 import { openDB, type DBSchema } from 'idb';
 import type { InjectedBridge, NativeRecordingInfo, RecoverableSession } from '../../src/shell/types';
+import { capturePcm } from '../../src/core/media/pcm-capture';
 import { send } from './client';
+import { passOn } from './sound-events';
 
 // Records with the real microphone and keeps its sessions in a database of its own, so that they outlive a killed
 // page as the real shell's files outlive it.
@@ -79,10 +81,12 @@ async function start(): Promise<{ id: string }> {
   await db.put('sessions', session);
   // The analyser holds 43 ms of sound: all of it is listened to, or a recording of short sounds counts as silent.
   const listening = setInterval(() => (session.peakAbs = Math.max(session.peakAbs!, Math.round(peak() * 32_768))), 40);
+  const listeners = new AbortController();
   const current: Running = {
     session, recorder, analyser, pausedMs: 0, pausedAt: 0, startedAt: Date.now(), writing: Promise.resolve(),
     end() {
       clearInterval(listening);
+      listeners.abort();
       microphone.getTracks().forEach((track) => track.stop());
       void context.close();
     },
@@ -94,6 +98,8 @@ async function start(): Promise<{ id: string }> {
   });
   recorder.start(500);
   running = current;
+  const hear = (frame: Int16Array, rate: number) => recorder.state === 'recording' && window.KestroNative?.nativePcmStream && passOn(frame, rate);
+  void capturePcm(microphone, hear, listeners.signal).catch(() => undefined);
   return { id: session.id };
 }
 
@@ -174,6 +180,7 @@ function faulty<Args extends unknown[], Result>(name: Operation, run: (...args: 
 
 /** Native recording and its upload. */
 export const recorder: InjectedBridge = {
+  nativePcmStream: true,
   startRecording: faulty('startRecording', start),
   stopRecording: faulty('stopRecording', stop),
   pauseRecording: faulty('pauseRecording', async () => ({ ok: pause() })),

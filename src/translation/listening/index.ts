@@ -8,6 +8,7 @@ import { pairPill, pickLanguage } from '../parts';
 import { TalkScreen } from '../sessions/talk-screen';
 import { changeTalkConfig, talkConfig } from '../settings';
 import { banner } from '../speech/banner';
+import { whyUnheard } from '../speech/microphone';
 import { NewestPill } from '../speech/newest-pill';
 import { joined } from '../speech/subtitles';
 import { addToCards, type Card } from './cards';
@@ -41,7 +42,7 @@ export function enter(visit: Visit): void {
       if (signal.aborted) return;
       if (state === 'live') screen.notify({ kind: 'microphone' });
       else state = 'refused';
-      toast('无法访问麦克风，请授权后重试');
+      toast(whyUnheard('无法访问麦克风，请授权后重试'));
     }
     paint();
   }

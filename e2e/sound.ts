@@ -1,0 +1,17 @@
+import type { Page } from '@playwright/test';
+import type { LocalService } from '../local/service';
+
+/** The sound that the service has of somebody's recordings. */
+export const soundsOf = (service: LocalService, phone: string): Buffer[] =>
+  service.shownRecords(phone).flatMap(({ id }) => service.store.loadAudio(id)?.bytes ?? []);
+
+/** The loudest sample of each whole second. The browser's stand-in for a microphone beeps once a second. */
+export function loudestOf(page: Page, sound: Buffer): Promise<number[]> {
+  return page.evaluate(async (base64) => {
+    const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
+    const decoded = await new OfflineAudioContext(1, 1, 16_000).decodeAudioData(bytes.buffer);
+    const samples = decoded.getChannelData(0);
+    return Array.from({ length: Math.floor(decoded.duration) }, (_, second) =>
+      samples.subarray(second * 16_000, (second + 1) * 16_000).reduce((most, sample) => Math.max(most, Math.abs(sample)), 0));
+  }, sound.toString('base64'));
+}
