@@ -111,6 +111,19 @@ test.each([
   vi.useRealTimers();
 });
 
+test('whoever has signed in since never shares an answer meant for the user before', async () => {
+  const answers: (() => void)[] = [];
+  service.answer = ({ headers }) => new Promise((resolve) => answers.push(() => resolve(new Response(headers.get('Authorization')))));
+  const ask = async () => (await patchedFetch(path)).text();
+  const earlier = ask();
+  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  saveTokens({ access: 'next', access_exp_sec: nowSec() + 3600 });
+  const next = ask();
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  answers.forEach((answer) => answer());
+  expect(await Promise.all([earlier, next])).toEqual(['Bearer token', 'Bearer next']);
+});
+
 test('what is read after a change is never an answer from before it', async () => {
   const late: ((response: Response) => void)[] = [];
   service.answer = ({ method }) => (method === 'GET' ? new Promise((answer) => late.push(answer)) : Response.json({ ok: true }));

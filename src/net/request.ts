@@ -15,7 +15,7 @@ export async function patchedFetch(input: Input, init: KestroInit = {}): Promise
   if (isAuthEndpoint(url)) return fetchWithRetry(target, withAppKey(target, init));
   if (requestMethod(target, init) === 'GET') {
     if (performance.now() < rateCooldownUntil) return rateLimitedResponse();
-    if (!(target instanceof Request) && !init.signal) return coalesceGet(url, () => sendKestroApi(target, init));
+    if (!(target instanceof Request) && !init.signal) return coalesceGet(`${loadTokens().access} ${url}`, () => sendKestroApi(target, init));
     return sendKestroApi(target, init);
   }
   // A read that is under way may not know of the change: whoever asks after it gets an answer of their own.
@@ -66,7 +66,7 @@ function withAppKey(input: Input, init: KestroInit): KestroInit & { headers: Hea
   return { ...init, headers };
 }
 
-// Reads of one address that are under way at the same time share one request.
+// Reads of one address that are under way at the same time share one request, but never with who was signed in before.
 const inflightGets = new Map<string, Promise<Response>>();
 
 async function coalesceGet(key: string, run: () => Promise<Response>): Promise<Response> {
