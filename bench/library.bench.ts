@@ -39,10 +39,9 @@ test('a long list scrolls smoothly on a slow phone', async ({ page, person }) =>
   };
   // It stands ready in the page: what a call takes to get there is not the list's work either.
   await page.evaluate(() => {
-    const list = document.querySelector('.phone-rec-list')!;
     Object.assign(window, {
       showFrame(top: number, redraws: boolean) {
-        list.scrollTop = top;
+        document.querySelector('.phone-rec-list')!.scrollTop = top;
         if (redraws) {
           const app = window.__kx_app;
           app.records = [{ ...app.records[0]!, title: `改过的会议 ${top}` }, ...app.records.slice(1)];

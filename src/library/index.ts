@@ -1,12 +1,11 @@
 import { $, activeView, afterPaint, App, define, isListFresh, latest, navigateTo, on, publish, timeOf } from '../core';
 import { FIRST_API, read, whenUserLeaves } from '../net';
 import { pending } from '../pipeline';
-import { browse, catchUp, currentSearch, drawRest, forgetList, paint, readTasks, showTotal, update, watchHead } from './list-screen';
+import { browse, catchUp, currentSearch, drawRest, forgetList, paint, readTasks, showTotal, takeTasks, update, watchHead } from './list-screen';
 import { refreshRecord, showRecord } from './refresh-record';
 import { addRows, setNotes, type Notes } from './contributions';
 import { bindGestures, closeRow, endsMove } from './row-gestures';
 import type { TaskRow } from './task-rows';
-import { taskRows } from './tasks';
 import './rows.css';
 
 export { refreshRecord };
@@ -56,7 +55,8 @@ function renderRecList(): void {
   const isHead = App.records.every(({ id }, place) => browse.records[place]?.id === id);
   if (list === drawn && isHead) browse.failed = false;
   else browse.refreshHead(App.records, App.recordsComplete);
-  update({ started: true, tasks: taskRows(), ...heldTotal() });
+  takeTasks();
+  update({ started: true, ...heldTotal() });
   // The same list needs no second look at the rest.
   if (list === drawn) return;
   drawn = list;

@@ -8,7 +8,7 @@ import { pending } from '../pipeline';
 import { currentNotes } from './contributions';
 import { PagedList } from './paged-list';
 import { recordRow, taskRow } from './rows';
-import { sectionsOf, type Entry } from './sections';
+import { BLOCK_SIZE, GroupedList, inBlocks, type Entry } from './sections';
 import type { TaskRow } from './task-rows';
 import { readDevice, taskRows } from './tasks';
 
@@ -68,18 +68,26 @@ export function isRetrying({ id }: Recording): boolean {
   return state.retrying.has(id) || (followed !== null && !followed.expiredAt);
 }
 
+const retryingIds = () => [...state.retrying, ...pending.list().filter(({ expiredAt }) => !expiredAt).map(({ recId }) => recId)].join();
+
 async function act(row: TaskRow, action: string): Promise<void> {
   const { runTaskAction } = await import('./task-row-actions');
   // Whatever came of it, the rows then show how things stand.
   await runTaskAction(row, action).finally(() => readTasks(true));
 }
 
+/** Imports and uploads report every few seconds, mostly that nothing has changed. */
+export function takeTasks(): boolean {
+  const tasks = taskRows();
+  if (JSON.stringify(tasks) === JSON.stringify(state.tasks)) return false;
+  state.tasks = tasks;
+  return true;
+}
+
 /** Rebuilds the rows of local work; `device` also looks into what the device keeps. */
 export async function readTasks(device: boolean): Promise<void> {
   if (device) await readDevice();
-  const tasks = taskRows();
-  // Imports and uploads report every few seconds, mostly that nothing has changed.
-  if (JSON.stringify(tasks) !== JSON.stringify(state.tasks)) update({ tasks });
+  if (takeTasks()) paint();
 }
 
 const importAudio = () => imports.pick('reclib');
@@ -130,22 +138,20 @@ function browseView(): TemplateResult {
     ${footer(browse)}`;
 }
 
+const grouped = new GroupedList();
+
 function body(): unknown {
   const { records } = browse;
   if (records.length > 0) {
-    return repeat(sectionsOf(records, state.tasks), ({ name }) => name, ({ name, entries }) => html`<section>
-      ${sectionHead(name, entries.length)}
-      <div class="kx-rl-card">${blocksOf(entries, GROUP_SIZE).map(groupOfRows)}</div>
+    return repeat(grouped.of(records, state.tasks), ({ name }) => name, ({ name, count, groups }) => html`<section>
+      ${sectionHead(name, count)}
+      <div class="kx-rl-card">${groups.map(groupOfRows)}</div>
     </section>`);
   }
   const tasks = state.tasks.length > 0 && html`<div class="kx-rl-card">${repeat(state.tasks, ({ key }) => key, (task) => taskRow(task, act))}</div>`;
   return html`${tasks || nothing} ${browse.failed ? failure() : !browse.ended ? skeleton(3) : tasks ? nothing : empty()}`;
 }
 
-/** Smaller blocks come and go at nearly every frame of a scroll, larger ones hold up the frame they come in. */
-const BLOCK_SIZE = 16;
-/** At every frame a browser looks where each block is, but for those in a group that is off the screen. */
-const GROUP_SIZE = 12 * BLOCK_SIZE;
 const ROW_HEIGHT = 66;
 
 /** The first frame doesn't wait for rows that it wouldn't show. */
@@ -157,15 +163,11 @@ export function drawRest(): void {
   paint();
 }
 
-/** Rows in blocks: a browser passes over a block that is off the screen, and a redraw over one that is unchanged. */
-function blocksOf(entries: Entry[], size: number): Entry[][] {
-  return Array.from({ length: Math.ceil(entries.length / size) }, (_, index) => entries.slice(index * size, (index + 1) * size));
-}
-
 const blockOf = (rows: number, content: unknown) => html`<div class="kx-rl-rows" style="--rows: ${rows}">${content}</div>`;
 
-const groupOfRows = (entries: Entry[], group: number) => blockOf(entries.length, blocksOf(entries, BLOCK_SIZE).map((block, index) =>
-  blockOf(block.length, !isFirstFrame || isInFirstFrame(group * GROUP_SIZE + index * BLOCK_SIZE) ? rowsOf(block) : nothing)));
+const groupOfRows = (entries: Entry[], group: number) =>
+  guard([entries, currentNotes(), retryingIds(), isFirstFrame], () => blockOf(entries.length, inBlocks(entries).map((block, index) =>
+    blockOf(block.length, !isFirstFrame || (group === 0 && isInFirstFrame(index * BLOCK_SIZE)) ? rowsOf(block) : nothing))));
 
 const rowsOf = (entries: Entry[]) =>
   guard([new Date().getDate(), currentNotes(), ...entries.map(({ record, task }) => record ?? task), entries.filter(({ record }) => record && isRetrying(record)).map(keyOf).join()], () => repeat(entries, keyOf, entryRow));

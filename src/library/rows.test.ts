@@ -4,7 +4,7 @@ import type { ImportTaskView } from '../imports';
 import type { OfflineItemSummary, PendingRow } from '../pipeline';
 import { conditionOf, metaLine, sourceOf } from './record-facts';
 import { matches, snippetOf } from './search-text';
-import { sectionsOf } from './sections';
+import { GroupedList, sectionsOf } from './sections';
 import { importRow, offlineRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
 
 test.each<[string, Partial<Recording>, string]>([
@@ -37,6 +37,27 @@ test('sections follow the calendar; work gives way to its record and leads the d
     '本周 sixDaysAgo',
     '更早 sevenDaysAgo undated odd',
   ]);
+});
+
+test('one changed recording among many makes only its own group another one', () => {
+  const now = Date.now();
+  const records: Recording[] = Array.from({ length: 600 }, (_, index) => ({ id: `r${index}`, created_at: now - 30 * 86_400_000 - index }));
+  const list = new GroupedList();
+  const tasks: TaskRow[] = [];
+  const groupsOf = (listed: Recording[]) => list.of(listed, tasks)[0]!.groups.slice();
+  const before = groupsOf(records);
+  const shown = (groups: ReturnType<typeof groupsOf>) => groups.flat().map(({ record }) => record);
+
+  const changed = (listed: Recording[], change: Partial<Recording>) => listed.map((record, place) => (place === 300 ? { ...record, ...change } : record));
+  const renamed = changed(records, { title: '改名' });
+  const after = groupsOf(renamed);
+  expect(after.map((group, place) => group === before[place])).toEqual([true, false, true, true]);
+  expect(shown(after)).toEqual(renamed);
+
+  // Whatever moves rows sorts them all again.
+  const newest = changed(renamed, { created_at: now - 29 * 86_400_000 });
+  expect(shown(groupsOf(newest))[0]).toBe(newest[300]);
+  expect(shown(groupsOf(newest.slice(1)))).toHaveLength(599);
 });
 
 describe('local work', () => {

@@ -3,6 +3,14 @@ import type { TaskRow } from './task-rows';
 
 export type Entry = { at: number; record: Recording; task?: undefined } | { at: number; task: TaskRow; record?: undefined };
 
+/** Smaller blocks come and go at nearly every frame of a scroll, larger ones hold up the frame they come in. */
+export const BLOCK_SIZE = 16;
+
+/** Rows in blocks: a browser passes over a block that is off the screen, and a redraw over one that is unchanged. */
+export function inBlocks(entries: Entry[], size = BLOCK_SIZE): Entry[][] {
+  return Array.from({ length: Math.ceil(entries.length / size) }, (_, index) => entries.slice(index * size, (index + 1) * size));
+}
+
 export interface Section {
   name: string;
   entries: Entry[];
@@ -25,4 +33,52 @@ export function sectionsOf(records: Recording[], tasks: TaskRow[], now = new Dat
   }
   for (const { entries } of sections) entries.sort((one, other) => other.at - one.at);
   return sections.filter(({ entries }) => entries.length > 0);
+}
+
+/** At every frame a browser looks where each block is, but for those in a group that is off the screen. */
+const GROUP_SIZE = 12 * BLOCK_SIZE;
+
+export interface GroupedSection {
+  name: string;
+  count: number;
+  groups: Entry[][];
+}
+
+/** A list in groups. Mostly one of thousands of recordings has changed: only its group is another one then, and a redraw passes over the rest. */
+export class GroupedList {
+  private records: Recording[] = [];
+  private tasks: TaskRow[] = [];
+  private day = '';
+  private sections: GroupedSection[] = [];
+
+  of(records: Recording[], tasks: TaskRow[]): GroupedSection[] {
+    const day = new Date().toDateString();
+    const changes = day === this.day && tasks === this.tasks ? changedBetween(this.records, records) : undefined;
+    if (changes) for (const change of changes) this.replace(change);
+    else this.sections = sectionsOf(records, tasks).map(({ name, entries }) => ({ name, count: entries.length, groups: inBlocks(entries, GROUP_SIZE) }));
+    Object.assign(this, { records, tasks, day });
+    return this.sections;
+  }
+
+  private replace([before, record]: [Recording, Recording]): void {
+    for (const { groups } of this.sections) {
+      const place = groups.findIndex((entries) => entries.some((entry) => entry.record === before));
+      if (place < 0) continue;
+      groups[place] = groups[place]!.map((entry) => (entry.record === before ? { at: entry.at, record } : entry));
+      return;
+    }
+  }
+}
+
+/** The recordings that are new copies in their old places; undefined when there is more to it. */
+function changedBetween(before: Recording[], now: Recording[]): [Recording, Recording][] | undefined {
+  if (before.length !== now.length) return undefined;
+  const changes: [Recording, Recording][] = [];
+  for (let place = 0; place < now.length; place++) {
+    const [old, record] = [before[place]!, now[place]!];
+    if (old === record) continue;
+    if (old.id !== record.id || timeOf(old) !== timeOf(record)) return undefined;
+    changes.push([old, record]);
+  }
+  return changes;
 }

@@ -69,6 +69,7 @@ export const pending = {
   claimedNativeIds,
   has: (recId: string) => entryOf(recId) !== null,
   get: entryOf,
+  list: () => [...pendingEntries()],
   rows,
   /** Puts up the one row between a stop and the record's creation; returns what takes it down again. */
   placeholder: putPlaceholder,
@@ -97,7 +98,6 @@ const published = {
     const taken = takePlaceholder(kind, options.nativeId);
     enqueue(record, kind, { ...options, nativeId: options.nativeId || taken });
   },
-  list: () => [...pendingEntries()],
   clearPlaceholder,
   subText: (of: string | { recId: string }) => ofEntry(of, (entry) => entryRow(entry).sub, ''),
   remainText: (recId: string) => ofEntry(recId, (entry) => remainingText(countDown(entry)), ''),
