@@ -355,3 +355,50 @@ test('an edit that was not saved is carried into a document that has been writte
   await expect(page.getByText('保存成功')).toBeVisible();
   expect(documents[0]!.content).toBe('陈总：报价见附件。周五前有效。');
 });
+
+test('a document takes no further words while it is being saved, also after the user has chosen between two versions', async ({ page, person, site }) => {
+  const { documents } = workOf(site.service.store.account(person.phone));
+  documents.push({ path: 'drafts/报价.txt', kind: 'draft_email', content: '王总：你好', mtime: Date.now() });
+  await person.open();
+  await go(page, 'artifacts');
+  await page.getByRole('button', { name: '报价.txt' }).tap();
+  const text = page.locator('textarea');
+  await text.fill('李总：你好');
+  documents[0]!.content = '陈总：你好';
+  site.service.faults.add({ path: 'agent/artifacts/*', method: 'PUT', delayMs: 1500 });
+  const save = page.getByRole('button', { name: '保存', exact: true });
+  await save.tap();
+  await page.getByRole('radio', { name: '我的' }).tap();
+  await save.last().tap();
+  await expect(page.getByRole('dialog')).toHaveCount(1);
+  expect(await text.evaluate((field) => field.closest('[inert]') !== null)).toBe(true);
+  await expect(page.getByText('保存成功')).toBeVisible();
+  expect(documents[0]!.content).toBe('李总：你好');
+});
+
+test('words that are added to a document while an earlier version is still being saved stay', async ({ page, person, site }) => {
+  const { documents } = workOf(site.service.store.account(person.phone));
+  documents.push({ path: 'drafts/报价.txt', kind: 'draft_email', content: '你好', mtime: Date.now() });
+  await person.open();
+  await go(page, 'artifacts');
+  const document = page.getByRole('button', { name: '报价.txt' });
+  const text = page.getByRole('textbox', { name: '正文' });
+  const close = page.getByRole('button', { name: '关闭' });
+  let letGo = () => {};
+  const held = new Promise<void>((resolve) => (letGo = resolve));
+  await page.route('**/agent/artifacts/**', async (route) => {
+    if (route.request().method() === 'PUT') await held;
+    await route.continue();
+  });
+  await document.tap();
+  await text.fill('王总：你好');
+  await page.getByRole('button', { name: '保存', exact: true }).tap();
+  await close.tap();
+  await document.tap();
+  await text.fill('王总：你好。周五见');
+  letGo();
+  await expect(page.getByText('保存成功')).toBeVisible();
+  await close.tap();
+  await document.tap();
+  await expect(text).toHaveValue('王总：你好。周五见');
+});

@@ -37,14 +37,14 @@ interface Turn {
   client_request_id?: string;
 }
 
-/** Questions that have no answer yet outlive the page; the latest are shown again. */
+/** Under this name, questions that have no answer yet outlive the page. */
 const CHAT = 'chat';
-const MOST_SHOWN = 10;
 
 const begin = (asked: Asked): Exchange => ({ ...asked, attempt: 0, state: 'answering', answer: nothingYet, documents: new Map() });
 
-export const exchanges = unanswered.of(CHAT).slice(-MOST_SHOWN)
-  .map(({ key, wish, label = wish, toldAt }): Exchange => ({ ...begin({ key, question: wish, label, askedAt: toldAt }), state: 'failed' }));
+export const exchanges = unanswered.of(CHAT).map(
+  ({ key, wish, label = wish, toldAt }): Exchange => ({ ...begin({ key, question: wish, label, askedAt: toldAt }), state: 'failed' }),
+);
 keepFromRenewal(() => exchanges.some(({ state, answer }) => state === 'answering' || answer !== nothingYet));
 
 /** What has been asked and answered, in the order of the answers. */

@@ -61,21 +61,24 @@ function editor(path: string, content: string, sheet: () => Sheet, saved?: () =>
   const forget = () => typed.forget(editOf(path), editedOf(path));
   const save = async () => {
     const { value } = $<HTMLTextAreaElement>('textarea', sheet().element)!;
-    sheet().element.inert = true;
+    // Not the sheet itself: that can be reached again once the question above it is answered.
+    const body = $('.sheet-body', sheet().element)!;
+    body.inert = true;
     try {
       // The service may have written it anew while it was being edited.
       const text = await withChangesElsewhere({ text: value, corrects }, await readDocument(path));
       if (text === undefined) {
-        sheet().element.inert = false;
+        body.inert = false;
         return;
       }
       const { size = text.length } = await send<{ size?: number }>('PUT', API.artifactWrite(path), { content: text });
-      forget();
+      // Closed and opened again meanwhile, the sheet may have taken further words.
+      if (typed.text(editOf(path), value) === value) forget();
       toast(`保存成功 · ${size} 字符`);
       sheet().close();
       saved?.();
     } catch {
-      sheet().element.inert = false;
+      body.inert = false;
       toast('保存失败');
     }
   };
