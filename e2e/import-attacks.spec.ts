@@ -62,6 +62,111 @@ test('a session that ends during an import only interrupts it', async ({ page, p
   expect(site.service.shownRecords(person.phone)).toHaveLength(2);
 });
 
+/** Keeps the disk busy, so that what is stored meanwhile has to wait. */
+const keepDiskBusy = (page: Page, ms: number) => page.evaluate((length) => new Promise<void>((begun) => {
+  const opening = indexedDB.open('kx_import_files');
+  opening.onsuccess = () => {
+    const files = opening.result.transaction('files', 'readwrite').objectStore('files');
+    const end = Date.now() + length;
+    const again = () => {
+      if (Date.now() < end) files.get('none').onsuccess = again;
+    };
+    again();
+    begun();
+  };
+}), ms);
+
+const signOut = async (page: Page) => {
+  await page.evaluate(() => window.kxOpenEditProfile());
+  await page.getByRole('button', { name: '退出登录' }).tap();
+};
+
+const signInAgain = async (page: Page, phone: string) => {
+  await page.getByLabel('我已阅读并同意').check();
+  await page.getByLabel('请输入手机号').fill(phone);
+  await page.getByLabel('短信验证码').fill('123456');
+  await page.getByRole('button', { name: '继续', exact: true }).tap();
+};
+
+const fullDisk = (page: Page) => page.evaluate(() => {
+  IDBObjectStore.prototype.put = () => {
+    throw new DOMException('disk full', 'QuotaExceededError');
+  };
+});
+
+for (const [when, disk] of [['while they are still being stored', (page: Page) => keepDiskBusy(page, 3000)], ['and the disk is full', fullDisk]] as const) {
+  test(`files are confirmed, their owner signs out ${when}: they arrive once that user is back`, async ({ page, person, site }) => {
+    await person.open();
+    await choose(page, file('一.wav'), file('二.wav'));
+    await disk(page);
+    site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 });
+    await send(page);
+    await signOut(page);
+    site.service.faults.clear();
+    await signInAgain(page, person.phone);
+    await expect.poll(() => site.service.shownRecords(person.phone).map(({ title }) => title), { timeout: 20_000 }).toEqual(['一.wav', '二.wav']);
+  });
+}
+
+test('a page that ends right after the confirmation has the files', async ({ page, person, site }) => {
+  await person.open();
+  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 });
+  await choose(page, file('一.wav'), file('二.wav'), file('三.wav'));
+  await send(page);
+  await page.reload();
+  await expect.poll(() => states(page)).toEqual(['一.wav done', '二.wav done', '三.wav done']);
+});
+
+test('files that somebody has chosen are not offered to the next person', async ({ page, person }) => {
+  await person.open();
+  await choose(page, file('私人.wav'));
+  await expect(sheet(page)).toBeVisible();
+  await page.evaluate(() => void window.KestroAuth.logout());
+  await expect(sheet(page)).toBeHidden();
+  await choose(page, file('别的.wav'));
+  await expect(sheet(page)).toContainText('1 个文件 · 确认后导入');
+});
+
+test('what a fault of the service has refused is sent again by itself, less and less often', async ({ page, person, site }) => {
+  await page.clock.install();
+  await person.open();
+  site.service.faults.add({ path: 'records', method: 'POST', status: 502, body: '<html>' });
+  const uploads: Request[] = [];
+  page.on('request', (request) => isUpload(request) && uploads.push(request));
+  await choose(page, file('一.wav'));
+  await send(page);
+  await expect.poll(() => states(page)).toEqual(['一.wav failed']);
+  // A restart changes nothing about it.
+  await page.reload();
+  for (let minute = 1; minute <= 7; minute++) {
+    await page.clock.runFor('01:00');
+    await expect.poll(() => states(page)).toEqual(['一.wav failed']);
+  }
+  await expect.poll(() => uploads.length).toBe(4);
+  site.service.faults.clear();
+  await page.clock.runFor('05:00');
+  await expect.poll(() => states(page)).toEqual(['一.wav done']);
+  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+});
+
+test('an import of a tab that was closed goes on in one that is open', async ({ page, person, site, context }) => {
+  await person.open();
+  const other = await context.newPage();
+  await other.goto('/odalen/app/');
+  await expect(other.getByText('还没有录音')).toBeVisible();
+  await page.bringToFront();
+  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 });
+  await choose(page, file('一.wav'));
+  const sent = page.waitForRequest(isUpload);
+  await send(page);
+  await sent;
+  await page.close();
+  await expect.poll(async () => {
+    await other.evaluate(() => dispatchEvent(new Event('online')));
+    return states(other);
+  }).toEqual(['一.wav done']);
+});
+
 test('a page of a gateway leaves the file for another try, also on phones without locks', async ({ page, person, site }) => {
   await page.addInitScript(() => Object.defineProperty(navigator, 'locks', { value: undefined }));
   await person.open();

@@ -1,7 +1,7 @@
 import { App, recordings, telemetry, type Recording } from '../core';
 import { track } from '../core/track';
 import { holdReload, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
-import { isFinal, isOwn, isThrottled, refusalOf, UPLOAD_LIMITS } from '../pipeline';
+import { afterFailure, isDue, isFinal, isOwn, isThrottled, refusalOf, UPLOAD_LIMITS } from '../pipeline';
 import { followWork } from './follow-work';
 import { sendFile } from './send-file';
 import { dropFile, keepFile, readFile } from './stored-files';
@@ -10,19 +10,23 @@ import { changeTask, importTasks, isListed } from './task-list';
 
 // Files that the page itself uploads, one after another.
 
-const files = new Map<string, File>();
+interface HeldFile {
+  file: File;
+  /** Runs once it is on the disk, or no longer wanted. */
+  allowReload: () => void;
+}
+
+const files = new Map<string, HeldFile>();
 let running: { task: ImportTask; scope: AbortController } | null = null;
 
-// What isn't uploaded yet stays on the disk until that user is back.
-whenUserLeaves(() => {
-  running?.scope.abort(new Error('signed out'));
-  files.clear();
-});
+// What isn't uploaded yet waits until that user is back.
+whenUserLeaves(() => running?.scope.abort(new Error('signed out')));
 
 /** Remembers the file of a new task, also beyond the end of the page. */
 export function holdFile(task: ImportTask, file: File): void {
-  files.set(task.tid, file);
-  void keepFile(task, file);
+  const allowReload = holdReload('import that only this page has');
+  files.set(task.tid, { file, allowReload });
+  void keepFile(task, file).then((isKept) => isKept && allowReload());
 }
 
 /** Chosen since the page was opened: nothing of it was left behind. */
@@ -38,8 +42,7 @@ export async function hasFile({ tid }: ImportTask): Promise<boolean> {
  */
 export async function dropUpload(task: ImportTask): Promise<void> {
   if (running?.task === task && task.state === 'uploading') running.scope.abort(new Error('not wanted any more'));
-  files.delete(task.tid);
-  await dropFile(task.tid);
+  await forgetFile(task);
 }
 
 export async function sendQueued(): Promise<void> {
@@ -63,9 +66,9 @@ const inState = (state: ImportTask['state']) => importTasks().filter((task) => !
 const nextTask = () => (loadTokens().access ? inState('queued')[0] : undefined);
 
 async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
-  changeTask(task, { state: 'uploading', pct: 0, err: '' });
+  changeTask(task, { state: 'uploading', pct: 0, err: '', nextRetryAt: 0 });
   // The chosen file may have been changed or deleted since; the page's own copy is as it was.
-  const file = (await readFile(task.tid)) ?? files.get(task.tid);
+  const file = (await readFile(task.tid)) ?? files.get(task.tid)?.file;
   if (!file) return fileGone(task);
   const startedAt = Date.now();
   try {
@@ -111,6 +114,14 @@ function sendWaiting(): void {
 export function goOnSending(): void {
   breaks = 0;
   sendWaiting();
+  sendDue();
+}
+
+/** A fault of the service passes: what it couldn't take goes out again by itself, after growing pauses. */
+export function sendDue(): void {
+  const due = inState('upload_failed').filter(({ nextRetryAt }) => nextRetryAt && isDue({ nextRetryAt }, Date.now()));
+  due.forEach(wait);
+  if (due.length > 0) void sendQueued();
 }
 
 /** Many small files are more than the service takes in a minute. Each try sends a whole file, so that they are counted. */
@@ -119,7 +130,10 @@ let pauses = 0;
 
 const pauseFor = (seconds = 30) => new Promise<void>((resolve) => setTimeout(resolve, Math.min(300, Math.max(1, seconds)) * 1000));
 
-const fileGone = (task: ImportTask) => changeTask(task, { state: 'upload_failed', err: ERRORS.fileGone, retryable: false });
+function fileGone(task: ImportTask): void {
+  letGo(task.tid);
+  changeTask(task, { state: 'upload_failed', err: ERRORS.fileGone, retryable: false });
+}
 
 const isReadable = (file: File) => file.slice(0, 1).arrayBuffer().then(() => true, () => false);
 
@@ -152,7 +166,14 @@ async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recor
   const refusedForGood = isFinal(refusal) || status === 413;
   // The next start of the app would otherwise offer it to the service again.
   if (refusedForGood) await forgetFile(task);
-  changeTask(task, { state: 'upload_failed', err: isThrottled(refusal) ? '请求过于频繁' : refusalText(status, message), retryable: !refusedForGood });
+  const { retries, nextRetryAt } = afterFailure({ retries: task.retries ?? 0 }, refusal, Date.now());
+  changeTask(task, {
+    state: 'upload_failed',
+    err: isThrottled(refusal) ? '请求过于频繁' : refusalText(status, message),
+    retryable: !refusedForGood,
+    retries,
+    nextRetryAt: refusedForGood ? 0 : nextRetryAt,
+  });
 }
 
 function countFailure({ fmt: format }: ImportTask, status: number, text: string): void {
@@ -162,8 +183,13 @@ function countFailure({ fmt: format }: ImportTask, status: number, text: string)
 }
 
 async function forgetFile({ tid }: ImportTask): Promise<void> {
-  files.delete(tid);
+  letGo(tid);
   await dropFile(tid);
+}
+
+function letGo(tid: string): void {
+  files.get(tid)?.allowReload();
+  files.delete(tid);
 }
 
 function refusalText(status: number, message: string): string {

@@ -1,6 +1,6 @@
 import { App, toast } from '../core';
 import { track } from '../core/track';
-import { newKey } from '../net';
+import { newKey, whenUserLeaves } from '../net';
 import type { StagedFile } from '../shell';
 import { probeDuration, refuseFile, refuseLength } from './checks';
 import { holdFile, sendQueued } from './page-uploads';
@@ -35,6 +35,12 @@ const nothing = (): Preflight => ({ files: [], refused: [], wantsSummary: true }
 let draft = nothing();
 /** Shell files that were refused or taken out; the shell may list them a little longer. */
 const settled = new Set<string>();
+
+// The next person must not confirm them. What the shell has staged is shown again to its owner.
+whenUserLeaves(() => {
+  draft = nothing();
+  closePreflightSheet();
+});
 
 /** Each of several messages has its time. */
 const TOAST_MS = 2400;

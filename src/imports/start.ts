@@ -1,10 +1,10 @@
-import { App, firstAnswers } from '../core';
+import { App, firstAnswers, on } from '../core';
 import { onReturn } from '../core/on-return';
 import { pending } from '../pipeline';
 import { whenAvailable } from '../shell';
 import { canShellImport } from './can-shell-import';
 import { followWork, waitFor } from './follow-work';
-import { dropUpload, goOnSending, hasFile, isChosenHere, sendQueued } from './page-uploads';
+import { dropUpload, goOnSending, hasFile, isChosenHere, sendDue, sendQueued } from './page-uploads';
 import { addStaged } from './preflight';
 import { publishMore } from './published';
 import { mirrorShell, newNativeTask } from './shell-importer';
@@ -19,8 +19,16 @@ export async function startImports(): Promise<void> {
   for (const task of importTasks()) if (isFollowed(task) && !pending.has(task.recId!)) waitFor(task, { id: task.recId! });
   showFollowedImports();
   await resumeUploads();
-  onReturn(goOnSending);
+  onReturn(async () => {
+    await takeOver();
+    goOnSending();
+  });
+  // Whoever signs in again while something keeps this page has a new list.
+  on('records-changed', () => void sendQueued());
+  setInterval(sendDue, LOOK_MS);
 }
+
+const LOOK_MS = 60_000;
 
 const isFollowed = ({ native, recId, state }: ImportTask) => !native && recId !== null && (state === 'transcribing' || state === 'summarizing');
 
@@ -35,12 +43,17 @@ function showFollowedImports(): void {
   }
 }
 
-async function resumeUploads(): Promise<void> {
+/** Imports of pages that are gone, also of a tab that was closed since this one began. */
+async function takeOver(): Promise<void> {
   for (const left of await takeLeftBehind()) {
     const task = importTasks().find(({ tid }) => tid === left.tid) ?? addTask(left);
     // Killed when the service had it already.
     if (task.recId) await dropUpload(task);
   }
+}
+
+async function resumeUploads(): Promise<void> {
+  await takeOver();
   for (const task of importTasks().filter((one) => isUnsent(one) && !isChosenHere(one))) {
     if (await isElsewhere(task.tid)) removeTask(task);
     else if (task.state !== 'upload_failed') await goOn(task);

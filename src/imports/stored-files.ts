@@ -23,8 +23,10 @@ interface Schema extends DBSchema {
 
 const open = databaseOf<Schema>('kx_import_files', (db) => void db.createObjectStore('files', { keyPath: 'tid' }));
 
+type Database = Awaited<ReturnType<typeof open>>;
+
 /** Without a disk the upload works from the chosen file alone. */
-async function onDisk<Result>(step: (db: Awaited<ReturnType<typeof open>>) => Promise<Result>): Promise<Result | undefined> {
+async function onDisk<Result>(step: (db: Database) => Promise<Result>): Promise<Result | undefined> {
   try {
     return await step(await open());
   } catch (error) {
@@ -47,12 +49,25 @@ function claim(tid: string): Promise<boolean> {
   });
 }
 
-export const keepFile = (task: ImportTask, file: File) => onDisk(async (db) => {
+/** Ends with the disk having it, also when the page is ended before it hears of that. */
+async function store(db: Database, stored: StoredImport): Promise<void> {
+  const change = db.transaction('files', 'readwrite');
+  const written = change.store.put(stored);
+  change.commit();
+  await Promise.all([written, change.done]);
+}
+
+/** Whether it is there now. */
+export async function keepFile(task: ImportTask, file: File): Promise<boolean> {
   const stored: StoredImport = { tid: task.tid, task: { ...task }, user: task.owner ?? '' };
-  // First the tasks of all files, which takes no time: should the copying be cut short, the user is asked for them again.
-  await Promise.all([db.put('files', stored), claim(task.tid)]);
-  await db.put('files', { ...stored, file });
-});
+  const steps = await onDisk((db) => Promise.all([
+    claim(task.tid),
+    // First without the file, which takes no time: should the copying be cut short, the user is asked for it again.
+    store(db, stored),
+    store(db, { ...stored, file }),
+  ]));
+  return steps !== undefined;
+}
 
 export async function dropFile(tid: string): Promise<void> {
   await onDisk((db) => db.delete('files', tid));

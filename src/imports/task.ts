@@ -36,6 +36,10 @@ export interface ImportTask {
   owner?: string;
   err: string;
   retryable: boolean;
+  /** How often the service has refused the page's upload. */
+  retries?: number;
+  /** When a refused upload is sent again by itself, in ms since the epoch; 0 when it isn't. */
+  nextRetryAt?: number;
   errorCategory: string;
   sourceKind: string;
   language: string;

@@ -4,7 +4,7 @@ export { offlineQueue } from './offline-queue';
 export { isOwn, recordingOwner } from './owner';
 export { pending } from './pending-queue';
 export { postRecording } from './post-recording';
-export { isFinal, isThrottled, reasonOf } from './retry-policy';
+export { afterFailure, isDue, isFinal, isThrottled, reasonOf } from './retry-policy';
 export { DRAFT_LENGTH, longestUploadMs, RecorderBusy, refusalOf, sendFromPage, sendFromShell } from './send';
 export type * from './types';
 export { checkUploadable, readyClaimReject, UPLOAD_LIMITS, type OverLimit } from './upload-limits';

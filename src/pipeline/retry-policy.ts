@@ -1,5 +1,5 @@
 import { ServiceError } from '../net';
-import type { OfflineUpload, StoredUpload } from './offline-store';
+import type { StoredUpload } from './offline-store';
 
 // When a failed upload is tried again, and when it is not.
 
@@ -54,7 +54,7 @@ export function firstRetryAt(now: number): number {
 export const cutMessage = (message: string) => message.slice(0, MESSAGE_LENGTH);
 
 /** What a failed attempt changes on its item. */
-export function afterFailure(item: OfflineUpload, error: unknown, now: number): Pick<StoredUpload, 'retries' | 'failed' | 'terminal' | 'nextRetryAt'> {
+export function afterFailure(item: Pick<StoredUpload, 'retries' | 'maxRetries' | 'failed'>, error: unknown, now: number): Pick<StoredUpload, 'retries' | 'failed' | 'terminal' | 'nextRetryAt'> {
   const retries = item.retries + 1;
   const terminal = isFinal(error);
   const message = messageOf(error);
@@ -66,20 +66,20 @@ export function afterFailure(item: OfflineUpload, error: unknown, now: number): 
 }
 
 /** A time further ahead than the longest pause was written before the phone's clock was set back. */
-export function isDue({ failed, nextRetryAt }: OfflineUpload, now: number): boolean {
+export function isDue({ failed, nextRetryAt }: Pick<StoredUpload, 'failed' | 'nextRetryAt'>, now: number): boolean {
   return !failed && (nextRetryAt <= now || nextRetryAt > now + LONGEST_DELAY_MS);
 }
 
 export type RetryRefusal = { ok: false; reason: 'terminal'; lastError: string } | { ok: false; reason: 'cooldown'; waitSec: number };
 
 /** Why the user's wish to send an item now is refused; null when it isn't. */
-export function refuseRetry(item: OfflineUpload, now: number): RetryRefusal | null {
+export function refuseRetry(item: StoredUpload, now: number): RetryRefusal | null {
   if (isStoppedForGood(item)) return { ok: false, reason: 'terminal', lastError: item.lastError ?? '' };
   const rest = (item.lastAttemptAt ?? -Infinity) + MANUAL_COOLDOWN_MS - now;
   return rest > 0 && rest <= MANUAL_COOLDOWN_MS ? { ok: false, reason: 'cooldown', waitSec: Math.ceil(rest / 1000) } : null;
 }
 
 /** A manual retry gives two tries back, never all: each one sends the whole recording. */
-export function revived(item: OfflineUpload) {
+export function revived(item: StoredUpload) {
   return { failed: false, terminal: false, retries: Math.max(0, item.retries - 2), nextRetryAt: 0, lastError: '' };
 }
