@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { Page } from '@playwright/test';
+import { carryOut } from '../local/service/agent';
 import { silence } from '../local/service/silence';
 import { builtOnce } from './built-once';
 import { meeting } from './meeting';
@@ -115,6 +116,28 @@ test('a recording that is listened to at the list goes on; the new build comes o
   await page.waitForTimeout(2500);
   expect(await buildOf(page)).toBe(old);
   await play('暂停');
+  await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
+});
+
+test('who lets a mail go and goes on still hears that it did not go out, before the new build comes', async ({ page, person, host, nextBuild, site }) => {
+  person.has({ id: 'a', title: '客户会', people: ['王总'] });
+  carryOut(site.service.store.account(person.phone), { prompt: '起草邮件' });
+  await person.open();
+  await installed(page);
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  const old = await buildOf(page);
+  const letGo: (() => void)[] = [];
+  await page.route('**/approve', (route) => new Promise<void>((resolve) => letGo.push(resolve)).then(() => route.abort()));
+  await page.getByRole('button', { name: '确认发送' }).tap();
+  await expect.poll(() => letGo.length).toBe(1);
+  await page.evaluate(() => window.__kxNavigateTo('rec'));
+  host.folder = nextBuild;
+  await look(page);
+  await page.waitForFunction(async () => (await navigator.serviceWorker.getRegistration('/odalen/'))!.waiting);
+  await page.waitForTimeout(2500);
+  expect(await buildOf(page)).toBe(old);
+  letGo[0]!();
+  await expect(page.getByText('「客户会」操作失败')).toBeVisible();
   await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
 });
 

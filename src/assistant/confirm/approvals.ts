@@ -4,6 +4,7 @@ import { unanswered } from '../../core/unanswered';
 import { API, listOf, read, send, ServiceError, whenUserLeaves } from '../../net';
 import { StreamRefused } from '../../net/event-stream';
 import { withLock } from '../../net/lock';
+import { keepFromRenewal } from '../../net/unrepeatable';
 import { approvalsOf, isAtWork, type AgentRun } from '../runs/agent-run';
 import { draftOf, hasOwnText } from '../runs/draft';
 import { withAges } from './ages';
@@ -57,6 +58,8 @@ const nothing: Shown = { recordId: '', state: 'loading', runs: [], refused: [] }
 
 export let shown = nothing;
 export const decisions = new Map<string, Decision>();
+// Whoever has gone on has yet to hear how it went.
+keepFromRenewal(() => [...decisions.values()].some(({ isBusy }) => isBusy));
 /** Decided here: an older answer that still lists them brings none back. */
 const settled = new Set<string>();
 /** Recordings of which something has gone out from this page. */
