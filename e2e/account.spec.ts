@@ -15,6 +15,14 @@ async function fillCode(page: Page, phone: string) {
   await page.getByLabel('短信验证码').fill('123456');
 }
 
+async function setPassword(page: Page) {
+  const form = page.locator('#kx-zforgot');
+  await form.getByLabel('请输入验证码').fill('123456');
+  await form.getByLabel('请输入新密码').fill('a new one');
+  await form.getByLabel('再次输入新密码').fill('a new one');
+  await form.getByRole('button', { name: '重置密码' }).tap();
+}
+
 test('a fresh install sends nothing before the user has agreed, and keeps no id', async ({ page, site }) => {
   const asked: string[] = [];
   page.on('request', (request) => asked.push(request.url()));
@@ -72,9 +80,12 @@ test('the sign-in form says what is wrong, and a forgotten password can be set a
   await page.getByRole('button', { name: '获取验证码' }).tap();
   await expect(page.locator('#kx-gate-send')).toHaveText(/^(60|59)s$/);
 
-  // Some private windows store nothing: each sign-in would lead back here.
+  // A private window, or a full one, keeps not all of it: each sign-in would lead back here.
   const store = await page.evaluateHandle(() => Storage.prototype.setItem);
-  await page.evaluate(() => (Storage.prototype.setItem = () => { throw new DOMException('', 'QuotaExceededError'); }));
+  await page.evaluate((setItem) => (Storage.prototype.setItem = function (key, value) {
+    if (key === 'kestro_user') throw new DOMException('', 'QuotaExceededError');
+    setItem.call(this, key, value);
+  }), store);
   await page.getByLabel('短信验证码').fill('123456');
   await go.tap();
   await expect(message(page)).toContainText('登录状态没能存到本机');
@@ -102,8 +113,7 @@ test('the sign-in form says what is wrong, and a forgotten password can be set a
   await form.getByLabel('再次输入新密码').fill('another');
   await form.getByRole('button', { name: '重置密码' }).tap();
   await expect(form.getByRole('alert')).toHaveText('两次输入的密码不一致');
-  await form.getByLabel('再次输入新密码').fill('a new one');
-  await form.getByRole('button', { name: '重置密码' }).tap();
+  await setPassword(page);
   await expect(page.getByText('还没有录音')).toBeVisible();
   await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
 });
@@ -156,7 +166,7 @@ test('a session ended by the service costs no audio that exists only in the page
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
-test('whoever signs out and in again keeps the sound that only this page has', async ({ page, person, site }) => {
+for (const way of ['code', 'new password']) test(`whoever signs out and in again with a ${way} keeps the sound that only this page has`, async ({ page, person, site }) => {
   await person.open();
   await record(page, 2);
   await page.evaluate(() => {
@@ -170,8 +180,15 @@ test('whoever signs out and in again keeps the sound that only this page has', a
   await page.getByRole('button', { name: '关闭', exact: true }).tap();
   await page.evaluate(() => window.kxOpenEditProfile());
   await page.getByRole('button', { name: '退出登录' }).tap();
-  await fillCode(page, person.phone);
-  await page.getByRole('button', { name: '继续', exact: true }).tap();
+  if (way === 'code') {
+    await fillCode(page, person.phone);
+    await page.getByRole('button', { name: '继续', exact: true }).tap();
+  } else {
+    await page.getByRole('tab', { name: '密码登录' }).tap();
+    await page.getByLabel('请输入手机号').fill(person.phone);
+    await page.getByRole('button', { name: '忘记密码' }).tap();
+    await setPassword(page);
+  }
   await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
   await expect(page.getByRole('button', { name: '退出登录' })).toHaveCount(0);
   await expect(page.locator('.kx-rl-task')).toContainText('本机录音');

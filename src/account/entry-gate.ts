@@ -2,7 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { $, App, icon, navigateTo } from '../core';
 import { shareToken } from '../core/ui/share-token';
 import { acceptLegal, openLegal } from '../legal';
-import { KestroAuth, loadTokens, mayReload, refusalOf, saveItem, type AuthReply } from '../net';
+import { clearTokens, KestroAuth, loadTokens, mayReload, refusalOf, saveItem, type AuthReply } from '../net';
 import { busyLabel, codeField, markInvalid, passwordField, phoneField } from './fields';
 import { openForgotPassword } from './index';
 import { isCode, isPhone, SmsCodeButton } from './sms-code';
@@ -133,7 +133,8 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
 
   const enter = () => {
     // The next page would know nothing of it, and ask again.
-    if (!loadTokens().access) {
+    if (!loadTokens().access || !KestroAuth.getUser()) {
+      clearTokens();
       screen = 'form';
       return say({ text: '登录状态没能存到本机，请退出无痕模式或清理存储空间后再试' });
     }
@@ -174,7 +175,7 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
       </p>
     </div>
     <div id="kx-gate-forgotrow" ?hidden=${mode !== 'pw'}>
-      <button type="button" class="button quiet wide" id="kx-gate-forgot" @click=${() => void openForgotPassword({ phone: value('kx-gate-phone').trim() })}>忘记密码</button>
+      <button type="button" class="button quiet wide" id="kx-gate-forgot" @click=${() => void openForgotPassword({ phone: value('kx-gate-phone').trim(), enter })}>忘记密码</button>
     </div>
     <div class="entry-agree" id="kx-gate-agreebox">
       <label><input type="checkbox" id="kx-gate-agree" @change=${ticked} /><span>我已阅读并同意</span></label

@@ -8,10 +8,12 @@ export interface ForgotPasswordOptions {
   phone?: string;
   title?: string;
   subtitle?: string;
+  /** Lets the user in; without it, the page starts anew once nothing that only it holds is lost by that. */
+  enter?: () => void;
 }
 
 /** Sets a new password with an SMS code, which signs the user in. */
-export function showForgotPassword({ phone, title = '找回密码', subtitle = '验证手机号后重置' }: ForgotPasswordOptions = {}): void {
+export function showForgotPassword({ phone, title = '找回密码', subtitle = '验证手机号后重置', enter = () => whenReloadIsSafe(() => location.reload()) }: ForgotPasswordOptions = {}): void {
   showAccountForm({
     id: 'kx-zforgot',
     title,
@@ -36,7 +38,6 @@ export function showForgotPassword({ phone, title = '找回密码', subtitle = '
       saveItem('kx_entry', 'phone');
       return { done: '密码已重置，正在登录…' };
     },
-    // Also opened by somebody who is signed in, and who may be recording.
-    finished: () => whenReloadIsSafe(() => location.reload()),
+    finished: enter,
   });
 }

@@ -25,7 +25,7 @@ export { dropSpentSession, refreshAccess } from './session';
 export { API_PREFIX, APP_KEY, HOME_PAGE, SUPPORT_EMAIL } from './settings';
 export { backUp, loadItem, loadJson, saveItem, saveJson } from './storage';
 export type { KestroInit } from './timeouts';
-export { loadTokens, loadUser, type AuthReply, type UserProfile } from './tokens';
+export { clearTokens, loadTokens, loadUser, type AuthReply, type UserProfile } from './tokens';
 export { dataOwner, whenUserLeaves } from './user-change';
 export { within } from './within';
 
