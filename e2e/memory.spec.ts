@@ -133,6 +133,30 @@ test('two names that are one person are one on every screen at once', async ({ p
   await expect(page.locator('#kx-cring-rows')).not.toContainText('小林');
 });
 
+test('somebody new who has a name that was merged away has a page of their own', async ({ page, person }) => {
+  person.has({ title: '周会', people: ['林晓'], summary: '好' }, { title: '评审', people: ['小林'], summary: '好' });
+  await person.open();
+  await go(page, 'memory');
+  const heading = page.locator('#od-person-root h1');
+  await page.locator('[data-person="小林"]').tap();
+  await expect(heading).toHaveText('小林');
+  await page.waitForFunction(() => '_promptMerge' in window.__kx_app);
+  await page.evaluate(() => window.__kx_app._promptMerge('林晓'));
+  await page.getByLabel('要合并到「林晓」的别名').fill('小林');
+  await page.getByRole('button', { name: '合并', exact: true }).tap();
+  await expect(heading).toHaveText('林晓');
+  await page.goBack();
+  await expect(page.locator('[data-person]')).toHaveCount(1);
+  person.has({ id: 'new', title: '面试', people: ['小林'], summary: '好' });
+  await expect.poll(async () => {
+    await page.evaluate(() => window.__kx_app.loadMemory({ force: true }));
+    return page.locator('[data-person]').count();
+  }).toBe(2);
+  await page.locator('[data-person="小林"]').tap();
+  await expect(heading).toHaveText('小林');
+  await expect(page.locator('#od-ps-recs')).toHaveText(/^\s*面试/);
+});
+
 test('three taps lead from the assistant to the sentence in a recording', async ({ page, person }) => {
   person.has(...MEETINGS);
   await person.open();

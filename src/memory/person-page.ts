@@ -35,8 +35,10 @@ function nameNow(name: string): string {
 }
 
 /** Everything about one person, with the recordings that it comes from. */
-export function enter({ view, signal, of }: Visit): void {
+export function enter({ view, signal, of, returning }: Visit): void {
   if (!of) return navigateTo('memory');
+  // Somebody who is listed by that name again is another one.
+  if (!returning) merged.delete(of);
   const paint = (content: TemplateResult, sub: string) => !signal.aborted && render(page(nameNow(of), sub, content), view);
   const show = (person: Person) => paint(body(person), figures(person));
   const load = async () => {
