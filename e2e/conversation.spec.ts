@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { silence } from '../local/service/silence';
 import { dropSockets, openSockets, speech } from '../local/service/sockets';
 import { sentenceOf } from '../local/service/tones';
 import { expect, test } from './site';
@@ -302,4 +303,27 @@ test('left before the service has answered, a conversation still gets its last w
   await page.goBack();
   await expect(page.getByText('已存纪要')).toBeVisible();
   expect(site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
+});
+
+test('the last words of one conversation don’t silence the next one', async ({ page, person, site }) => {
+  Object.assign(speech, { tones: true, finalMs: 4500 });
+  await giveVoice(page);
+  // Whatever is read aloud takes its time.
+  await page.route('**/translate/tts', (route) => route.fulfill({ contentType: 'audio/wav', body: silence(10) }));
+  await person.open();
+  const first = await openConversation(page);
+  await first.begin();
+  await first.release();
+  await page.goBack();
+  await page.waitForTimeout(300);
+  speech.finalMs = 0;
+  const second = await openConversation(page);
+  await second.begin();
+  await second.release();
+  const speaks = page.locator('.rpl.playing');
+  await expect(speaks).toBeVisible();
+  expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  await page.waitForTimeout(300);
+  await expect(speaks).toBeVisible();
 });

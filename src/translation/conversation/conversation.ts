@@ -58,7 +58,6 @@ export class Conversation implements SpokenTalk {
       }, open),
     }, signal);
     signal.addEventListener('abort', () => {
-      this.hush();
       this.held = null;
       this.listening = false;
       for (const turn of this.turns) turn.close();
