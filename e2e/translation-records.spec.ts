@@ -5,7 +5,8 @@ test('translations can be deleted although their recording is gone, and the list
   const sessions = [
     { ...talk, id: 'a', title: '已删录音的对话', archived: true, record_id: 'gone' },
     { ...talk, id: 'b', title: '旧对话' },
-    { ...talk, id: 'c', title: '留下的对话' },
+    // Not what the service should say, but the others are there all the same.
+    { ...talk, id: 'c', title: '留下的对话', lang_pair: 7 },
   ];
   Object.assign(site.service.store.account(person.phone).shelves, { 'translate-sessions': sessions });
   await person.open();
@@ -32,4 +33,24 @@ test('translations can be deleted although their recording is gone, and the list
   await expect(page.getByText('翻译记录没有加载出来')).toBeVisible();
   await page.context().setOffline(false);
   await expect(page.getByText('留下的对话')).toBeVisible();
+});
+
+const said = (...sources: string[]) => ({ kind: 'listen', title: '同传 · 你好', duration_sec: 5, turns: sources.length, segments: sources.map((src) => ({ src, dst: '你好' })) });
+
+for (const [what, sessions, sent, expected] of [
+  ['an earlier one that began alike', [{ ...said('hello', 'Anna'), id: 'a', created_at: 1, archived: true, record_id: 'r' }], {}, { records: 1, isKept: false }],
+  ['a list that newer ones fill', Array.from({ length: 50 }, (_, at) => ({ ...said(`${at}`), id: `${at}`, created_at: at })), { session: 'older' }, { records: 0, isKept: true }],
+] as const) test(`a talk whose saving broke off isn’t taken for saved or deleted because of ${what}`, async ({ page, person, site }) => {
+  Object.assign(site.service.store.account(person.phone).shelves, { 'translate-sessions': sessions });
+  await person.open();
+  await page.evaluate((talk) => {
+    const { id: owner } = JSON.parse(localStorage.kestro_user);
+    localStorage.od_talk_unsaved = JSON.stringify([{ id: `${Date.now() - 1000}-0.5`, owner, sent: true, ...talk }]);
+  }, { ...sent, draft: said('hello', 'Berta') });
+  const asked = page.waitForResponse('**/translate-sessions?**');
+  await page.reload();
+  await asked;
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(expected.records);
+  await page.waitForTimeout(500);
+  expect(await page.evaluate(() => localStorage.getItem('od_talk_unsaved') !== null)).toBe(expected.isKept);
 });

@@ -1,4 +1,4 @@
-import { API, dataOwner, loadJson, read, saveItem, saveJson } from '../../net';
+import { API, dataOwner, listOf, loadJson, read, saveItem, saveJson } from '../../net';
 import { create } from '../../net/create';
 import { withLock } from '../../net/lock';
 import { archiveSession, isNewlySaved } from './archive';
@@ -12,6 +12,7 @@ import { dropUnheard, hearRest } from './unheard-speech';
 const UNSAVED = 'od_talk_unsaved';
 /** So long the service keeps what isn't archived. */
 const SERVICE_KEEPS_MS = 7 * 86_400_000;
+const MOST_LISTED = 50;
 /** So long a talk waits for a service that answers, but can't hear the rest of it. */
 const REST_WAITS_MS = 3_600_000;
 
@@ -122,13 +123,17 @@ async function sendTalk(talk: OwnTalk, draft: SessionDraft): Promise<TranslateSe
   return session;
 }
 
+/** Only the sources: translations may have been added since. */
+const wordsOf = ({ segments }: Pick<SessionDraft, 'segments'>) => listOf(segments).map(({ src }) => src).filter(Boolean).join('\n');
+
 /** What the service has of an earlier attempt, whose answer may have been lost. */
 async function findSaved(talk: KeptTalk): Promise<TranslateSession | undefined> {
-  const { kind, title, duration_sec, turns } = talk.draft;
-  const sessions = sessionsOf(await read(API.translateSessionsOf(50, kind)));
-  const saved = sessions.find((one) => one.id === talk.session || (one.title === title && one.duration_sec === duration_sec && one.turns === turns));
+  const { kind, duration_sec } = talk.draft;
+  const sessions = sessionsOf(await read(API.translateSessionsOf(MOST_LISTED, kind)));
+  const saved = sessions.find((one) => one.id === talk.session || (one.duration_sec === duration_sec && wordsOf(one) === wordsOf(talk.draft)));
   const isExpired = Date.now() - parseInt(talk.id) > SERVICE_KEEPS_MS;
   if (saved || !talk.session || isExpired) return saved;
+  if (sessions.length >= MOST_LISTED) throw new Error('newer ones hide whether the service still has it');
   forgetTalk(talk);
   throw new Error('the user has deleted it');
 }

@@ -1,5 +1,5 @@
 import { beginningOf } from '../../core';
-import { listOf } from '../../net';
+import { asText, listOf } from '../../net';
 
 /** A saved translation. Spoken ones can become recordings with minutes. */
 export interface TranslateSession {
@@ -46,6 +46,6 @@ export const sessionsOf = (reply: { items?: TranslateSession[] }): TranslateSess
   listOf(reply.items).map((session) => ({ ...session, segments: listOf(session.segments) }));
 
 export function languagesOf({ lang_pair }: Pick<TranslateSession, 'lang_pair'>): [string, string] {
-  const [source = 'zh', target = 'en'] = (lang_pair || 'zh:en').split(':');
+  const [source = 'zh', target = 'en'] = (asText(lang_pair) || 'zh:en').split(':');
   return [source, target];
 }

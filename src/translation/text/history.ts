@@ -2,7 +2,6 @@ import { beginningOf, latest } from '../../core';
 import { API, loadJson, read, saveItem, saveJson } from '../../net';
 import { create } from '../../net/create';
 import { sessionsOf } from '../sessions/session';
-import { textPair } from './pair';
 
 interface TextHistoryItem {
   src: string;
@@ -39,10 +38,10 @@ export async function loadTextHistory(changed: () => void): Promise<void> {
   }
 }
 
-export function addToTextHistory(src: string, dst: string): void {
+export function addToTextHistory(src: string, dst: string, lang_pair: string): void {
   items = [{ src, dst, when: new Date().toISOString() }, ...items].slice(0, KEPT);
   saveJson(KEY, items.slice(0, STORED));
-  const session = { kind: 'text', lang_pair: `${textPair.sl}:${textPair.tl}`, title: beginningOf(src, 30), segments: [{ src, dst }] };
+  const session = { kind: 'text', lang_pair, title: beginningOf(src, 30), segments: [{ src, dst }] };
   // The list among the records may lack it; the translation itself is there.
   create(API.translateSessions, session).catch(() => undefined);
 }

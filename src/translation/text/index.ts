@@ -100,7 +100,7 @@ export function enter({ view, signal }: Visit): void {
     try {
       const translation = await translateText(text, sl, tl);
       if (!isNewest()) return;
-      addToTextHistory(text, translation);
+      addToTextHistory(text, translation, `${sl}:${tl}`);
       if (cleanTextInput(draft.text) === text) Object.assign(draft, { translation, owed: '' });
       if (signal.aborted) return;
       show({ state: 'done', text: translation });
