@@ -4,6 +4,7 @@ import { BEAT_MS, open, remove, StoredSound } from './stored-sound';
 
 afterEach(() => {
   vi.useRealTimers();
+  vi.restoreAllMocks();
   vi.unstubAllGlobals();
 });
 
@@ -41,6 +42,31 @@ test('without locks, a recording that a full disk keeps in memory is taken up on
   expect([await look(), await look()]).toEqual([1, 0]);
   waiting[0]!();
   await expect.poll(() => db.getKey('recordings', 'held')).toBeUndefined();
+});
+
+test('of a killed recording, the parts that can be read are taken, and one without any stays', async () => {
+  const db = await open();
+  for (const [id, words] of [['damaged', ['one ', 'bad ', 'three']], ['unreadable', ['bad ']]] as const) {
+    await db.put('recordings', { id, mimeType: 'audio/webm', clientRef: id, marks: [], draft: '', language: 'zh' });
+    for (const [number, word] of words.entries()) await db.put('slices', { id, number, sound: new Blob([word]), seconds: (number + 1) * 60 });
+  }
+  const read = Blob.prototype.arrayBuffer;
+  vi.spyOn(Blob.prototype, 'arrayBuffer').mockImplementation(async function (this: Blob) {
+    const bytes = await read.call(this);
+    if (new TextDecoder().decode(bytes) === 'bad ') throw new DOMException('file is damaged', 'NotReadableError');
+    return bytes;
+  });
+  vi.stubGlobal('reportError', () => undefined);
+  const taken: unknown[] = [];
+  const look = () => takeLeftBehind(1, async ({ sound, seconds, lostSeconds }, done) => {
+    taken.push([await sound.text(), seconds, lostSeconds]);
+    done();
+    return true;
+  });
+  expect([await look(), await look(), await look()]).toEqual([0, 0, 1]);
+  expect(taken).toEqual([['one three', 180, 60]]);
+  await expect.poll(() => db.getAllKeys('recordings')).toEqual(['unreadable']);
+  await remove('unreadable');
 });
 
 test('without locks, what a page records after it was taken for killed is another recording; one that had ended is the same', () => {

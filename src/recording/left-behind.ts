@@ -1,4 +1,4 @@
-import { BEAT_MS, isRunningHere, lockOf, open, readSlices, remove, slicesOf, type StoredNotes } from './stored-sound';
+import { BEAT_MS, isRunningHere, lockOf, open, readWhatIsLeft, remove, type StoredNotes } from './stored-sound';
 
 // What the pages of ended recordings have left on the disk.
 
@@ -30,6 +30,8 @@ export interface LeftBehind {
   notes: StoredNotes;
   sound: Blob;
   seconds: number;
+  /** How much of it can't be read any more. */
+  lostSeconds: number;
 }
 
 /**
@@ -41,11 +43,13 @@ export async function takeLeftBehind(smallest: number, take: (found: LeftBehind,
   const recover = async (id: string, given: () => void) => {
     const notes = await (await open()).get('recordings', id);
     if (!notes) return;
-    const slices = await readSlices(slicesOf(id));
-    const sound = new Blob(slices.map((slice) => slice.sound), { type: notes.mimeType });
+    const { readable, lost } = await readWhatIsLeft(id);
+    const sound = new Blob(readable.map((slice) => slice.sound), { type: notes.mimeType });
+    // Too little was read, not recorded: it stays.
+    if (sound.size < smallest && lost.length > 0) return;
     if (sound.size >= smallest) {
       await new Promise<void>((done) => {
-        void take({ notes, sound, seconds: slices.at(-1)?.seconds ?? 0 }, done).then((isTaken) => isTaken && given());
+        void take({ notes, sound, seconds: readable.at(-1)?.seconds ?? 0, lostSeconds: lost.reduce((sum, { seconds }) => sum + seconds, 0) }, done).then((isTaken) => isTaken && given());
       });
     }
     await remove(id);

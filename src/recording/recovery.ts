@@ -1,8 +1,9 @@
 import { App, emit, publish, telemetry, toast } from '../core';
 import { loadTokens, within } from '../net';
-import { listedRecordings, offlineQueue, pending, readyClaimReject, recoverableRecordings } from '../pipeline';
+import { isOwn, listedRecordings, offlineQueue, pending, readyClaimReject, recoverableRecordings } from '../pipeline';
 import { injected, type NativeRecordingInfo, type RecoverableSession } from '../shell';
 import { keyOf, takeLeftBehind, type LeftBehind } from './left-behind';
+import { tellLost } from './lost-sound';
 import { longestMergeMs, shellRecords } from './native-capture';
 import { SMALLEST_BYTES, webPayload } from './page-upload';
 import { showRecovered } from './recovered-toast';
@@ -38,13 +39,14 @@ let hasFailed = false;
 
 /** What ended pages had recorded goes to the offline queue like any upload that failed. */
 async function recoverFromPages(): Promise<void> {
-  const take = async ({ notes, sound, seconds }: LeftBehind, done: () => void) => {
+  const take = async ({ notes, sound, seconds, lostSeconds }: LeftBehind, done: () => void) => {
     // Its page was ended between storing it there and deleting it here.
     if (await offlineQueue.holds(notes.clientRef)) {
       done();
       return false;
     }
     void offlineQueue.enqueue('web', webPayload(sound, seconds, { ...notes, clientRef: keyOf(notes) }), { isUntried: true, owner: notes.owner, whenSafe: done });
+    if (isOwn(notes.owner)) tellLost(lostSeconds);
     return true;
   };
   try {

@@ -1,7 +1,8 @@
-import { App, emit, showError, telemetry, toast } from '../core';
+import { App, emit, showError, telemetry } from '../core';
 import { holdReload, within } from '../net';
 import { latestNative, listedRecordings, nativeNote, offlineQueue, pending, RecorderBusy } from '../pipeline';
 import { injected, type NativeRecordingInfo } from '../shell';
+import { tellLost } from './lost-sound';
 import { isOpen, longestMergeMs, recorderOpens, shellStatus } from './native-capture';
 import { nativePayload } from './native-upload';
 import type { PageCapture } from './page-capture';
@@ -16,8 +17,7 @@ const AGAIN_MS = 10_000;
 /** `words` resolves when the last captions of this recording are in its draft. */
 export async function sendPageRecording(session: RecordingSession, capture: PageCapture, words: Promise<void>): Promise<void> {
   const [{ sound, missing }] = await Promise.all([wholeSound(capture), words]);
-  const lostMinutes = Math.round((missing * session.seconds()) / 60);
-  if (lostMinutes > 0) toast(`浏览器数据被清理 · 这段录音约有 ${lostMinutes} 分钟没能保留`, 6000);
+  tellLost(missing * session.seconds());
   await App._uploadAudio(sound, session.seconds(), session);
 }
 

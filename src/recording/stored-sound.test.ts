@@ -52,6 +52,25 @@ test.each([
   db.close();
 });
 
+test('a part that the disk can no longer read takes nothing else along, and is had from the memory where it is there', async () => {
+  const notes = { id: 'damaged', mimeType: 'audio/webm', clientRef: 'damaged', marks: [], draft: '', language: 'zh' };
+  // The memory keeps the first slice and the two newest.
+  const sound = new StoredSound(notes, 3);
+  for (const [second, word] of [...'abcdef'].entries()) sound.add(new Blob([word]), second + 1);
+  await expect.poll(() => sound.isUnsaved).toBe(false);
+  const read = Blob.prototype.arrayBuffer;
+  vi.spyOn(Blob.prototype, 'arrayBuffer').mockImplementation(async function (this: Blob) {
+    const bytes = await read.call(this);
+    if ('acf'.includes(new TextDecoder().decode(bytes))) throw new DOMException('file is damaged', 'NotReadableError');
+    return bytes;
+  });
+  // It may only be slow.
+  for (let tries = 0; tries < 2; tries++) await expect(sound.whole()).rejects.toThrow('damaged');
+  const whole = await sound.whole();
+  expect([await whole.sound.text(), whole.missing]).toEqual(['abdef', expect.closeTo(1 / 6)]);
+  await sound.drop();
+});
+
 test('what a slow recorder still gives after its recording was deleted stays deleted', async () => {
   const notes = { mimeType: 'audio/webm', clientRef: 'deleted', marks: [], draft: '', language: 'zh' };
   const sound = new StoredSound({ ...notes, id: 'deleted' });

@@ -142,7 +142,7 @@ export class StoredSound {
     }
   }
 
-  /** All of the sound, or what is left of it. Rejects while the disk doesn't give back its part. */
+  /** All of the sound, or what is left of it. Rejects while the disk may still give back its part. */
   async whole(): Promise<{ sound: Blob; missing: number }> {
     const { slices, bytes, droppedBytes } = this.memory;
     const inMemory = slices.map(({ sound }) => sound);
@@ -157,7 +157,11 @@ export class StoredSound {
     const slices = new Map<number, Blob>();
     for (const { number, sound } of [this.memory.slices[0]!, ...this.unsaved.values()]) slices.set(number, sound);
     if (this.unsaved.size < this.count) {
-      for (const { number, sound } of await readSlices(slicesOf(this.notes.id))) slices.set(number, sound);
+      const { readable, lost } = await readWhatIsLeft(this.notes.id);
+      for (const { number, sound } of readable) slices.set(number, sound);
+      for (const { from, until } of lost) {
+        for (const { number, sound } of this.memory.slices) if (number >= from && number < until) slices.set(number, sound);
+      }
     }
     return [...slices].sort(([one], [other]) => one - other).map(([, sound]) => sound);
   }
@@ -177,11 +181,42 @@ export class StoredSound {
   }
 }
 
-export async function readSlices(range: IDBKeyRange): Promise<Slice[]> {
+async function readSlices(range: IDBKeyRange): Promise<Slice[]> {
   const stored = await within(DISK_MS, (await open()).getAll('slices', range));
   const slices: Slice[] = [];
   for (const slice of stored) slices.push({ ...slice, sound: await copyOf(slice.sound) });
   return slices;
+}
+
+/** The slices of a part that can't be read, and how much was said in it. */
+interface LostPart {
+  from: number;
+  until: number;
+  seconds: number;
+}
+
+/** A phone that has just woken may be slow: so often, a part that can't be read holds back the others. */
+const MOST_READS = 3;
+const failedReads = new Map<string, number>();
+
+/** A recording as far as the disk can read it. Rejects while another try may give more. */
+export async function readWhatIsLeft(id: string): Promise<{ readable: Slice[]; lost: LostPart[] }> {
+  const stored = await within(DISK_MS, (await open()).getAll('slices', slicesOf(id)));
+  const readable: Slice[] = [];
+  const lost: LostPart[] = [];
+  for (const [index, slice] of stored.entries()) {
+    try {
+      readable.push({ ...slice, sound: await copyOf(slice.sound) });
+    } catch (error) {
+      const failed = (failedReads.get(id) ?? 0) + 1;
+      if (failed < MOST_READS) {
+        failedReads.set(id, failed);
+        throw error;
+      }
+      lost.push({ from: slice.number, until: stored[index + 1]?.number ?? Infinity, seconds: slice.seconds - (stored[index - 1]?.seconds ?? 0) });
+    }
+  }
+  return { readable, lost };
 }
 
 /** It is on the disk for good before the single slices are deleted: an empty battery must not take the minute along. */
