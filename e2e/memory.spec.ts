@@ -395,6 +395,20 @@ test('a change that ends after its screen was left takes nothing from the next v
   await expect(page.locator('.mine')).toHaveText('怕对方失望');
 });
 
+test('a promise without an id is offered nobody else’s message', async ({ page, person }) => {
+  const reply = (data: object) => ({ json: { ok: true, data } });
+  await page.route('**/commitments**', (route) => route.fulfill(reply({ commitments: [{ person_name: '王总', content: '发报价', status: 'overdue' }] })));
+  await page.route('**/initiatives?**', (route) => route.fulfill(reply({ initiatives: [
+    { id: 'i', kind: 'follow_up_overdue_commitment', target: { person_name: '小林' }, draft_body: '小林你好' },
+  ] })));
+  await person.open();
+  await go(page, 'initiatives');
+  await page.getByRole('button', { name: '王总：发报价' }).tap();
+  const sheet = page.getByRole('dialog', { name: '承诺跟进' });
+  await expect(sheet).toContainText('发报价');
+  await expect(sheet.getByRole('textbox')).toHaveCount(0);
+});
+
 test('nobody is praised for promises that could not be read; what depends on them asks for them', async ({ page, person, site }) => {
   await person.open();
   site.service.faults.add({ path: 'commitments', status: 502, body: '<h1>502</h1>' });

@@ -5,7 +5,7 @@ import { API, send, ServiceError } from '../net';
 import type { Group, Promised } from './commitments';
 import { dueIn } from './due';
 import { openEvidence } from './evidence';
-import { adopt, channelName, dismiss, draftKey, draftOf, failureOf, scan } from './follow-up';
+import { adopt, channelName, dismiss, draftKey, draftOf, failureOf, isAbout, scan } from './follow-up';
 import { typed } from '../core/typed';
 
 /** What can be done about one promise. The sheet stays until something has really been done. */
@@ -49,7 +49,7 @@ export function openPromise(promise: Promised, group: Group, followUp: Initiativ
   const draft = async () => {
     const failure = await scan();
     if (failure || !(await briefing.refreshInitiatives())) return failure;
-    const isThere = briefing.now?.inits.some(({ target }) => String(target?.commitment_id) === String(id));
+    const isThere = briefing.now?.inits.some((initiative) => isAbout(id, initiative));
     return isThere ? undefined : '还没有新的跟进草稿，请稍后再看';
   };
 

@@ -40,7 +40,7 @@ interface Place {
   /** Reads everything on the screen again. */
   reload: () => void;
   /** The message that was drafted for a promise. */
-  followUpOf: (id: string) => Initiative | undefined;
+  followUpOf: (promiseId: unknown) => Initiative | undefined;
   signal: AbortSignal;
 }
 
@@ -114,7 +114,7 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
   const rows = (shown: Promised[], group: Group) => {
     if (!all) return unread();
     if (shown.length === 0) return html`<p class="desk-none">这一档暂时没有</p>`;
-    return html`<ul>${shown.map((promise) => row(promise, group, () => openPromise(promise, group, followUpOf(String(promise.id)), reload)))}</ul>`;
+    return html`<ul>${shown.map((promise) => row(promise, group, () => openPromise(promise, group, followUpOf(promise.id), reload)))}</ul>`;
   };
 
   /** Before the first answer nobody knows how much room they take. */

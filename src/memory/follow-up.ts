@@ -1,7 +1,7 @@
 import type { Initiative } from '../assistant';
 import { copied } from '../core/copy-text';
 import { tagText } from '../core/ui/ai-mark';
-import { API, send, whenUserLeaves, type ServiceError } from '../net';
+import { API, asText, send, whenUserLeaves, type ServiceError } from '../net';
 import { typed } from '../core/typed';
 
 // What can be done with a drafted message. Each resolves to the reason when it failed, and changes nothing then.
@@ -10,6 +10,9 @@ const FAILED = '操作失败';
 
 const CHANNELS: { [channel: string]: string } = { im: '即时消息', email: '邮件', '1on1': '一对一' };
 export const channelName = (channel: string): string => CHANNELS[channel] ?? channel;
+
+/** Whether the message is about this promise. One without an id belongs to none. */
+export const isAbout = (promiseId: unknown, { target }: Initiative): boolean => asText(promiseId) !== '' && asText(target?.commitment_id) === asText(promiseId);
 
 export const draftKey = ({ id }: Initiative) => `draft ${id}`;
 

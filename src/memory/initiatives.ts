@@ -9,7 +9,7 @@ import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { steadyTaps } from '../core/ui/steady-taps';
 import { whenUserLeaves } from '../net';
 import { promises } from './commitments';
-import { adopt, channelName, copyDraft, dismiss, draftKey, draftOf, isScanning, originalOf, scan } from './follow-up';
+import { adopt, channelName, copyDraft, dismiss, draftKey, draftOf, isAbout, isScanning, originalOf, scan } from './follow-up';
 import './initiatives.css';
 import { typed } from '../core/typed';
 
@@ -98,7 +98,7 @@ export function enter({ view, signal }: Visit): void {
     }
     paint();
   };
-  const ring = promises({ paint, reload: load, followUpOf: (id) => all.find(({ kind, target }) => kind === OVERDUE && String(target?.commitment_id) === id), signal });
+  const ring = promises({ paint, reload: load, followUpOf: (id) => all.find((initiative) => initiative.kind === OVERDUE && isAbout(id, initiative)), signal });
 
   const scanByHand = async () => {
     if (isScanning()) return;

@@ -28,21 +28,24 @@ const ofTalk = (talk: string) => IDBKeyRange.bound([talk], [talk, []]);
 
 /** The copy on the device of what one talk still has to be heard of. */
 export class UnheardCopy {
-  /** How much of each segment is there. */
-  private stored = new Map<number, number>();
+  /** What is there of each segment. */
+  private stored = new Map<number, Pcm[]>();
 
   constructor(private readonly talk: string) {}
 
   /** Call it again and again; only what has changed is written. Fails with a disk that refuses. */
   async keep(all: UnheardSpeech[]): Promise<void> {
-    const changed = all.filter(({ at, frames }) => this.stored.get(at) !== frames.length);
+    const changed = all.filter(({ at, frames }) => !isSame(frames, this.stored.get(at)));
     const gone = [...this.stored.keys()].filter((at) => !all.some((one) => one.at === at));
     if (changed.length + gone.length === 0) return;
     const { store, done } = (await open()).transaction('speech', 'readwrite');
     await Promise.all([...changed.map((one) => store.put({ ...one, talk: this.talk })), ...gone.map((at) => store.delete([this.talk, at])), done]);
-    this.stored = new Map(all.map(({ at, frames }) => [at, frames.length]));
+    this.stored = new Map(all.map(({ at, frames }) => [at, frames]));
   }
 }
+
+/** One that was taken back may have been as long as what has its place now. */
+const isSame = (frames: Pcm[], stored: Pcm[] = []) => frames.length === stored.length && frames.at(-1) === stored.at(-1);
 
 export async function dropUnheard(talk: string): Promise<void> {
   await (await open()).delete('speech', ofTalk(talk));
