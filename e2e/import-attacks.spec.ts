@@ -395,6 +395,25 @@ test.describe('inside the shell', () => {
     expect(site.service.shownRecords(next)).toHaveLength(0);
   });
 
+  test('files that are confirmed just before somebody else signs in are sent as their owner\'s', async ({ page, person, site }) => {
+    await person.openInShell();
+    await choose(page, file('私人.wav'));
+    // The sign-in has to be renewed before the shell may send anything.
+    await page.evaluate(() => localStorage.setItem('kestro_access_exp', '1'));
+    site.service.faults.add({ path: 'auth/refresh', method: 'POST', delayMs: 2000 });
+    const renewing = page.waitForRequest(/auth.refresh/);
+    await send(page);
+    await renewing;
+    const next = `139${person.phone.slice(3)}`;
+    await page.evaluate(() => void window.KestroAuth.logout());
+    await signIn(page, next);
+    await page.waitForTimeout(4000);
+    expect(site.service.shownRecords(next)).toHaveLength(0);
+    await page.evaluate(() => void window.KestroAuth.logout());
+    await signIn(page, person.phone);
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  });
+
   test('a file that was taken out can be chosen again; every message has its time', async ({ page, person }) => {
     await person.openInShell();
     await page.evaluate(() => {

@@ -36,6 +36,8 @@ export async function startInShell(tasks: ImportTask[], generateSummary: boolean
   for (const id of ids) started.add(id);
   noteNativeImports(ids, { owner: recordingOwner(), generateSummary });
   const token = await freshToken();
+  // Somebody else may have signed in since. The next look at the shell's list starts them for their owner.
+  if (!tasks.every(({ owner }) => isOwn(owner))) return ids.forEach((id) => started.delete(id));
   try {
     await call('启动导入', injected()?.startImportTasks?.(ids, apiBase(), token, 'auto', generateSummary));
   } catch (error) {
@@ -55,6 +57,7 @@ export async function retryInShell(task: ImportTask): Promise<void> {
   changeTask(task, { state: 'queued', pct: 0, err: '' });
   if (staged.has(task.nativeId)) return startInShell([task], task.generateSummary);
   const token = await freshToken();
+  if (!isOwn(task.owner)) return;
   try {
     await call('重试导入', injected()?.retryImportTask?.(task.nativeId, token));
   } catch (error) {
