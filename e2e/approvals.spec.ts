@@ -35,6 +35,8 @@ test('a text that was changed survives another decision and a killed page, and g
   await page.evaluate(() => window.__kxNavigateTo('todohub'));
   await page.locator('[data-apr]').tap();
   await expect(page.locator('#od-apr-body')).toHaveText('合同：改过');
+  await page.getByRole('button', { name: '不再需要' }).tap();
+  await page.getByRole('dialog', { name: '不发送这份草稿？' }).getByRole('button', { name: '取消' }).tap();
   await page.getByRole('button', { name: '返回' }).last().tap();
   await expect(page.locator('#od-apr-body')).toBeHidden();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));

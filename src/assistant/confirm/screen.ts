@@ -2,7 +2,6 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, App, icon, iconInText, kxConfirmDialog, on, recordings, type Recording, type Visit } from '../../core';
-import { typed } from '../../core/typed';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { steadyTaps } from '../../core/ui/steady-taps';
 import { onReturn } from '../../core/on-return';
@@ -12,9 +11,10 @@ import { draftOf, hasOwnText, wordsOf } from '../runs/draft';
 import { decide, decisions, dropEdit, editText, groups, hasSent, isFixed, isStillDrafting, load, refuseAll, shown } from './approvals';
 import '../../core/ui/desk.css';
 import './confirm.css';
+import { decline, EDIT_GOES, isEdited } from './decline';
 import { draftActions, drafting } from './draft-actions';
 import { furtherDetails, idOf, wordingOf, type ApprovalGroup } from './groups';
-import { draftBehind, editOf, textOf } from './text';
+import { draftBehind, textOf } from './text';
 
 const LOOK_AGAIN_MS = 3000;
 
@@ -98,16 +98,6 @@ function bulkBar(waiting: ApprovalGroup[]): TemplateResult {
   return html`<div class="bulk"><span>${waiting.length} 个待确认${duplicates ? `（已归并 ${duplicates} 份重复）` : ''}</span><button type="button" @click=${ask}>全部拒绝</button></div>`;
 }
 
-const isEdited = (group: ApprovalGroup) => typed.has(editOf(idOf(group)));
-const EDIT_GOES = '你改过的正文会一起丢弃。';
-
-/** What the user has written themselves doesn't go with one tap beside its mark. */
-function decline(group: ApprovalGroup): void {
-  const refuse = () => void decide(group, false);
-  if (!isEdited(group) || isFixed(idOf(group))) return refuse();
-  kxConfirmDialog({ title: '不发送这份草稿？', body: EDIT_GOES, okLabel: '不发送', danger: true, onOk: refuse });
-}
-
 /** One action, with its text to look over, and the user's word on it. */
 export function approvalCard(group: ApprovalGroup): TemplateResult {
   const { approval, duplicates } = group;
@@ -116,12 +106,13 @@ export function approvalCard(group: ApprovalGroup): TemplateResult {
   const { to, subject } = draftOf(approval);
   const about = [to, subject].filter(Boolean).join(' · ') || approval.tool_name;
   const yes = approval.risk === 'L2' ? '确认发送' : '确认';
+  const refuse = () => void decide(group, false);
   const busy = (approved: boolean, label: TemplateResult | string) => (decision?.isBusy && decision.approved === approved ? '处理中…' : label);
   return html`<article class="card" data-approval=${approval.id} aria-busy=${decision?.isBusy === true}>
     ${said(group)}
     ${duplicates.length ? merged(group) : nothing}
     <div class="actions">
-      <button type="button" class="button" aria-label="暂不发送：${about}" aria-disabled=${decision?.isBusy === true} @click=${() => decline(group)}>${busy(false, '暂不发送')}</button>
+      <button type="button" class="button" aria-label="暂不发送：${about}" aria-disabled=${decision?.isBusy === true} @click=${() => (isFixed(idOf(group)) ? refuse() : decline(group, refuse))}>${busy(false, '暂不发送')}</button>
       <button type="button" class="button primary" aria-label="${yes}：${about}" aria-disabled=${decision?.isBusy === true} @click=${() => void decide(group, true)}>${busy(true, html`${iconInText('check')} ${yes}`)}</button>
     </div>
     ${decision?.problem

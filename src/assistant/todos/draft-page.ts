@@ -6,9 +6,11 @@ import { hasOverlay } from '../../core/ui/overlay';
 import { openPage } from '../../core/ui/page';
 import { API, listOf, read, send } from '../../net';
 import { avatar } from '../../core/ui/avatar';
+import { typed } from '../../core/typed';
+import { decline } from '../confirm/decline';
 import { givenUp } from '../confirm/given-up';
 import { idOf } from '../confirm/groups';
-import { textOf } from '../confirm/text';
+import { editOf, textOf } from '../confirm/text';
 import { approvalsOf, type AgentRun, type Approval, type RunSummary } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
 import { FAILED } from './changes';
@@ -44,10 +46,12 @@ export async function openDraft(summary: RunSummary): Promise<void> {
     return;
   }
   const { to, subject } = draftOf(approval);
-  const draft = { to, subject: subject || '待确认草稿', body: textOf({ run, approval }) };
+  const waits = { run, approval };
+  const draft = { to, subject: subject || '待确认草稿', body: textOf(waits) };
   const drop = async () => {
     page.update(content(true));
     const dropped = await send('POST', API.agentApprove(run.id), { approval_id: approval.id, approved: false }).then(() => true, () => false);
+    if (dropped) typed.forget(editOf(idOf(waits)));
     page.close();
     toast(dropped ? '已拒绝该草稿' : FAILED);
     // Also after a failure: only its answer may have been lost.
@@ -66,7 +70,7 @@ export async function openDraft(summary: RunSummary): Promise<void> {
       <button type="button" class="button primary wide" @click=${() => void copyText(`${draft.subject}\n\n${draft.body}`, '已复制 · 可粘贴到邮件/IM 发送')}>复制文本</button>
       <div class="two">
         <button type="button" class="button" @click=${leaveFor(() => askAssistant({ question: `继续编辑刚才起草的「${draft.subject}」，我想调整一下内容。`, returnView: 'todohub' }))}>继续编辑</button>
-        <button type="button" class="button quiet" @click=${drop}>${isDropping ? '处理中…' : '不再需要'}</button>
+        <button type="button" class="button quiet" @click=${() => decline(waits, () => void drop())}>${isDropping ? '处理中…' : '不再需要'}</button>
       </div>
     </div>`;
   const page = openPage({ title: '发送前确认', sub: 'AI 起草 · 经确认后方可发送' }, content());
