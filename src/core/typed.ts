@@ -13,13 +13,18 @@ const stored = () => loadJson<Texts>(KEY) ?? {};
 /** What is on this page's screen. Another window's words aren't taken over: what is sent must be what is read here. */
 let texts = stored();
 
-function set(keys: string[], text?: string): void {
-  const changed = Object.fromEntries(keys.map((key) => [key, text]));
-  texts = { ...texts, ...changed };
-  // Another window may have written something else meanwhile.
+/** `changed` is all that this window knows better: another may have written something else meanwhile. */
+function keep(changed: Texts): void {
   const kept = JSON.stringify({ ...stored(), ...changed });
   saveItem(KEY, kept === '{}' ? null : kept);
 }
+
+function set(key: string, text: string): void {
+  texts = { ...texts, [key]: text };
+  keep({ [key]: text });
+}
+
+const without = (keys: string[]): Texts => Object.fromEntries(keys.map((key) => [key, undefined]));
 
 export const typed = {
   /** What was written there, else `initial`. */
@@ -27,12 +32,17 @@ export const typed = {
 
   has: (key: string): boolean => texts[key] !== undefined,
 
-  set: (key: string, text: string): void => set([key], text),
+  set,
 
   /** For a field's input event. */
-  keep: (key: string) => (event: Event): void => set([key], (event.target as HTMLInputElement | HTMLTextAreaElement).value),
+  keep: (key: string) => (event: Event): void => set(key, (event.target as HTMLInputElement | HTMLTextAreaElement).value),
 
-  forget: (...keys: string[]): void => set(keys),
+  /** What has been written there in another window meanwhile stays. */
+  forget(...keys: string[]): void {
+    const now = stored();
+    keep(without(keys.filter((key) => texts[key] === undefined || texts[key] === now[key])));
+    texts = { ...texts, ...without(keys) };
+  },
 };
 
 /** At every start: who signs out may never have opened what keeps their words. */
