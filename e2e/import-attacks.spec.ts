@@ -108,6 +108,28 @@ for (const [when, disk] of [['while they are still being stored', (page: Page) =
   });
 }
 
+test('a file that a slow disk did not give at the start is sent later', async ({ page, person, site }) => {
+  await page.addInitScript(() => {
+    const { open } = IDBFactory.prototype;
+    let isReady = sessionStorage.getItem('kx_import_tasks_v1') === null;
+    addEventListener('online', () => (isReady = true));
+    IDBFactory.prototype.open = function (name, version) {
+      if (name !== 'kx_import_files' || isReady) return open.call(this, name, version);
+      throw new DOMException('Connection to Indexed Database server lost', 'UnknownError');
+    };
+  });
+  await person.open();
+  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 });
+  await choose(page, file('一.wav'));
+  const sent = page.waitForRequest(isUpload);
+  await send(page);
+  await sent;
+  await page.reload();
+  await expect.poll(() => states(page)).toEqual(['一.wav failed']);
+  await page.evaluate(() => dispatchEvent(new Event('online')));
+  await expect.poll(() => states(page)).toEqual(['一.wav done']);
+});
+
 test('a page that ends right after the confirmation has the files', async ({ page, person, site }) => {
   await person.open();
   site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop: 'request', times: 1 });

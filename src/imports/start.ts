@@ -49,6 +49,8 @@ async function takeOver(): Promise<void> {
     const task = importTasks().find(({ tid }) => tid === left.tid) ?? addTask(left);
     // Killed when the service had it already.
     if (task.recId) await dropUpload(task);
+    // When it was asked before, the disk didn't answer.
+    else if (!task.retryable) changeTask(task, { state: 'queued', pct: 0, err: '', retryable: true });
   }
 }
 
