@@ -13,7 +13,7 @@ export default defineConfig({
   retries: 2,
   // Generous: a busy machine is no failure.
   timeout: 60_000,
-  expect: { timeout: 15_000 },
+  expect: { timeout: 15_000, toPass: { intervals: [100] } },
   reporter: process.env.CI ? 'line' : 'list',
   use: {
     viewport: { width: 390, height: 844 },

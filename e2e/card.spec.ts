@@ -18,6 +18,14 @@ async function pair(page: Page): Promise<void> {
   await act(page, 'guide-ok').tap();
 }
 
+/** The card is called back by itself, after a while. */
+async function comesBack(page: Page): Promise<void> {
+  await expect(async () => {
+    await page.clock.runFor(3000);
+    await expect(page.locator('#kx-pen-thumb')).toHaveAttribute('data-on', '1', { timeout: 200 });
+  }).toPass();
+}
+
 test('from no card at all to the minutes of what it has recorded', async ({ page, person, site }) => {
   await person.openInShell();
   await world(page, { permissionMs: 2500 });
@@ -96,15 +104,17 @@ test('a card out of reach is called back; after ten minutes the user is told wha
 });
 
 test('the card comes back after the app was closed, but not after the user has disconnected it', async ({ page, person }) => {
+  await page.clock.install();
   await person.openInShell();
   await pair(page);
   await page.reload();
-  await expect(page.locator('#kx-pen-thumb')).toHaveAttribute('data-on', '1', { timeout: 20_000 });
+  await comesBack(page);
   await page.locator('#kx-pen-thumb').tap();
   await act(page, 'disconnect').tap();
-  await page.waitForTimeout(6000);
+  await page.clock.runFor(60_000);
   expect(await state(page)).toMatchObject({ state: 'disconnected', reconnecting: false, manualDisconnect: true });
   await act(page, 'reconnect').tap();
+  await page.clock.runFor(6000);
   await expect(page.getByText('已连接')).toBeVisible();
 });
 
@@ -249,6 +259,7 @@ test('what is spoken with the voice key becomes a note, and the note a todo', as
 test('what was made before somebody else signs in stays its maker’s; what they record is theirs', async ({ page, person, site }) => {
   const { service } = site;
   const lengths = (phone: string) => service.shownRecords(phone).map(({ duration_sec }) => duration_sec);
+  await page.clock.install();
   await person.openInShell();
   await pair(page);
   await page.evaluate(() => window.localCard.holds(12));
@@ -265,9 +276,10 @@ test('what was made before somebody else signs in stays its maker’s; what they
   await expect(page.locator('#kx-pen-thumb')).toHaveAttribute('data-on', '0');
   // The card was recording when they took the phone over.
   await page.evaluate(() => window.localCard.press());
-  await expect(page.locator('#kx-pen-thumb')).toHaveAttribute('data-on', '1', { timeout: 20_000 });
+  await comesBack(page);
   await page.evaluate(() => window.localCard.release());
   const left = page.locator('.kx-rl-task', { hasText: '其他账号的录音' });
+  await page.clock.runFor(6000);
   await expect(left).toHaveCount(2);
   expect(lengths(somebody)).toEqual([]);
 

@@ -536,11 +536,13 @@ test('a mind map is asked for until it is there, and only while somebody looks',
   const stored: { final: Recording } = { final: { ...record, id: 'a', title: '会', metadata: {} } };
   site.service.store.account(person.phone).records.push(stored);
   site.service.faults.add({ path: 'records/a/mindmap', status: 500 });
+  await page.clock.install();
   await person.open();
   await open(page, '会');
   await expect(page.getByText('导图加载失败')).toBeVisible();
   site.service.faults.clear();
   stored.final = { ...stored.final, metadata: record.metadata };
+  await page.clock.runFor(5000);
   await expect(page.locator('.kx-mindmap-svg')).toContainText('周三之前完成离线上传');
 
   stored.final = { ...stored.final, metadata: {}, summary: '别的纪要' };
@@ -550,7 +552,8 @@ test('a mind map is asked for until it is there, and only while somebody looks',
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
   const asked = () => site.service.log.filter(({ path }) => path === 'records/a/mindmap').length;
   const before = asked();
-  await page.waitForTimeout(5000);
+  await page.clock.runFor(60_000);
+  await page.waitForTimeout(300);
   expect(asked()).toBe(before);
 });
 

@@ -123,18 +123,25 @@ test('what the service will never take can still be had as a file', async ({ pag
 });
 
 test('a store that does not answer keeps nothing from being sent', async ({ page, person, site }) => {
+  await page.clock.install();
   await page.addInitScript(hangStores);
   await person.open();
   await record(page, 3);
   await control(page, 'done').tap();
-  await expect.poll(() => site.service.shownRecords(person.phone).length, { timeout: 20_000 }).toBe(1);
+  await expect(async () => {
+    await page.clock.runFor(2000);
+    expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+  }).toPass();
   expect(site.service.shownRecords(person.phone)[0]!.duration_sec).toBeGreaterThan(2.5);
   await expect(page.locator('.kx-rl-row')).toHaveCount(1);
 
   await record(page, 2);
   site.service.faults.add({ path: 'records', method: 'POST', status: 502 });
   await control(page, 'done').tap();
-  await expect(page.getByText('录音还没有上传，也没能存到本机')).toBeVisible({ timeout: 20_000 });
+  await expect(async () => {
+    await page.clock.runFor(2000);
+    await expect(page.getByText('录音还没有上传，也没能存到本机')).toBeVisible({ timeout: 200 });
+  }).toPass();
   await expect(rows(page)).toContainText('等待上传');
   site.service.faults.clear();
   await makeRoom(page);
@@ -202,16 +209,20 @@ test('a killed recording is taken up though the disk does not answer at first', 
 });
 
 test('a killed recording is taken up by a page with a full disk, and by one that was open all the time', async ({ page, person, site, context }) => {
+  await page.clock.install();
   await person.open();
   const other = await context.newPage();
   await other.goto('/odalen/app/');
   await page.bringToFront();
   await record(page, 3);
   // Its own first look has long passed.
-  await other.waitForTimeout(3000);
+  await other.clock.runFor(3000);
   await other.evaluate(fillDisk);
   await page.close();
-  await expect(rows(other)).toContainText('等待上传', { timeout: 25_000 });
+  await expect(async () => {
+    await other.clock.runFor(5000);
+    await expect(rows(other)).toContainText('等待上传', { timeout: 200 });
+  }).toPass();
   expect(await scanLater(other)).toMatchObject({ succeeded: 1 });
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
@@ -604,14 +615,20 @@ test.describe('the shell', () => {
   });
 
   test('still records for an ended page: the interrupted ones wait only until that has ended', async ({ page, person, site }) => {
+    await page.clock.install();
     await person.openInShell();
     await record(page, 2);
     await page.reload();
     await page.evaluate(() => void window.KestroNative!.startRecording!());
-    await page.waitForTimeout(4000);
+    await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
+    await page.clock.runFor(20_000);
+    await page.waitForTimeout(500);
     expect(site.service.shownRecords(person.phone)).toHaveLength(0);
     await page.evaluate(() => void window.KestroNative!.cancelRecording!());
-    await expect.poll(() => site.service.shownRecords(person.phone).length, { timeout: 25_000 }).toBe(1);
+    await expect(async () => {
+      await page.clock.runFor(5000);
+      expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+    }).toPass();
   });
 
   test('still makes a file of what an ended page had stopped: it is sent once it is there', async ({ page, person, site }) => {

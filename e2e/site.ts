@@ -1,4 +1,4 @@
-import { test as base, expect, type Page } from '@playwright/test';
+import { test as base, expect as baseExpect, type Page } from '@playwright/test';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Recording } from '../src/core/records/recording';
@@ -6,7 +6,11 @@ import { LocalService } from '../local/service';
 import { builtOnce } from './built-once';
 import { serve } from './serve';
 
-export { expect };
+/** Looks often. Playwright's own pauses grow to a second, which a run of all tests loses hundreds of times. */
+const poll: typeof baseExpect.poll = (ask, options) =>
+  baseExpect.poll(ask, { intervals: [100], ...(typeof options === 'string' ? { message: options } : options) });
+
+export const expect = new Proxy(baseExpect, { get: (all, name) => (name === 'poll' ? poll : Reflect.get(all, name)) });
 
 interface Site {
   service: LocalService;
