@@ -212,12 +212,16 @@ test('a mail whose answer was lost goes out with another text only once the firs
 test('who has gone on hears that a mail did not go out', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会' });
   drafted(site.service.store.account(person.phone), 'a', '报价');
+  await page.clock.install();
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
   site.service.faults.add({ path: 'agent/runs/*', method: 'POST', drop: 'request', delayMs: 500 });
   await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
   await page.evaluate(() => window.__kxNavigateTo('rec'));
-  await expect(page.getByText('「报价」操作失败：网络异常。')).toBeVisible();
+  await expect(async () => {
+    await page.clock.runFor(1000);
+    await expect(page.getByText('「报价」操作失败：网络异常。')).toBeVisible({ timeout: 100 });
+  }).toPass();
 });
 
 test('whoever signs in next hears nothing of the mails that were on their way', async ({ page, person, site }) => {
@@ -270,6 +274,7 @@ test('the second tap lets no mail go either when what stands beside the user\'s 
   person.has({ id: 'a', title: '客户会' });
   const account = site.service.store.account(person.phone);
   for (const subject of ['报价', '合同']) drafted(account, 'a', subject);
+  await page.clock.install();
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
   const [mine, other] = [card(page, '报价'), card(page, '合同')];
@@ -283,7 +288,10 @@ test('the second tap lets no mail go either when what stands beside the user\'s 
   await mine.getByRole('button', { name: '确认发送' }).tap();
   await expect(mine).toHaveAttribute('aria-busy', 'true');
   expect(await top()).toBe(before);
-  await expect(mine).toHaveAttribute('aria-busy', 'false');
+  await expect(async () => {
+    await page.clock.runFor(1000);
+    await expect(mine).toHaveAttribute('aria-busy', 'false', { timeout: 100 });
+  }).toPass();
 
   const isOpenToTaps = await page.evaluate(() => {
     document.querySelector<HTMLElement>('details .button')!.click();

@@ -358,9 +358,12 @@ for (const drop of ['request', 'reply'] as const) {
       }
       await expect.poll(arrived, { timeout: 20_000 }).toEqual(['done']);
       await expect.poll(() => states(page), { timeout: 10_000 }).toEqual([]);
+      await page.clock.install();
       await page.reload();
       // Whatever is left behind is taken up soon after the start.
-      await page.waitForTimeout(4000);
+      await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
+      await page.clock.runFor(20_000);
+      await page.waitForTimeout(500);
       await expect(page.locator('.kx-rl-row')).toHaveCount(1);
       await expect(page.locator('.kx-rl-task')).toHaveCount(0);
       expect(arrived()).toEqual(['done']);

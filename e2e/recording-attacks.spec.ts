@@ -168,8 +168,11 @@ test('what a full disk refuses stays in the list and is sent, whole', async ({ p
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
   expect(site.service.shownRecords(person.phone)[0]!.duration_sec).toBeGreaterThan(4.5);
   await makeRoom(page);
+  await page.clock.install();
   await page.reload();
-  await page.waitForTimeout(4000);
+  await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
+  await page.clock.runFor(20_000);
+  await page.waitForTimeout(500);
   expect(await items(page)).toEqual([]);
 });
 
@@ -229,6 +232,7 @@ test('a killed recording is taken up by a page with a full disk, and by one that
 
 test('a recording waits for its owner when another tab signs somebody else in', async ({ page, person, site, context }) => {
   const signIn = (phone: string) => other.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), phone);
+  await page.clock.install();
   await person.open();
   const other = await context.newPage();
   await other.goto('/odalen/app/');
@@ -237,7 +241,8 @@ test('a recording waits for its owner when another tab signs somebody else in', 
   const next = `139${person.phone.slice(3)}`;
   await other.evaluate(() => window.KestroAuth.logout());
   await signIn(next);
-  await page.waitForTimeout(5000);
+  await page.clock.runFor(20_000);
+  await page.waitForTimeout(500);
   expect(site.service.shownRecords(next)).toHaveLength(0);
   expect(await items(other)).toEqual([]);
   await other.evaluate(() => window.KestroAuth.logout());

@@ -104,7 +104,6 @@ test('what was said in an outage is heard later, though the page was killed befo
 });
 
 test('what was said in an outage waits for the network, however long ago it was and however often the page is opened before', async ({ page, person, site }) => {
-  test.setTimeout(60_000);
   await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
   speech.openingMs = 60_000;
   dropSockets();
@@ -127,10 +126,14 @@ test('what was said in an outage waits for the network, however long ago it was 
     await new Promise((resolve) => (store.transaction.oncomplete = resolve));
   });
   await page.route('**/translate-sessions**', (route) => route.abort());
+  await page.clock.install();
   await page.goto(address);
   const isTried = () => page.evaluate(async () => (await navigator.locks.query()).held!.some(({ name }) => name!.startsWith('od-talk-')));
   await expect.poll(isTried).toBe(true);
-  await expect.poll(isTried, { timeout: 30_000 }).toBe(false);
+  await expect(async () => {
+    await page.clock.runFor(5000);
+    expect(await isTried()).toBe(false);
+  }).toPass();
   speech.openingMs = 0;
   await page.unrouteAll();
   await page.reload();
