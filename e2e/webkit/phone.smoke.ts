@@ -2,6 +2,7 @@ import { expect, test as base } from '@playwright/test';
 import { LocalService } from '../../local/service';
 import { serve } from '../serve';
 import { Phone } from './driver';
+import { repeated } from './repeated';
 
 const test = base.extend<{ service: LocalService; address: string; phone: Phone }>({
   service: ({}, use) => use(new LocalService({ stepMs: 300 })),
@@ -69,4 +70,21 @@ test('on the engine of iPhones, somebody signs in, records, finds the way back i
 
   await phone.reload();
   await minutes();
+
+  // A recorder's file leads to any place in it. This port of the engine fails now and then to open more than some 2 MB
+  // from the page's memory: three minutes are less.
+  const long = records.find(({ final }) => final.id === 'r1')!.final;
+  Object.assign(long, { duration_sec: 180, metadata: { audio_path: 'audio' } });
+  service.store.saveAudio('r1', 'audio/mp4', repeated(service.store.loadAudio(recorded()!.id)!.bytes, 180));
+  await phone.tap('.kx-zdt-dh .bk');
+  await phone.tap('[data-id=r1] .kx-rl-bd');
+  await phone.tap('[data-proto-state=summary] [role=tab]:nth-child(2)');
+  await phone.tap('[data-proto-state=summary] .z-pl');
+  await shown('[data-proto-state=summary] .z-ptime').toMatch(/^00:0[1-9] /);
+  await phone.run(() => {
+    const track = document.querySelector<HTMLInputElement>('.z-pgt')!;
+    track.value = '150';
+    track.dispatchEvent(new Event('change'));
+  });
+  await shown('[data-proto-state=summary] .z-ptime').toMatch(/^02:3[2-9] /);
 });

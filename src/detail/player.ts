@@ -4,6 +4,7 @@ import { API, holdReload, KestroAuth, loadItem, saveItem, whenUserLeaves } from 
 import { tellFailure } from './failure-text';
 import { hasAudio } from './says/minutes';
 import { afterSilence } from './says/silence';
+import { WholeSound } from './whole-sound';
 
 // One audio element for the whole detail: two recordings never sound at once, and playback goes on while another tab
 // or view is shown.
@@ -35,11 +36,13 @@ class Player {
   private readonly audio = new Audio();
   /** Sound that is on this device, by recording. */
   private readonly lent = new Map<string, string>();
+  /** In place of the streamed sound, once the user has gone where the engine can't follow in that. */
+  private whole?: WholeSound;
 
   constructor() {
     const { audio } = this;
     audio.preload = 'none';
-    audio.addEventListener('loadedmetadata', () => (audio.currentTime = this.position));
+    audio.addEventListener('loadedmetadata', () => this.move());
     audio.addEventListener('timeupdate', () => this.followTime());
     // The system pauses too: a call, a headset that is pulled out. An ended sound pauses as well.
     audio.addEventListener('pause', () => {
@@ -95,7 +98,7 @@ class Player {
   seek(record: Recording, second: number): void {
     this.take(record);
     this.position = Math.min(Math.max(0, second), this.lengthOf(record) || Math.max(0, second));
-    if (this.audio.readyState > 0) this.audio.currentTime = this.position;
+    if (this.audio.readyState > 0) this.move();
     emit('playback-changed');
   }
 
@@ -158,7 +161,7 @@ class Player {
   private release(): void {
     this.halt();
     this.position = 0;
-    this.dropAddress();
+    this.dropSound();
   }
 
   private take(record: Recording): void {
@@ -193,7 +196,10 @@ class Player {
     const { audio, record } = this;
     await KestroAuth.freshAccess();
     if (!record || !isNewest()) return;
-    audio.src = this.lent.get(record.id) ?? API.audioGet(record.id);
+    const address = this.lent.get(record.id) ?? API.audioGet(record.id);
+    const source = this.whole ? await this.whole.from(address) : address;
+    if (!isNewest()) return;
+    audio.src = source;
     audio.defaultPlaybackRate = this.speed;
     await this.sound();
   }
@@ -208,32 +214,48 @@ class Player {
     return Promise.race([audio.play(), failed]).finally(() => answered.abort());
   }
 
-  private dropAddress(): void {
+  /** iPhones know a recorder's file only as far as they have read it: whoever wants to go beyond that gets it whole. */
+  private move(): void {
+    const { audio, position, record } = this;
+    const isBeyond = position > audio.duration && this.lengthOf(record!) > audio.duration;
+    if (this.whole || !isBeyond) {
+      audio.currentTime = position;
+      return;
+    }
+    this.dropSound();
+    this.whole = new WholeSound();
+    if (this.wanted) void this.goOn();
+  }
+
+  private dropSound(): void {
+    this.whole?.drop();
+    this.whole = undefined;
     this.audio.removeAttribute('src');
     this.audio.load();
   }
 
   private giveUp(): void {
     this.halt();
-    this.dropAddress();
+    this.dropSound();
     emit('playback-changed');
   }
 
   /** A token that ran out while playing: go on from the same place with a new one. */
   private async recover(): Promise<void> {
-    const { record } = this;
     if (!this.wanted || this.starting) return;
-    const stuck = Math.abs(this.position - this.renewedAt) < 1;
+    const isStuck = Math.abs(this.position - this.renewedAt) < 1;
     this.renewedAt = this.position;
+    await (isStuck ? this.fail() : this.goOn());
+  }
+
+  private async goOn(): Promise<void> {
     const isNewest = this.starts.begin();
-    try {
-      if (stuck) throw new Error('unreadable');
-      await this.start(isNewest);
-    } catch {
-      if (!isNewest()) return;
-      this.giveUp();
-      if (record) await tellFailure(record.id, UNREADABLE);
-    }
+    await this.start(isNewest).catch(() => (isNewest() ? this.fail() : undefined));
+  }
+
+  private async fail(): Promise<void> {
+    this.giveUp();
+    if (this.record) await tellFailure(this.record.id, UNREADABLE);
   }
 
   private followTime(): void {
