@@ -663,6 +663,22 @@ test('a failed answer is asked again with a tap, and worked on once', async ({ p
   await expect(page.getByText('《会》')).toBeVisible();
 });
 
+test('an answer that ends half-way like a whole one stays, and can be asked for again', async ({ page, person, site }) => {
+  person.has({ title: '会', summary: '好' });
+  await person.open();
+  await open(page, '会');
+  await tab(page, '问答');
+  const halfway = 'event: text_delta\ndata: {"delta":"小林负责"}\n\n';
+  await page.route('**/agent/chat/stream', (route) => route.fulfill({ contentType: 'text/event-stream', body: halfway }), { times: 1 });
+  await page.getByPlaceholder('问这段录音…').fill('谁来做？');
+  await page.getByRole('button', { name: '发送' }).tap();
+  await expect(page.getByText('小林负责')).toBeVisible();
+  await page.getByText('出错：回答中断（点此重试）').tap();
+  await expect(page.getByText('你问的是：“谁来做？”')).toBeVisible();
+  await expect(page.locator('.kx-zchat-row.user')).toHaveText('谁来做？');
+  expect(workOf(site.service.store.account(person.phone)).runs).toHaveLength(1);
+});
+
 test('minutes that the service is still writing appear by themselves', async ({ page, person, site }) => {
   const final = { ...meeting(20), id: 'a', created_at: new Date().toISOString() };
   const stored: { final: Recording; since?: number } = { final, since: Date.now() + 3_600_000 };

@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { icon, iconInText, openRecord } from '../../core';
 import { markdown } from '../../core/markdown';
-import { saidBy, type RunProgress, type Source, type Step } from '../runs/progress';
+import { citedIn, saidBy, type RunProgress, type Source, type Step } from '../../core/answers/progress';
 import { openToday } from '../todos/hub';
 import { openDocument } from '../workspace/document-sheet';
 import { canRetry, isReadable, retry, type Exchange } from './conversation';
@@ -22,7 +22,8 @@ export function answerBubble(exchange: Exchange, isCurrent: boolean): TemplateRe
 }
 
 function answered({ answer, documents, attempt }: Exchange): TemplateResult {
-  const { steps, sources } = answer;
+  const { steps } = answer;
+  const sources = citedIn(answer);
   const text = saidBy(answer);
   if (!text && steps.length + sources.length === 0) return html`<p class="thinking" role="status">${attempt ? 'AI 正在重试…' : 'AI 正在思考…'}</p>`;
   return html`

@@ -1,9 +1,9 @@
 import { define, emit } from '../../core';
 import { unanswered } from '../../core/unanswered';
-import { API, whenUserLeaves } from '../../net';
-import { streamEvents } from '../../net/event-stream';
+import { answerTo } from '../../core/answers/answer-to';
+import { nothingYet, saidBy, type RunProgress } from '../../core/answers/progress';
+import { whenUserLeaves } from '../../net';
 import { keepFromRenewal } from '../../net/unrepeatable';
-import { conclude, fold, nothingYet, saidBy, type RunProgress } from '../runs/progress';
 import { readDocument } from '../workspace/document-sheet';
 
 // The talk with the assistant. It lives as long as the page; answers go on coming while another screen is shown.
@@ -90,28 +90,21 @@ async function answer(exchange: Exchange): Promise<void> {
   const { signal } = talk;
   unanswered.tell(CHAT, question, { key, label });
   emit('chat-changed');
-  const request = { message: question, role: 'founder', prior_messages: history.slice(-EARLIER_TURNS), client_request_id: key, retry_attempt: attempt };
-  let isWhole = true;
-  try {
-    for await (const event of streamEvents(API.agentChat, request, { idempotencyKey: key, signal })) {
-      exchange.answer = fold(exchange.answer, event);
-      loadDocuments(exchange);
-      emit('chat-changed');
-    }
-  } catch {
-    isWhole = false;
-  }
+  const grown = (answer: RunProgress) => {
+    exchange.answer = answer;
+    loadDocuments(exchange);
+    emit('chat-changed');
+  };
+  const asked = { message: question, prior_messages: history.slice(-EARLIER_TURNS), retry_attempt: attempt };
+  const whole = await answerTo(asked, { key, grown, signal }).catch(() => undefined);
   if (signal.aborted) return;
-  // What comes after the final answer isn't missed when the connection breaks.
-  const concluded = isWhole || exchange.answer.isFinal ? conclude(exchange.answer) : undefined;
-  exchange.state = concluded ? 'answered' : 'failed';
-  if (concluded) {
-    exchange.answer = concluded;
+  exchange.state = whole ? 'answered' : 'failed';
+  if (whole) {
+    exchange.answer = whole;
     unanswered.forget(CHAT, question);
-    history.push({ role: 'user', text: question, client_request_id: key }, { role: 'assistant', text: saidBy(concluded) });
+    history.push({ role: 'user', text: question, client_request_id: key }, { role: 'assistant', text: saidBy(whole) });
   }
   emit('chat-changed');
-  if (exchange.answer.steps.some(({ isPending }) => isPending)) emit('drafts-changed');
 }
 
 export const isReadable = (path: string) => /\.(md|txt)$/i.test(path);

@@ -3,7 +3,7 @@ import { API, send, whenUserLeaves } from '../../net';
 import { streamEvents } from '../../net/event-stream';
 import type { AgentRun } from '../runs/agent-run';
 import { followRun } from '../runs/follow';
-import { conclude, fold, nothingYet } from '../runs/progress';
+import { conclude, fold, nothingYet } from '../../core/answers/progress';
 import { load, reasonOf, shown } from './approvals';
 
 let work = new AbortController();

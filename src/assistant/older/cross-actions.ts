@@ -4,7 +4,7 @@ import { riskOf } from '../../core/older/risk';
 import { todos, type Todo } from '../../core/todos';
 import { API } from '../../net';
 import { awaitsApproval, toApproval } from '../chat/bubbles';
-import { conclude, fold, nothingYet } from '../runs/progress';
+import { conclude, fold, nothingYet } from '../../core/answers/progress';
 import { statusOf } from './role-runs';
 import { timeline } from './timeline';
 import { workInSheet } from './work-sheet';

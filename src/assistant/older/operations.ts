@@ -1,6 +1,6 @@
 import { navigateTo, activeView } from '../../core';
 import { renewOlder } from '../../core/older';
-import { nothingYet } from '../runs/progress';
+import { nothingYet } from '../../core/answers/progress';
 import { readHub } from '../todos/hub';
 import { dispatchCrossAct } from './cross-actions';
 import { openStep } from './step-sheet';

@@ -4,7 +4,7 @@ import { streamEvents, type AgentRunSnapshot } from '../../net/event-stream';
 import { reasonOf, shown } from '../confirm/approvals';
 import type { AgentRun } from '../runs/agent-run';
 import { followRun } from '../runs/follow';
-import { conclude, fold, nothingYet, type RunProgress } from '../runs/progress';
+import { conclude, fold, nothingYet, type RunProgress } from '../../core/answers/progress';
 import { userStays } from './stay';
 import { momentsOf, stepCounts } from './timeline';
 

@@ -1,4 +1,4 @@
-import type { Step } from '../runs/progress';
+import type { Step } from '../../core/answers/progress';
 
 export function markOf({ output, isPending }: Step): string {
   if (output === undefined) return '进行中';

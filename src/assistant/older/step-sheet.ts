@@ -3,7 +3,7 @@ import { icon, on, openSheet } from '../../core';
 import { groups, load, shown } from '../confirm/approvals';
 import { draftsOf } from '../confirm/groups';
 import { approvalCard } from '../confirm/screen';
-import type { Step } from '../runs/progress';
+import type { Step } from '../../core/answers/progress';
 import { openDocument, readDocument } from '../workspace/document-sheet';
 import { levelOf } from './levels';
 import { argumentsOf, markOf } from './step-says';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { nothingYet } from '../runs/progress';
+import { nothingYet } from '../../core/answers/progress';
 import { momentsOf, type RecordedRun } from './timeline';
 
 test("the service's record of a run tells its steps, with the results that came later", () => {

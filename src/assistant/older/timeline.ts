@@ -3,7 +3,7 @@ import { iconInText } from '../../core';
 import '../../core/ui/desk.css';
 import type { AgentRunSnapshot } from '../../net/event-stream';
 import type { Approval, RiskLevel } from '../runs/agent-run';
-import type { RunProgress, Step } from '../runs/progress';
+import type { RunProgress, Step } from '../../core/answers/progress';
 import { levelOf } from './levels';
 import { openStep } from './step-sheet';
 import { argumentsInShort, markOf } from './step-says';

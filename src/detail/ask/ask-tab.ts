@@ -3,18 +3,19 @@ import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
 import { live } from 'lit-html/directives/live.js';
 import { $, icon, openRecord, type Recording } from '../../core';
+import type { Source } from '../../core/answers/progress';
 import { markdown } from '../../core/markdown';
 import { typed } from '../../core/typed';
 import { isForInputMethod } from '../../core/ui/input-method';
 import { repaint, showTab } from '../shown';
-import { ask, conversationOf, draftOf, type Entry, type Source } from './conversations';
+import { ask, conversationOf, draftOf, saidIn, type Exchange } from './conversations';
 import './ask.css';
 
 const QUICK_QUESTIONS = ['这次会定了哪些决策？', '有哪些待办和负责人？', '有没有需要我跟进的风险？'];
 const MAX_SOURCES = 6;
 
 export function askTab(record: Recording, suggestions?: TemplateResult): TemplateResult {
-  const { entries, isAnswering } = conversationOf(record.id);
+  const { exchanges, isAnswering } = conversationOf(record.id);
   const draft = draftOf(record.id);
   const type = (event: Event) => {
     typed.keep(draft)(event);
@@ -25,8 +26,8 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
     html`<div class="kx-zchat">
       ${suggestions ?? nothing}
       <div class="kx-zchat-scr">
-        ${entries.length
-          ? entries.map((entry) => guard([entry.text, entry.sources?.length, entry.retry], () => bubble(record, entry)))
+        ${exchanges.length
+          ? exchanges.map((exchange) => guard([exchange.answer, exchange.problem], () => bubbles(record, exchange)))
           : html`<div class="state kx-zchat-empty">
               ${icon('chat')}
               <strong>问我关于这次录音的任何问题</strong>
@@ -42,20 +43,20 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
   ) as unknown as TemplateResult;
 }
 
-function bubble(record: Recording, { role, text, sources = [], retry }: Entry): TemplateResult {
-  if (role === 'user') return html`<div class="kx-zchat-row user"><p>${text}</p></div>`;
-  return html`<div class="kx-zchat-row ai">
-    ${text
-      ? retry
-        ? html`<button type="button" class="failed" @click=${() => send(record, retry)}>${text}</button>`
-        : markdown(text)
-      : html`<p class="kx-zchat-think" role="status">思考中…</p>`}
-    ${sources.length
-      ? html`<div class="sources">
-          ${sources.slice(0, MAX_SOURCES).map((source) => html`<button type="button" class="chip kx-zchat-srcchip" data-zchat-src=${source.id} @click=${() => openSource(record, source)}>《${source.title || source.id || '录音'}》</button>`)}
-        </div>`
-      : nothing}
-  </div>`;
+function bubbles(record: Recording, exchange: Exchange): TemplateResult {
+  const { question, answer: { sources }, problem } = exchange;
+  const text = saidIn(exchange);
+  return html`<div class="kx-zchat-row user"><p>${question}</p></div>
+    <div class="kx-zchat-row ai">
+      ${text ? markdown(text) : nothing}
+      ${problem ? html`<button type="button" class="failed" @click=${() => send(record, question)}>${problem}</button>` : nothing}
+      ${text || problem ? nothing : html`<p class="kx-zchat-think" role="status">思考中…</p>`}
+      ${sources.length
+        ? html`<div class="sources">
+            ${sources.slice(0, MAX_SOURCES).map((source) => html`<button type="button" class="chip kx-zchat-srcchip" data-zchat-src=${source.id} @click=${() => openSource(record, source)}>《${source.title || source.id || '录音'}》</button>`)}
+          </div>`
+        : nothing}
+    </div>`;
 }
 
 function openSource(record: Recording, { id }: Source): void {

@@ -1,46 +1,45 @@
-import { emit, on } from '../../core';
+import { on } from '../../core';
+import { answerTo, BrokenOff } from '../../core/answers/answer-to';
+import { nothingYet, type RunProgress } from '../../core/answers/progress';
 import { typed } from '../../core/typed';
 import { unanswered } from '../../core/unanswered';
-import { API, listOf, whenUserLeaves } from '../../net';
-import { streamEvents, StreamRefused } from '../../net/event-stream';
+import { whenUserLeaves } from '../../net';
+import { StreamRefused } from '../../net/event-stream';
 import { keepFromRenewal } from '../../net/unrepeatable';
 import { repaint } from '../shown';
 
 // Questions about one recording and their answers, kept for as long as the page lives. An answer belongs to its
 // recording's conversation, so it goes on growing there while another one is on screen.
 
-export interface Source {
-  id: string;
-  title?: string;
-}
-
-export interface Entry {
-  role: 'user' | 'assistant';
-  text: string;
-  sources?: Source[];
-  /** The question of an answer that failed: a tap asks again. */
-  retry?: string;
+export interface Exchange {
+  question: string;
+  /** As far as it has come. */
+  answer: RunProgress;
+  /** Why there is no whole answer: a tap asks again. */
+  problem?: string;
 }
 
 export interface Conversation {
-  entries: Entry[];
+  exchanges: Exchange[];
   isAnswering: boolean;
 }
 
 const conversations = new Map<string, Conversation>();
-keepFromRenewal(() => [...conversations.values()].some(({ entries }) => entries.length > 0));
+keepFromRenewal(() => [...conversations.values()].some(({ exchanges }) => exchanges.length > 0));
 whenUserLeaves(() => conversations.clear());
 
 export function conversationOf(recordId: string): Conversation {
   let conversation = conversations.get(recordId);
-  if (!conversation) conversations.set(recordId, (conversation = { entries: interrupted(recordId), isAnswering: false }));
+  if (!conversation) conversations.set(recordId, (conversation = { exchanges: interrupted(recordId), isAnswering: false }));
   return conversation;
 }
 
-/** Questions whose answers an earlier page didn't live to see. */
-const interrupted = (recordId: string): Entry[] =>
-  unanswered.of(recordId).flatMap(({ wish }) => [{ role: 'user', text: wish }, { role: 'assistant', text: failure('回答中断'), retry: wish }]);
+const begin = (question: string): Exchange => ({ question, answer: nothingYet });
 
+/** Questions whose answers an earlier page didn't live to see. */
+const interrupted = (recordId: string): Exchange[] => unanswered.of(recordId).map(({ wish }) => ({ ...begin(wish), problem: failure(BROKEN_OFF) }));
+
+const BROKEN_OFF = '回答中断';
 const failure = (reason: string) => `出错：${reason}（点此重试）`;
 
 /** Under this name a question that isn't sent yet is kept, also when the page is killed. */
@@ -54,45 +53,54 @@ on('record-deleted', ({ id }) => {
 
 const EARLIER_TURNS = 10;
 
+const turnsOf = (exchange: Exchange) => [
+  { role: 'user' as const, text: exchange.question },
+  { role: 'assistant' as const, text: [saidIn(exchange), exchange.problem].filter(Boolean).join('\n\n') },
+];
+
 /** False when the question has to wait: an answer is still coming. */
 export function ask(recordId: string, question: string): boolean {
   const conversation = conversationOf(recordId);
   if (conversation.isAnswering || !question) return false;
-  const earlier = conversation.entries.slice(-EARLIER_TURNS).map(({ role, text }) => ({ role, text }));
-  const key = unanswered.tell(recordId, question);
-  const answer: Entry = { role: 'assistant', text: '', sources: [] };
-  conversation.entries.push({ role: 'user', text: question }, answer);
-  conversation.isAnswering = true;
+  // Asked again, it stands where its answer will.
+  const earlier = conversation.exchanges.filter((one) => !one.problem || one.question !== question);
+  const exchange = begin(question);
+  Object.assign(conversation, { exchanges: [...earlier, exchange], isAnswering: true });
   repaint();
-  void receive(answer, { message: question, role: 'founder', prior_messages: earlier, record_id: recordId, client_request_id: key }).finally(() => {
+  void receive(recordId, exchange, earlier).finally(() => {
     conversation.isAnswering = false;
-    if (!answer.retry && conversations.get(recordId) === conversation) unanswered.forget(recordId, question);
+    if (!exchange.problem && conversations.get(recordId) === conversation) unanswered.forget(recordId, question);
     repaint();
   });
   return true;
 }
 
-async function receive(answer: Entry, request: { message: string; client_request_id: string; [field: string]: unknown }): Promise<void> {
-  let hasDrafted = false;
+async function receive(recordId: string, exchange: Exchange, earlier: Exchange[]): Promise<void> {
+  const asked = { message: exchange.question, prior_messages: earlier.flatMap(turnsOf).slice(-EARLIER_TURNS), record_id: recordId };
+  const grown = (answer: RunProgress) => {
+    exchange.answer = answer;
+    repaint();
+  };
   try {
-    for await (const { name, data } of streamEvents(API.agentChat, request, { idempotencyKey: request.client_request_id })) {
-      if (name === 'tool_result' && data.pending) hasDrafted = true;
-      if (name === 'text_delta' && data.delta) answer.text += data.delta;
-      else if (name === 'tool_result' && data.sources) answer.sources!.push(...listOf(data.sources));
-      else if (name === 'error' && !answer.text) answer.text = `出错：${data.message || '请稍后再试'}`;
-      else continue;
-      repaint();
-    }
-    answer.text ||= '（没有返回内容，请换个问法再试）';
+    const whole = await answerTo(asked, { key: unanswered.tell(recordId, exchange.question), grown });
+    exchange.answer = { ...whole, text: whole.text || SILENCE };
   } catch (error) {
-    answer.text = failure(reasonOf(error));
-    answer.retry = request.message;
+    exchange.problem = problemOf(error, exchange.answer);
   }
-  if (hasDrafted) emit('drafts-changed');
 }
 
-function reasonOf(error: unknown): string {
-  if (error instanceof StreamRefused) return `chat ${error.status}`;
+const SILENCE = '（没有返回内容，请换个问法再试）';
+
+function problemOf(error: unknown, { text, warnings }: RunProgress): string {
+  if (error instanceof StreamRefused) return failure(`chat ${error.status}`);
   // The browser words a lost connection in English.
-  return error instanceof TypeError ? '网络不稳' : (error as Error).message;
+  if (error instanceof TypeError) return failure('网络不稳');
+  if (!(error instanceof BrokenOff)) return failure((error as Error).message);
+  if (text) return failure(BROKEN_OFF);
+  return warnings.length ? failure(complaintIn(warnings)) : SILENCE;
 }
+
+const complaintIn = ([first]: string[]) => first || '请稍后再试';
+
+/** What the assistant says so far. */
+export const saidIn = ({ answer: { text, warnings }, problem }: Exchange) => text || (warnings.length && !problem ? `出错：${complaintIn(warnings)}` : '');

@@ -1,13 +1,12 @@
-import { withoutNulls } from '../../net';
+import { listOf, withoutNulls } from '../../net';
 import type { AgentRunSnapshot, StreamEvent, StreamEvents } from '../../net/event-stream';
-import type { RiskLevel } from './agent-run';
 
 // What a run has shown of itself so far, folded from the events of its stream.
 
 export interface Step {
   id: string;
   name: string;
-  risk: RiskLevel;
+  risk: 'L0' | 'L1' | 'L2';
   /** What it was called with, as JSON. */
   args?: string;
   output?: string;
@@ -28,9 +27,10 @@ export interface RunProgress {
   isOldText: boolean;
   /** True once the text is the final answer. */
   isFinal: boolean;
-  /** The service's complaints; the run went on. */
+  /** The service's complaints, some without a word; the run went on. */
   warnings: string[];
   steps: Step[];
+  /** As often as they were cited. */
   sources: Source[];
   status?: string;
   snapshot?: AgentRunSnapshot;
@@ -54,14 +54,14 @@ export function fold(run: RunProgress, event: StreamEvent): RunProgress {
     case 'tool_call':
       return { ...run, steps: [...run.steps, { id: data.id, name: data.name ?? '', risk: 'L0', args: data.args_preview }] };
     case 'tool_result':
-      return { ...run, steps: run.steps.map((step) => (step.id === data.id ? finished(step, data) : step)), sources: merged(run.sources, data.sources) };
+      return { ...run, steps: run.steps.map((step) => (step.id === data.id ? finished(step, data) : step)), sources: [...run.sources, ...listOf(data.sources).filter(({ id, title }) => id || title)] };
     case 'status':
     case 'done':
       return data.status ? { ...run, status: data.status, snapshot: run.snapshot && { ...run.snapshot, status: data.status } } : run;
     case 'run':
       return { ...run, snapshot: data.run ?? data };
     case 'error':
-      return { ...run, warnings: [...run.warnings, data.message || '服务暂时不可用，请重试'] };
+      return { ...run, warnings: [...run.warnings, data.message || ''] };
     default:
       return run;
   }
@@ -71,17 +71,12 @@ function finished(step: Step, { risk = 'L0', output = '', artifact_path, pending
   return { ...step, risk, output, path: artifact_path || step.path, isPending };
 }
 
-function merged(known: Source[], found: unknown): Source[] {
-  const all = [...known];
-  for (const source of Array.isArray(found) ? (found as Source[]) : []) {
-    const isNew = !all.some(({ id, title }) => id === source?.id && title === source?.title);
-    if (isNew && (source?.id || source?.title)) all.push(source);
-  }
-  return all;
-}
+/** Each once. */
+export const citedIn = ({ sources }: RunProgress): Source[] =>
+  sources.filter(({ id, title }, place) => sources.findIndex((other) => other.id === id && other.title === title) === place);
 
 /** Everything that a run says, as Markdown. */
-export const saidBy = ({ text, warnings }: RunProgress) => [text, ...warnings.map((message) => `⚠️ ${message}`)].filter(Boolean).join('\n\n');
+export const saidBy = ({ text, warnings }: RunProgress) => [text, ...warnings.map((message) => `⚠️ ${message || '服务暂时不可用，请重试'}`)].filter(Boolean).join('\n\n');
 
 /** The run once its stream has ended; undefined when it broke off before there was an answer. */
 export function conclude(run: RunProgress): RunProgress | undefined {

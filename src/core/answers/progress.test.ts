@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { StreamEvent } from '../../net/event-stream';
 import { tidy } from '../../net/tidy';
-import { conclude, fold, nothingYet, saidBy } from './progress';
+import { citedIn, conclude, fold, nothingYet, saidBy } from './progress';
 
 type Told = [name: StreamEvent['name'], data: object | null];
 /** As the stream gives them. */
@@ -50,5 +50,5 @@ test('steps take their results; a source is cited once', () => {
   const sources = [{ id: 'r', title: '例会' }, { id: 'r', title: '例会' }, {}, null];
   const run = told(['tool_call', { id: '1', name: 'search' }], ['tool_result', { id: '1', risk: 'L1', output: '好', artifact_path: 'a.md', sources }], ['tool_result', { id: '9', sources: 'x' }]);
   expect(run.steps).toEqual([{ id: '1', name: 'search', risk: 'L1', output: '好', path: 'a.md' }]);
-  expect(run.sources).toEqual([{ id: 'r', title: '例会' }]);
+  expect(citedIn(run)).toEqual([{ id: 'r', title: '例会' }]);
 });
