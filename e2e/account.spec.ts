@@ -118,6 +118,17 @@ test('the sign-in form says what is wrong, and a forgotten password can be set a
   await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
 });
 
+test('where the browser denies the page its stores, the sign-in form says so', async ({ page, person }) => {
+  await page.addInitScript(() => {
+    for (const name of ['localStorage', 'sessionStorage', 'indexedDB']) Object.defineProperty(window, name, { get: () => { throw new DOMException('denied', 'SecurityError'); } });
+  });
+  await page.goto('/odalen/app/');
+  await agree(page);
+  await fillCode(page, person.phone);
+  await page.getByRole('button', { name: '继续', exact: true }).tap();
+  await expect(message(page)).toContainText('登录状态没能存到本机');
+});
+
 test('a number can be typed with its country code, and a digit too many changes none of the others', async ({ page }) => {
   await page.goto('/odalen/app/');
   await agree(page);
