@@ -35,3 +35,19 @@ test('a recording that was tried in vain keeps its sound', async () => {
   expect(item.retries).toBe(1);
   expect(await soundOf(item)!.text()).toBe('said');
 });
+
+test('one whose sound the disk does not give is counted and can be stopped, and keeps the sound for later', async () => {
+  await addUpload({ type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '坏', blob: new Blob(['said']) } } as NewUpload);
+  const find = async () => (await allUploads()).find(({ payload }) => payload.title === '坏')!;
+  const { id } = await find();
+  const put = vi.spyOn(IDBObjectStore.prototype, 'put');
+  const reading = vi.spyOn(Blob.prototype, 'arrayBuffer').mockRejectedValue(new DOMException('file is damaged', 'NotReadableError'));
+  await editUpload(id, ({ retries }) => ({ retries: retries + 1 }));
+  await editUpload(id, ({ retries }) => ({ retries: retries + 1, failed: true }));
+  expect(await find()).toMatchObject({ retries: 2, failed: true });
+  expect(put).not.toHaveBeenCalled();
+  reading.mockRestore();
+  await editUpload(id, ({ retries }) => ({ retries: retries + 1, failed: false }));
+  expect(await find()).toMatchObject({ retries: 3, failed: false });
+  expect(await soundOf(await find())!.text()).toBe('said');
+});

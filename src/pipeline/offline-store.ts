@@ -95,7 +95,13 @@ async function write(item: OfflineUpload): Promise<void> {
 /** The sound may be stored as its bytes; only this module ever sees it so. */
 const withSound = (item: OfflineUpload, sound: StoredBlob) => ({ ...item, payload: { ...item.payload, blob: sound } }) as OfflineUpload;
 
-const asSent = (item: OfflineUpload) => (item.type === 'web' && item.payload.blob ? withSound(item, asBlob(item.payload.blob)) : item);
+/** Changes of items whose sound can't be read now. Writing them would give up the sound, which the next start may read. */
+const unwritten = new Map<number, Partial<StoredUpload>>();
+
+function asSent(stored: OfflineUpload): OfflineUpload {
+  const item = { ...stored, ...unwritten.get(stored.id) } as OfflineUpload;
+  return item.type === 'web' && item.payload.blob ? withSound(item, asBlob(item.payload.blob)) : item;
+}
 
 /** Tries to store what only this page holds. */
 export async function storeHeld(): Promise<void> {
@@ -135,11 +141,20 @@ export async function editUpload(id: number, edit: (item: OfflineUpload) => Part
   }
   // A transaction doesn't wait for the copy.
   const found = await (await open()).get('uploads', id);
-  const sound = found?.type === 'web' && found.payload.blob instanceof Blob && (await copyOf(found.payload.blob));
+  let sound: Blob | undefined;
+  try {
+    if (found?.type === 'web' && found.payload.blob instanceof Blob) sound = await copyOf(found.payload.blob);
+  } catch {
+    const edited = edit(asSent(found!));
+    unwritten.set(id, { ...unwritten.get(id), ...edited });
+    return edited !== null;
+  }
   const { store: uploads, done } = await change();
-  const item = await uploads.get(id);
+  const stored = await uploads.get(id);
+  const item = stored && ({ ...stored, ...unwritten.get(id) } as OfflineUpload);
   const edited = item && edit(item);
   if (edited) await uploads.put({ ...(sound ? withSound(item, sound) : item), ...edited });
   await done;
+  if (edited) unwritten.delete(id);
   return Boolean(edited);
 }
