@@ -145,6 +145,8 @@ test('the shell signs in with one key after agreement, and again after the web v
   await page.goto('/odalen/app/?embed=android');
   await expect(page.locator('#kx-gate-login')).toBeAttached();
   await agree(page);
+  // Beneath it, the list says the same before the page has started anew.
+  await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
   await expect(page.getByText('还没有录音')).toBeVisible();
   const user = await page.evaluate(() => localStorage.getItem('kestro_user'));
   await page.evaluate(() => localStorage.clear());
