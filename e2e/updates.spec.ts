@@ -137,7 +137,11 @@ test('who lets a mail go and goes on still hears that it did not go out, before 
   await page.waitForTimeout(2500);
   expect(await buildOf(page)).toBe(old);
   letGo[0]!();
-  await expect(page.getByText('「客户会」操作失败')).toBeVisible();
+  const told = () => document.querySelector('#kx-toast.show')?.textContent!.startsWith('「客户会」操作失败') === true;
+  await page.waitForFunction(told);
+  // Long enough to be read.
+  await page.waitForTimeout(1500);
+  expect(await page.evaluate(told)).toBe(true);
   await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
 });
 

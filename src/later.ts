@@ -1,7 +1,7 @@
 import { fetchAhead } from './core';
 
 // Features that the first screen works without. They are fetched as soon as it has been painted; what happened meanwhile
-// they read from `App`. A fault in one, even one that comes while its file is loaded, stops that one alone.
+// they read from `App`. A fault in one, even one that comes while its file is loaded, stops that one and what is built on it.
 
 const AGAIN_MS = 3000;
 

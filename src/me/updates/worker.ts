@@ -90,7 +90,8 @@ export function showUpdateToast(message: string): HTMLElement {
 
 /** Another tab may have let the new worker in while something goes on here: the old files stay until this tab is done. */
 function renewPage(): void {
-  when(isQuiet, () => {
+  // What the user has just been told would go with the page, unread.
+  when(() => isQuiet() && !$('#kx-toast.show'), () => {
     showUpdateToast('检测到新版本，正在更新…');
     setTimeout(() => when(isQuiet, () => location.reload()), NOTICE_MS);
   });
