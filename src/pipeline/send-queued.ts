@@ -1,5 +1,6 @@
 import { App, telemetry } from '../core';
 import { loadTokens, within } from '../net';
+import { withLock } from '../net/lock';
 import { injected } from '../shell';
 import { findUpload, storeHeld, type OfflineUpload } from './offline-store';
 import { isOwn } from './owner';
@@ -107,21 +108,17 @@ async function sendDue(stats: ScanStats): Promise<void> {
 
 /** Several pages may share the store: the lock keeps two of them from sending one recording together, and ends with its page. */
 function inTurn(id: number, send: (item: OfflineUpload) => Promise<unknown>): Promise<unknown> {
-  const step = async () => {
+  return withLock(lockOf(id), async (isFree) => {
+    if (!isFree) return 'skipped';
     // Since the scan began, another page may have sent it, or another person signed in. In Safari, the sound that was
     // read then is lost if the item has changed.
     const item = await findUpload(id);
     return item && isOwn(item.userId) && isDue(item, Date.now()) ? send(item) : 'skipped';
-  };
-  // Absent on pages that are served without encryption.
-  if (!navigator.locks) return step();
-  return navigator.locks
-    .request(lockOf(id), { ifAvailable: true }, (lock) => (lock ? step() : 'skipped'))
-    .catch((error: unknown) => {
-      // Taken back, maybe in another page.
-      if (sending?.id === id) sending.scope.abort();
-      return error;
-    });
+  }, true).catch((error: unknown) => {
+    // Taken back, maybe in another page.
+    if (sending?.id === id) sending.scope.abort();
+    return error;
+  });
 }
 
 /** Null when the service has the recording, else why not. */
