@@ -58,7 +58,7 @@ interface Running {
 
 let running: Running | null = null;
 
-const secondsOf = (of: Running) => ((of.pausedAt || Date.now()) - of.startedAt - of.pausedMs) / 1000;
+const secondsOf = (of: Running) => ((of.pausedAt || performance.now()) - of.startedAt - of.pausedMs) / 1000;
 
 function peak(): number {
   if (!running) return 0;
@@ -83,7 +83,7 @@ async function start(): Promise<{ id: string }> {
   const listening = setInterval(() => (session.peakAbs = Math.max(session.peakAbs!, Math.round(peak() * 32_768))), 40);
   const listeners = new AbortController();
   const current: Running = {
-    session, recorder, analyser, pausedMs: 0, pausedAt: 0, startedAt: Date.now(), writing: Promise.resolve(),
+    session, recorder, analyser, pausedMs: 0, pausedAt: 0, startedAt: performance.now(), writing: Promise.resolve(),
     end() {
       clearInterval(listening);
       listeners.abort();
@@ -107,7 +107,7 @@ function pause(): boolean {
   if (!running) return false;
   if (running.pausedAt) return true;
   running.recorder.pause();
-  running.pausedAt = Date.now();
+  running.pausedAt = performance.now();
   return true;
 }
 
@@ -115,7 +115,7 @@ function resume(): boolean {
   if (!running) return false;
   if (!running.pausedAt) return true;
   running.recorder.resume();
-  running.pausedMs += Date.now() - running.pausedAt;
+  running.pausedMs += performance.now() - running.pausedAt;
   running.pausedAt = 0;
   return true;
 }
@@ -125,7 +125,8 @@ async function stop(): Promise<NativeRecordingInfo | undefined> {
   if (!current) return undefined;
   const { recorder, session } = current;
   const duration = secondsOf(current);
-  await new Promise((resolve) => {
+  // It ends by itself when it loses its microphone.
+  if (recorder.state !== 'inactive') await new Promise((resolve) => {
     recorder.addEventListener('stop', resolve);
     recorder.stop();
   });
