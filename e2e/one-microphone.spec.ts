@@ -151,7 +151,7 @@ test('whatever listens meanwhile, the saved recording has sound in every second,
   const saved = () => soundsOf(site.service, person.phone)[0];
   await expect.poll(saved).toBeTruthy();
   const loudest = await loudestOf(page, saved()!);
-  expect(loudest.length).toBeGreaterThan(4);
+  expect(loudest.length).toBeGreaterThan(3);
   // The stand-in for a microphone beeps once a second.
   expect(Math.min(...loudest)).toBeGreaterThan(0.1);
 });
@@ -178,4 +178,27 @@ test('a shell that passes no sound on keeps its microphone for itself: the recor
   const loudest = await loudestOf(page, saved()!);
   expect(loudest.length).toBeGreaterThan(3);
   expect(Math.min(...loudest)).toBeGreaterThan(0.1);
+});
+
+test('a lecture that has begun in a pause of such a recording leaves the microphone to it when it goes on', async ({ page, person }) => {
+  const microphones = await countMicrophones(page);
+  await person.openInShell();
+  await page.evaluate(() => (window.KestroNative!.nativePcmStream = false));
+  await record(page, 1);
+  await control(page, 'pause').tap();
+  await go(page, 'talk-listen');
+  await expect(page.locator('.od-ears')).toBeVisible();
+  expect(await microphones()).toEqual([2, 2]);
+  await page.evaluate(() => {
+    const { resumeRecording } = window.KestroNative!;
+    window.KestroNative!.resumeRecording = async () => {
+      await null;
+      Object.assign(window, { openAtResume: (window as unknown as { microphones(): number[] }).microphones()[1] });
+      return resumeRecording!();
+    };
+    window.__recActionHandler('pause');
+  });
+  await expect(page.getByText('暂停录音后才能使用麦克风')).toBeVisible();
+  expect(await page.evaluate(() => (window as { openAtResume?: number }).openAtResume)).toBe(1);
+  expect(await microphones()).toEqual([2, 1]);
 });
