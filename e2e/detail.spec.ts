@@ -313,6 +313,26 @@ test('a correction that is closed with “cancel” while it is being saved isn�
   await expect(field).toHaveValue('第一句改。');
 });
 
+test('a correction waits while the recording is transcribed anew on another device', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '会', summary: '好', transcript: '第一句。第二句。' });
+  await person.open();
+  await open(page, '会');
+  const field = page.locator('.overlay[data-kx-overlay="edit-transcript"] #kx-tx-edit');
+  const save = page.getByRole('button', { name: '保存' });
+  await editTranscript(page);
+  await field.fill('第一句改。第二句。');
+  const stored = site.service.store.account(person.phone).records[0]!.final;
+  Object.assign(stored, { transcript: '', enrichment_status: 'processing', metadata: { asr_pending: true } });
+  await save.tap();
+  await expect(said(page)).toHaveText('转写完成后才能修改');
+  await expect(field).toHaveValue('第一句改。第二句。');
+
+  Object.assign(stored, { transcript: '第一句。第二句更准。', enrichment_status: 'done', metadata: {} });
+  await save.tap();
+  await expect(field).toHaveCount(0);
+  expect(stored.transcript).toBe('第一句改。第二句更准。');
+});
+
 test('speaker names that are typed while others are being saved stay', async ({ page, person, site }) => {
   person.has(meeting(60));
   await person.open();

@@ -5,15 +5,18 @@ type Change = (now: RecordMetadata) => Partial<RecordMetadata>;
 
 let last: Promise<unknown> = Promise.resolve();
 
+/** One change of metadata waits for the other, also where the service has an address of its own for it. */
+export function inTurn<Answer>(change: () => Promise<Answer>): Promise<Answer> {
+  const answer = last.then(change);
+  last = answer.catch(() => undefined);
+  return answer;
+}
+
 /**
  * Changes some of a recording's metadata. The service takes it whole, so it is read first: a mind map, a language or
- * another device's changes may have come since the recording was opened. One change waits for the other.
+ * another device's changes may have come since the recording was opened.
  */
-export function saveMetadata(id: string, change: Change): Promise<void> {
-  const saved = last.then(() => save(id, change));
-  last = saved.catch(() => undefined);
-  return saved;
-}
+export const saveMetadata = (id: string, change: Change): Promise<void> => inTurn(() => save(id, change));
 
 async function save(id: string, change: Change): Promise<void> {
   const { metadata: now = {} } = await recordings.read(id);

@@ -25,10 +25,16 @@ whenUserLeaves(() => editor?.close());
 
 on('record-deleted', ({ id }) => saveJson(UNSAVED, { ...unsaved(), [id]: undefined }));
 
+/** Saved now, a correction would be lost to the words that are on their way, or stand in their place. */
+function isBeingHeard(record: Recording): boolean {
+  const isOnItsWay = stateOf(record) === 'transcribing';
+  if (isOnItsWay) toast('转写完成后才能修改');
+  return isOnItsWay;
+}
+
 /** Corrects the words of a recording as plain text; its minutes are then made again from them. */
 export function editTranscript(record: Recording): void {
-  // Saved now, an empty field would stand in place of the words that are on their way.
-  if (stateOf(record) === 'transcribing') return toast('转写完成后才能修改');
+  if (isBeingHeard(record)) return;
   const { id, transcript = '' } = record;
   if (saving.has(id)) return toast('刚才的修改正在保存，请稍候');
   /** With the service's words, or the correction of them that was left behind. */
@@ -63,8 +69,9 @@ export function editTranscript(record: Recording): void {
 
   /** The words may have been corrected on another device since the recording was opened. */
   async function startFromNewest(): Promise<void> {
-    const { transcript: newest = '' } = await recordings.read(id);
-    if (sheet.signal.aborted || newest === before || field().value !== before) return;
+    const now = await recordings.read(id);
+    const { transcript: newest = '' } = now;
+    if (sheet.signal.aborted || stateOf(now) === 'transcribing' || newest === before || field().value !== before) return;
     ({ text: field().value, corrects: before } = begin(newest));
   }
 
@@ -74,7 +81,9 @@ export function editTranscript(record: Recording): void {
     sent = value;
     try {
       // What another device has corrected meanwhile must not be undone by this one.
-      const { transcript: newest = '' } = await recordings.read(id);
+      const now = await recordings.read(id);
+      if (isBeingHeard(now)) return false;
+      const { transcript: newest = '' } = now;
       const transcript = await withChangesElsewhere({ text: value, corrects: before }, newest);
       if (transcript === undefined) return false;
       await send('PATCH', API.record(id), { transcript });

@@ -2,6 +2,7 @@ import { service } from '../../net/service.fixture';
 import { expect, test } from 'vitest';
 import type { Recording } from '../../core';
 import { patchedFetch } from '../../net/request';
+import { saveMetadata } from '../save-metadata';
 import { chooseLanguage, saveLanguage } from './translations';
 
 test('of two languages chosen in a row the last one is kept, however late the first choice arrives', async () => {
@@ -18,4 +19,22 @@ test('of two languages chosen in a row the last one is kept, however late the fi
   expect(await saveLanguage('r1')).toBe(true);
   await new Promise((resolve) => setTimeout(resolve, 60));
   expect(kept).toBe('ja');
+});
+
+test('a language that is chosen while other metadata is being saved stays', async () => {
+  window.fetch = patchedFetch as typeof fetch;
+  let metadata: object = {};
+  service.reset(async ({ method, url, body }) => {
+    if (method === 'PATCH') {
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      ({ metadata } = body as { metadata: object });
+    }
+    if (url.endsWith('view-lang')) metadata = { ...metadata, view_lang: (body as { lang: string }).lang };
+    return Response.json({ ok: true, data: { id: 'r2', metadata } });
+  });
+  const named = saveMetadata('r2', () => ({ speaker_names: { A: '张三' } }));
+  await expect.poll(() => service.calls.some(({ method }) => method === 'PATCH')).toBe(true);
+  chooseLanguage({ id: 'r2' } as Recording, 'en');
+  await Promise.all([named, saveLanguage('r2')]);
+  expect(metadata).toEqual({ speaker_names: { A: '张三' }, view_lang: 'en' });
 });
