@@ -1,6 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, define, icon, on, viewElement, type Visit } from '../../core';
+import { drawingPaced } from '../../core/ui/drawing-paced';
 import { followNewest } from '../../core/ui/follow-newest';
 import { whenUserLeaves } from '../../net';
 import { typed } from '../../core/typed';
@@ -41,11 +42,7 @@ let follow: (() => void) | undefined;
 
 export function enter({ view, signal }: Visit): void {
   let newest = exchanges.at(-1);
-  let waiting = 0;
-  let paintMs = 0;
   const paint = () => {
-    const began = performance.now();
-    waiting = 0;
     keepingRowFocus(view, '.kx-chat-asst', () => render(chat(voice), view));
     const messages = $('#kx-chat-msgs', view)!;
     follow ??= followNewest(messages);
@@ -53,13 +50,10 @@ export function enter({ view, signal }: Visit): void {
     if (exchanges.at(-1) !== newest) messages.scrollTop = messages.scrollHeight;
     newest = exchanges.at(-1);
     follow();
-    paintMs = performance.now() - began;
   };
-  // An answer comes in many small pieces. The longer it has grown, the more rarely it is drawn: the page stays free for the user.
-  const paintSoon = () => (waiting ||= window.setTimeout(paint, Math.max(16, 3 * paintMs)));
+  const paintSoon = drawingPaced(paint, signal);
   const voice = new AskKey(() => $<HTMLInputElement>('#kx-chat-input', view)!, paintSoon, signal);
   on('chat-changed', paintSoon, signal);
-  signal.addEventListener('abort', () => clearTimeout(waiting));
   paint();
   const input = $<HTMLInputElement>('#kx-chat-input', view)!;
   input.value ||= typed.text(QUESTION);

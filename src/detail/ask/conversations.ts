@@ -2,6 +2,7 @@ import { on } from '../../core';
 import { answerTo, BrokenOff } from '../../core/answers/answer-to';
 import { nothingYet, type RunProgress } from '../../core/answers/progress';
 import { typed } from '../../core/typed';
+import { drawingPaced } from '../../core/ui/drawing-paced';
 import { unanswered } from '../../core/unanswered';
 import { whenUserLeaves } from '../../net';
 import { StreamRefused } from '../../net/event-stream';
@@ -75,11 +76,13 @@ export function ask(recordId: string, question: string): boolean {
   return true;
 }
 
+const repaintSoon = drawingPaced(repaint);
+
 async function receive(recordId: string, exchange: Exchange, earlier: Exchange[]): Promise<void> {
   const asked = { message: exchange.question, prior_messages: earlier.flatMap(turnsOf).slice(-EARLIER_TURNS), record_id: recordId };
   const grown = (answer: RunProgress) => {
     exchange.answer = answer;
-    repaint();
+    repaintSoon();
   };
   try {
     const whole = await answerTo(asked, { key: unanswered.tell(recordId, exchange.question), grown });

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { drawingPaced } from './drawing-paced';
+
+const pass = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+test('what grows all the time takes a quarter of the time at most, and its last piece is drawn', async () => {
+  let pieces = 0;
+  let drawn = 0;
+  let drawings = 0;
+  const draw = drawingPaced(() => {
+    const until = performance.now() + 25;
+    while (performance.now() < until);
+    drawn = pieces;
+    drawings++;
+  });
+  const end = performance.now() + 500;
+  while (performance.now() < end) {
+    pieces++;
+    draw();
+    await pass(1);
+  }
+  expect(drawings).toBeLessThanOrEqual(6);
+  await pass(200);
+  expect(drawn).toBe(pieces);
+});
