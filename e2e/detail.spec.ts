@@ -693,10 +693,22 @@ test('an answer that ends half-way like a whole one stays, and can be asked for 
   await page.getByPlaceholder('问这段录音…').fill('谁来做？');
   await page.getByRole('button', { name: '发送' }).tap();
   await expect(page.getByText('小林负责')).toBeVisible();
-  await page.getByText('出错：回答中断（点此重试）').tap();
-  await expect(page.getByText('你问的是：“谁来做？”')).toBeVisible();
-  await expect(page.locator('.kx-zchat-row.user')).toHaveText('谁来做？');
-  expect(workOf(site.service.store.account(person.phone)).runs).toHaveLength(1);
+  site.service.faults.add({ path: 'agent/chat/stream', status: 503, times: 2 });
+  for (const question of ['什么时候？', '在哪里？']) {
+    await page.getByPlaceholder('问这段录音…').fill(question);
+    await page.getByPlaceholder('问这段录音…').press('Enter');
+    await expect(page.locator('.kx-zchat-row.ai').last()).toContainText('chat 503');
+  }
+  const asked = page.locator('.kx-zchat-row.user');
+  for (const [again, order] of [['出错：chat 503（点此重试）', ['谁来做？', '在哪里？', '什么时候？']], ['出错：回答中断（点此重试）', ['在哪里？', '什么时候？', '谁来做？']]] as const) {
+    await page.getByText(again).first().press('Enter');
+    await expect(page.getByText(`你问的是：“${order[2]}”`)).toBeVisible();
+    await expect(asked).toHaveText([...order]);
+    // Keys go on from there.
+    await expect(page.locator('.kx-zchat-row:focus')).toHaveCount(1);
+    await expect(page.locator('[aria-busy="true"]')).toHaveCount(0);
+  }
+  expect(workOf(site.service.store.account(person.phone)).runs).toHaveLength(2);
 });
 
 test('minutes that the service is still writing appear by themselves', async ({ page, person, site }) => {

@@ -2,10 +2,12 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
 import { live } from 'lit-html/directives/live.js';
+import { repeat } from 'lit-html/directives/repeat.js';
 import { $, icon, openRecord, type Recording } from '../../core';
 import type { Source } from '../../core/answers/progress';
 import { markdown } from '../../core/markdown';
 import { typed } from '../../core/typed';
+import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { isForInputMethod } from '../../core/ui/input-method';
 import { repaint, showTab } from '../shown';
 import { ask, conversationOf, draftOf, saidIn, type Exchange } from './conversations';
@@ -25,9 +27,12 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
     record.id,
     html`<div class="kx-zchat">
       ${suggestions ?? nothing}
-      <div class="kx-zchat-scr">
+      <div class="kx-zchat-scr" role="log" aria-label="问答">
         ${exchanges.length
-          ? exchanges.map((exchange) => guard([exchange.answer, exchange.problem], () => bubbles(record, exchange)))
+          ? repeat(exchanges, (exchange) => exchange, (exchange) => {
+              const isGrowing = isAnswering && exchange === exchanges.at(-1);
+              return guard([exchange.answer, exchange.problem, isGrowing], () => bubbles(record, exchange, isGrowing));
+            })
           : html`<div class="state kx-zchat-empty">
               ${icon('chat')}
               <strong>问我关于这次录音的任何问题</strong>
@@ -43,11 +48,11 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
   ) as unknown as TemplateResult;
 }
 
-function bubbles(record: Recording, exchange: Exchange): TemplateResult {
+function bubbles(record: Recording, exchange: Exchange, isGrowing: boolean): TemplateResult {
   const { question, answer: { sources }, problem } = exchange;
   const text = saidIn(exchange);
   return html`<div class="kx-zchat-row user"><p>${question}</p></div>
-    <div class="kx-zchat-row ai">
+    <div class="kx-zchat-row ai" aria-busy=${isGrowing}>
       ${text ? markdown(text) : nothing}
       ${problem ? html`<button type="button" class="failed" @click=${() => send(record, question)}>${problem}</button>` : nothing}
       ${text || problem ? nothing : html`<p class="kx-zchat-think" role="status">思考中…</p>`}
@@ -74,10 +79,12 @@ function onKey(event: KeyboardEvent, record: Recording): void {
 function send(record: Recording, question?: string): void {
   const draft = draftOf(record.id);
   const text = question ?? typed.text(draft);
-  if (ask(record.id, text.trim())) {
-    if (question === undefined) typed.forget(draft);
-  } else if (!typed.text(draft)) typed.set(draft, text);
-  repaint();
+  keepingRowFocus($('.kx-zchat-scr')!, '.kx-zchat-empty, .kx-zchat-row', () => {
+    if (ask(record.id, text.trim())) {
+      if (question === undefined) typed.forget(draft);
+    } else if (!typed.text(draft)) typed.set(draft, text);
+    repaint();
+  });
   grow();
 }
 
