@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import type { PenEntry, PenStatus } from '../shell';
 import { applyStatus, type Effect } from './apply-status';
 import { initialState, type CardState } from './state';
+import { newBrake } from './sync-brake';
 
 const paired = { address: 'A', name: 'Halvane-07' };
 const file = (name: string, synced = false): PenEntry => ({ name, size: 1, durationMs: 1, synced });
@@ -60,6 +61,12 @@ test('the card tells only what it can', () => {
   const devices = [{ address: 'far', rssi: -90 }, { address: 'unknown' }, { address: 'near', rssi: -40 }];
   expect(apply({}, { devices }).state.devices.map(({ address }) => address)).toEqual(['near', 'far', 'unknown']);
   expect(apply({ suppressDevices: true }, { devices }).state.devices).toEqual([]);
+});
+
+test('a clock that was set back holds up neither files nor notes', () => {
+  const anHourAhead = NOW + 3_600_000;
+  const before = { paired, state: 'ready', filesRead: true, entries: [file('a')], notesReadAt: anHourAhead, brake: { ...newBrake(), at: anHourAhead } } as const;
+  expect(of(apply({ ...before, entries: [...before.entries] }, { state: 'ready' }).effects)).toBe('sync read-notes');
 });
 
 /** When files are fetched by themselves, in seconds, while the card is asked every second for ten minutes. */

@@ -78,7 +78,7 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
     effects.push('sync');
   }
   if (!ready) Object.assign(state, { syncSuppressed: false, brake: newBrake() });
-  if (ready && now - before.notesReadAt > NOTES_EVERY_MS && !effects.includes('read-notes')) effects.push('read-notes');
+  if (ready && Math.abs(now - before.notesReadAt) > NOTES_EVERY_MS && !effects.includes('read-notes')) effects.push('read-notes');
 
   state.interruptedName = reply.interruptedName ?? '';
   state.interruptedBytes = number(reply.interruptedBytes);

@@ -24,7 +24,8 @@ export function isSpent({ total, waiting, tries }: Brake, entries: PenEntry[]): 
   return total >= MOST || (tries >= MOST_FOR_THE_SAME && entries.length >= waiting.length);
 }
 
-export const mayFetch = (brake: Brake, entries: PenEntry[], now: number) => now - brake.at >= GAP_MS && !isSpent(brake, entries);
+/** The phone's clock may have been set back since. */
+export const mayFetch = (brake: Brake, entries: PenEntry[], now: number) => Math.abs(now - brake.at) >= GAP_MS && !isSpent(brake, entries);
 
 export function noteFetch({ total, waiting, tries }: Brake, entries: PenEntry[], now: number): Brake {
   const names = entries.map(({ name }) => name).sort();
