@@ -384,6 +384,23 @@ test('a correction begins with the newest words, and outlives the page', async (
   await expect(field).toHaveValue('改到一半');
 });
 
+test('an editor that is closed untouched leaves what another window has written', async ({ page, person, context }) => {
+  person.has({ id: 'a', title: '会', summary: '好', transcript: '旧的话' });
+  await person.open();
+  await open(page, '会');
+  const other = await context.newPage();
+  await other.goto('/odalen/app/');
+  await open(other, '会');
+  await editTranscript(other);
+  await editTranscript(page);
+  await page.locator('#kx-tx-edit').fill('改到一半');
+  await page.reload();
+  await other.keyboard.press('Escape');
+  await expect(other.locator('#kx-tx-edit')).toHaveCount(0);
+  await editTranscript(page);
+  await expect(page.locator('#kx-tx-edit')).toHaveValue('改到一半');
+});
+
 test('a correction and that of another device both stay; nothing of it outlives the recording or its user', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '好', transcript: '第一句。第二句。第三句。' }, { id: 'b', title: '另一个会' });
   await person.open();

@@ -37,8 +37,14 @@ export function editTranscript(record: Recording): void {
   if (isBeingHeard(record)) return;
   const { id, transcript = '' } = record;
   if (saving.has(id)) return toast('刚才的修改正在保存，请稍候');
+  /** What this editor has found or left behind: anything else there was written in another window. */
+  let kept: string | undefined;
   /** With the service's words, or the correction of them that was left behind. */
-  const begin = (words: string) => takenUp(unsaved()[id] ?? { text: words, corrects: words }, words);
+  const begin = (words: string) => {
+    const left = unsaved()[id];
+    kept = left?.text;
+    return takenUp(left ?? { text: words, corrects: words }, words);
+  };
   const start = begin(transcript);
   let before = start.corrects;
   /** After the tap on save: those words aren't saved yet, and keep the editor open. */
@@ -48,7 +54,10 @@ export function editTranscript(record: Recording): void {
   const field = () => $<HTMLTextAreaElement>('#kx-tx-edit', sheet.element)!;
   const keep = () => {
     const { value: text } = field();
-    saveJson(UNSAVED, { ...unsaved(), [id]: text === before ? undefined : { text, corrects: before } });
+    const isUntouched = text === before;
+    if (isUntouched && unsaved()[id]?.text !== kept) return;
+    kept = isUntouched ? undefined : text;
+    saveJson(UNSAVED, { ...unsaved(), [id]: isUntouched ? undefined : { text, corrects: before } });
   };
   const cancel = () => {
     field().value = sent ?? before;
