@@ -16,6 +16,8 @@ const paintSoon: Plugin = {
     order: 'post',
     handler: (page, { bundle }) =>
       page
+        // Comments and indentation are for who reads the source.
+        .replace(/^ +((\/\/.*|<!--.*-->)\n)?/gm, '')
         .replaceAll('<script type="module"', '<script type="module" blocking="render"')
         .replace(/<link rel="stylesheet"( [^>]*href="\/([^"]+)")>/g, (link, rest: string, file: string) => {
           const styles = bundle?.[file];
