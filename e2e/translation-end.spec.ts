@@ -170,6 +170,25 @@ test('what was said in an outage is saved with the lecture, though that was ende
   expect(record!.segments!.map(({ text, trans }) => [text, trans])).toEqual([['one two three four well', '一二三四[zh] well'], ['five six seven', '五六七']]);
 });
 
+test('what was said into a line that had died without a word is heard once the network is back', async ({ page, site, person, context }) => {
+  test.setTimeout(60_000);
+  await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
+  await page.goBack();
+  await expect(page.getByText('已存纪要')).toBeVisible();
+  // It connects, and nothing will ever come through.
+  speech.openingMs = 400;
+  const connection = page.waitForEvent('websocket');
+  await page.getByRole('button', { name: '同声传译' }).tap();
+  await connection;
+  await context.setOffline(true);
+  await expect(page.locator('#od-ls-flow')).toBeVisible();
+  await speak(page, [5, 6, 7]);
+  await page.getByRole('button', { name: '结束' }).tap();
+  await page.waitForTimeout(8000);
+  await context.setOffline(false);
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text).sort()).toEqual(['five six seven', 'one two three four']);
+});
+
 test('a sentence that an outage left untranslated gets its translation, though other languages were chosen meanwhile', async ({ page, site, person, context }) => {
   await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
   speech.say({ type: 'subtitle.source', text: 'well', isFinal: true });

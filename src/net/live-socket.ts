@@ -41,6 +41,7 @@ export class LiveSocket {
 
   constructor(private readonly options: LiveSocketOptions, signal: AbortSignal) {
     signal.addEventListener('abort', () => this.close(), { once: true });
+    addEventListener('offline', () => this.cut(), { signal });
     if (signal.aborted) this.ended = true;
     else void this.connect();
   }
@@ -75,6 +76,14 @@ export class LiveSocket {
     const socket = this.socket;
     this.socket = null;
     socket?.close();
+  }
+
+  /** The network is gone, and with it the connection. A browser would go on for minutes as if somebody heard. */
+  private cut(): void {
+    const socket = this.socket;
+    if (!socket) return;
+    this.lost(1006);
+    socket.close();
   }
 
   private async connect(): Promise<void> {
