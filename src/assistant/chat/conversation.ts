@@ -49,7 +49,6 @@ keepFromRenewal(() => exchanges.some(({ state, answer }) => state === 'answering
 
 /** What has been asked and answered, in the order of the answers. */
 let history: Turn[] = [];
-let talk = new AbortController();
 
 const EARLIER_TURNS = 10;
 const MOST_TRIES = 3;
@@ -87,7 +86,6 @@ export async function retry(exchange: Exchange): Promise<void> {
 
 async function answer(exchange: Exchange): Promise<void> {
   const { key, question, label, attempt } = exchange;
-  const { signal } = talk;
   unanswered.tell(CHAT, question, { key, label });
   emit('chat-changed');
   const grown = (answer: RunProgress) => {
@@ -96,8 +94,7 @@ async function answer(exchange: Exchange): Promise<void> {
     emit('chat-changed');
   };
   const asked = { message: question, prior_messages: history.slice(-EARLIER_TURNS), retry_attempt: attempt };
-  const whole = await answerTo(asked, { key, grown, signal }).catch(() => undefined);
-  if (signal.aborted) return;
+  const whole = await answerTo(asked, { key, grown }).catch(() => undefined);
   exchange.state = whole ? 'answered' : 'failed';
   if (whole) {
     exchange.answer = whole;
@@ -119,10 +116,8 @@ function loadDocuments({ answer: { steps }, documents }: Exchange): void {
   }
 }
 
-/** The next user sees nothing of this talk, and no late answer joins theirs. */
+/** The next user sees nothing of this talk. */
 whenUserLeaves(() => {
-  talk.abort();
-  talk = new AbortController();
   exchanges.length = 0;
   history = [];
   emit('chat-changed');

@@ -1,4 +1,4 @@
-import { API } from '../../net';
+import { API, whenUserLeaves } from '../../net';
 import { streamEvents } from '../../net/event-stream';
 import { emit } from '../events';
 import { conclude, fold, nothingYet, type RunProgress } from './progress';
@@ -22,14 +22,21 @@ interface Asking {
   key: string;
   /** Hears how the answer grows. */
   grown: (answer: RunProgress) => void;
-  signal?: AbortSignal;
 }
 
 /** The stream ended like a whole one, but without an answer. */
 export class BrokenOff extends Error {}
 
-/** Asks the assistant. Gives the whole answer, and rejects when it broke off before that. */
-export async function answerTo(question: Question, { key, grown, signal }: Asking): Promise<RunProgress> {
+let talk = new AbortController();
+/** No late answer joins the next user's talk. */
+whenUserLeaves(() => {
+  talk.abort();
+  talk = new AbortController();
+});
+
+/** Asks the assistant. Gives the whole answer, and rejects when it broke off before that or the user has left. */
+export async function answerTo(question: Question, { key, grown }: Asking): Promise<RunProgress> {
+  const { signal } = talk;
   let answer = nothingYet;
   try {
     for await (const event of streamEvents(API.agentChat, { ...question, role: 'founder', client_request_id: key }, { idempotencyKey: key, signal })) {
@@ -37,9 +44,9 @@ export async function answerTo(question: Question, { key, grown, signal }: Askin
     }
   } catch (error) {
     // What comes after the final answer isn't missed when the connection breaks.
-    if (signal?.aborted || !answer.isFinal) throw error;
+    if (signal.aborted || !answer.isFinal) throw error;
   } finally {
-    if (answer.steps.some(({ isPending }) => isPending)) emit('drafts-changed');
+    if (!signal.aborted && answer.steps.some(({ isPending }) => isPending)) emit('drafts-changed');
   }
   const whole = conclude(answer);
   if (!whole) throw new BrokenOff();
