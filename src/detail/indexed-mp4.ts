@@ -53,6 +53,7 @@ export function indexedMp4(file: ArrayBuffer): Uint8Array<ArrayBuffer>[] | undef
     const [head] = inside(traf, 'tfhd');
     let at = head!.body + 8;
     const has = view.getUint32(head!.body);
+    /** Where the next field stands; it is only there when its flag is set. */
     const next = (flag: number, flags: number, size = 4) => (flags & flag ? (at += size) - size : undefined);
     next(0x1, has, 8);
     next(0x2, has);
