@@ -164,7 +164,13 @@ export async function fetched<Part>(view: HTMLElement, fetchScreen: () => Promis
 
 /** A fetched screen draws a moment after its view is shown: until then, the next user would see what the last one had there. */
 function clearViews(): void {
-  for (const { name, screen } of allViews()) if (typeof screen === 'function' && name !== activeView()) render(nothing, viewElement(name));
+  for (const { name, screen } of allViews()) {
+    // The first view's list empties itself.
+    if (!screen || name === 'rec') continue;
+    const clear = () => render(nothing, viewElement(name));
+    if (name === activeView()) visit.signal.addEventListener('abort', clear);
+    else clear();
+  }
 }
 
 /** Any control in the frame with `data-proto-go` navigates to the view that it names. */
