@@ -433,7 +433,7 @@ test('nobody is praised for promises that could not be read; what depends on the
   await expect(page.locator('.promises li').last()).toBeFocused();
 });
 
-test('what somebody has written goes with them, even if this page never opened it', async ({ page, person }) => {
+test('what somebody has written goes with them, even if this page never opened it', async ({ page, person, site }) => {
   await person.open();
   await go(page, 'preferences');
   await page.getByRole('button', { name: '+ 手动添加' }).tap();
@@ -441,7 +441,9 @@ test('what somebody has written goes with them, even if this page never opened i
   await go(page, 'rec');
   await page.reload();
   await page.waitForFunction(() => '_openPersonDrill' in window.__kx_app);
-  const stored = () => page.evaluate(() => JSON.stringify(localStorage));
+  const { id } = site.service.store.account(person.phone).user;
+  // All but what waits for them until they are back.
+  const stored = () => page.evaluate((user) => JSON.stringify(Object.entries(localStorage).filter(([key]) => !key.startsWith(`of ${user}`))), id);
   // What an earlier version of the page has kept goes too.
   await page.evaluate(() => localStorage.setItem('kx_mem_cache_v1', '{"people":{"people":[{"name":"不给别人看"}]}}'));
   expect(await stored()).toContain('不给别人看');

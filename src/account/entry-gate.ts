@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { $, App, icon, navigateTo } from '../core';
+import { $, App, emit, icon, navigateTo } from '../core';
 import { shareToken } from '../core/ui/share-token';
 import { acceptLegal, openLegal } from '../legal';
 import { clearTokens, KestroAuth, loadTokens, mayReload, refusalOf, saveItem, type AuthReply } from '../net';
@@ -147,6 +147,7 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
       if (mayReload()) return location.reload();
       // A recording that is nowhere else would go with this page: it goes on as it is.
       uncover();
+      emit('profile-changed');
       void App.boot();
     }, 500);
   };

@@ -24,7 +24,6 @@ import { installAiMark } from './ui/ai-mark';
 import { installRadioKeys } from './ui/arrow-keys';
 import { installChoiceSheet } from './ui/choice-sheet';
 import { hasOverlay } from './ui/overlay';
-import { installTyped } from './typed';
 import { checkForUpdate } from './update-check';
 
 declare module './app' {
@@ -51,7 +50,6 @@ const WELCOME_MS = 600;
 export function installLaterCore(): void {
   installMediaTokens();
   void restoreRawCapture();
-  installTyped();
   installMarkdown();
   installChoiceSheet();
   publish({ fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone, __kestroReadWithTimeout: readWithIdleTimeout, __kxMountOverlay: mountOverlay });

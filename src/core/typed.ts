@@ -1,4 +1,5 @@
-import { loadJson, saveItem, whenUserLeaves } from '../net';
+import { loadJson, saveItem } from '../net';
+import { perUser } from '../net/per-user';
 
 // What the user has written and not yet handed over. It outlasts a failure, a list that is read again, and the page.
 
@@ -11,7 +12,7 @@ interface Texts {
 const stored = () => loadJson<Texts>(KEY) ?? {};
 
 /** What is on this page's screen. Another window's words aren't taken over: what is sent must be what is read here. */
-let texts = stored();
+const texts = perUser(stored);
 
 /** `changed` is all that this window knows better: another may have written something else meanwhile. */
 function keep(changed: Texts): void {
@@ -20,7 +21,7 @@ function keep(changed: Texts): void {
 }
 
 function set(key: string, text: string): void {
-  texts = { ...texts, [key]: text };
+  texts()[key] = text;
   keep({ [key]: text });
 }
 
@@ -28,9 +29,9 @@ const without = (keys: string[]): Texts => Object.fromEntries(keys.map((key) => 
 
 export const typed = {
   /** What was written there, else `initial`. */
-  text: (key: string, initial = ''): string => texts[key] ?? initial,
+  text: (key: string, initial = ''): string => texts()[key] ?? initial,
 
-  has: (key: string): boolean => texts[key] !== undefined,
+  has: (key: string): boolean => texts()[key] !== undefined,
 
   set,
 
@@ -40,12 +41,7 @@ export const typed = {
   /** What has been written there in another window meanwhile stays. */
   forget(...keys: string[]): void {
     const now = stored();
-    keep(without(keys.filter((key) => texts[key] === undefined || texts[key] === now[key])));
-    texts = { ...texts, ...without(keys) };
+    keep(without(keys.filter((key) => texts()[key] === undefined || texts()[key] === now[key])));
+    Object.assign(texts(), without(keys));
   },
 };
-
-/** At every start: who signs out may never have opened what keeps their words. */
-export function installTyped(): void {
-  whenUserLeaves(() => (texts = {}));
-}

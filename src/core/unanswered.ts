@@ -1,4 +1,4 @@
-import { loadJson, newKey, saveItem, saveJson } from '../net';
+import { loadJson, newKey, saveItem, saveJson, storedKeys } from '../net';
 
 // What the service was told to do and hasn't answered, also when the page is killed meanwhile: told once more, under
 // the same key, it is carried out once. Each wish is stored by itself, so that no tab overwrites another's.
@@ -22,14 +22,7 @@ const placeOf = (about: string, wish: string) => `${PLACE}${about}\n${wish}`;
 const ageOf = ({ toldAt }: Told) => Math.abs(Date.now() - toldAt);
 const drop = ({ about, wish }: Told) => saveItem(placeOf(about, wish), null);
 
-function all(): Told[] {
-  try {
-    return Object.keys(localStorage).flatMap((place) => (place.startsWith(PLACE) && loadJson<Told>(place)) || []);
-  } catch {
-    // Where nothing can be stored, nothing outlives the page.
-    return [];
-  }
-}
+const all = () => storedKeys().flatMap((place) => (place.startsWith(PLACE) && loadJson<Told>(place)) || []);
 
 export const unanswered = {
   /** The wishes about something, the latest last. */

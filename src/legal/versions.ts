@@ -2,7 +2,7 @@ import { publish } from '../core';
 import { loadTokens, loadJson, saveJson } from '../net';
 
 /** The versions in the heads of the legal pages; a page and its number here change together. */
-export const LEGAL_VERSIONS = { privacy: '1.7', terms: '1.4' };
+export const LEGAL_VERSIONS = { privacy: '1.7.1', terms: '1.4' };
 
 /** Which versions the user has acknowledged, and when. */
 interface AcceptedLegalRecord {

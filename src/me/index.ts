@@ -5,7 +5,7 @@ import type { Format } from './export/files';
 import { chooseHeardLanguage, setHeardLanguage, type HeardLanguage } from './heard-language';
 import { reopenOnReturn } from './settings/reopen';
 import { installUpdates } from './updates';
-import { installVocabulary, vocabulary } from './vocabulary';
+import { installVocabulary, ownVocabulary } from './vocabulary';
 
 export { chooseHeardLanguage, heardLanguage } from './heard-language';
 export { refreshProfile } from './profile';
@@ -62,7 +62,7 @@ export function installMe(): void {
     kxOpenDownloadCenter: fetched(() => import('./older/install-centre').then(({ openInstallCentre }) => openInstallCentre)),
     __odSaveExport: async (content, filename, type) => ({ path: '下载', ...(await saveFile(new Blob([content], { type }), filename)) }),
     __odMeAfterReturn: reopenOnReturn,
-    __kxLoadVocab: () => vocabulary.load(),
+    __kxLoadVocab: () => ownVocabulary().load(),
     __odExportAllJson: () => exportAll('json'),
     __odExportAllMarkdown: () => exportAll('md'),
   });

@@ -4,11 +4,12 @@ import { onReturn } from '../core/on-return';
 import { textsOf } from '../net';
 import { factRow, switchRow } from './rows';
 import './vocab-page.css';
-import { MAX_TERM, vocabulary, type Pack, type Vocabulary } from './vocabulary';
+import { MAX_TERM, ownVocabulary, type Pack, type Vocabulary } from './vocabulary';
 
 const SAMPLES = 5;
 
 export async function enter({ view, signal }: Visit): Promise<void> {
+  const vocabulary = ownVocabulary();
   let failed = false;
   const paint = () => signal.aborted || render(vocabulary.shown ? content(vocabulary.shown) : failed ? failure : waiting, view);
 

@@ -1,6 +1,7 @@
-import { emit } from '../core';
+import { emit, on } from '../core';
 import { onReturn } from '../core/on-return';
-import { API, listOf, loadJson, read, saveItem, send, textsOf, whenUserLeaves } from '../net';
+import { API, listOf, loadJson, read, saveItem, send, textsOf } from '../net';
+import { perUser } from '../net/per-user';
 import { isFinal } from '../pipeline';
 
 // Words that the service trusts when it writes the minutes. It keeps them whole, and the transcript editor and other
@@ -47,7 +48,7 @@ declare module '../core/events' {
   }
 }
 
-/** Changes that the service hasn't stored yet: they outlive the page. */
+/** Changes that the service hasn't stored yet: they outlive the page, and wait for their user. */
 const UNSTORED = 'kx_vocab_changes';
 const TRY_AGAIN_MS = 30_000;
 
@@ -90,10 +91,10 @@ class VocabularyCopy {
   async store(): Promise<void> {
     if (this.storing) return;
     this.storing = true;
-    for (let most = Infinity; !this.isStored && vocabulary === this; ) {
+    for (let most = Infinity; !this.isStored && ownVocabulary() === this; ) {
       const now = this.unstored.slice(0, most);
       const error = await this.write(now).then(() => undefined, (reason: unknown) => reason);
-      if (vocabulary !== this) return;
+      if (ownVocabulary() !== this) return;
       const isRefused = isFinal(error);
       if (error && !isRefused) {
         setTimeout(() => void this.store(), TRY_AGAIN_MS);
@@ -109,7 +110,7 @@ class VocabularyCopy {
   private async write(changes: Change[]): Promise<void> {
     const next = changes.reduce(changed, listsOf(await read<Stored>(API.vocab, { anew: true })));
     // It would replace the next user's words.
-    if (vocabulary !== this) return;
+    if (ownVocabulary() !== this) return;
     const stored = await send<Stored>('PUT', API.vocab, next);
     this.held = listsOf({ ...next, ...stored });
   }
@@ -122,15 +123,13 @@ class VocabularyCopy {
 }
 
 /** Kept between visits, so that the next one shows it at once. */
-export let vocabulary = new VocabularyCopy();
+export const ownVocabulary = perUser(() => new VocabularyCopy());
 
 /** Goes on with what the ended page, or the last outage, has left. */
 export function installVocabulary(): void {
-  const store = () => void vocabulary.store();
+  const store = () => void ownVocabulary().store();
   store();
   onReturn(store);
-  whenUserLeaves(() => {
-    saveItem(UNSTORED, null);
-    vocabulary = new VocabularyCopy();
-  });
+  // Somebody may have signed in without a new start.
+  on('profile-changed', store);
 }

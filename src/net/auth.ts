@@ -6,7 +6,7 @@ import { ensureFreshToken } from './session';
 import { API_PREFIX } from './settings';
 import { saveItem } from './storage';
 import { clearTokens, hasConsent, loadTokens, loadUser, saveTokens, saveUser, type AuthReply, type UserProfile } from './tokens';
-import { userLeaves } from './user-change';
+import { dataOwner, putWordsAside, userLeaves, whileUserStays } from './user-change';
 
 export interface SmsSendReply {
   ok?: boolean;
@@ -91,11 +91,11 @@ export const KestroAuth = {
   },
 
   async updateProfile(patch: Partial<UserProfile> = {}): Promise<AccountReply> {
-    return withUserKept(await send('auth/me', patch, await currentBearer(), 'PATCH'));
+    return withUserKept(send('auth/me', patch, await currentBearer(), 'PATCH'));
   },
 
   async setPassword(newPassword: string, oldPassword?: string): Promise<AccountReply> {
-    return withUserKept(await send('auth/password/set', { new_password: newPassword, old_password: oldPassword || undefined }, await currentBearer()));
+    return withUserKept(send('auth/password/set', { new_password: newPassword, old_password: oldPassword || undefined }, await currentBearer()));
   },
 
   /** Signs out only once the service has accepted the deletion; a refusal rejects with the service's words. */
@@ -107,13 +107,16 @@ export const KestroAuth = {
       throw new ServiceError(own ?? `HTTP ${response.status}`, response.status, own && 'REFUSED');
     }
     signOut();
+    putWordsAside();
     return reply;
   },
 
   /** Signs out at once, whatever becomes of the request. */
   async logout(all = false): Promise<unknown> {
     const sent = send('auth/logout', { all: Boolean(all), refresh_token: loadTokens().refresh ?? undefined }, bearer());
+    const user = dataOwner();
     signOut();
+    putWordsAside(user);
     return (await sent).json();
   },
 };
@@ -131,7 +134,7 @@ function bearer(): string {
 }
 
 async function currentBearer(): Promise<string> {
-  await ensureFreshToken();
+  await whileUserStays(ensureFreshToken());
   return bearer();
 }
 
@@ -157,4 +160,4 @@ async function signIn(path: string, body: object): Promise<AuthReply> {
   return kept<AuthReply>(await send(path, { ...body, device: await device() }, authorization), (reply) => reply.access && saveTokens(reply));
 }
 
-const withUserKept = (response: Response) => kept<AccountReply>(response, ({ user }) => KestroAuth._setUser(user));
+const withUserKept = async (asked: Promise<Response>) => kept<AccountReply>(await whileUserStays(asked), ({ user }) => KestroAuth._setUser(user));

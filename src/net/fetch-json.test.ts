@@ -30,3 +30,15 @@ test.each([
   expect(await reading).toBe(outcome);
   expect(times).toEqual(sentAt);
 });
+
+test('the next user never asks for what was that of the one before', async () => {
+  const asked = vi.fn(async () => {
+    localStorage.setItem('kestro_user', '{"id":"ben"}');
+    return new Response(null, { status: 503 });
+  });
+  vi.stubGlobal('fetch', asked);
+  localStorage.setItem('kestro_user', '{"id":"anna"}');
+  await expect(fetchJson('/x')).rejects.toThrow();
+  expect(asked).toHaveBeenCalledTimes(1);
+  localStorage.clear();
+});

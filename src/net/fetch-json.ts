@@ -1,10 +1,12 @@
 import { KestroTimeoutError } from './timeouts';
+import { dataOwner } from './user-change';
 
 /**
  * A read for screens: tried again after 400 and 800 ms on a server error or a failed connection. Gives the last
  * response; the caller reads its status and body.
  */
 export async function fetchJson(url: string, retries = 2, init?: RequestInit): Promise<Response> {
+  const user = dataOwner();
   for (let attempt = 0; ; attempt++) {
     try {
       const response = await fetch(url, init);
@@ -14,6 +16,8 @@ export async function fetchJson(url: string, retries = 2, init?: RequestInit): P
       if (attempt >= retries || init?.signal?.aborted || error instanceof KestroTimeoutError) throw error;
     }
     await new Promise((resolve) => setTimeout(resolve, 400 * (attempt + 1)));
+    // The next user never asks for what was this one's.
+    if (dataOwner() !== user) throw new Error('user left');
   }
 }
 

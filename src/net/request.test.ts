@@ -141,8 +141,17 @@ test('what is read after a change is never an answer from before it', async () =
   expect(late).toHaveLength(2);
 });
 
+const signIn = (id: string) => saveTokens({ access: `token of ${id}`, access_exp_sec: nowSec() + 3600, refresh: id, refresh_exp_sec: nowSec() + 9000, user: { id } });
+
+test('who has left gets no answer any more, and nobody else goes on with it', async () => {
+  signIn('A');
+  service.answer = () => new Promise(() => undefined);
+  const reading = read(path);
+  signIn('B');
+  await expect(reading).rejects.toMatchObject({ status: 0, isRefusal: false });
+});
+
 test('a long upload is never sent again as somebody who has signed in meanwhile in another tab', async () => {
-  const signIn = (id: string) => saveTokens({ access: `token of ${id}`, access_exp_sec: nowSec() + 3600, refresh: id, refresh_exp_sec: nowSec() + 9000, user: { id } });
   signIn('A');
   service.answer = () => {
     signIn('B');

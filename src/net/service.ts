@@ -1,6 +1,7 @@
 import { readEnvelope } from './envelope';
 import { fetchJson } from './fetch-json';
 import { isWork, type KestroInit } from './timeouts';
+import { whileUserStays } from './user-change';
 
 // The two ways to ask the service. Both give the reply's data and reject with a ServiceError for anything else, so
 // that an empty answer and a failed one are never taken for each other.
@@ -72,14 +73,11 @@ const initOf = ({ anew, signal = anew ? new AbortController().signal : undefined
 });
 
 async function dataOf<Data extends object>(ask: () => Promise<Response>): Promise<Data> {
-  let response: Response;
-  try {
-    response = await ask();
-  } catch (error) {
+  const [response, reply] = await whileUserStays(ask().then(async (response) => [response, await readEnvelope<Data>(response)] as const)).catch((error: unknown) => {
     throw new ServiceError(String(error), 0);
-  }
+  });
   // The sign-in endpoints answer without an envelope: data and reason stand beside `ok`.
-  const { ok, data, error, ...flat } = await readEnvelope<Data>(response);
+  const { ok, data, error, ...flat } = reply;
   if (response.ok && ok) return data ?? (flat as Data);
   const { message } = error ?? (flat as { message?: string });
   const isOwnWord = error ? error.code !== 'BAD_REPLY' : message !== undefined;

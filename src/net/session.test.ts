@@ -140,10 +140,21 @@ test('caches go with the user who owned them, and stay for the one who comes bac
   expect(cleared).toHaveBeenCalledTimes(0);
   // Written by parts of the page that the next sign-in may be sooner than.
   for (const key of ['kx_mem_typed_v1', 'od_text_history', 'kx_refl_week', 'kx_vocab_changes', 'od_talk_unsaved']) localStorage.setItem(key, 'of anna');
+  const kept = () => Object.keys(localStorage).filter((key) => localStorage.getItem(key) === 'of anna' && !key.startsWith('of anna')).sort();
   expire();
   signIn('ben');
   expect(cleared).toHaveBeenCalledTimes(1);
-  expect(Object.keys(localStorage).filter((key) => localStorage.getItem(key) === 'of anna')).toEqual(['od_talk_unsaved']);
+  expect(kept()).toEqual(['od_talk_unsaved']);
   await KestroAuth.logout();
   expect(cleared).toHaveBeenCalledTimes(2);
+  // What the service doesn't have yet has waited for her.
+  const hers = ['kx_mem_typed_v1', 'kx_vocab_changes', 'od_talk_unsaved'];
+  signIn('anna');
+  expect(kept()).toEqual(hers);
+  await KestroAuth.logout();
+  expect(kept()).toEqual(['od_talk_unsaved']);
+  signIn('anna');
+  expect(kept()).toEqual(hers);
+  await KestroAuth.deleteAccount();
+  expect(JSON.stringify(localStorage)).not.toContain('kx_mem_typed_v1');
 });

@@ -34,6 +34,15 @@ export function saveItem(key: string, value: string | null): boolean {
   return true;
 }
 
+/** The names of all that is stored; none where storage can't be read. */
+export function storedKeys(): string[] {
+  try {
+    return Object.keys(localStorage);
+  } catch {
+    return [];
+  }
+}
+
 /** Hands a value to the shell's backup store without waiting; "" stands for a removed key. */
 export function backUp(key: string, value: string): void {
   try {

@@ -1,7 +1,8 @@
-import { loadItem, loadJson, saveItem } from './storage';
+import { loadItem, loadJson, saveItem, storedKeys } from './storage';
 
 // Cached copies of a user's data go when that user signs out, deletes the account or another one signs in. They
-// stay when the service ended the session: the same user usually comes back.
+// stay when the service ended the session: the same user usually comes back. What only this device has waits for its
+// user, whoever signs in meanwhile.
 
 /** Whose caches are on the device while nobody is signed in. */
 const OWNER = 'kx_cache_owner';
@@ -10,15 +11,32 @@ const OWNER = 'kx_cache_owner';
  * What is stored of a user, all of it here: who leaves may never have opened what it belongs to, and that part of the
  * page may not even have come. Audio that the service has not accepted stays.
  */
-const THEIRS = /^(kx_(list_cache|active_cache|last_active|mem_(cache|typed)|unsaved_words|unanswered|vocab_changes|draft_ages|recent_searches|refl_)|kx7.memCache|od_(text_history|ag_cache))/;
+const THEIRS = /^(kx_(list_cache|active_cache|last_active|mem_cache|draft_ages|recent_searches|refl_)|kx7.memCache|od_(text_history|ag_cache))/;
 /** The sound that a user has kept on the device. */
 export const KEPT_AUDIO = 'kx_audio_db';
+
+/** What a user has written, or told the service to do, and the service doesn't have yet. */
+const WORDS = /^kx_(mem_typed|unsaved_words|unanswered|vocab_changes)/;
+/** What stands before its names while it waits for a user who is signed out. */
+const waitingFor = (user: string) => `of ${user}: `;
 
 const handlers: (() => void)[] = [];
 
 /** Runs `handler` when what the page holds of its user must go. What is stored goes afterwards, by itself. */
 export function whenUserLeaves(handler: () => void): void {
   handlers.push(handler);
+}
+
+/** Ends the wait of each who has asked the service something. */
+const asking = new Set<() => void>();
+
+/** Rejects when the user leaves first: whoever goes on with what was meant for them would do it for the next one. */
+export function whileUserStays<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  return new Promise((resolve, reject) => {
+    const giveUp = () => reject(new Error('user left'));
+    asking.add(giveUp);
+    void answer.then(resolve, reject).finally(() => asking.delete(giveUp));
+  });
 }
 
 export function userLeaves(): void {
@@ -31,10 +49,26 @@ export function userLeaves(): void {
       reportError(error);
     }
   }
+  for (const giveUp of asking) giveUp();
+}
+
+/** To be called once they have left. Without a user, nobody will come back for it. */
+export function putWordsAside(user?: string): void {
+  moveWords('', user && waitingFor(user));
+}
+
+function moveWords(from: string, to?: string): void {
+  for (const place of storedKeys()) {
+    const key = place.slice(from.length);
+    if (!place.startsWith(from) || !WORDS.test(key)) continue;
+    const words = loadItem(place);
+    saveItem(place, null);
+    if (to !== undefined) saveItem(to + key, words);
+  }
 }
 
 function forgetStored(): void {
-  for (const key of Object.keys(localStorage)) if (THEIRS.test(key)) saveItem(key, null);
+  for (const key of storedKeys()) if (THEIRS.test(key)) saveItem(key, null);
   indexedDB.deleteDatabase(KEPT_AUDIO);
 }
 
@@ -49,7 +83,7 @@ export function watchOtherTabs(restart: () => void): void {
     const idOf = (stored: string | null) => (JSON.parse(stored ?? '{}') as StoredUser).id;
     const before = idOf(oldValue);
     if (before === idOf(newValue)) return;
-    // An ended session keeps its data for the same user.
+    // An ended session keeps its data for the same user. To what they have written, the other tab has seen.
     if (before && before !== dataOwner()) userLeaves();
     restart();
   });
@@ -68,6 +102,9 @@ export function keepCachesFor(userId: string | undefined): void {
 export function noteUser(next: string | undefined): void {
   if (!next) return;
   const owner = dataOwner();
-  if (owner && owner !== next) userLeaves();
-  else saveItem(OWNER, null);
+  saveItem(OWNER, null);
+  if (owner === next) return;
+  if (owner) userLeaves();
+  putWordsAside(owner);
+  moveWords(waitingFor(next), '');
 }

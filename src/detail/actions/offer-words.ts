@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html';
 import { toast } from '../../core';
-import { API, readEnvelope, send } from '../../net';
+import { API, read, send, textsOf } from '../../net';
 
 const SHOWN_MS = 12_000;
 
@@ -28,8 +28,7 @@ export function offerWords(words: string[]): void {
 
 /** The vocabulary is written whole; everything in it but the terms goes back as it was read. */
 async function addWords(words: string[]): Promise<void> {
-  const { data } = await readEnvelope<{ terms?: string[] }>(await fetch(API.vocab));
-  if (!data) throw new Error('vocabulary unreadable');
-  const terms = Array.isArray(data.terms) ? data.terms : [];
-  await send('PUT', API.vocab, { ...data, terms: [...new Set([...terms, ...words])] });
+  const data = await read<{ terms?: string[] }>(API.vocab);
+  if (Object.keys(data).length === 0) throw new Error('vocabulary unreadable');
+  await send('PUT', API.vocab, { ...data, terms: [...new Set([...textsOf(data.terms), ...words])] });
 }

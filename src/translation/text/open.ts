@@ -23,7 +23,7 @@ export const draft = {
   holding: false,
 };
 
-whenUserLeaves(() => Object.assign(draft, { text: '', translation: '', owed: '' }));
+whenUserLeaves(() => Object.assign(draft, { text: '', translation: '' }));
 
 export function openText(text = '', translation = ''): void {
   Object.assign(draft, { text, translation, owed: translation ? '' : text, holding: false });

@@ -1,0 +1,285 @@
+import type { Page, Route } from '@playwright/test';
+import { carryOut, workOf } from '../local/service/agent';
+import { notify } from '../local/service/notifications';
+import { learnedOf } from '../local/service/recollection';
+import type { Account } from '../local/service/store';
+import { scanLater } from './offline-queue';
+import { control, record } from './recorder';
+import { expect, test } from './site';
+
+// A sound that only the page's memory holds forbids a reload: whoever signs in next goes on with the same page.
+
+// Each looks at all that there is.
+test.describe.configure({ timeout: 120_000 });
+
+/** Stands in every text of the first person, and nowhere else. */
+const MARK = '甲方机密';
+/** Both know somebody of this name, and speak of this. */
+const COMMON = { person: '王总', topic: '路线图' };
+
+/** Gives somebody a bit of everything that the service keeps, with a mark in each text. */
+function furnish(account: Account, mark: string): void {
+  const { id } = account.user;
+  const common = { source: 'manual', confidence: 1, muted: false };
+  Object.assign(account.user, { display_name: `${mark}名`, occupation: `${mark}职`, bio: `${mark}介` });
+  for (const place of [1, 2]) {
+    account.records.push({
+      final: {
+        id: `${id}-${place}`, title: `${mark}会议${place}`, status: 'done', enrichment_status: 'done', duration_sec: 60,
+        created_at: new Date(Date.now() - place * 3_600_000).toISOString(),
+        summary: `${mark}纪要`, transcript: `${mark}第一句。`, decisions: [`${mark}决策`], tags: [`${mark}签`],
+        segments: [{ speaker: `${mark}甲`, text: `${mark}第一句。`, start_sec: 0, end_sec: 3 }],
+        todos: [{ title: `${mark}待办`, owner: COMMON.person, due: '2020-01-01', risk_level: 'L2' }],
+        people: [COMMON.person, `${mark}小王`], topics: [COMMON.topic, `${mark}话题`],
+      },
+    });
+  }
+  carryOut(account, { prompt: `${mark}整理并起草邮件` });
+  workOf(account).projects.push({ name: `${mark}项目`, confirmed_at: Date.now() });
+  workOf(account).events.push({ title: `${mark}日程`, when: new Date().toISOString(), with_who: [COMMON.person], duration_min: 30 });
+  learnedOf(account).preferences.push({ ...common, id: `${id}-p`, kind: 'critic_rule', statement: `${mark}偏好` });
+  learnedOf(account).initiatives.push({ id: `${id}-i`, kind: 'follow_up_overdue_commitment', title: `${mark}跟进`, target: { person_name: COMMON.person }, draft_body: `${mark}草稿`, status: 'pending' });
+  notify(account, { category: 'system', title: `${mark}消息` });
+  account.shelves['vocab'] = { packs: [], terms: [`${mark}词`], base_count: 1200 };
+  account.shelves['translate-sessions'] = ['text', 'conversation', 'listen'].map((kind) => ({
+    id: `${id}-${kind}`, kind, title: `${mark}译`, created_at: Date.now(), archived: false, record_id: null, lang_pair: 'zh:en', segments: [{ src: `${mark}原文`, dst: `${mark}译文` }],
+  }));
+}
+
+const go = (page: Page, name: string, of?: string) => page.evaluate(([to, about]) => window.__kx_app._switchTo(to!, about), [name, of]);
+
+/** Every screen but those that would listen to the microphone. */
+async function forEachScreen(page: Page, look: () => Promise<unknown>): Promise<void> {
+  const names = await page.evaluate(() => [...document.querySelectorAll<HTMLElement>('.phone-view')].map(({ dataset }) => dataset.protoState!));
+  for (const name of names.filter((one) => one !== 'talk-live' && one !== 'talk-listen')) {
+    await go(page, name, name === 'person' ? COMMON.person : undefined);
+    await look();
+  }
+}
+
+type Sheet = 'messages' | 'person' | 'topic' | 'search' | 'profile' | 'report' | 'words';
+
+function openSheet(page: Page, name: Sheet): Promise<void> {
+  return page.evaluate(([sheet, person, topic]) => {
+    const { __kx_app: app } = window;
+    const ways: { [name in Sheet]: () => unknown } = {
+      messages: () => app.openMessages(),
+      person: () => app._openPersonDrill(person),
+      topic: () => app._openTopicDrill(topic),
+      search: () => app.openGlobalSearch(),
+      profile: () => window.kxOpenEditProfile(),
+      report: () => window.kxReportContent(),
+      words: () => app._editTranscript(app.activeRecord!),
+    };
+    void ways[sheet]();
+  }, [name, COMMON.person, COMMON.topic] as const);
+}
+
+async function inSheet(page: Page, name: Sheet, act: () => Promise<unknown>): Promise<void> {
+  await openSheet(page, name);
+  await expect(page.locator('[data-kx-overlay]')).toHaveCount(1);
+  await act();
+  await page.keyboard.press('Escape');
+  await expect(page.locator('[data-kx-overlay]')).toHaveCount(0);
+}
+
+/** Gives a way to wait until the service has answered all that the page asks. */
+function watchRequests(page: Page): () => Promise<void> {
+  const open = new Set<unknown>();
+  page.on('request', (request) => open.add(request));
+  page.on('requestfinished', (request) => open.delete(request));
+  page.on('requestfailed', (request) => open.delete(request));
+  return async () => {
+    for (let quiet = 0; quiet < 3; quiet = open.size ? 0 : quiet + 1) await page.waitForTimeout(40);
+  };
+}
+
+/** Where the page shows or keeps a text of the first person, other than in what waits for that one. */
+function traces(page: Page, { user }: Account): Promise<string[]> {
+  return page.evaluate(async ([text, owner]) => {
+    const found: string[] = [];
+    const look = (where: string, kept: string | null) => {
+      const place = kept?.indexOf(text!) ?? -1;
+      if (place >= 0) found.push(`${where}: ${kept!.slice(Math.max(0, place - 60), place + 20)}`);
+    };
+    for (const element of document.querySelectorAll<HTMLInputElement>('*')) {
+      const view = element.closest<HTMLElement>('.phone-view')?.dataset.protoState ?? 'page';
+      for (const { nodeValue } of [...element.attributes, ...element.childNodes]) look(view, nodeValue);
+      look(`a field of ${view}`, String(element.value));
+    }
+    for (const storage of [localStorage, sessionStorage]) {
+      for (const [key, value] of Object.entries(storage)) if (!key.includes(owner)) look(key, value);
+    }
+    const answerOf = <Answer>(request: IDBRequest<Answer>) => new Promise<Answer>((resolve) => (request.onsuccess = () => resolve(request.result)));
+    for (const { name = '' } of await indexedDB.databases()) {
+      const db = await answerOf(indexedDB.open(name));
+      for (const store of db.objectStoreNames) {
+        const rows = (await answerOf(db.transaction(store).objectStore(store).getAll())).map((row) => JSON.stringify(row));
+        for (const row of rows) if (!row.includes(owner)) look(name, row);
+      }
+      db.close();
+    }
+    return found;
+  }, [MARK, user.id] as const);
+}
+
+/** Records what neither the service nor the disk takes: from now on, nobody loads the page anew. */
+async function holdPage(page: Page): Promise<void> {
+  await go(page, 'rec');
+  await record(page, 1);
+  await page.evaluate(() => {
+    IDBObjectStore.prototype.put = IDBObjectStore.prototype.add = () => {
+      throw new DOMException('disk full', 'QuotaExceededError');
+    };
+  });
+  await page.route('**/records', (route) => (route.request().method() === 'POST' ? route.fulfill({ status: 502 }) : route.fallback()));
+  await control(page, 'done').tap();
+  await expect(page.getByText('录音还没有上传，也没能存到本机')).toBeVisible();
+  await page.getByRole('button', { name: '关闭', exact: true }).tap();
+  await page.evaluate(() => Object.assign(window, { isSamePage: true }));
+}
+
+async function signOut(page: Page): Promise<void> {
+  await openSheet(page, 'profile');
+  await page.getByRole('button', { name: '退出登录' }).tap();
+  await page.getByLabel('我已阅读并同意').check();
+}
+
+async function signIn(page: Page, { user }: Account): Promise<void> {
+  await page.getByLabel('请输入手机号').fill(user.phone);
+  await page.getByLabel('短信验证码').fill('123456');
+  await page.getByRole('button', { name: '继续', exact: true }).tap();
+  await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
+  expect(await page.evaluate(() => 'isSamePage' in window)).toBe(true);
+}
+
+const whole = test.extend<{ first: Account; second: Account }>({
+  first: async ({ person, site }, use) => {
+    const account = site.service.store.account(person.phone);
+    furnish(account, MARK);
+    await use(account);
+  },
+  second: async ({ person, site }, use) => {
+    const account = site.service.store.account(`139${person.phone.slice(3)}`);
+    furnish(account, '乙');
+    await use(account);
+  },
+});
+
+/** What goes out and tells of the first person. */
+function watchSent(page: Page, { user }: Account): string[] {
+  const sent: string[] = [];
+  page.on('request', (request) => {
+    const said = `${decodeURIComponent(request.url())} ${request.postData() ?? ''}`;
+    if (said.includes(MARK) || said.includes(user.id)) sent.push(said);
+  });
+  return sent;
+}
+
+whole('whoever signs in next on the same page meets nothing of the person before, who finds their unsent work again', async ({ page, person, first, second }) => {
+  const settled = watchRequests(page);
+  await person.open();
+  await page.waitForFunction(() => '__kxPending' in window);
+  await forEachScreen(page, settled);
+
+  // Words that are sent, and words that aren't yet.
+  await go(page, 'chat');
+  await page.locator('#kx-chat-input').fill(`${MARK}问过`);
+  await page.locator('#kx-chat-send').tap();
+  await expect(page.locator('#kx-chat-msgs')).toContainText('这是本地服务的示例回答');
+  await page.locator('#kx-chat-input').fill(`${MARK}要问`);
+  await go(page, 'talk');
+  await page.locator('#od-home-text').fill(`${MARK}要译`);
+  await go(page, 'vocab');
+  await page.route('**/vocab', (route) => (route.request().method() === 'PUT' ? route.abort() : route.fallback()));
+  await page.locator('#kx-vt-input').fill(`${MARK}新词`);
+  await page.getByRole('button', { name: '添加', exact: true }).tap();
+  await expect(page.getByText('正在保存')).toBeVisible();
+  await inSheet(page, 'report', () => page.locator('.kx-rep-note').fill(`${MARK}举报`));
+  await inSheet(page, 'words', () => page.locator('#kx-tx-edit').fill(`${MARK}改过`));
+  for (const name of ['person', 'topic'] as const) await inSheet(page, name, settled);
+  await openSheet(page, 'search');
+  await page.locator('#kx-gsearch-input').fill(MARK);
+  await page.locator('#kx-gsearch-results .kx-gsearch-item').first().tap();
+  await holdPage(page);
+  await go(page, 'me');
+  await openSheet(page, 'messages');
+  await expect(page.getByRole('dialog')).toContainText(`${MARK}消息`);
+  await signOut(page);
+
+  const sent = watchSent(page, first);
+  const found: string[] = [];
+  // What a screen shows until the service answers, and when it doesn't.
+  await page.route('**/api/v1/**', (route) => (route.request().method() === 'GET' ? route.abort() : route.fallback()));
+  await signIn(page, second);
+  await forEachScreen(page, async () => found.push(...(await traces(page, first))));
+  await page.unroute('**/api/v1/**');
+  const look = async () => {
+    found.push(...(await traces(page, first)));
+    await settled();
+    found.push(...(await traces(page, first)));
+  };
+  await forEachScreen(page, look);
+  await go(page, 'summary', second.records[0]!.final.id);
+  await settled();
+  for (const name of ['messages', 'person', 'topic', 'search', 'profile', 'report', 'words'] as const) await inSheet(page, name, look);
+  expect([...new Set(found)]).toEqual([]);
+  expect(sent).toEqual([]);
+
+  await signOut(page);
+  await page.unrouteAll();
+  await signIn(page, first);
+  await expect.poll(() => first.shelves['vocab']).toMatchObject({ terms: [`${MARK}词`, `${MARK}新词`] });
+  expect(second.shelves['vocab']).toMatchObject({ terms: ['乙词'] });
+  await go(page, 'chat');
+  await expect(page.locator('#kx-chat-input')).toHaveValue(`${MARK}要问`);
+  await go(page, 'talk');
+  await expect(page.locator('#od-home-text')).toHaveValue(`${MARK}要译`);
+  await inSheet(page, 'report', () => expect(page.locator('.kx-rep-note')).toHaveValue(`${MARK}举报`));
+  expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
+});
+
+whole('answers that come after somebody else has signed in change nothing for them', async ({ page, person, first, second }) => {
+  const settled = watchRequests(page);
+  await person.open();
+  await page.waitForFunction(() => '__kxPending' in window);
+  await forEachScreen(page, settled);
+  await holdPage(page);
+
+  const late: (() => Promise<void>)[] = [];
+  const delay = async (route: Route) => {
+    if (/auth\/(logout|sms)/.test(route.request().url())) return route.fallback();
+    const response = await route.fetch();
+    late.push(() => route.fulfill({ response }));
+  };
+  await page.route('**/api/v1/**', delay);
+  await forEachScreen(page, () => page.waitForTimeout(50));
+  // Reads the words as they are now before it saves them.
+  await openSheet(page, 'words');
+  await page.locator('#kx-tx-edit').fill(`${MARK}改过`);
+  await page.getByRole('button', { name: '保存' }).tap();
+  await page.evaluate(([id, text]) => {
+    const { __kx_app: app } = window;
+    void window.KestroAuth.updateProfile({ bio: text }).catch(() => undefined);
+    void app.setActive(id);
+    void app.sendChat(text);
+    void app.loadList();
+  }, [first.records[1]!.final.id, MARK] as const);
+  await openSheet(page, 'messages');
+  await expect(page.getByRole('dialog').last()).toContainText('加载中');
+  await signOut(page);
+  await page.unroute('**/api/v1/**', delay);
+  expect(late.length).toBeGreaterThan(10);
+
+  const sent = watchSent(page, first);
+  await signIn(page, second);
+  await expect(page.locator('.phone-rec-list')).toContainText('乙会议1');
+  await expect(page.getByText('已退出登录')).toBeHidden();
+  const shown = () => page.evaluate(() => [document.body.innerText, localStorage.getItem('kestro_user')]);
+  const before = await shown();
+  await Promise.all(late.map((arrive) => arrive().catch(() => undefined)));
+  await settled();
+  expect(await shown()).toEqual(before);
+  expect(await traces(page, first)).toEqual([]);
+  expect(sent).toEqual([]);
+});
