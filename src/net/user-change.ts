@@ -104,7 +104,9 @@ export function noteUser(next: string | undefined): void {
   const owner = dataOwner();
   saveItem(OWNER, null);
   if (owner === next) return;
-  if (owner) userLeaves();
-  putWordsAside(owner);
+  if (owner) {
+    userLeaves();
+    putWordsAside(owner);
+  }
   moveWords(waitingFor(next), '');
 }
