@@ -156,49 +156,17 @@ test('whatever listens meanwhile, the saved recording has sound in every second,
   expect(Math.min(...loudest)).toBeGreaterThan(0.1);
 });
 
-test('a shell that passes no sound on keeps its microphone for itself: the recording is whole, and who wants to speak is told how', async ({ page, person, site }) => {
-  await silenceOlder(page);
-  await person.openInShell();
-  await page.evaluate(() => (window.KestroNative!.nativePcmStream = false));
-  await record(page, 2);
-  await expect(page.getByText('实时字幕暂不可用，录音结束后会完整转写')).toBeVisible();
-  await go(page, 'talk-text');
-  const key = page.locator('.od-txtop');
-  await key.focus();
-  await page.keyboard.down('Enter');
-  await expect(page.getByText('暂停录音后才能使用麦克风')).toBeVisible();
-  await page.keyboard.up('Enter');
-  await go(page, 'talk-listen');
-  await expect(page.getByText('无法访问麦克风', { exact: true })).toBeVisible();
-  await page.waitForTimeout(2000);
-  await go(page, 'transcript');
-  await control(page, 'done').tap();
-  const saved = () => soundsOf(site.service, person.phone)[0];
-  await expect.poll(saved).toBeTruthy();
-  const loudest = await loudestOf(page, saved()!);
-  expect(loudest.length).toBeGreaterThan(3);
-  expect(Math.min(...loudest)).toBeGreaterThan(0.1);
-});
-
-test('a lecture that has begun in a pause of such a recording leaves the microphone to it when it goes on', async ({ page, person }) => {
+test('where the shell passes no sound on, captions hear through the page, and dictation beside them', async ({ page, person }) => {
   const microphones = await countMicrophones(page);
   await person.openInShell();
   await page.evaluate(() => (window.KestroNative!.nativePcmStream = false));
   await record(page, 1);
-  await control(page, 'pause').tap();
-  await go(page, 'talk-listen');
-  await expect(page.locator('.od-ears')).toBeVisible();
+  // The stand-in's own, and the page's.
+  await expect.poll(microphones).toEqual([2, 2]);
+  await go(page, 'talk-text');
+  await page.locator('.od-txtop').focus();
+  await page.keyboard.down('Enter');
+  await page.waitForTimeout(500);
+  await page.keyboard.up('Enter');
   expect(await microphones()).toEqual([2, 2]);
-  await page.evaluate(() => {
-    const { resumeRecording } = window.KestroNative!;
-    window.KestroNative!.resumeRecording = async () => {
-      await null;
-      Object.assign(window, { openAtResume: (window as unknown as { microphones(): number[] }).microphones()[1] });
-      return resumeRecording!();
-    };
-    window.__recActionHandler('pause');
-  });
-  await expect(page.getByText('暂停录音后才能使用麦克风')).toBeVisible();
-  expect(await page.evaluate(() => (window as { openAtResume?: number }).openAtResume)).toBe(1);
-  expect(await microphones()).toEqual([2, 1]);
 });

@@ -6,7 +6,7 @@ import { injected } from '../../shell';
 export interface CaptionOptions {
   /** The recording's own microphone. A second capture is refused by some devices, or stays silent. */
   microphone?: MediaStream;
-  /** The shell records: only what it passes on may be heard. Beside its recorder the page opens no microphone, for some phones silence the older of two. */
+  /** The shell records. */
   native?: boolean;
 }
 
@@ -18,9 +18,7 @@ export interface CaptionSource {
 
 /** Opens the recording's audio, from the shell or from the microphone, until the signal aborts. */
 export async function openSource(options: CaptionOptions, onFrame: (frame: Pcm) => void, signal: AbortSignal): Promise<CaptionSource> {
-  if (!options.native) return fromMicrophone(options.microphone, onFrame, signal);
-  if (!injected()?.nativePcmStream) throw new Error('the shell passes no sound on');
-  return fromShell(onFrame, signal);
+  return options.native && injected()?.nativePcmStream ? fromShell(onFrame, signal) : fromMicrophone(options.microphone, onFrame, signal);
 }
 
 function fromShell(onFrame: (frame: Pcm) => void, signal: AbortSignal): CaptionSource {

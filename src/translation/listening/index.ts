@@ -8,7 +8,6 @@ import { pairPill, pickLanguage } from '../parts';
 import { TalkScreen } from '../sessions/talk-screen';
 import { changeTalkConfig, talkConfig } from '../settings';
 import { banner } from '../speech/banner';
-import { whyUnheard } from '../speech/microphone';
 import { NewestPill } from '../speech/newest-pill';
 import { joined } from '../speech/subtitles';
 import { addToCards, type Card } from './cards';
@@ -42,7 +41,7 @@ export function enter(visit: Visit): void {
       if (signal.aborted) return;
       if (state === 'live') screen.notify({ kind: 'microphone' });
       else state = 'refused';
-      toast(whyUnheard('无法访问麦克风，请授权后重试'));
+      toast('无法访问麦克风，请授权后重试');
     }
     paint();
   }

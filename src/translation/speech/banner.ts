@@ -1,6 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { friendlyStreamError } from './complaints';
-import { whyUnheard } from './microphone';
 
 /** What the screen tells people about their connection and their microphone. */
 export type Notice =
@@ -12,7 +11,7 @@ type Shown = [kind: 'rec' | 'warn' | 'info', copy: unknown, action?: string];
 function textOf(notice: Notice): Shown | undefined {
   switch (notice.kind) {
     case 'microphone':
-      return ['rec', whyUnheard('🎙️ 需要麦克风权限才能对话 · 请在系统设置中允许'), '知道了'];
+      return ['rec', '🎙️ 需要麦克风权限才能对话 · 请在系统设置中允许', '知道了'];
     case 'not-heard':
       return ['warn', html`<b>未识别到这句话</b><small>靠近麦克风后再说一次</small>`, '再说一次'];
     case 'reconnecting':

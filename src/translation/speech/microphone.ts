@@ -34,31 +34,23 @@ export async function listenToMicrophone(onFrame: (frame: Pcm) => void, signal: 
     flows();
     onFrame(to16k(frame, sampleRate));
   };
-  const source = soundSource();
-  if (!source) throw new Error('the recorder needs the microphone for itself');
-  const delivered = source === 'shell' ? hearShell(hear, own.signal) : await hearPage(hear, own.signal, end).catch((error) => {
+  const isShells = shellHears();
+  const delivered = isShells ? hearShell(hear, own.signal) : await hearPage(hear, own.signal, end).catch((error) => {
     own.abort();
     throw error;
   });
-  on('recording-changed', () => soundSource() !== source && end(), own.signal);
+  on('recording-changed', () => shellHears() !== isShells && end(), own.signal);
   // Whoever is told to speak before the sound flows loses the first word. An engine that waits for a touch says nothing.
   await within(FIRST_FRAME_MS, flowing).catch(() => undefined);
   own.signal.throwIfAborted();
   return () => within(LAST_FRAME_MS, delivered()).catch(() => undefined);
 }
 
-/**
- * While the shell records, a microphone that the page opens may leave the recording silent: the shell's sound is used
- * instead. Null where it passes none on.
- */
-function soundSource(): 'page' | 'shell' | null {
+/** While the shell records, a microphone that the page opens may leave the recording silent; its sound is passed on instead. */
+function shellHears(): boolean {
   const recording = currentRecording();
-  if (recording?.kind !== 'native' || !recording.isRunning) return 'page';
-  return injected()?.nativePcmStream ? 'shell' : null;
+  return injected()?.nativePcmStream === true && recording?.kind === 'native' && recording.isRunning;
 }
-
-/** What people read who can't be heard: `refused`, unless it is their recording that has the microphone. */
-export const whyUnheard = (refused: string) => (soundSource() ? refused : '正在录音 · 暂停录音后才能使用麦克风');
 
 function hearShell(hear: Hear, signal: AbortSignal): Delivered {
   endSound();

@@ -1,6 +1,5 @@
 import { toast } from '../../core';
 import type { SpeechTask } from '../../core/speech';
-import { whyUnheard } from '../speech/microphone';
 import { Dictation } from './dictation';
 import { SpokenText } from './spoken-text';
 
@@ -46,7 +45,7 @@ export class VoiceKey {
     this.listening = opened;
     if (!opened) this.held = null;
     this.events.changed();
-    if (!opened) toast(whyUnheard(navigator.mediaDevices ? '未开启麦克风权限，请在系统设置开启后重试' : '当前环境不支持语音输入'));
+    if (!opened) toast(navigator.mediaDevices ? '未开启麦克风权限，请在系统设置开启后重试' : '当前环境不支持语音输入');
   }
 
   /** The user has changed the text: its translation doesn't wait for last words any more. */
