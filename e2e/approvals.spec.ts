@@ -224,6 +224,20 @@ test('who has gone on hears that a mail did not go out', async ({ page, person, 
   }).toPass();
 });
 
+test('who looks at another mail by now does not take it for the one that went out', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会' }, { id: 'b', title: '供应商会' });
+  drafted(site.service.store.account(person.phone), 'a', '报价');
+  drafted(site.service.store.account(person.phone), 'b', '合同');
+  await person.open();
+  const open = (id: string) => page.evaluate((of) => window.__kx_app.setActive(of).then(() => window.__kxNavigateTo('confirm')), id);
+  await open('a');
+  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', delayMs: 1500 });
+  await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
+  await open('b');
+  await expect(card(page, '合同')).toBeVisible();
+  await expect(page.getByText('「报价」已确认 ✓')).toBeVisible();
+});
+
 test('whoever signs in next hears nothing of the mails that were on their way', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会' });
   for (const subject of ['报价', '合同']) drafted(site.service.store.account(person.phone), 'a', subject);

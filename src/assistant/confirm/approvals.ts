@@ -202,7 +202,7 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
     // Another tab or device, or a try whose answer was lost, may have let it go.
     const drafts = await readDrafts(recordId, id);
     if (hasLeft(id)) return false;
-    if (!drafts) return done(recordId, [id], ALREADY_DONE);
+    if (!drafts) return decided(recordId, group, ALREADY_DONE);
     const seen = draftsOf(group).map(asRead);
     if (approved && !drafts.every((draft) => seen.includes(asRead(draft)))) return showAnew(recordId, id);
     // The first word's mail may still be going out: with another text it would go out twice.
@@ -212,14 +212,14 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
     const { commit } = await tell(group, word);
     if (hasLeft(id)) return false;
     if (approved && hasOwnText(approval)) sentOf.add(recordId);
-    return done(recordId, [id], saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
+    return decided(recordId, group, saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
   } catch (error) {
     const isRefused = error instanceof ServiceError && error.isRefusal;
     if (isSent && !isRefused) return undefined;
     if (isSent) unanswered.forget(id);
     const isDecided = isSent && (await readDrafts(recordId, id).then((drafts) => !drafts, () => false));
     if (hasLeft(id)) return false;
-    return isDecided ? done(recordId, [id], ALREADY_DONE) : failed(recordId, group, { approved, isUnsure: !isSent && decisions.get(id)?.isUnsure }, reasonOf(error));
+    return isDecided ? decided(recordId, group, ALREADY_DONE) : failed(recordId, group, { approved, isUnsure: !isSent && decisions.get(id)?.isUnsure }, reasonOf(error));
   }
 }
 
@@ -244,7 +244,7 @@ async function findOut(recordId: string, group: ApprovalGroup, approved: boolean
   }
   if (waits !== false) return failed(recordId, group, { approved, isUnsure: waits === undefined }, '网络异常');
   if (approved && hasOwnText(group.approval)) sentOf.add(recordId);
-  return done(recordId, [id], saidOf(approved));
+  return decided(recordId, group, saidOf(approved));
 }
 
 function failed(recordId: string, group: ApprovalGroup, state: Decision, reason: string): false {
@@ -252,7 +252,7 @@ function failed(recordId: string, group: ApprovalGroup, state: Decision, reason:
   const problem = `操作失败：${reason}。`;
   decision(idOf(group), { ...state, problem });
   // Whoever has gone on must not believe that it is done.
-  if (activeView() !== 'confirm' || shown.recordId !== recordId) toast(`「${draftOf(group.approval).subject || '待确认'}」${problem}`);
+  if (activeView() !== 'confirm' || shown.recordId !== recordId) toast(nameOf(group) + problem);
   return false;
 }
 
@@ -294,6 +294,12 @@ async function dropDuplicates(duplicates: Waiting[]): Promise<void> {
 }
 
 const itemOf = ({ run, approval }: Waiting, approved: boolean) => ({ run_id: run.id, approval_id: approval.id, approved });
+
+const nameOf = ({ approval }: Waiting) => `「${draftOf(approval).subject || '待确认'}」`;
+
+/** Whoever has gone on to another recording's actions must not think that one of those went out. */
+const decided = (recordId: string, group: ApprovalGroup, said: string): true =>
+  done(recordId, [idOf(group)], shown.recordId === recordId ? said : nameOf(group) + said);
 
 function done(recordId: string, ids: string[], said: string): true {
   for (const id of ids) {

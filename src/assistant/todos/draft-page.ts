@@ -66,7 +66,7 @@ export async function openDraft(summary: RunSummary): Promise<void> {
       ${addressee(approval, draft)}
       <h3>正文预览 · ${draft.subject}</h3>
       <div class="card text"><p id="od-apr-body">${draft.body || '（正文为空）'}</p></div>
-      ${recordId ? html`<button type="button" class="chip" @click=${leaveFor(() => openRecord(recordId))}>依据：${run.record_title || '来源录音'}${iconInText('forward')}</button>` : nothing}
+      ${recordId ? html`<button type="button" class="chip" @click=${leaveFor(() => openRecord(recordId))}><span>依据：${run.record_title || '来源录音'}</span>${iconInText('forward')}</button>` : nothing}
       <button type="button" class="button primary wide" @click=${() => void copyText(`${draft.subject}\n\n${draft.body}`, '已复制 · 可粘贴到邮件/IM 发送')}>复制文本</button>
       <div class="two">
         <button type="button" class="button" @click=${leaveFor(() => askAssistant({ question: `继续编辑刚才起草的「${draft.subject}」，我想调整一下内容。`, returnView: 'todohub' }))}>继续编辑</button>
