@@ -52,8 +52,10 @@ export async function openDraft(summary: RunSummary): Promise<void> {
     page.update(content(true));
     const dropped = await send('POST', API.agentApprove(run.id), { approval_id: approval.id, approved: false }).then(() => true, () => false);
     if (dropped) typed.forget(editOf(idOf(waits)));
+    // Whoever has gone on may be reading another one.
+    const which = page.signal.aborted ? `「${draft.subject}」` : '';
     page.close();
-    toast(dropped ? '已拒绝该草稿' : FAILED);
+    toast(which + (dropped ? '已拒绝该草稿' : FAILED));
     // Also after a failure: only its answer may have been lost.
     emit('drafts-changed');
   };

@@ -48,7 +48,7 @@ test('what a run says last of its state holds', () => {
 
 test('steps take their results; a source is cited once', () => {
   const sources = [{ id: 'r', title: '例会' }, { id: 'r', title: '例会' }, {}, null];
-  const run = told(['tool_call', { id: '1', name: 'search' }], ['tool_result', { id: '1', risk: 'L1', output: '好', artifact_path: 'a.md', sources }], ['tool_result', { id: '9', sources: 'x' }]);
+  const run = told(['tool_call', { id: '1', name: 'search' }], ['tool_call', { id: '1', name: 'search' }], ['tool_result', { id: '1', risk: 'L1', output: '好', artifact_path: 'a.md', sources }], ['tool_result', { id: '9', sources: 'x' }]);
   expect(run.steps).toEqual([{ id: '1', name: 'search', risk: 'L1', output: '好', path: 'a.md' }]);
   expect(citedIn(run)).toEqual([{ id: 'r', title: '例会' }]);
 });

@@ -52,6 +52,8 @@ export function fold(run: RunProgress, event: StreamEvent): RunProgress {
     case 'final_message':
       return { ...run, text: data.text ?? '', isOldText: false, isFinal: true, warnings: [] };
     case 'tool_call':
+      // Told twice, it is the same step.
+      if (data.id && run.steps.some(({ id }) => id === data.id)) return run;
       return { ...run, steps: [...run.steps, { id: data.id, name: data.name ?? '', risk: 'L0', args: data.args_preview }] };
     case 'tool_result':
       return { ...run, steps: run.steps.map((step) => (step.id === data.id ? finished(step, data) : step)), sources: [...run.sources, ...listOf(data.sources).filter(({ id, title }) => id || title)] };
