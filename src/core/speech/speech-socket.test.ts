@@ -100,3 +100,30 @@ test.each([
   expect(heard).toEqual(said);
   expect(await finished).toBe(true);
 });
+
+test('what was said in a short outage counts as heard only once the service has said something', async () => {
+  vi.useFakeTimers();
+  let answer: () => void = () => undefined;
+  vi.stubGlobal('WebSocket', class {
+    static readonly OPEN = 1;
+    readyState = 1;
+    bufferedAmount = 0;
+    onopen?: () => void;
+    onmessage?: (event: { data: string }) => void;
+
+    constructor() {
+      setTimeout(() => this.onopen?.(), 1000);
+      answer = () => this.onmessage?.({ data: JSON.stringify({ type: 'subtitle.source', text: 'Hi' }) });
+    }
+
+    send() {}
+    close() {}
+  });
+  const socket = new SpeechSocket({ from: 'en', to: 'zh' }, {}, new AbortController().signal);
+  socket.send(new Int16Array(16_000));
+  await vi.advanceTimersByTimeAsync(2000);
+  // The page may be closed now, and its copy of the words is the only one.
+  expect(socket.unheard).toHaveLength(1);
+  answer();
+  expect(socket.unheard).toEqual([]);
+});

@@ -30,6 +30,8 @@ const LOOK_MS = 500;
 const SOON_MS = 10_000;
 /** More than a slow opening leaves behind: it was said in an outage, and the service needs its time for it. */
 const LONG_BACKLOG_MS = 5000;
+/** A service that has heard something says so by then. */
+const ANSWER_MS = 5000;
 /** More than remains of a sentence that is understood: it is another one. */
 const REST_SECONDS = 2;
 const LONGEST_PAUSE_MS = 60_000;
@@ -80,7 +82,8 @@ export class SpeechSocket {
 
   /** What would be lost if the page ended now: said while the service can't hear it, or hasn't caught up with it yet. */
   get unheard(): Pcm[] {
-    const isKnown = this.hears && Date.now() >= this.caughtUpAt;
+    const hasAnswered = this.understoodAt >= this.readyAt || Date.now() - this.readyAt > ANSWER_MS;
+    const isKnown = this.hears && hasAnswered && Date.now() >= this.caughtUpAt;
     return isKnown || this.socket.state === 'ended' ? [] : this.kept.frames;
   }
 
