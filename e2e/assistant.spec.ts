@@ -163,6 +163,21 @@ test('a hasty hand asks once', async ({ page, person, site }) => {
   await expect(answers).toHaveCount(3);
 });
 
+test('what the assistant has done for an answer is there when the user comes back from the chat', async ({ page, person }) => {
+  person.has({ title: '周一例会', todos: [{ title: '写周报', due: day(0) }] });
+  await person.open();
+  await go(page, 'agent');
+  await expect(page.locator('#od-ag-top')).toContainText('写周报');
+  await page.waitForLoadState('networkidle');
+  await go(page, 'chat');
+  person.has({ title: '周二例会', todos: [{ title: '发报价', due: day(0) }] });
+  await page.getByRole('button', { name: '总结风险' }).tap();
+  await expect(page.locator('.kx-chat-asst')).toContainText('示例回答');
+  await expect(page.locator('.kx-chat-asst')).toHaveAttribute('aria-busy', 'false');
+  await go(page, 'agent');
+  await expect(page.locator('#od-ag-top')).toContainText('发报价', { timeout: 5000 });
+});
+
 test('an answer that breaks off anywhere is finished by a retry, and the work is done once', async ({ page, person, site }) => {
   test.slow();
   person.has({ title: '周一例会', summary: '好' });

@@ -262,6 +262,8 @@ on('record-kept', () => emit('briefing-changed'));
 
 on('drafts-changed', () => void briefing.refreshRuns());
 
+on('assistant-worked', outdate);
+
 // New minutes bring new matters.
 on('pending-changed', ({ state }) => state === 'done' && outdate());
 

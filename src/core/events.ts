@@ -15,6 +15,8 @@ export interface AppEvents {
   'record-kept': void;
   /** The assistant has drafted something that waits for the user's word, or the user has given it. */
   'drafts-changed': void;
+  /** The assistant has used its tools for an answer: there may be other todos. */
+  'assistant-worked': void;
   /** `App.activeRecord` is another record, or a newer state of the same one; null while the open one is read, or can't be. */
   'record-changed': Recording | null;
   /** Midnight has passed, or the user comes back on a later day: "today" is another day. */

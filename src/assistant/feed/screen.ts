@@ -37,6 +37,7 @@ export function enter({ view, signal }: Visit): void {
   // Reads that began without a network may still be on their way to failing.
   onReturn(async () => (await briefing.refresh()) || briefing.refresh(), signal);
   on('new-day', () => briefing.refresh(true), signal);
+  on('assistant-worked', () => void briefing.refresh(), signal);
   on('pending-changed', ({ state }) => state === 'done' && void briefing.refresh(), signal);
 }
 

@@ -46,6 +46,7 @@ export async function answerTo(question: Question, { key, grown }: Asking): Prom
     // What comes after the final answer isn't missed when the connection breaks.
     if (signal.aborted || !answer.isFinal) throw error;
   } finally {
+    if (!signal.aborted && answer.steps.length > 0) emit('assistant-worked');
     if (!signal.aborted && answer.steps.some(({ isPending }) => isPending)) emit('drafts-changed');
   }
   const whole = conclude(answer);
