@@ -156,6 +156,33 @@ test('a word or pack that could not be stored is taken back, and others\' words 
   await expect(page.getByRole('dialog', { name: '录音设置' })).toBeVisible();
 });
 
+test('words from two open pages are all stored when the network is back, and an answer without any takes none away', async ({ page, person, site, context }) => {
+  const other = await context.newPage();
+  await person.signInOn(other);
+  await person.open();
+  await other.goto('/odalen/app/');
+  const shelves = site.service.store.account(person.phone).shelves;
+  shelves.vocab = { packs: ['it'], terms: ['埋点'] };
+  for (const one of [page, other]) {
+    await openMe(one, 'recset');
+    await one.locator('[data-r="vocab"]').tap();
+    await expect(one.locator('.vocab-terms')).toContainText('埋点');
+  }
+  await context.setOffline(true);
+  for (const [one, word] of [[page, '灰度'], [other, '甲方']] as const) {
+    await one.getByLabel('新术语').fill(word);
+    await one.getByLabel('新术语').press('Enter');
+    await expect(one.getByText('断网时会在联网后继续')).toBeVisible();
+  }
+  site.service.faults.add({ method: 'GET', path: 'vocab', status: 200, body: '{"ok":true}', times: 4 });
+  await expect(async () => {
+    await context.setOffline(true);
+    await context.setOffline(false);
+    for (const one of [page, other]) await expect(one.getByText('断网时会在联网后继续')).toHaveCount(0, { timeout: 3000 });
+  }).toPass();
+  expect(shelves.vocab).toMatchObject({ packs: ['it'], terms: expect.arrayContaining(['埋点', '灰度', '甲方']) });
+});
+
 test('a new package is offered at the list, downloaded and installed; a broken download can be started again', async ({ page, person }) => {
   await page.clock.install();
   // Put off and looked for before the clock was set back.

@@ -1,11 +1,11 @@
 import { emit, on } from '../core';
 import { onReturn } from '../core/on-return';
-import { API, listOf, loadJson, read, saveItem, send, textsOf } from '../net';
+import { changeVocabulary, readVocabulary, type StoredVocabulary } from '../core/stored-vocabulary';
+import { API, listOf, loadJson, read, saveItem, textsOf } from '../net';
 import { perUser } from '../net/per-user';
 import { isFinal } from '../pipeline';
 
-// Words that the service trusts when it writes the minutes. It keeps them whole, and the transcript editor and other
-// devices add to them too: each change is made to the lists as they stand at that moment, one after another.
+// Words that the service trusts when it writes the minutes. The transcript editor and other devices add to them too.
 
 export interface Vocabulary {
   /** Ids of the industry packs that are switched on. */
@@ -31,9 +31,7 @@ export interface Change {
 
 export const MAX_TERM = 16;
 
-type Stored = Partial<Vocabulary> & { base_count?: number };
-
-const listsOf = ({ packs, terms }: Stored): Vocabulary => ({ packs: textsOf(packs), terms: textsOf(terms) });
+const listsOf = ({ packs, terms }: StoredVocabulary): Vocabulary => ({ packs: textsOf(packs), terms: textsOf(terms) });
 
 export function changed(vocabulary: Vocabulary, { list, value, on }: Change): Vocabulary {
   const others = vocabulary[list].filter((one) => one !== value);
@@ -59,6 +57,7 @@ class VocabularyCopy {
   private held: Vocabulary | undefined;
   private unstored = listOf(loadJson<Change[]>(UNSTORED) ?? []);
   private storing = false;
+  private nextTry = 0;
 
   /** Undefined until the service has answered once. */
   get shown(): Vocabulary | undefined {
@@ -73,7 +72,7 @@ class VocabularyCopy {
     const [offer, stored] = await Promise.all([
       // The user's own terms are of use without the packs.
       read<{ packs?: Pack[]; base?: { count?: number } }>(API.vocabPacks, { retries: 2 }).catch(() => undefined),
-      read<Stored>(API.vocab, { retries: 2 }),
+      readVocabulary({ retries: 2 }),
     ]);
     this.held = listsOf(stored);
     if (offer?.packs) this.packs = listOf(offer.packs).filter(({ id }) => id);
@@ -93,11 +92,15 @@ class VocabularyCopy {
     this.storing = true;
     for (let most = Infinity; !this.isStored && ownVocabulary() === this; ) {
       const now = this.unstored.slice(0, most);
-      const error = await this.write(now).then(() => undefined, (reason: unknown) => reason);
+      const error = await changeVocabulary((stored) => now.reduce(changed, listsOf(stored))).then(
+        (stored) => void (this.held = listsOf(stored)),
+        (reason: unknown) => reason,
+      );
       if (ownVocabulary() !== this) return;
       const isRefused = isFinal(error);
       if (error && !isRefused) {
-        setTimeout(() => void this.store(), TRY_AGAIN_MS);
+        clearTimeout(this.nextTry);
+        this.nextTry = window.setTimeout(() => void this.store(), TRY_AGAIN_MS);
         break;
       }
       most = isRefused ? 1 : most;
@@ -105,14 +108,6 @@ class VocabularyCopy {
       this.note(this.unstored.filter((change) => !now.includes(change)), isRefused ? now[0] : undefined);
     }
     this.storing = false;
-  }
-
-  private async write(changes: Change[]): Promise<void> {
-    const next = changes.reduce(changed, listsOf(await read<Stored>(API.vocab, { anew: true })));
-    // It would replace the next user's words.
-    if (ownVocabulary() !== this) return;
-    const stored = await send<Stored>('PUT', API.vocab, next);
-    this.held = listsOf({ ...next, ...stored });
   }
 
   private note(unstored: Change[], refused?: Change): void {

@@ -1,6 +1,7 @@
 import { html, render } from 'lit-html';
 import { toast } from '../../core';
-import { API, read, send, textsOf } from '../../net';
+import { changeVocabulary } from '../../core/stored-vocabulary';
+import { textsOf } from '../../net';
 
 const SHOWN_MS = 12_000;
 
@@ -13,7 +14,7 @@ export function offerWords(words: string[]): void {
   const close = () => snack.remove();
   Object.assign(snack, { __kxClose: close });
   setTimeout(close, SHOWN_MS);
-  const add = () => addWords(words).then(
+  const add = () => changeVocabulary((stored) => ({ ...stored, terms: [...new Set([...textsOf(stored.terms), ...words])] })).then(
     () => toast(`已加入专属词库 · ${words.length} 条`),
     () => toast('加入失败，可到「专属词库」手动添加'),
   ).finally(close);
@@ -24,11 +25,4 @@ export function offerWords(words: string[]): void {
     snack,
   );
   document.body.append(snack);
-}
-
-/** The vocabulary is written whole; everything in it but the terms goes back as it was read. */
-async function addWords(words: string[]): Promise<void> {
-  const data = await read<{ terms?: string[] }>(API.vocab);
-  if (Object.keys(data).length === 0) throw new Error('vocabulary unreadable');
-  await send('PUT', API.vocab, { ...data, terms: [...new Set([...textsOf(data.terms), ...words])] });
 }

@@ -1,0 +1,28 @@
+import { API, dataOwner, read, send, type AskOptions } from '../net';
+import { withLock } from '../net/lock';
+
+// The user's own words, as the service holds them: whole. The list of words, a corrected transcript and other devices add to them.
+
+export interface StoredVocabulary {
+  /** Ids of the industry packs that are switched on. */
+  packs?: string[];
+  terms?: string[];
+  base_count?: number;
+}
+
+export async function readVocabulary(options?: AskOptions): Promise<StoredVocabulary> {
+  const stored = await read<StoredVocabulary>(API.vocab, options);
+  // Taken for an empty one, the next change would replace all that is there.
+  if (Object.keys(stored).length === 0) throw new Error('no vocabulary');
+  return stored;
+}
+
+/** Changes it as it stands at that moment. Changes take turns, also with those of other open pages. */
+export function changeVocabulary(change: (stored: StoredVocabulary) => StoredVocabulary): Promise<StoredVocabulary> {
+  const user = dataOwner();
+  return withLock('kx-vocabulary', async () => {
+    if (dataOwner() !== user) throw new Error('user left');
+    const next = change(await readVocabulary({ anew: true }));
+    return { ...next, ...(await send<StoredVocabulary>('PUT', API.vocab, next)) };
+  });
+}
