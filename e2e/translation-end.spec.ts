@@ -82,6 +82,18 @@ test('a page that is killed in the middle of a lecture has it saved when it come
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toBeNull();
 });
 
+test('a page that is loaded anew in the middle of a sentence has kept what was understood of it', async ({ page, person, site }) => {
+  await expect(page.locator('.od-ltseg.live')).toHaveCount(0);
+  // Right after a regular copy, the next one is furthest away.
+  const kept = () => page.evaluate(() => localStorage.getItem('od_talk_unsaved'));
+  speech.say({ type: 'subtitle.source', text: 'well' });
+  await expect.poll(kept, { intervals: [50] }).toContain('well');
+  speech.say({ type: 'subtitle.source', text: 'well then' });
+  await expect(page.locator('#od-ls-live')).toContainText('well then');
+  await page.reload();
+  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text }) => text).join(' '))).toEqual([expect.stringContaining('well then')]);
+});
+
 test('so it is where the browser denies the page its stores', async ({ page, person, site }) => {
   await page.addInitScript(() => Object.defineProperty(window, 'indexedDB', { get: () => { throw new DOMException('denied', 'SecurityError'); } }));
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain('one two three four');

@@ -76,6 +76,7 @@ export class TalkScreen<Talk extends SpokenTalk> {
     unfinished.add(this.endAtOnce);
     const timer = setInterval(() => void this.copy(), COPY_MS);
     this.signal.addEventListener('abort', () => clearInterval(timer), { once: true });
+    addEventListener('pagehide', () => void this.copy(), { signal: this.signal });
   }
 
   /** Ends with the talk, which may be before the screen is left. */
