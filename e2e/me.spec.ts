@@ -201,6 +201,11 @@ test('a new package is offered at the list, downloaded and installed; a broken d
   const offer = page.getByRole('dialog', { name: '发现新版本' });
   await expect(offer).toHaveCount(0);
   await page.locator('.phone-bottombar [data-proto-go="rec"]').tap();
+  await page.locator('.kx-rl-find').tap();
+  await page.getByLabel('搜索录音').fill('周');
+  await page.clock.runFor(3000);
+  await expect(offer).toHaveCount(0);
+  await page.getByRole('button', { name: '取消' }).tap();
   await page.clock.resume();
   await expect(offer).toContainText('版本 v2.1.0 · 当前 v2.0.9 · 17.7 MB · 2026-05-01');
   await offer.getByRole('button', { name: '立即更新' }).tap();

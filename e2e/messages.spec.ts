@@ -48,8 +48,11 @@ test('a failed list is never an empty one; marking all as read says so only when
   await expect(page.locator('#kx-toast')).toHaveText('网络不稳，请稍后再试');
   await expect(page.getByText('1 条未读')).toBeVisible();
   site.service.faults.clear();
+  // Nobody has seen it yet, and it is marked with the others.
+  (site.service.store.account(person.phone).shelves.notifications as object[]).unshift(message('2', 'approval_pending', '邮件待确认'));
   await page.getByRole('button', { name: '全部标为已读' }).tap();
   await expect(page.getByText('全部已读', { exact: true })).toBeVisible();
+  await expect(page.getByText('邮件待确认')).toBeVisible();
 });
 
 test('a new user is welcomed once, however the welcome is closed', async ({ page, person }) => {

@@ -130,7 +130,8 @@ function open(message: Notification): void {
 async function readAll(): Promise<void> {
   if (!(await markRead({}))) return toast('网络不稳，请稍后再试');
   for (const message of messages ?? []) message.read_at ??= new Date().toISOString();
-  paint();
+  // One that has come since the list was read is marked too: it must have been seen.
+  void load();
   void refreshUnread();
 }
 

@@ -160,4 +160,8 @@ async function signIn(path: string, body: object): Promise<AuthReply> {
   return kept<AuthReply>(await send(path, { ...body, device: await device() }, authorization), (reply) => reply.access && saveTokens(reply));
 }
 
-const withUserKept = async (asked: Promise<Response>) => kept<AccountReply>(await whileUserStays(asked), ({ user }) => KestroAuth._setUser(user));
+async function withUserKept(asked: Promise<Response>): Promise<AccountReply> {
+  const reply = await whileUserStays(asked.then((response) => response.json() as Promise<AccountReply>));
+  KestroAuth._setUser(reply.user);
+  return reply;
+}

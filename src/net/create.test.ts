@@ -2,6 +2,7 @@ import { service } from './service.fixture';
 import { expect, test } from 'vitest';
 import { create } from './create';
 import { patchedFetch } from './request';
+import { saveUser } from './tokens';
 
 test('what is asked for again without an answer is asked for under the same key', async () => {
   service.reset();
@@ -16,7 +17,11 @@ test('what is asked for again without an answer is asked for under the same key'
   };
   const made = () => Response.json({ ok: true });
   const refused = () => Response.json({ ok: false, error: { code: 'TOO_LONG', message: '太长' } }, { status: 400 });
+  saveUser({ id: 'anna' });
+  const hers = await make('a', lost);
+  saveUser({ id: 'ben' });
   const first = await make('a', lost);
+  expect(first).not.toBe(hers);
   const other = await make('b', refused);
   expect(await make('a', () => new Response('', { status: 502 }))).toBe(first);
   expect(await make('a', made)).toBe(first);

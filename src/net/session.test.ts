@@ -119,6 +119,28 @@ test('a profile that says nothing of its phone leaves the account signed in', ()
   expect(KestroAuth.getUser()).toEqual({ id: 'ben' });
 });
 
+test('a changed profile whose answer comes slowly is not taken for that of the next user', async () => {
+  const signIn = (id: string) => saveTokens({ ...session(id, 3600), user: { id } });
+  signIn('anna');
+  let finish!: () => void;
+  const body = new ReadableStream({
+    start(stream) {
+      finish = () => {
+        stream.enqueue(new TextEncoder().encode('{"user":{"id":"anna"}}'));
+        stream.close();
+      };
+    },
+  });
+  service.answer = () => new Response(body);
+  const changed = KestroAuth.updateProfile({ bio: '…' }).catch(() => undefined);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  signIn('ben');
+  finish();
+  await changed;
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(KestroAuth.getUser()).toEqual({ id: 'ben' });
+});
+
 test('a refused account deletion keeps the session and tells why', async () => {
   saveTokens(session('old', 3600));
   service.answer = () => Response.json({ message: '还有未完成的订单' }, { status: 409 });
@@ -139,7 +161,7 @@ test('caches go with the user who owned them, and stay for the one who comes bac
   signIn('anna');
   expect(cleared).toHaveBeenCalledTimes(0);
   // Written by parts of the page that the next sign-in may be sooner than.
-  for (const key of ['kx_mem_typed_v1', 'od_text_history', 'kx_refl_week', 'kx_vocab_changes', 'od_talk_unsaved']) localStorage.setItem(key, 'of anna');
+  for (const key of ['kx_mem_typed_v1', 'od_text_history', 'kx_refl_week', 'kx_vocab_changes', 'kx_profile_x_anna', 'od_talk_unsaved']) localStorage.setItem(key, 'of anna');
   const kept = () => Object.keys(localStorage).filter((key) => localStorage.getItem(key) === 'of anna' && !key.startsWith('of anna')).sort();
   expire();
   signIn('ben');
@@ -148,7 +170,7 @@ test('caches go with the user who owned them, and stay for the one who comes bac
   await KestroAuth.logout();
   expect(cleared).toHaveBeenCalledTimes(2);
   // What the service doesn't have yet has waited for her.
-  const hers = ['kx_mem_typed_v1', 'kx_vocab_changes', 'od_talk_unsaved'];
+  const hers = ['kx_mem_typed_v1', 'kx_profile_x_anna', 'kx_vocab_changes', 'od_talk_unsaved'];
   signIn('anna');
   expect(kept()).toEqual(hers);
   await KestroAuth.logout();
@@ -156,5 +178,5 @@ test('caches go with the user who owned them, and stay for the one who comes bac
   signIn('anna');
   expect(kept()).toEqual(hers);
   await KestroAuth.deleteAccount();
-  expect(JSON.stringify(localStorage)).not.toContain('kx_mem_typed_v1');
+  expect(Object.keys(localStorage).filter((key) => /typed|profile/.test(key))).toEqual([]);
 });

@@ -16,7 +16,7 @@ const THEIRS = /^(kx_(list_cache|active_cache|last_active|mem_cache|draft_ages|r
 export const KEPT_AUDIO = 'kx_audio_db';
 
 /** What a user has written, or told the service to do, and the service doesn't have yet. */
-const WORDS = /^kx_(mem_typed|unsaved_words|unanswered|vocab_changes)/;
+const WORDS = /^kx_(mem_typed|unsaved_words|unanswered|vocab_changes|profile_x)/;
 /** What stands before its names while it waits for a user who is signed out. */
 const waitingFor = (user: string) => `of ${user}: `;
 

@@ -44,7 +44,8 @@ function mayOffer(info: UpdateInfo): boolean {
   return (version !== '' && version !== loadItem(PROMPTED)) || !isSnoozed();
 }
 
-const isAtHome = () => activeView() === 'rec' && mayReload() && !hasOverlay() && !$('#kx-entry-gate');
+const isTyping = () => document.activeElement?.matches('input, textarea') === true;
+const isAtHome = () => activeView() === 'rec' && mayReload() && !hasOverlay() && !isTyping() && !$('#kx-entry-gate');
 
 /** Offers the update now, or as soon as the user is back at the list with nothing going on. */
 function offer(kind: UpdateKind, info: UpdateInfo): void {
