@@ -728,6 +728,19 @@ test('an answer that ends half-way like a whole one stays, and can be asked for 
   expect(workOf(site.service.store.account(person.phone)).runs).toHaveLength(2);
 });
 
+test('a mail that is drafted for a question about a recording is one tap away', async ({ page, person }) => {
+  person.has({ title: '别的会', summary: '好' }, { title: '客户会', summary: '好', people: ['王总'] });
+  await person.open();
+  await open(page, '客户会');
+  await tab(page, '问答');
+  await page.getByPlaceholder('问这段录音…').fill('起草邮件');
+  await page.getByRole('button', { name: '发送' }).tap();
+  await page.getByRole('button', { name: '查看待确认' }).tap();
+  await expect(page.getByRole('button', { name: '确认发送：王总 · 客户会' })).toBeVisible();
+  await page.goBack();
+  await expect(page.getByText('草稿已经备好')).toBeVisible();
+});
+
 test('minutes that the service is still writing appear by themselves', async ({ page, person, site }) => {
   const final = { ...meeting(20), id: 'a', created_at: new Date().toISOString() };
   const stored: { final: Recording; since?: number } = { final, since: Date.now() + 3_600_000 };

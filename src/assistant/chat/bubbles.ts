@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { icon, iconInText, openRecord } from '../../core';
 import { markdown } from '../../core/markdown';
-import { citedIn, saidBy, type RunProgress, type Source, type Step } from '../../core/answers/progress';
+import { awaitsApproval, citedIn, saidBy, type RunProgress, type Source, type Step } from '../../core/answers/progress';
 import { openToday } from '../todos/hub';
 import { openDocument } from '../workspace/document-sheet';
 import { canRetry, isReadable, retry, type Exchange } from './conversation';
@@ -33,8 +33,6 @@ function answered({ answer, documents, attempt }: Exchange): TemplateResult {
     ${awaitsApproval(answer) ? html`<button type="button" class="button" @click=${() => toApproval(answer)}>${icon('warning')}查看待确认</button>` : nothing}
     ${sources.length ? html`<div class="sources"><span>引用来源</span>${sources.slice(0, MOST_SOURCES).map(sourceButton)}</div>` : nothing}`;
 }
-
-export const awaitsApproval = ({ status, snapshot }: RunProgress) => (snapshot?.status ?? status) === 'awaiting_approval';
 
 export function toApproval({ snapshot }: RunProgress): void {
   if (snapshot?.record_id) void openRecord(snapshot.record_id, 'confirm');

@@ -3,8 +3,8 @@ import { App, icon, timeOf, toast, type IconName, type Recording } from '../../c
 import { riskOf } from '../../core/older/risk';
 import { todos, type Todo } from '../../core/todos';
 import { API } from '../../net';
-import { awaitsApproval, toApproval } from '../chat/bubbles';
-import { conclude, fold, nothingYet } from '../../core/answers/progress';
+import { toApproval } from '../chat/bubbles';
+import { awaitsApproval, conclude, fold, nothingYet } from '../../core/answers/progress';
 import { statusOf } from './role-runs';
 import { timeline } from './timeline';
 import { workInSheet } from './work-sheet';

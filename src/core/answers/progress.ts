@@ -73,6 +73,9 @@ function finished(step: Step, { risk = 'L0', output = '', artifact_path, pending
   return { ...step, risk, output, path: artifact_path || step.path, isPending };
 }
 
+/** It has prepared something that waits for the user's word. */
+export const awaitsApproval = ({ status, snapshot }: RunProgress) => (snapshot?.status ?? status) === 'awaiting_approval';
+
 /** Each once. */
 export const citedIn = ({ sources }: RunProgress): Source[] =>
   sources.filter(({ id, title }, place) => sources.findIndex((other) => other.id === id && other.title === title) === place);

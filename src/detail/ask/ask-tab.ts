@@ -3,8 +3,8 @@ import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
 import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, icon, openRecord, type Recording } from '../../core';
-import type { Source } from '../../core/answers/progress';
+import { $, icon, navigateTo, openRecord, type Recording } from '../../core';
+import { awaitsApproval, type Source } from '../../core/answers/progress';
 import { markdown } from '../../core/markdown';
 import { typed } from '../../core/typed';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
@@ -49,13 +49,15 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
 }
 
 function bubbles(record: Recording, exchange: Exchange, isGrowing: boolean): TemplateResult {
-  const { question, answer: { sources }, problem } = exchange;
+  const { question, answer, problem } = exchange;
+  const { sources } = answer;
   const text = saidIn(exchange);
   return html`<div class="kx-zchat-row user"><p>${question}</p></div>
     <div class="kx-zchat-row ai" aria-busy=${isGrowing}>
       ${text ? markdown(text) : nothing}
       ${problem ? html`<button type="button" class="failed" @click=${() => send(record, question)}>${problem}</button>` : nothing}
       ${text || problem ? nothing : html`<p class="kx-zchat-think" role="status">思考中…</p>`}
+      ${awaitsApproval(answer) ? html`<button type="button" class="button" @click=${() => navigateTo('confirm')}>${icon('warning')}查看待确认</button>` : nothing}
       ${sources.length
         ? html`<div class="sources">
             ${sources.slice(0, MAX_SOURCES).map((source) => html`<button type="button" class="chip kx-zchat-srcchip" data-zchat-src=${source.id} @click=${() => openSource(record, source)}>《${source.title || source.id || '录音'}》</button>`)}
