@@ -44,10 +44,11 @@ test('without locks, a recording that a full disk keeps in memory is taken up on
   await expect.poll(() => db.getKey('recordings', 'held')).toBeUndefined();
 });
 
-test('of a killed recording, the parts that can be read are taken, and one without any stays', async () => {
+test('of a killed recording, the parts that can be read are taken, after its beginning; one without any stays', async () => {
   const db = await open();
-  for (const [id, words] of [['damaged', ['one ', 'bad ', 'three']], ['unreadable', ['bad ']]] as const) {
-    await db.put('recordings', { id, mimeType: 'audio/webm', clientRef: id, marks: [], draft: '', language: 'zh' });
+  const beginning = new TextEncoder().encode('head ').buffer;
+  for (const [id, words] of [['damaged', ['one ', 'bad ', 'three']], ['headless', ['bad ', 'two']], ['unreadable', ['bad ']]] as const) {
+    await db.put('recordings', { id, mimeType: 'audio/webm', clientRef: id, marks: [], draft: '', language: 'zh', beginning });
     for (const [number, word] of words.entries()) await db.put('slices', { id, number, sound: new Blob([word]), seconds: (number + 1) * 60 });
   }
   const read = Blob.prototype.arrayBuffer;
@@ -63,8 +64,8 @@ test('of a killed recording, the parts that can be read are taken, and one witho
     done();
     return true;
   });
-  expect([await look(), await look(), await look()]).toEqual([0, 0, 1]);
-  expect(taken).toEqual([['one three', 180, 60]]);
+  expect([await look(), await look(), await look()]).toEqual([0, 0, 2]);
+  expect(taken.sort()).toEqual([['head two', 120, 60], ['one three', 180, 60]]);
   await expect.poll(() => db.getAllKeys('recordings')).toEqual(['unreadable']);
   await remove('unreadable');
 });

@@ -34,6 +34,11 @@ export interface LeftBehind {
   lostSeconds: number;
 }
 
+/** Nothing when it couldn't be played. */
+function begunAnew(parts: Blob[], { beginning }: StoredNotes): BlobPart[] {
+  return beginning && parts.length > 0 ? [beginning, ...parts] : [];
+}
+
 /**
  * Gives every recording whose page is gone to `take`, which calls `done` once it is safe elsewhere: then it is deleted
  * here. One that still runs in another open page, or that was given away before, is left alone. Resolves to how many
@@ -44,7 +49,8 @@ export async function takeLeftBehind(smallest: number, take: (found: LeftBehind,
     const notes = await (await open()).get('recordings', id);
     if (!notes) return;
     const { readable, lost } = await readWhatIsLeft(id);
-    const sound = new Blob(readable.map((slice) => slice.sound), { type: notes.mimeType });
+    const parts = readable.map((slice) => slice.sound);
+    const sound = new Blob(lost[0]?.from === 0 ? begunAnew(parts, notes) : parts, { type: notes.mimeType });
     // Too little was read, not recorded: it stays.
     if (sound.size < smallest && lost.length > 0) return;
     if (sound.size >= smallest) {

@@ -48,6 +48,8 @@ test.each([
   expect([await whole.sound.text(), whole.missing]).toEqual([left, missing]);
   await expect.poll(() => sound.isUnsaved).toBe(false);
   expect(await db.count('slices')).toBe(left.length);
+  const { beginning } = (await db.get('recordings', 'cleared')) as { beginning: ArrayBuffer };
+  expect(new TextDecoder().decode(beginning)).toBe('a');
   await sound.drop();
   db.close();
 });

@@ -18,6 +18,8 @@ export interface StoredNotes {
   draft: string;
   language: string;
   savedAt?: number;
+  /** Its first second, once more: without that nothing of a recording can be played, and a file may become unreadable. */
+  beginning?: ArrayBuffer;
   /** The user has ended it: nothing more is said. */
   hasEnded?: boolean;
 }
@@ -104,6 +106,7 @@ export class StoredSound {
     this.memory.add(slice);
     this.unsaved.set(slice.number, slice);
     this.save();
+    if (slice.number === 0) void sound.arrayBuffer().then((beginning) => this.note({ beginning }));
   }
 
   /** Keeps marks and words up to date, in case that the page is killed. */
