@@ -79,9 +79,12 @@ export function projectUserState({ state = 'queued' }: { state?: string }): Impo
   return ['queued', 'staged', 'uploading'].includes(state) ? 'uploading' : 'processing';
 }
 
+/** "HTTP 502" and the like tell the user nothing. */
+const isChinese = (text: string) => /[\u4e00-\u9fa5]/.test(text);
+
 export function viewOf(task: ImportTask): ImportTaskView {
   const { tid, name, state, pct, err, retryable, recId, sourceKind } = task;
-  return { tid, name, state, userState: projectUserState(task), pct, err, retryable, recId: recId ?? '', sourceKind };
+  return { tid, name, state, userState: projectUserState(task), pct, err: isChinese(err) ? err : '', retryable, recId: recId ?? '', sourceKind };
 }
 
 export function extensionOf(name: string): string {
@@ -107,5 +110,5 @@ export function humanImportError(category?: string, message?: string): string {
   if (category === 'no_audio_track') return ERRORS.noAudio;
   if (!message || message === 'null' || message === 'undefined') return '';
   if (/no valid speech|no_valid_speech|empty transcript/i.test(message)) return ERRORS.noSpeech;
-  return /[\u4e00-\u9fa5]/.test(message) ? message : ERRORS.noContent;
+  return isChinese(message) ? message : ERRORS.noContent;
 }

@@ -51,3 +51,17 @@ test('one whose sound the disk does not give is counted and can be stopped, and 
   expect(await find()).toMatchObject({ retries: 3, failed: false });
   expect(await soundOf(await find())!.text()).toBe('said');
 });
+
+test('on a full disk, one that was tried in vain waits, and can be stopped', async () => {
+  await addUpload({ type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '满', blob: new Blob(['said']) } } as NewUpload);
+  const find = async () => (await allUploads()).find(({ payload }) => payload.title === '满')!;
+  const { id } = await find();
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('disk is full', 'QuotaExceededError');
+  });
+  const tried = vi.fn(({ retries }: OfflineUpload) => ({ retries: retries + 1, nextRetryAt: 9 }));
+  await editUpload(id, tried);
+  expect(tried).toHaveBeenCalledOnce();
+  await editUpload(id, () => ({ failed: true }));
+  expect(await find()).toMatchObject({ retries: 1, nextRetryAt: 9, failed: true });
+});

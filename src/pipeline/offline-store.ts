@@ -95,7 +95,7 @@ async function write(item: OfflineUpload): Promise<void> {
 /** The sound may be stored as its bytes; only this module ever sees it so. */
 const withSound = (item: OfflineUpload, sound: StoredBlob) => ({ ...item, payload: { ...item.payload, blob: sound } }) as OfflineUpload;
 
-/** Changes of items whose sound can't be read now. Writing them would give up the sound, which the next start may read. */
+/** Changes of items whose sound can't be read now, or finds no room to be written with them. The next start may have it, and the room. */
 const unwritten = new Map<number, Partial<StoredUpload>>();
 
 function asSent(stored: OfflineUpload): OfflineUpload {
@@ -139,22 +139,22 @@ export async function editUpload(id: number, edit: (item: OfflineUpload) => Part
     Object.assign(one.item, edited);
     return edited !== null;
   }
-  // A transaction doesn't wait for the copy.
   const found = await (await open()).get('uploads', id);
-  let sound: Blob | undefined;
+  if (!found) return false;
+  let edited: Partial<StoredUpload> | null | undefined;
   try {
-    if (found?.type === 'web' && found.payload.blob instanceof Blob) sound = await copyOf(found.payload.blob);
+    // A transaction doesn't wait for the copy.
+    const sound = found.type === 'web' && found.payload.blob instanceof Blob ? await copyOf(found.payload.blob) : undefined;
+    const { store: uploads, done } = await change();
+    const stored = await uploads.get(id);
+    if (!stored) return false;
+    const item = { ...stored, ...unwritten.get(id) } as OfflineUpload;
+    edited = edit(item);
+    await Promise.all([edited && uploads.put({ ...(sound ? withSound(item, sound) : item), ...edited }), done]);
+    if (edited) unwritten.delete(id);
   } catch {
-    const edited = edit(asSent(found!));
+    edited ??= edit(asSent(found));
     unwritten.set(id, { ...unwritten.get(id), ...edited });
-    return edited !== null;
   }
-  const { store: uploads, done } = await change();
-  const stored = await uploads.get(id);
-  const item = stored && ({ ...stored, ...unwritten.get(id) } as OfflineUpload);
-  const edited = item && edit(item);
-  if (edited) await uploads.put({ ...(sound ? withSound(item, sound) : item), ...edited });
-  await done;
-  if (edited) unwritten.delete(id);
   return Boolean(edited);
 }
