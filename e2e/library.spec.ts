@@ -172,6 +172,22 @@ test('local work is listed with what can be done about it', async ({ page, perso
   await expect(task('外壳的录音')).toBeVisible();
 });
 
+test('whoever taps again until a slow line has brought the answer is asked once', async ({ page, person }) => {
+  let bring = () => {};
+  const line = new Promise<void>((resolve) => (bring = resolve));
+  await page.route('**/assets/library-*.js', async (route) => {
+    await line;
+    await route.continue();
+  });
+  await person.open();
+  await page.waitForFunction(() => '__kxEnqueueOffline' in window);
+  await page.evaluate(() => window.__kxEnqueueOffline('native', { id: 'n', title: '外壳的录音' } as never, '', 'terminal'));
+  for (let tap = 0; tap < 3; tap++) await page.getByRole('button', { name: '删除本机录音' }).tap();
+  bring();
+  await page.getByRole('button', { name: '保留录音' }).tap();
+  await expect(page.locator('.kx-cfm-ok')).toHaveCount(0);
+});
+
 test('an interrupted recording that is finished by hand shows that it is worked on, and is worked on once', async ({ page, person }) => {
   await person.open();
   await page.evaluate(() => {

@@ -5,6 +5,7 @@ import { browse, catchUp, currentSearch, drawRest, forgetList, paint, readTasks,
 import { refreshRecord, showRecord } from './refresh-record';
 import { addRows, setNotes, type Notes } from './contributions';
 import { bindGestures, closeRow, endsMove } from './row-gestures';
+import { tapOnce } from './tap-once';
 import type { TaskRow } from './task-rows';
 import './rows.css';
 
@@ -114,7 +115,7 @@ function onClick(event: MouseEvent): void {
   if (!row || endsMove(event)) return;
   const action = target.closest<HTMLButtonElement>('[data-act]');
   if (action) {
-    void import('./record-row-actions').then(({ runRecordAction }) => runRecordAction(row, action));
+    void tapOnce(`${row.dataset.id} ${action.dataset.act}`, () => import('./record-row-actions')).then((code) => code?.runRecordAction(row, action));
     return;
   }
   if (closeRow()) return;

@@ -9,6 +9,7 @@ import { currentNotes } from './contributions';
 import { PagedList } from './paged-list';
 import { recordRow, taskRow } from './rows';
 import { BLOCK_SIZE, GroupedList, inBlocks, type Entry } from './sections';
+import { tapOnce } from './tap-once';
 import type { TaskRow } from './task-rows';
 import { readDevice, taskRows } from './tasks';
 
@@ -71,9 +72,9 @@ export function isRetrying({ id }: Recording): boolean {
 const retryingIds = () => [...state.retrying, ...pending.list().filter(({ expiredAt }) => !expiredAt).map(({ recId }) => recId)].join();
 
 async function act(row: TaskRow, action: string): Promise<void> {
-  const { runTaskAction } = await import('./task-row-actions');
+  const code = await tapOnce(`${row.key} ${action}`, () => import('./task-row-actions'));
   // Whatever came of it, the rows then show how things stand.
-  await runTaskAction(row, action).finally(() => readTasks(true));
+  await code?.runTaskAction(row, action).finally(() => readTasks(true));
 }
 
 /** Imports and uploads report every few seconds, mostly that nothing has changed. */

@@ -4,8 +4,6 @@ import { setRetrying } from './list-screen';
 import { closeRow } from './row-gestures';
 
 export function runRecordAction(row: HTMLElement, button: HTMLButtonElement): void {
-  // A second tap may come before this code has.
-  if (button.disabled) return;
   const id = row.dataset.id!;
   if (button.dataset.act === 'rec-retry') void retry(id);
   if (button.dataset.act !== 'del') return;

@@ -34,8 +34,6 @@ export async function runTaskAction(row: TaskRow, action: string): Promise<void>
 }
 
 async function recover(session: RecoverableSession, title: string): Promise<void> {
-  // A second tap may come before this code has.
-  if (session.id in pending.claimedNativeIds()) return;
   // An hour of sound takes the shell minutes: until then, another row stands for it.
   const removePlaceholder = pending.placeholder({ title, nativeId: session.id });
   try {
