@@ -146,7 +146,8 @@ function place(): void {
   const counts = { ...told.counts };
   const count = (todo: Todo, by: number) => {
     const bucket = isOpen(todo) && todo.bucket;
-    if (bucket && counts[bucket] !== undefined) counts[bucket] += by;
+    // The service leaves out a figure that is 0.
+    if (bucket && told.counts && (by > 0 || counts[bucket])) counts[bucket] = (counts[bucket] ?? 0) + by;
   };
   const list = told.all?.flatMap((todo) => {
     const isGone = recordings.isHidden(todo.record_id);

@@ -36,7 +36,7 @@ test.each([[null, {}], [{ today: null, week: 2 }, { week: 2 }]])('counts that th
 test.each<[TodoChange, listed: object, counts: object]>([
   [{ status: 'deleted' }, { status: 'deleted' }, { overdue: 1, week: 0 }],
   [{ status: 'snoozed' }, { status: 'snoozed' }, { overdue: 1, week: 0 }],
-  [{ due: dayOf('今天') }, { bucket: 'today' }, { overdue: 1, week: 0 }],
+  [{ due: dayOf('今天') }, { bucket: 'today' }, { overdue: 1, week: 0, today: 1 }],
   // Ticked, it stays where it is for a while.
   [{ status: 'done' }, { status: 'open', bucket: 'overdue' }, { overdue: 1, week: 0 }],
   [{ owner: '我' }, { bucket: 'overdue' }, { overdue: 2, week: 0 }],
