@@ -68,18 +68,22 @@ test('on the engine of iPhones, somebody signs in, records, finds the way back i
   await phone.tap('[data-proto-state=summary] .z-pl');
   await shown('[data-proto-state=summary] .z-ptime').toMatch(/^00:0[12] \/ 00:0[4-9]$/);
 
+  await phone.run(() => localStorage.setItem('kx_skip_silence', '1'));
   await phone.reload();
   await minutes();
 
   // A recorder's file leads to any place in it. This port of the engine fails now and then to open more than some 2 MB
   // from the page's memory: three minutes are less.
-  const long = records.find(({ final }) => final.id === 'r1')!.final;
-  Object.assign(long, { duration_sec: 180, metadata: { audio_path: 'audio' } });
-  service.store.saveAudio('r1', 'audio/mp4', repeated(service.store.loadAudio(recorded()!.id)!.bytes, 180));
-  await phone.tap('.kx-zdt-dh .bk');
-  await phone.tap('[data-id=r1] .kx-rl-bd');
-  await phone.tap('[data-proto-state=summary] [role=tab]:nth-child(2)');
-  await phone.tap('[data-proto-state=summary] .z-pl');
+  const sound = repeated(service.store.loadAudio(recorded()!.id)!.bytes, 180);
+  const listenTo = async (id: string, more = {}) => {
+    Object.assign(records.find(({ final }) => final.id === id)!.final, { duration_sec: 180, metadata: { audio_path: 'audio' }, ...more });
+    service.store.saveAudio(id, 'audio/mp4', sound);
+    await phone.tap('.kx-zdt-dh .bk');
+    await phone.tap(`[data-id=${id}] .kx-rl-bd`);
+    await phone.tap('[data-proto-state=summary] [role=tab]:nth-child(2)');
+    await phone.tap('[data-proto-state=summary] .z-pl');
+  };
+  await listenTo('r1');
   await shown('[data-proto-state=summary] .z-ptime').toMatch(/^00:0[1-9] /);
   await phone.run(() => {
     const track = document.querySelector<HTMLInputElement>('.z-pgt')!;
@@ -87,4 +91,8 @@ test('on the engine of iPhones, somebody signs in, records, finds the way back i
     track.dispatchEvent(new Event('change'));
   });
   await shown('[data-proto-state=summary] .z-ptime').toMatch(/^02:3[2-9] /);
+
+  // So does a long silence that is skipped.
+  await listenTo('r2', { segments: [{ text: '开始。', start_sec: 0, end_sec: 2 }, { text: '后来。', start_sec: 120, end_sec: 170 }] });
+  await shown('[data-proto-state=summary] .z-ptime').toMatch(/^02:0[1-9] /);
 });

@@ -263,7 +263,10 @@ class Player {
     if (audio.readyState === 0) return;
     this.position = audio.currentTime;
     const next = this.skipSilence && !audio.paused ? afterSilence(record?.segments ?? [], this.position) : undefined;
-    if (next !== undefined) audio.currentTime = this.position = next;
+    if (next !== undefined) {
+      this.position = next;
+      this.move();
+    }
     emit('playback-changed');
   }
 }

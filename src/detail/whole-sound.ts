@@ -6,9 +6,13 @@ export class WholeSound {
   private readonly scope = new AbortController();
   private url?: Promise<string>;
 
-  /** Where it can be played from. The first call reads it, from `address`. */
+  /** Where it can be played from. It is read from `address` unless that has been done, or is under way. */
   from(address: string): Promise<string> {
-    return (this.url ??= withLoaderBar('正在读取整段录音', this.read(address)));
+    this.url ??= this.read(address).catch((error) => {
+      this.url = undefined;
+      throw error;
+    });
+    return withLoaderBar('正在读取整段录音', this.url);
   }
 
   drop(): void {
