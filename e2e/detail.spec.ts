@@ -365,6 +365,26 @@ test('speaker names that are typed while others are being saved stay', async ({ 
   expect(names()).toEqual({ 说话人1: 'Anna', 说话人2: 'Bo', 说话人3: 'Cy' });
 });
 
+test('speaker names that were typed outlive the page, until they are given up', async ({ page, person }) => {
+  person.has(meeting(10, { title: '会' }));
+  await person.open();
+  await open(page, '会');
+  const rename = async () => {
+    await tab(page, '转写');
+    await page.getByRole('button', { name: '改名' }).tap();
+  };
+  const field = page.getByLabel('说话人2');
+  await rename();
+  await field.fill('Bo');
+  await page.reload();
+  await rename();
+  await expect(field).toHaveValue('Bo');
+  await page.getByRole('button', { name: '取消' }).tap();
+  await expect(field).toHaveCount(0);
+  await rename();
+  await expect(field).toHaveValue('');
+});
+
 test('a correction begins with the newest words, and outlives the page', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '好', transcript: '旧的话' });
   await person.open();
@@ -378,6 +398,8 @@ test('a correction begins with the newest words, and outlives the page', async (
   const field = page.locator('#kx-tx-edit');
   await expect(field).toHaveValue('在别处改过的话');
   await field.fill('改到一半');
+  // A battery that runs out gives no notice.
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('kx_unsaved_words'))).toContain('改到一半');
   await page.reload();
   await expect(page.getByRole('heading', { level: 1, name: '会' })).toBeVisible();
   await edit();

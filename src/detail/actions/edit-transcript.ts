@@ -7,12 +7,14 @@ import { tellFailure } from '../failure-text';
 import { newWords } from '../says/new-words';
 import { offerWords } from './offer-words';
 
-/** By recording, what stood in the field when it was left: neither a stray tap nor a killed page costs words. */
+/** By recording, what was written and not saved: neither a stray tap nor a killed page costs words. */
 interface Unsaved {
   [id: string]: Correction | undefined;
 }
 
 const UNSAVED = 'kx_unsaved_words';
+/** Hours of words are stored in a pause of writing, not at each letter. */
+const KEEP_AFTER_MS = 1000;
 const unsaved = () => loadJson<Unsaved>(UNSAVED) ?? {};
 
 /** Recordings whose corrected words are on their way: a second editor would begin with neither the old nor the new ones. */
@@ -52,12 +54,19 @@ export function editTranscript(record: Recording): void {
   /** The words that are being saved: it is too late to take them back. */
   let sent: string | undefined;
   const field = () => $<HTMLTextAreaElement>('#kx-tx-edit', sheet.element)!;
+  let keeping = 0;
   const keep = () => {
+    clearTimeout(keeping);
     const { value: text } = field();
     const isUntouched = text === before;
     if (isUntouched && unsaved()[id]?.text !== kept) return;
     kept = isUntouched ? undefined : text;
     saveJson(UNSAVED, { ...unsaved(), [id]: isUntouched ? undefined : { text, corrects: before } });
+  };
+  const write = () => {
+    wroteOn = true;
+    clearTimeout(keeping);
+    keeping = window.setTimeout(keep, KEEP_AFTER_MS);
   };
   const cancel = () => {
     field().value = sent ?? before;
@@ -66,7 +75,7 @@ export function editTranscript(record: Recording): void {
   const sheet = openSheet(
     { title: '编辑转写 · 改完会重新生成纪要', name: 'edit-transcript', onClose: keep },
     html`<p class="sheet-note">改完保存后会自动重新生成纪要：重新抽取决策 / 待办 / 人物 / 话题。</p>
-      <textarea id="kx-tx-edit" class="field kx-edit-area" aria-label="编辑转写" .value=${start.text} @input=${() => (wroteOn = true)}></textarea>
+      <textarea id="kx-tx-edit" class="field kx-edit-area" aria-label="编辑转写" .value=${start.text} @input=${write}></textarea>
       <div class="sheet-buttons">
         <button type="button" id="kx-tx-cancel" class="button" @click=${cancel}>取消</button>
         <button type="button" id="kx-tx-save" class="button primary" @click=${save}>保存</button>

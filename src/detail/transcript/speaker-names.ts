@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html';
-import { $$, fmtPosition, openSheet, toast, type Recording } from '../../core';
-import { whenUserLeaves } from '../../net';
+import { $$, fmtPosition, on, openSheet, toast, type Recording } from '../../core';
+import { typed } from '../../core/typed';
 import { tellFailure } from '../failure-text';
 import { saveMetadata } from '../save-metadata';
 import { initialOf, MAX_NAME, sampleOf, speakersOf, toneOf } from '../says/speakers';
@@ -9,13 +9,13 @@ interface Names {
   [label: string]: string;
 }
 
-/** By recording, names that were typed when a stray tap closed the sheet. */
-const unsaved = new Map<string, Names>();
+/** Where names are kept that were typed and not saved: neither a stray tap nor a killed page costs them. */
+const unsavedOf = (id: string) => `speakers ${id}`;
+
+on('record-deleted', ({ id }) => typed.forget(unsavedOf(id)));
 
 /** Recordings whose names are on their way: a second sheet would begin with neither the old nor the new ones. */
 const saving = new Set<string>();
-
-whenUserLeaves(() => unsaved.clear());
 
 /** Names for the voices of one recording. Its sentences keep their labels. */
 export function openSpeakerNames(record: Recording): void {
@@ -23,7 +23,7 @@ export function openSpeakerNames(record: Recording): void {
   if (saving.has(id)) return toast('刚才的修改正在保存，请稍候');
   /** As they are saved, or about to be. */
   let names: Names = record.metadata?.speaker_names ?? {};
-  const typed = { ...names, ...unsaved.get(id) };
+  const shown: Names = { ...names, ...(JSON.parse(typed.text(unsavedOf(id), '{}')) as Names) };
   const fields = () => $$<HTMLInputElement>('[data-spk]', sheet.element);
   /** Only these are saved: the others may have been given elsewhere meanwhile. */
   const changed = () => Object.fromEntries(
@@ -31,7 +31,11 @@ export function openSpeakerNames(record: Recording): void {
       .map((input) => [input.dataset.spk!, input.value.trim()] as const)
       .filter(([label, name]) => name !== (names[label] ?? '')),
   );
-  const keep = () => unsaved.set(id, changed());
+  const keep = () => {
+    const given = changed();
+    if (Object.keys(given).length) typed.set(unsavedOf(id), JSON.stringify(given));
+    else typed.forget(unsavedOf(id));
+  };
   const cancel = () => {
     for (const field of fields()) field.value = names[field.dataset.spk!] ?? '';
     sheet.close();
@@ -48,7 +52,7 @@ export function openSpeakerNames(record: Recording): void {
             ${seconds ? html`<small>${share}% · ${fmtPosition(seconds)}</small>` : nothing}
             ${sample ? html`<small class="sample">“${sample}…”</small>` : nothing}
           </span>
-          <input class="field" data-spk=${label} .value=${typed[label] ?? ''} placeholder=${label} maxlength=${MAX_NAME} />
+          <input class="field" data-spk=${label} .value=${shown[label] ?? ''} @input=${keep} placeholder=${label} maxlength=${MAX_NAME} />
         </label>`;
       })}
       <div class="sheet-buttons">
