@@ -200,6 +200,8 @@ test('a new package is offered at the list, downloaded and installed; a broken d
   await page.clock.runFor(3000);
   const offer = page.getByRole('dialog', { name: '发现新版本' });
   await expect(offer).toHaveCount(0);
+  // It comes within a second.
+  await page.clock.pauseAt(await page.evaluate(() => Date.now() + 1000));
   await page.locator('.phone-bottombar [data-proto-go="rec"]').tap();
   await page.locator('.kx-rl-find').tap();
   await page.getByLabel('搜索录音').fill('周');

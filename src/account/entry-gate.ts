@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { $, App, emit, icon, navigateTo } from '../core';
+import { $, App, emit, fetchAhead, icon, navigateTo } from '../core';
 import { shareToken } from '../core/ui/share-token';
 import { acceptLegal, openLegal } from '../legal';
 import { clearTokens, KestroAuth, loadTokens, mayReload, refusalOf, saveItem, type AuthReply } from '../net';
@@ -25,6 +25,7 @@ const OFFLINE = '登录失败，检查网络';
 
 /** Renders the sign-in screen into the cover, which `uncover` takes away. Gives the way to start one-key sign-in after agreement. */
 export function showEntryGate(cover: HTMLElement, uncover: () => void): () => void {
+  void fetchAhead(() => import('../net/account-calls'));
   const hasOneKey = KestroAuth.hasOneKeyBridge();
   let screen: Screen = 'form';
   let mode: Mode = 'otp';

@@ -1,0 +1,87 @@
+import { bearer, KestroAuth, refusalOf, sendAccount, signOut, type AccountReply } from './auth';
+import { buildDeviceBody, detectPlatform } from './device';
+import { ServiceError } from './service';
+import { ensureFreshToken } from './session';
+import { loadTokens, saveTokens, type AuthReply, type UserProfile } from './tokens';
+import { putWordsAside, whileUserStays } from './user-change';
+
+// The calls of `KestroAuth` by which somebody signs in or changes the account.
+
+export interface SmsSendReply {
+  ok?: boolean;
+  /** Present when a code was sent. */
+  ttl_sec?: number;
+  error?: { message?: string };
+}
+
+export async function sendSms(phone: string): Promise<SmsSendReply> {
+  return (await sendAccount('auth/sms/send', { phone })).json() as Promise<SmsSendReply>;
+}
+
+export async function verifySms(phone: string, code: string): Promise<AuthReply> {
+  return stored(await sendAccount('auth/sms/verify', { phone, code, device: buildDeviceBody() }));
+}
+
+/** Turns a session without a phone account into one. */
+export async function upgrade(phone: string, code: string): Promise<AuthReply> {
+  return stored(await sendAccount('auth/upgrade', { phone, code }, await currentBearer()));
+}
+
+/** The one SMS sign-in that screens call. */
+export function loginOtp(phone: string, code: string): Promise<AuthReply> {
+  const withoutAccount = loadTokens().access !== null && KestroAuth.isAnonymous();
+  return withoutAccount ? upgrade(phone, code) : verifySms(phone, code);
+}
+
+export const onekey = (token: string, platform = detectPlatform()) => signIn('auth/onekey', { token, platform });
+
+export const passwordLogin = (phone: string, password: string) => signIn('auth/password/login', { phone, password });
+
+export const passwordReset = (phone: string, code: string, newPassword: string) => signIn('auth/password/reset', { phone, code, new_password: newPassword });
+
+export async function updateProfile(patch: Partial<UserProfile> = {}): Promise<AccountReply> {
+  return withUserKept(sendAccount('auth/me', patch, await currentBearer(), 'PATCH'));
+}
+
+export async function setPassword(newPassword: string, oldPassword?: string): Promise<AccountReply> {
+  return withUserKept(sendAccount('auth/password/set', { new_password: newPassword, old_password: oldPassword || undefined }, await currentBearer()));
+}
+
+/** Signs out only once the service has accepted the deletion; a refusal rejects with the service's words. */
+export async function deleteAccount(): Promise<AccountReply> {
+  const response = await sendAccount('auth/me/delete', {}, await currentBearer());
+  const reply = (await response.json()) as AccountReply;
+  if (!response.ok || reply.ok === false) {
+    const own = refusalOf(reply);
+    throw new ServiceError(own ?? `HTTP ${response.status}`, response.status, own && 'REFUSED');
+  }
+  signOut();
+  putWordsAside();
+  return reply;
+}
+
+async function currentBearer(): Promise<string> {
+  await whileUserStays(ensureFreshToken());
+  return bearer();
+}
+
+async function stored(response: Response): Promise<AuthReply> {
+  const reply = (await response.json()) as AuthReply;
+  saveTokens(reply);
+  return reply;
+}
+
+/** Takes the present session along, whose data the service then adds to the account. */
+async function signIn(path: string, body: object): Promise<AuthReply> {
+  const authorization = await currentBearer();
+  const response = await sendAccount(path, { ...body, device: buildDeviceBody() }, authorization);
+  const reply = (await response.json()) as AuthReply;
+  if (reply.access) saveTokens(reply);
+  return reply;
+}
+
+async function withUserKept(asked: Promise<Response>): Promise<AccountReply> {
+  const reply = await whileUserStays(asked.then((response) => response.json() as Promise<AccountReply>));
+  KestroAuth._setUser(reply.user);
+  return reply;
+}
