@@ -172,6 +172,20 @@ test('local work is listed with what can be done about it', async ({ page, perso
   await expect(task('外壳的录音')).toBeVisible();
 });
 
+test('what was deleted in another tab is gone once the user is back', async ({ page, person, context }) => {
+  await person.open();
+  await page.waitForFunction(() => '__kxEnqueueOffline' in window);
+  await page.evaluate(() => window.__kxEnqueueOffline('native', { id: 'n', title: '外壳的录音' } as never, '', 'terminal'));
+  const other = await context.newPage();
+  await other.goto('/odalen/app/');
+  const task = other.locator('.kx-rl-task');
+  await expect(task).toBeVisible();
+  await page.evaluate(async () => window.__kxDeleteOffline((await window.__kxOfflineSummary()).items[0]!.id));
+  await other.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await expect(task).toHaveCount(0);
+  await other.close();
+});
+
 test('whoever taps again until a slow line has brought the answer is asked once', async ({ page, person }) => {
   let bring = () => {};
   const line = new Promise<void>((resolve) => (bring = resolve));

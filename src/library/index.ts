@@ -159,10 +159,11 @@ export function installLibrary(): void {
     returnToPlace();
     if (previous !== 'rec') void currentSearch()?.refresh();
   });
-  // Somebody comes back to the page: its list may be of yesterday.
+  // Somebody comes back to the page: its list may be of yesterday, and another tab may have sent or deleted what waited.
   document.addEventListener('visibilitychange', () => {
     if (document.hidden || activeView() !== 'rec') return;
     paint();
+    void readTasks(true);
     void library.refresh();
   });
   on('pending-changed', ({ state, data }) => {
