@@ -211,6 +211,24 @@ test('an answer that breaks off anywhere is finished by a retry, and the work is
   }
 });
 
+test('a question asked once more after all its retries have failed is still worked on once', async ({ page, person, site }) => {
+  person.has({ title: '周一例会' });
+  await person.open();
+  await go(page, 'chat');
+  const answer = page.locator('.kx-chat-asst');
+  interruption.afterEvents = 2;
+  const ask = page.getByRole('button', { name: '总结风险' });
+  await ask.tap();
+  for (let retries = 0; retries < 2; retries++) await page.getByRole('button', { name: '重试当前问题' }).tap();
+  await expect(answer).toContainText('已达到本次重试上限');
+  delete interruption.afterEvents;
+  // Sooner, it is a double tap.
+  await page.waitForTimeout(600);
+  await ask.tap();
+  await expect(answer).toContainText('示例回答');
+  expect(workOf(site.service.store.account(person.phone)).runs).toHaveLength(1);
+});
+
 test('questions whose answers the page did not live to see are still there, and each is worked on once', async ({ page, person, site }) => {
   person.has({ title: '周一例会' });
   await person.open();

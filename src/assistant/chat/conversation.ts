@@ -62,8 +62,10 @@ export function sendChat(question: string, { display = question }: { display?: s
   const age = Date.now() - (same?.askedAt ?? 0);
   // On a slow line an impatient hand asks once more: everything would be entered and drafted twice.
   if (same && (same.state === 'answering' || age < DOUBLE_TAP_MS)) return Promise.resolve();
-  if (same && canRetry(same) && age < SAME_MS) {
+  if (same?.state === 'failed' && age < SAME_MS) {
     exchanges.push(...exchanges.splice(exchanges.indexOf(same), 1));
+    // Asked once more by hand, it has all its tries again.
+    if (!canRetry(same)) same.attempt = -1;
     return retry(same);
   }
   const exchange = begin({ key: newKey(), question, label: display, askedAt: Date.now() });
