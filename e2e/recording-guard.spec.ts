@@ -38,3 +38,24 @@ test('a full disk pauses the recording once and says up to where it is saved', a
   await banner.getByRole('button', { name: '结束录音' }).tap();
   await expect(page.locator('html')).not.toHaveClass(/is-recording/);
 });
+
+test('whoever is elsewhere hears of the pause for want of storage', async ({ page, person }) => {
+  await page.clock.install();
+  await person.open();
+  await page.getByRole('button', { name: '开始录音' }).first().tap();
+  await page.waitForFunction(() => window.__kx_app.recording);
+  await page.evaluate(() => window.__kxNavigateTo('me'));
+  await leave(page, 1_000_000);
+  await expect(page.getByText('录音已暂停 · 请回到录音页查看')).toBeVisible();
+});
+
+test('an interrupted recording is not said to go on, however silent its microphone is', async ({ page, person }) => {
+  await page.clock.install();
+  await person.openInShell();
+  await page.getByRole('button', { name: '开始录音' }).first().tap();
+  await page.waitForFunction(() => window.__kx_app.recording);
+  await page.evaluate(() => window.localShell.loseRecorder());
+  for (let looks = 0; looks < 8; looks++) await guardLooks(page);
+  await expect(page.getByText('录音中断，请检查麦克风权限')).toBeVisible();
+  await expect(page.getByText('录音继续')).toHaveCount(0);
+});

@@ -41,11 +41,13 @@ function tell(session: RecordingSession, state: RecorderState): void {
   else if (state !== 'unknown') notices.hide('kx-miclost');
   if (state === 'recording') notices.hide('kx-native-warning');
   else if (state === 'paused' && session.recorder.pausedItself && !notices.has('kx-native-warning')) warn(session, '录音已被系统暂停');
-  // Whoever is busy elsewhere, perhaps with what has taken the microphone, would find out after the meeting.
-  if ((state === 'ended' || (state === 'paused' && session.recorder.pausedItself)) && activeView() !== 'transcript') {
-    toast(`${labelOf(session)} · 请回到录音页查看`, 8000);
-  }
+  if (state === 'ended' || (state === 'paused' && session.recorder.pausedItself)) tellElsewhere(session);
   tellHeld(session);
+}
+
+/** The recording has stopped by itself: whoever is busy elsewhere, perhaps with what has taken the microphone, would find out after the meeting. */
+export function tellElsewhere(session: RecordingSession): void {
+  if (activeView() !== 'transcript') toast(`${labelOf(session)} · 请回到录音页查看`, 8000);
 }
 
 const warn = (session: RecordingSession, message: string) =>
@@ -63,13 +65,14 @@ export function tellHeld(session: RecordingSession): void {
 }
 
 const LOW_MB = 200;
+export const LOW_STORAGE = 'kx-lowdisk';
 
 export async function warnOfLowStorage(): Promise<void> {
   // Older versions of Safari can't tell.
   const { quota, usage = 0 } = (await navigator.storage?.estimate?.().catch(() => undefined)) ?? {};
   if (!quota || !currentRecording()) return;
   const free = Math.round((quota - usage) / 1_048_576);
-  if (free < LOW_MB) notices.show('kx-lowdisk', `⚠ 存储空间不足（剩约 ${free}MB），长录音可能失败，建议先清理`);
+  if (free < LOW_MB) notices.show(LOW_STORAGE, `⚠ 存储空间不足（剩约 ${free}MB），长录音可能失败，建议先清理`);
 }
 
 interface NativeWarning {

@@ -4,6 +4,7 @@ import { injected } from '../../shell';
 import { currentRecording } from '../current';
 import { notices, type NoticeTone } from '../notices';
 import type { RecordingSession } from '../session';
+import { LOW_STORAGE, tellElsewhere } from '../warnings';
 import { bannerFor, micQualityState, storageLevel, type Banner } from './rules';
 import { SignalWatch } from './signal-watch';
 import './guard.css';
@@ -28,20 +29,22 @@ class Guard {
 
   private async poll(): Promise<void> {
     const { session } = this;
-    if (session.recorder.isPaused) {
+    const { recorder } = session;
+    if (recorder.state !== 'recording') {
       this.microphone.forget();
-      // The stop banner explains this very pause.
-      if (this.shown !== 'stop') this.show(null);
+      // The stop banner explains this very pause. The others say that the recording goes on.
+      if (this.shown !== 'stop' || recorder.hasEnded) this.show(null);
       return;
     }
     const microphone = this.microphone.look();
     const storage = storageLevel(await freeStorage(), BYTES_PER_SEC);
-    if (session !== guard?.session || session.recorder.isPaused) return;
+    if (session !== guard?.session || recorder.state !== 'recording') return;
     this.show(bannerFor(storage, microphone, session.seconds()));
     if (storage === 'stop' && !this.hasPaused) {
       this.hasPaused = true;
       telemetry('rec_storage_pause', 'warn', 'paused by storage guard');
-      await session.recorder.want('paused');
+      await recorder.want('paused');
+      if (recorder.isPaused) tellElsewhere(session);
     }
   }
 
@@ -51,6 +54,8 @@ class Guard {
     this.shown = banner?.kind ?? null;
     if (banner) notices.show(NOTICE, template(banner), TONES[banner.kind]);
     else notices.hide(NOTICE);
+    // What was said of the storage at the start is old by now.
+    if (banner?.kind === 'stop' || banner?.kind === 'warn') notices.hide(LOW_STORAGE);
   }
 }
 
