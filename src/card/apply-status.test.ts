@@ -58,7 +58,7 @@ test('a recording that the card made alone is fetched once it has ended', () => 
 test('the card tells only what it can', () => {
   const { state } = apply({}, { supportsBattery: true, battery: undefined, storageTotal: 5, firmware: '1', serialNumber: '7', supportsSerialNumber: true });
   expect(state).toMatchObject({ battery: 0, storage: null, firmware: null, serialNumber: '7' });
-  const devices = [{ address: 'far', rssi: -90 }, { address: 'unknown' }, { address: 'near', rssi: -40 }];
+  const devices = [{ address: 'far', rssi: -90 }, { address: 'unknown' }, { address: 'near', rssi: -40 }, { address: 'far', rssi: -70 }];
   expect(apply({}, { devices }).state.devices.map(({ address }) => address)).toEqual(['near', 'far', 'unknown']);
   expect(apply({ suppressDevices: true }, { devices }).state.devices).toEqual([]);
 });
