@@ -226,6 +226,23 @@ test('a translation that fails leaves the recording as it was, and is asked for 
   expect(site.service.log.slice(from).filter(({ path }) => path === 'records/a/translate')).toHaveLength(1);
 });
 
+test('hours of words may take minutes to translate', async ({ page, person }) => {
+  person.has({ ...meeting(5), id: 'a', title: '周会' });
+  await person.open();
+  await open(page, '周会');
+  let answer = () => {};
+  const isTranslated = new Promise<void>((resolve) => (answer = resolve));
+  await page.route('**/transcript-translate', (route) => isTranslated.then(() => route.continue()));
+  await page.clock.install();
+  const asked = page.waitForRequest('**/transcript-translate');
+  await page.getByRole('button', { name: '显示语言：中文' }).tap();
+  await page.locator('.kx-lsrow', { hasText: 'English' }).tap();
+  await asked;
+  await page.clock.runFor(120_000);
+  answer();
+  await expect(page.getByText('已切换至 English')).toBeVisible();
+});
+
 test('where one side of a foreign recording could not be translated, both stand as they were', async ({ page, person, site }) => {
   const segments = [{ text: 'We ship next Monday.', speaker: 'A', start_sec: 0 }];
   person.has({ id: 'a', title: 'Weekly', summary: '下周一发布。', transcript: segments[0]!.text, segments }, { id: 'b', title: '乙会', summary: '乙会的纪要。' });

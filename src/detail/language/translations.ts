@@ -36,7 +36,7 @@ interface Side<Texts> {
   source(record: Recording): string | undefined;
   /** What the service has already sent along. */
   stored?(record: Recording, language: string): Texts | undefined;
-  ask(id: string, target_lang: string): Promise<Texts | undefined>;
+  ask(id: string, language: string): Promise<Texts | undefined>;
   failure: string;
   known: Map<string, Translation<Texts>>;
 }
@@ -46,12 +46,18 @@ const textsByPlace = (value: unknown) => (Array.isArray(value) ? value.map((text
 
 const minutesFrom = (fields?: Minutes): Minutes | undefined => fields && { ...fields, decisions: textsByPlace(fields.decisions) };
 
+/** The service translates all of it before it answers, hours of words too. */
+const TRANSLATING_MS = 180_000;
+
+const translate = <Reply extends object>(address: string, target_lang: string) =>
+  send<Reply>('POST', address, { target_lang }, { timeoutMs: TRANSLATING_MS });
+
 const minutes: Side<Minutes> = {
   own: () => MINUTES_LANGUAGE,
   source: ({ summary, decisions, todos = [] }) => JSON.stringify([summary, decisions, todos.map(nameInRecord)]),
   stored: ({ metadata }, language) => minutesFrom(metadata?.translations?.[language] as Minutes | undefined),
-  ask: async (id, target_lang) => {
-    const { fields } = await send<{ fields?: Minutes }>('POST', API.recordMinutesIn(id), { target_lang });
+  ask: async (id, language) => {
+    const { fields } = await translate<{ fields?: Minutes }>(API.recordMinutesIn(id), language);
     return minutesFrom(fields);
   },
   failure: '翻译失败，已恢复中文',
@@ -61,8 +67,8 @@ const minutes: Side<Minutes> = {
 const words: Side<Words> = {
   own: spokenLanguage,
   source: ({ transcript }) => transcript,
-  ask: async (id, target_lang) => {
-    const reply = await send<Partial<Words>>('POST', API.recordWordsIn(id), { target_lang });
+  ask: async (id, language) => {
+    const reply = await translate<Partial<Words>>(API.recordWordsIn(id), language);
     const items = textsByPlace(reply.items);
     return items && { ...reply, items, chapters: textsByPlace(reply.chapters) };
   },
