@@ -26,6 +26,10 @@ export class KeptAudio {
     return this.pieces.map(({ frame }) => frame);
   }
 
+  get newest(): Pcm | undefined {
+    return this.pieces.at(-1)?.frame;
+  }
+
   get seconds(): number {
     return this.samples / this.sampleRate;
   }
@@ -42,9 +46,9 @@ export class KeptAudio {
     this.shorten(limit);
   }
 
-  /** The sentence has its final text. */
-  understood(): void {
-    this.keepNewest(this.sinceSentence() ?? OVERLAP_SECONDS * this.sampleRate);
+  /** The sentence has its final text. All its words were known when `by` was the newest frame, if that is known. */
+  understood(by?: Pcm): void {
+    this.keepNewest(this.sincePauseAfter(by) ?? this.sinceSentence() ?? OVERLAP_SECONDS * this.sampleRate);
   }
 
   /** Of many that wait, the oldest sentence has its final text, which takes a slow speaker so long. */
@@ -65,6 +69,20 @@ export class KeptAudio {
 
   private get loud(): number {
     return QUIET * Math.max(...this.pieces.map(({ peak }) => peak));
+  }
+
+  /** How much to keep when the next sentences were said before this one had its text. */
+  private sincePauseAfter(by: Pcm | undefined): number | undefined {
+    const { loud } = this;
+    let [at, pause, isKnown] = [0, 0, false];
+    for (const { frame, peak } of this.pieces) {
+      const isSpoken = peak > loud;
+      if (isSpoken && isKnown && pause >= PAUSE_SECONDS * this.sampleRate) return this.samples - at + pause;
+      pause = isSpoken ? 0 : pause + frame.length;
+      at += frame.length;
+      isKnown ||= frame === by;
+    }
+    return undefined;
   }
 
   /** How much to keep from the pause behind the sentence on. Over a slow line its text comes late, after part of the next one. */

@@ -127,3 +127,51 @@ test('what was said in a short outage counts as heard only once the service has 
   answer();
   expect(socket.unheard).toEqual([]);
 });
+
+test.each([
+  ['while it is spoken', 0],
+  ['in an outage of seconds', 3500],
+])('the next sentence, said %s before the first has its late text, survives a cut', async (_, openingMs) => {
+  vi.useFakeTimers();
+  const sockets: { heard: number[]; say(text: string, isFinal: boolean): void; onclose?: (event: { code: number }) => void }[] = [];
+  vi.stubGlobal('WebSocket', class {
+    static readonly OPEN = 1;
+    readyState = 1;
+    bufferedAmount = 0;
+    heard: number[] = [];
+    onopen?: () => void;
+    onmessage?: (event: { data: string }) => void;
+
+    constructor() {
+      sockets.push(this);
+      setTimeout(() => this.onopen?.(), openingMs);
+    }
+
+    say(text: string, isFinal: boolean) {
+      this.onmessage?.({ data: JSON.stringify({ type: 'subtitle.source', text, isFinal }) });
+    }
+
+    send([sample]: Int16Array) {
+      if (sample) this.heard.push(sample);
+    }
+
+    close() {}
+  });
+  const speech = new SpeechSocket({ from: 'en', to: 'zh' }, { retryDelay: () => 0 }, new AbortController().signal);
+  const speak = async (sample: number) => {
+    for (let tenth = 0; tenth < 15; tenth++) {
+      speech.send(new Int16Array(1600).fill(tenth < 10 ? sample : 0));
+      await vi.advanceTimersByTimeAsync(100);
+    }
+  };
+  await speak(1001);
+  if (openingMs === 0) sockets[0]!.say('hello there', false);
+  await speak(1002);
+  await vi.advanceTimersByTimeAsync(600);
+  sockets[0]!.say('hello there', false);
+  sockets[0]!.say('who is it', false);
+  sockets[0]!.say('Hello there.', true);
+  sockets[0]!.onclose!({ code: 1006 });
+  await vi.advanceTimersByTimeAsync(openingMs + 100);
+  expect(new Set(sockets[1]!.heard)).toEqual(new Set([1002]));
+});

@@ -29,7 +29,7 @@ const LOOK_MS = 500;
 /** A service that hangs up sooner, without a word, doesn't work. */
 const SOON_MS = 10_000;
 /** More than a slow opening leaves behind: it was said in an outage, and the service needs its time for it. */
-const LONG_BACKLOG_MS = 5000;
+const LONG_BACKLOG_MS = 2000;
 /** A service that has heard something says so by then. */
 const ANSWER_MS = 5000;
 /** More than remains of a sentence that is understood: it is another one. */
@@ -49,6 +49,8 @@ export class SpeechSocket {
   private readonly socket: LiveSocket;
   private readonly kept: KeptAudio;
   private readonly guess = { source: '', translation: '' };
+  /** The guesses at what has no final text yet, each with the newest frame when it came. */
+  private readonly guessedBy = new Map<string, Pcm | undefined>();
   private understood = false;
   private understoodAt = 0;
   /** By then the service has understood what was said in an outage, at the latest. */
@@ -100,6 +102,7 @@ export class SpeechSocket {
   forget(): void {
     this.kept.clear();
     this.guess.source = '';
+    this.guessedBy.clear();
   }
 
   /**
@@ -148,9 +151,8 @@ export class SpeechSocket {
     clearTimeout(this.endTimer);
     this.endTimer = setTimeout(() => {
       const ending = this.ending!;
-      const { source, translation } = this.guess;
       const isCatchingUp = this.caughtUpAt > Date.now() && Date.now() - this.understoodAt < ending.wordsMs;
-      const isOwedWords = !this.understood || source || translation || isCatchingUp;
+      const isOwedWords = !this.understood || this.guessedBy.size > 0 || this.guess.translation || isCatchingUp;
       if (this.ready && this.socket.isBehind && ending.connectMs > 0) {
         // Connected, but in a dead zone.
         ending.connectMs -= ending.wordsMs;
@@ -203,11 +205,25 @@ export class SpeechSocket {
     if (kind === 'source') {
       const isBehind = Date.now() < this.caughtUpAt;
       if (final && isBehind) this.kept.understoodFirst(longestToSay(text));
-      else if (final) this.kept.understood();
-      this.saidLast = final && this.ending !== undefined && !(isBehind && this.kept.seconds > REST_SECONDS);
+      else if (final) this.kept.understood(this.guessedBy.get(wordsOf(text)));
+      this.noteGuess(wordsOf(text), final);
+      const isRestOwed = this.guessedBy.size > 0 || (isBehind && this.kept.seconds > REST_SECONDS);
+      this.saidLast = final && this.ending !== undefined && !isRestOwed;
       this.events.onSource?.(text, final);
     } else {
       this.events.onTranslation?.(text, final);
+    }
+  }
+
+  /** A late final text leaves the guesses at the next sentence. */
+  private noteGuess(words: string, final: boolean): void {
+    if (!final) {
+      if (words && !this.guessedBy.has(words)) this.guessedBy.set(words, this.kept.newest);
+      return;
+    }
+    for (const guess of [...this.guessedBy.keys()]) {
+      this.guessedBy.delete(guess);
+      if (guess === words) return;
     }
   }
 
@@ -240,6 +256,9 @@ export class SpeechSocket {
     if (translation) this.take('translation', translation, true);
   }
 }
+
+/** A final text may differ from the last guess in its marks and capitals. */
+const wordsOf = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
 
 /** In seconds, for somebody who takes their time. A Chinese character is a syllable; other letters are a third of one. */
 function longestToSay(text: string): number {
