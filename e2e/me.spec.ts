@@ -181,6 +181,18 @@ test('words from two open pages are all stored when the network is back, and an 
     for (const one of [page, other]) await expect(one.getByText('断网时会在联网后继续')).toHaveCount(0, { timeout: 3000 });
   }).toPass();
   expect(shelves.vocab).toMatchObject({ packs: ['it'], terms: expect.arrayContaining(['埋点', '灰度', '甲方']) });
+
+  // Nor does one page that is ended take the other's words along.
+  site.service.faults.add({ method: 'PUT', path: 'vocab', status: 502 });
+  for (const [one, word] of [[page, '乙方'], [other, '丙方']] as const) {
+    await one.getByLabel('新术语').fill(word);
+    await one.getByLabel('新术语').press('Enter');
+    await expect(one.getByText('断网时会在联网后继续')).toBeVisible();
+  }
+  await other.close();
+  site.service.faults.clear();
+  await page.reload();
+  await expect.poll(() => (shelves.vocab as { terms: string[] }).terms.slice(3)).toEqual(['乙方', '丙方']);
 });
 
 test('a new package is offered at the list, downloaded and installed; a broken download can be started again', async ({ page, person }) => {

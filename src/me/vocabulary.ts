@@ -1,7 +1,7 @@
 import { emit, on } from '../core';
 import { onReturn } from '../core/on-return';
 import { changeVocabulary, readVocabulary, type StoredVocabulary } from '../core/stored-vocabulary';
-import { API, listOf, loadJson, read, saveItem, textsOf } from '../net';
+import { API, listOf, loadJson, newKey, read, saveItem, textsOf } from '../net';
 import { perUser } from '../net/per-user';
 import { isFinal } from '../pipeline';
 
@@ -46,8 +46,18 @@ declare module '../core/events' {
   }
 }
 
-/** Changes that the service hasn't stored yet: they outlive the page, and wait for their user. */
+/** Changes that the service hasn't stored yet. They outlive the page, wait for their user, and are those of all open pages. */
 const UNSTORED = 'kx_vocab_changes';
+
+/** The same pack may be switched several times. */
+type Waiting = Change & { key?: string };
+
+const unstored = () => listOf(loadJson<Waiting[]>(UNSTORED) ?? []);
+
+function keepUnstored(changes: Waiting[]): void {
+  saveItem(UNSTORED, changes.length > 0 ? JSON.stringify(changes) : null);
+}
+
 const TRY_AGAIN_MS = 30_000;
 
 /** What the service holds, with the changes that are still on their way to it. */
@@ -55,17 +65,16 @@ class VocabularyCopy {
   packs: Pack[] = [];
   baseCount = 0;
   private held: Vocabulary | undefined;
-  private unstored = listOf(loadJson<Change[]>(UNSTORED) ?? []);
   private storing = false;
   private nextTry = 0;
 
   /** Undefined until the service has answered once. */
   get shown(): Vocabulary | undefined {
-    return this.held && this.unstored.reduce(changed, this.held);
+    return this.held && unstored().reduce(changed, this.held);
   }
 
   get isStored(): boolean {
-    return this.unstored.length === 0;
+    return unstored().length === 0;
   }
 
   async load(): Promise<void> {
@@ -82,7 +91,8 @@ class VocabularyCopy {
 
   /** Shows the change at once, and keeps it until the service has stored or refused it. */
   change(change: Change): void {
-    this.note([...this.unstored, change]);
+    keepUnstored([...unstored(), { ...change, key: newKey() }]);
+    emit('vocabulary-changed', {});
     void this.store();
   }
 
@@ -91,8 +101,12 @@ class VocabularyCopy {
     if (this.storing) return;
     this.storing = true;
     for (let most = Infinity; !this.isStored && ownVocabulary() === this; ) {
-      const now = this.unstored.slice(0, most);
-      const error = await changeVocabulary((stored) => now.reduce(changed, listsOf(stored))).then(
+      let now: Waiting[] = [];
+      const error = await changeVocabulary((stored) => {
+        // Another page may have had its turn before.
+        now = unstored().slice(0, most);
+        return now.reduce(changed, listsOf(stored));
+      }).then(
         (stored) => void (this.held = listsOf(stored)),
         (reason: unknown) => reason,
       );
@@ -105,15 +119,10 @@ class VocabularyCopy {
       }
       most = isRefused ? 1 : most;
       if (isRefused && now.length > 1) continue;
-      this.note(this.unstored.filter((change) => !now.includes(change)), isRefused ? now[0] : undefined);
+      keepUnstored(unstored().filter(({ key }) => !now.some((done) => done.key === key)));
+      emit('vocabulary-changed', { refused: isRefused ? now[0] : undefined });
     }
     this.storing = false;
-  }
-
-  private note(unstored: Change[], refused?: Change): void {
-    this.unstored = unstored;
-    saveItem(UNSTORED, unstored.length > 0 ? JSON.stringify(unstored) : null);
-    emit('vocabulary-changed', { refused });
   }
 }
 
