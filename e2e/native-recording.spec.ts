@@ -170,10 +170,12 @@ test('a recording that the app was killed in is finished at the next start, once
 
 test('what could not be recorded or finished is said and not uploaded', async ({ page, person, site }) => {
   await person.openInShell();
-  await page.evaluate(() => (window.localShell.faults.startRecording = 'reject'));
-  await page.locator('.phone-recbtn').tap();
-  await expect(page.getByText('还不能开始录音')).toBeVisible();
-  await page.getByRole('button', { name: '知道了' }).or(page.getByRole('button', { name: '关闭' })).first().tap();
+  for (const fault of ['reject', 'refuse'] as const) {
+    await page.evaluate((name) => (window.localShell.faults.startRecording = name), fault);
+    await page.locator('.phone-recbtn').tap();
+    await expect(page.getByText('还不能开始录音')).toBeVisible();
+    await page.getByRole('button', { name: '知道了' }).or(page.getByRole('button', { name: '关闭' })).first().tap();
+  }
   await page.evaluate(() => (window.localShell.faults = { stopRecording: 'empty' }));
   await record(page, 1);
   await control(page, 'done').tap();

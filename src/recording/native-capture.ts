@@ -17,6 +17,12 @@ const ANSWER_MS = 10_000;
 /** The first time, the system asks the user for the microphone. */
 const START_MS = 30_000;
 
+/** The shell refuses in two ways: it rejects, or its answer says so. */
+export function unlessRefused<Answer>(answer: Answer): Answer {
+  if ((answer as { ok?: boolean } | undefined)?.ok === false) throw new Error('native returned ok=false');
+  return answer;
+}
+
 /** What the shell records, for this page or an ended one; nothing when it doesn't tell. */
 export function shellStatus(): Promise<NativeRecordingStatus | undefined> {
   return within(ANSWER_MS, Promise.resolve(injected()?.getRecordingStatus?.())).catch(() => undefined);
@@ -48,7 +54,7 @@ export class NativeCapture implements Capture {
 
   static async open(): Promise<NativeCapture> {
     const shell = injected();
-    const begun = Promise.resolve(shell?.startRecording?.());
+    const begun = Promise.resolve(shell?.startRecording?.()).then(unlessRefused);
     const askedAt = performance.now();
     const own = ++starts;
     isOpening = true;
@@ -101,12 +107,11 @@ export class NativeCapture implements Capture {
     // Without an answer it counts as paused until the recorder itself says more: the user can go on. The other way round
     // words would be lost.
     const silence = new Promise<{ ok: boolean }>((resolve) => setTimeout(resolve, ANSWER_MS, { ok: operation === 'pauseRecording' }));
-    const answer = await Promise.race([shell[operation](), silence]);
-    if (answer?.ok === false) throw new Error('native returned ok=false');
+    unlessRefused(await Promise.race([shell[operation](), silence]));
   }
 
   async discard(): Promise<void> {
     const shell = injected();
-    await within(ANSWER_MS, Promise.resolve(shell?.cancelRecording ? shell.cancelRecording() : shell?.stopRecording?.()));
+    unlessRefused(await within(ANSWER_MS, Promise.resolve<unknown>(shell?.cancelRecording ? shell.cancelRecording() : shell?.stopRecording?.())));
   }
 }

@@ -4,7 +4,7 @@ import { isOwn, listedRecordings, offlineQueue, pending, readyClaimReject, recov
 import { injected, type NativeRecordingInfo, type RecoverableSession } from '../shell';
 import { keyOf, takeLeftBehind, type LeftBehind } from './left-behind';
 import { tellLost } from './lost-sound';
-import { longestMergeMs, shellRecords } from './native-capture';
+import { longestMergeMs, shellRecords, unlessRefused } from './native-capture';
 import { SMALLEST_BYTES, webPayload } from './page-upload';
 import { showRecovered } from './recovered-toast';
 import type { RecordingSession } from './session';
@@ -156,7 +156,7 @@ async function finishSession({ id, durationSec }: RecoverableSession, origin?: R
     if (!info) throw new Error('RECOVER_FAILED');
     return App._uploadNative(info.id ?? id, info.durationSec ?? durationSec ?? 0, info, origin);
   };
-  const making = shell.recoverRecording(id);
+  const making = Promise.resolve(shell.recoverRecording(id)).then(unlessRefused);
   try {
     const info = await within(longestMergeMs(durationSec), making).catch((error) => {
       // Late work isn't lost.

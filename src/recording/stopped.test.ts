@@ -13,13 +13,16 @@ afterEach(async () => {
   for (const { id } of (await offlineQueue.summary()).items) await offlineQueue.delete(id);
 });
 
-test('a recording whose end was refused runs on only until it has been ended after all', async () => {
+test.each([
+  ['an error', () => Promise.reject(new Error('busy'))],
+  ['its answer', async () => ({ ok: false }) as object],
+])('a recording whose end was refused by %s runs on only until it has been ended after all', async (_, refuse) => {
   let recording = true;
   let refuses = true;
   window.KestroNative = {
     startRecording: async () => ({ id: 'one' }),
     async stopRecording() {
-      if (refuses) throw new Error('busy');
+      if (refuses) return refuse();
       recording = false;
       return { id: 'one', durationSec: 60 };
     },

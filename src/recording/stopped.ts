@@ -3,7 +3,7 @@ import { holdReload, within } from '../net';
 import { latestNative, listedRecordings, nativeNote, offlineQueue, pending, RecorderBusy } from '../pipeline';
 import { injected, type NativeRecordingInfo } from '../shell';
 import { tellLost } from './lost-sound';
-import { isOpen, longestMergeMs, recorderOpens, shellStatus } from './native-capture';
+import { isOpen, longestMergeMs, recorderOpens, shellStatus, unlessRefused } from './native-capture';
 import { nativePayload } from './native-upload';
 import type { PageCapture } from './page-capture';
 import type { RecordingSession } from './session';
@@ -85,7 +85,7 @@ export async function finishUnended(id: string): Promise<void> {
   const isReady = !stray && (await listedRecordings()).some((one) => one.id === id && one.state === 'ready');
   if (!isReady) {
     const finishing = stray ? stopShell(stray.seconds(), id) : injected()?.recoverRecording?.(id);
-    await within(longestMergeMs(), Promise.resolve<unknown>(finishing));
+    unlessRefused(await within(longestMergeMs(), Promise.resolve<unknown>(finishing)));
   }
   if (unended?.session.capture.nativeId === id) unended = null;
 }
@@ -171,7 +171,7 @@ async function stopShell(seconds: number, nativeId?: string): Promise<FinishedRe
   const stopping = Promise.resolve(injected()?.stopRecording?.());
   // An answer that never comes holds up neither the next recording nor what is left of this one.
   void noteEnding(within(longestMergeMs(seconds), stopping));
-  const info = await stopping;
+  const info = unlessRefused(await stopping);
   if (!info || Object.keys(info).length === 0) throw new Error('native returned empty info');
   const id = info.id || nativeId;
   if (!id) throw new Nameless('native returned no id');
