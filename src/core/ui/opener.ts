@@ -1,14 +1,31 @@
 import { withLoaderBar } from '../feedback/loader-bar';
+import { here, isSame, type Place } from '../place';
 import { toast } from './toast';
 
-/** Opens a part that is fetched when it is first needed. A second tap while it comes belongs to the first. */
+/**
+ * Opens a part that is fetched when it is first needed. While it comes, the last tap counts; whoever has gone elsewhere
+ * no longer wants it.
+ */
 export function opener<Args extends unknown[]>(load: () => Promise<(...args: Args) => void>): (...args: Args) => void {
-  let isComing = false;
+  let wish: { args: Args; from: Place } | undefined;
+  const taken = () => {
+    const last = wish!;
+    wish = undefined;
+    return last;
+  };
   return (...args) => {
+    const isComing = wish !== undefined;
+    wish = { args, from: here() };
     if (isComing) return;
-    isComing = true;
-    withLoaderBar('正在打开', load())
-      .finally(() => (isComing = false))
-      .then((open) => open(...args), () => toast('网络不稳，请稍后再试'));
+    withLoaderBar('正在打开', load()).then(
+      (open) => {
+        const last = taken();
+        if (isSame(last.from, here())) open(...last.args);
+      },
+      () => {
+        taken();
+        toast('网络不稳，请稍后再试');
+      },
+    );
   };
 }
