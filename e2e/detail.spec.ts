@@ -156,6 +156,20 @@ test('an unreadable sound is said, and the next start works', async ({ page, per
   await expect.poll(() => position(page)).toBeGreaterThan(0);
 });
 
+test('whoever taps again when no sound comes doesn’t go on waiting for a dead line', async ({ page, person, site }) => {
+  person.has(audible({ id: 'a' }));
+  site.service.store.saveAudio('a', 'audio/wav', silence(60, 8000));
+  await person.open();
+  await open(page, '新版本进度与发布安排');
+  await tab(page, '转写');
+  site.service.faults.add({ path: 'agent/audio/a', delayMs: 60_000, times: 1 });
+  const asked = page.waitForRequest('**/agent/audio/a?*');
+  await page.getByRole('button', { name: '播放', exact: true }).tap();
+  await asked;
+  for (const name of ['暂停', '播放']) await page.getByRole('button', { name, exact: true }).tap();
+  await expect.poll(() => position(page)).toBeGreaterThan(0);
+});
+
 test('deleting asks about the recording shown and deletes that one', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '留下', summary: '留' }, { id: 'b', title: '删掉', summary: '删' });
   await person.open();

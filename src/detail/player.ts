@@ -125,6 +125,8 @@ class Player {
     if (!this.wanted) return;
     this.halt();
     this.audio.pause();
+    // No sound was coming: its line may be dead, so the next start asks anew.
+    if (this.audio.readyState < HTMLMediaElement.HAVE_FUTURE_DATA) this.empty();
     emit('playback-changed');
   };
 
@@ -230,6 +232,10 @@ class Player {
   private dropSound(): void {
     this.whole?.drop();
     this.whole = undefined;
+    this.empty();
+  }
+
+  private empty(): void {
     this.audio.removeAttribute('src');
     this.audio.load();
   }
