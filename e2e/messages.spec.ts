@@ -55,6 +55,17 @@ test('a failed list is never an empty one; marking all as read says so only when
   await expect(page.getByText('邮件待确认')).toBeVisible();
 });
 
+test('a message that is waited for comes into the open list', async ({ page, person, site }) => {
+  await page.clock.install();
+  await person.open();
+  await page.getByRole('button', { name: /消息中心/ }).tap();
+  await expect(page.getByText('1 条未读')).toBeVisible();
+  (site.service.store.account(person.phone).shelves.notifications as object[]).unshift(message('2', 'export_ready', '文档好了'));
+  await page.clock.runFor(61_000);
+  await expect(page.getByText('文档好了')).toBeVisible();
+  await expect(page.getByText('2 条未读')).toBeVisible();
+});
+
 test('a new user is welcomed once, however the welcome is closed', async ({ page, person }) => {
   await person.open();
   await page.evaluate(() => localStorage.removeItem('kx_onboarded'));

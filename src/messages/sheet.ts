@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { fmtAge, icon, latest, openSheet, parseTime, toast, type Sheet, type SheetHead } from '../core';
+import { fmtAge, icon, latest, on, openSheet, parseTime, toast, type Sheet, type SheetHead } from '../core';
 import { kindOf, type MessageGroup, type Notification } from '../core/message-kinds';
 import { onReturn } from '../core/on-return';
 import { API, listOf, read, send, ServiceError } from '../net';
@@ -31,6 +31,8 @@ export function openMessages(): void {
   filter = 'all';
   sheet = openSheet({ title: '消息中心', name: 'msgs', onClose: () => (sheet = undefined) }, nothing);
   onReturn(load, sheet.signal);
+  // Somebody may be waiting here for a document.
+  on('unread-counted', (unread) => unread > (messages?.filter(isUnread).length ?? 0) && void load(), sheet.signal);
   void load();
 }
 
@@ -63,9 +65,11 @@ function paint(): void {
   sheet?.update(html`${messages.length > 0 ? chips(messages) : nothing}${shown.length > 0 ? list(shown) : empty()}`, head(messages, shown));
 }
 
+const isUnread = ({ read_at }: Notification) => !read_at;
+
 function head(messages: Notification[], shown: Notification[]): Partial<SheetHead> {
   if (messages.length === 0) return { sub: undefined, actions: undefined };
-  const unread = shown.filter(({ read_at }) => !read_at).length;
+  const unread = shown.filter(isUnread).length;
   return {
     sub: unread > 0 ? html`<span class="kx-msgs-sub unread">${unread} 条未读</span>` : html`<span class="kx-msgs-sub">全部已读</span>`,
     actions: html`<button type="button" class="icon-button kx-msgs-allread" title="全部标为已读" aria-label="全部标为已读" @click=${readAll}>${icon('checks')}</button>`,

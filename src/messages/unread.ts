@@ -1,5 +1,12 @@
-import { firstAnswers } from '../core';
+import { emit, firstAnswers } from '../core';
 import { API, loadTokens, read } from '../net';
+
+declare module '../core/events' {
+  interface AppEvents {
+    /** How many messages the service counts as unread. */
+    'unread-counted': number;
+  }
+}
 
 const EVERY_MS = 60_000;
 
@@ -8,7 +15,10 @@ export async function refreshUnread(): Promise<void> {
   const { access, refresh } = loadTokens();
   if (!access && !refresh) return;
   const answer = await read<{ unread?: number }>(API.notificationsUnread).catch(() => undefined);
-  if (answer) showUnread(Number(answer.unread) > 0);
+  if (!answer) return;
+  const unread = Number(answer.unread) || 0;
+  showUnread(unread > 0);
+  emit('unread-counted', unread);
 }
 
 function showUnread(hasUnread: boolean): void {
