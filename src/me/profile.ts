@@ -1,5 +1,6 @@
 import { emit, latest } from '../core';
 import { API, KestroAuth, type AccountReply, type UserProfile } from '../net';
+import { updateProfile } from '../net/account-calls';
 
 /** Tells a profile that was asked for before a change, and must not undo it. */
 const newest = latest();
@@ -20,5 +21,5 @@ export async function refreshProfile(signal?: AbortSignal): Promise<void> {
 
 export function changeProfile(patch: Partial<UserProfile>): Promise<AccountReply> {
   newest.begin();
-  return KestroAuth.updateProfile(patch);
+  return updateProfile(patch);
 }
