@@ -1,4 +1,4 @@
-import { LAYER, openOverlay, publish, type Visit } from '../core';
+import { LAYER, openOverlay, opener, publish, type Visit } from '../core';
 import { fetched } from '../core/navigation';
 import { acceptLegal } from '../legal';
 import { dropSpentSession, KestroAuth, loadTokens } from '../net';
@@ -29,13 +29,9 @@ const toldByCore = () => undefined;
 
 // Nobody who is signed in sees any of these screens, so none is part of the first bundle.
 
-export async function openForgotPassword(options?: ForgotPasswordOptions): Promise<void> {
-  (await import('./forgot-password')).showForgotPassword(options);
-}
+export const openForgotPassword: (options?: ForgotPasswordOptions) => void = opener(() => import('./forgot-password').then(({ showForgotPassword }) => showForgotPassword));
 
-export async function openRebindPhone(): Promise<void> {
-  (await import('./rebind-phone')).showRebindPhone();
-}
+export const openRebindPhone: () => void = opener(() => import('./rebind-phone').then(({ showRebindPhone }) => showRebindPhone));
 
 /** The form of the earlier account panel. */
 export async function showGuestForm(visit: Visit): Promise<void> {
