@@ -68,6 +68,29 @@ test('a recording whose transfer breaks again and again arrives whole and once',
   expect(site.service.store.loadAudio(arrived!.id)!.bytes.length).toBe(44 + 300 * 4000);
 });
 
+test('a transfer whose end with the link nobody tells of is taken up again', async ({ page, person, site }) => {
+  await page.clock.install();
+  await person.openInShell();
+  await page.evaluate(() => {
+    const shell = window.KestroNative!;
+    const { penSync } = shell;
+    shell.penSync = () => {
+      shell.penSync = penSync;
+      window.localCard.world.near = false;
+      return new Promise(() => undefined);
+    };
+    window.localCard.holds(20);
+  });
+  await pair(page);
+  await page.clock.runFor(30_000);
+  await expect(act(page, 'forget')).toBeVisible();
+  await world(page, { near: true });
+  await expect(async () => {
+    await page.clock.runFor(3000);
+    expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+  }).toPass();
+});
+
 test('a card out of reach is called back; after ten minutes the user is told what to do', async ({ page, person }) => {
   await page.clock.install();
   await person.openInShell();

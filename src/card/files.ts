@@ -39,7 +39,11 @@ export async function readFiles(): Promise<boolean> {
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error ?? ''));
 
-const STANDSTILL_MS = 30 * 60_000;
+const LOOK_MS = 5000;
+/** Half an hour. */
+const STANDSTILL_LOOKS = 360;
+/** Not every shell says that a transfer has ended with its link. */
+const CUT_LOOKS = 4;
 
 /** Has the shell fetch recordings from the card and import them: these, or all that wait. */
 export async function fetchFiles(chosen?: string[]): Promise<void> {
@@ -65,12 +69,18 @@ export async function fetchFiles(chosen?: string[]): Promise<void> {
 /** A night's recordings take longer than any fixed time: only a transfer that stands still is given up. */
 function whileItMoves<Result>(transfer: () => Promise<Result>): Promise<Result> {
   const standstill = new Promise<never>((_, reject) => {
-    const watch = (seen: string) => after(STANDSTILL_MS, 'sync', () => {
+    let seen = progress();
+    let looks = 0;
+    let wasCut = false;
+    const look = () => {
       const now = progress();
-      if (now === seen) reject(new Error('同步超时'));
-      else watch(now);
-    });
-    watch(progress());
+      looks = now === seen ? looks + 1 : 0;
+      seen = now;
+      wasCut ||= card().state !== 'ready';
+      if (looks >= (wasCut ? CUT_LOOKS : STANDSTILL_LOOKS)) reject(new Error('同步超时'));
+      else after(LOOK_MS, 'sync', look);
+    };
+    after(LOOK_MS, 'sync', look);
   });
   return Promise.race([transfer(), standstill]).finally(() => stop('sync'));
 }
