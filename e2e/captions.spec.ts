@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import { dropSockets, openSockets } from '../local/service/sockets';
+import { dropSockets, openSockets, speech } from '../local/service/sockets';
 import { expect, test } from './site';
 
 /** Counts what a capture may leave behind. */
@@ -31,6 +31,8 @@ async function watchAudio(page: Page): Promise<() => Promise<{ tracks: number; c
     });
 }
 
+test.afterEach(() => speech.calm());
+
 const start = (page: Page) => page.evaluate(() => window.kxStreamASR.start());
 const stop = (page: Page) => page.evaluate(() => window.kxStreamASR.stop());
 const finalText = (page: Page) => page.evaluate(() => window.kxStreamASR._state.finalText);
@@ -49,6 +51,27 @@ test('five lost connections cost no confirmed text', async ({ page, person }) =>
   }
   await expect.poll(() => finalText(page), { timeout: 15_000 }).not.toBe(confirmed);
   expect((await stop(page)).startsWith(confirmed)).toBe(true);
+});
+
+test('sentences are put together as each language writes them', async ({ page, person }) => {
+  // Only what is said here.
+  speech.tones = true;
+  await person.open();
+  await start(page);
+  const text = () => page.evaluate(() => window.kxStreamASR.text());
+  for (const [said, final, all] of [
+    ['It rained.', true, 'It rained.'],
+    ['We', false, 'It rained. We'],
+    ['We left.', true, 'It rained. We left.'],
+    ['后来', false, 'It rained. We left. 后来'],
+    ['后来晴了。', true, 'It rained. We left. 后来晴了。'],
+    ['我们', false, 'It rained. We left. 后来晴了。我们'],
+  ] as const) {
+    await expect.poll(openSockets).toBe(1);
+    speech.say({ type: 'result', text: said, final });
+    await expect.poll(text).toBe(all);
+  }
+  await stop(page);
 });
 
 test('a stop at any moment of the start leaves nothing open', async ({ page, person }) => {

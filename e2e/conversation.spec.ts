@@ -117,6 +117,25 @@ test('a conversation through ten cuts keeps every word once, and is saved as it 
   expect(record!.summary).toContain(said[0]);
 });
 
+test('who presses the other key takes the word, though the first finger is still down', async ({ page, person }) => {
+  Object.assign(speech, { tones: true, finalMs: 100 });
+  await giveVoice(page);
+  await person.open();
+  const { begin, release } = await openConversation(page);
+  await begin();
+  await page.locator('[data-hk=them]').hover();
+  await page.mouse.down();
+  await expect(page.locator('.them.hears')).toBeVisible();
+  // The first finger lifts now, and ends nothing.
+  await release();
+  await speak(page, [4, 5, 6]);
+  await page.mouse.up();
+  await expect.poll(() => page.evaluate(() => window.__odConv!.turns.map(({ dir, text }) => [dir, text.src]))).toEqual([
+    ['me', sentenceOf([1, 2, 3], 'zh')],
+    ['them', sentenceOf([4, 5, 6], 'en')],
+  ]);
+});
+
 test('a line cut right after the last words doesn’t bring the last one again', async ({ page, person }) => {
   Object.assign(speech, { tones: true, finalMs: 50, cutsAtEnd: true });
   await giveVoice(page);

@@ -4,7 +4,7 @@ import { measureLoudness } from './aloud/loudness';
 import { unlockSound } from './aloud/playback';
 import { readAloud } from './aloud/reading';
 import { installInterpretation } from './interpretation';
-import { odJoinSeg } from './joining';
+import { odJoinSeg } from '../core/joining';
 import { talkLanguages } from './languages';
 import { pickLanguage, pickVoice } from './parts';
 import { changeTalkConfig, talkConfig, voiceName } from './settings';

@@ -1,4 +1,5 @@
 import { telemetry } from '../../core';
+import { odJoinSeg } from '../../core/joining';
 import type { Pcm } from '../../core/media';
 import { SpeechSocket } from '../../core/speech';
 import { track } from '../../core/track';
@@ -115,8 +116,10 @@ export class CaptionSession {
   }
 
   private take(text: string, final: boolean): void {
-    if (final) this.state.finalText += text;
-    this.state.partialText = final ? '' : text;
+    const { finalText } = this.state;
+    const all = odJoinSeg(finalText, text);
+    if (final) this.state.finalText = all;
+    this.state.partialText = final ? '' : all.slice(finalText.length);
     this.heard = true;
     this.unavailable = false;
     this.draw();

@@ -50,6 +50,8 @@ export function enter(visit: Visit): void {
   const actions = {
     press(side: Side): void {
       if (screen.isEnding) return;
+      // Who presses the other key takes the word, though the first one hasn't let go yet.
+      if (conversation.held && conversation.held.dir !== side) conversation.release(keyState.cancelling);
       if (conversation.isOffline) return say('网络不可用，恢复后自动继续');
       flash = '';
       keyState.cancelling = false;

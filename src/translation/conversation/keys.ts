@@ -46,7 +46,7 @@ function key(side: Side, on: boolean, listening: boolean, state: KeyState, { pre
   return html`<button type="button" class="od-hkey ${side} ${on ? 'on' : ''} ${on && listening ? 'hears' : ''} ${on && state.cancelling ? 'cancel' : ''}" data-hk=${side} aria-pressed=${on}
     @contextmenu=${(event: Event) => event.preventDefault()}
     @pointerdown=${(event: PointerEvent) => {
-      if (state.pointer !== undefined) return;
+      if (on && state.pointer !== undefined) return;
       (event.currentTarget as HTMLElement).setPointerCapture(event.pointerId);
       Object.assign(state, { pointer: event.pointerId, startY: event.clientY });
       unlockSound();

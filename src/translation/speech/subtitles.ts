@@ -1,4 +1,4 @@
-import { odCleanSeg, odJoinSeg } from '../joining';
+import { odCleanSeg, odJoinSeg } from '../../core/joining';
 
 /** A piece of speech with its translation. Either side may still grow. */
 export interface Pair {
