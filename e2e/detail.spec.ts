@@ -694,7 +694,9 @@ test('a todo is ticked, planned and taken; what the service refuses is taken bac
   person.has({ id: 'a', title: '会', todos: ['写周报'] });
   await person.open();
   await open(page, '会');
-  await page.getByRole('button', { name: '指给我' }).tap();
+  await page.getByRole('button', { name: '指给我' }).press('Enter');
+  // The button is gone; keys and screen readers go on from its todo.
+  await expect(page.getByRole('listitem').filter({ hasText: '写周报' })).toBeFocused();
   await page.getByRole('button', { name: '明天' }).tap();
   await expect(page.locator('[data-zdt-todos]')).toContainText(/我\s*明天/);
   site.service.faults.add({ path: 'workspace/todos/*', status: 500, delayMs: 300 });
