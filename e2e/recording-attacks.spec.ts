@@ -162,7 +162,7 @@ test('what a full disk refuses stays in the list and is sent, whole', async ({ p
     await page.getByRole('button', { name: '关闭' }).tap();
     await expect(page.getByRole('button', { name: '关闭' })).toHaveCount(0, { timeout: 500 });
   }).toPass();
-  await expect(rows(page)).toContainText('等待上传');
+  await expect(rows(page)).toContainText('等待上传 · 还没存到本机');
   site.service.faults.clear();
   expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);

@@ -68,8 +68,9 @@ export function recoverRow(session: RecoverableSession, now: number): TaskRow {
 
 /** A recording whose upload failed and is tried again. */
 export function offlineRow(item: OfflineItemSummary, online: boolean): TaskRow {
-  const { id, type, createdAt, failed, terminal, title, lastError } = item;
-  const waiting = online ? '等待上传 · 将自动重试' : '等待网络 · 原音仍在本机';
+  const { id, type, createdAt, failed, terminal, title, lastError, isUnsaved } = item;
+  const place = isUnsaved ? '还没存到本机' : '原音仍在本机';
+  const waiting = online ? `等待上传 · ${isUnsaved ? place : '将自动重试'}` : `等待网络 · ${place}`;
   // Trying a refused recording again can't succeed. What the page has recorded is nowhere else.
   const first = terminal ? type === 'web' && EXPORT : RETRY;
   const whenFailed = first ? { primary: first, secondary: DELETE } : { primary: DELETE };
@@ -81,7 +82,7 @@ export function offlineRow(item: OfflineItemSummary, online: boolean): TaskRow {
     needs: failed,
     icon: failed ? 'warning' : 'upload',
     title: title || '本机录音',
-    sub: failed ? `${shortReason(lastError) || '上传失败'} · 原音仍在本机` : waiting,
+    sub: failed ? `${shortReason(lastError) || '上传失败'} · ${place}` : waiting,
     ...(failed ? whenFailed : { primary: { action: 'cancel', label: '管理' } }),
   };
 }

@@ -48,6 +48,8 @@ async function change() {
 interface Held {
   item: OfflineUpload;
   writing: Promise<void> | null;
+  /** The disk has no room for it, or doesn't answer. */
+  isRefused?: true;
   /** Runs once the recording is on the disk, with the service, or deleted. */
   release: () => void;
 }
@@ -78,7 +80,7 @@ async function store(id: number): Promise<boolean> {
   const one = held.get(id);
   if (!one) return true;
   one.writing ??= write(one.item).finally(() => (one.writing = null));
-  return within(WRITE_MS, one.writing).then(() => true, () => false);
+  return within(WRITE_MS, one.writing).then(() => true, () => !(one.isRefused = true));
 }
 
 async function put(item: OfflineUpload): Promise<void> {
@@ -109,6 +111,7 @@ export async function storeHeld(): Promise<void> {
 }
 
 export const heldIds = () => [...held.keys()];
+export const isRefused = (id: number) => held.get(id)?.isRefused === true;
 
 /** All of them, oldest first. */
 export async function allUploads(): Promise<OfflineUpload[]> {

@@ -1,6 +1,6 @@
 import { emit, telemetry } from '../core';
 import { loadTokens } from '../net';
-import { addUpload, allUploads, editUpload, removeUpload, type OfflineUpload } from './offline-store';
+import { addUpload, allUploads, editUpload, isRefused, removeUpload, type OfflineUpload } from './offline-store';
 import { isOwn, recordingOwner } from './owner';
 import { cutMessage, firstRetryAt, isStoppedForGood, MAX_TRIES } from './retry-policy';
 import type { NativeUploadPayload, OfflineSummary, WebUploadPayload } from './types';
@@ -38,9 +38,13 @@ export async function enqueue(
     ...(error && { lastError: cutMessage(error) }),
     ...(stopped && { failed: true, terminal: stopped === 'terminal', nextRetryAt: 0 }),
   };
-  const storing = addUpload(item, whenSafe);
+  const storing = addUpload(item, () => {
+    whenSafe?.();
+    emit('offline-changed');
+  });
   emit('offline-changed');
   const stored = await storing;
+  if (!stored) emit('offline-changed');
   telemetry(stored ? 'offline_enqueue' : 'offline_enqueue_fail', stored ? 'info' : 'warn', '', { type });
   return stored;
 }
@@ -83,6 +87,7 @@ export async function summary(): Promise<OfflineSummary> {
       nativeId: 'id' in payload ? payload.id : '',
       title: payload.title || '',
       durationSec: Number(payload.duration_sec) || 0,
+      isUnsaved: type === 'web' && isRefused(id),
     })),
   };
 }

@@ -120,6 +120,8 @@ export interface OfflineItemSummary {
   nativeId: string;
   title: string;
   durationSec: number;
+  /** Only this page has it: the disk has no room. */
+  isUnsaved: boolean;
 }
 
 export interface OfflineSummary {
