@@ -37,6 +37,7 @@ const FEATURES = [
   // Last: it completes what the others have defined.
   feature(() => import('./core/later'), ({ installLaterCore }) => installLaterCore()),
   feature(() => import('./prefetch'), ({ prefetchScreens }) => prefetchScreens()),
+  feature(() => import('./pipeline/published-limits'), ({ publishUploadLimits }) => publishUploadLimits()),
   feature(() => import('./older-names'), ({ publishOlderNames }) => publishOlderNames()),
   feature(() => import('./core/older'), ({ addOlder }) => addOlder({ id: 'older', place: '.phone-screen-content', part: () => import('./older') })),
 ];

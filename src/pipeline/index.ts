@@ -12,10 +12,8 @@ export { totalSeconds } from './waiting-time';
 
 import { installOfflineQueue } from './offline-queue';
 import { installPendingQueue } from './pending-queue';
-import { installUploadLimits } from './upload-limits';
 
 export function installPipeline(): void {
-  installUploadLimits();
   installOfflineQueue();
   installPendingQueue();
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { checkUploadable, importBatchSettled, readyClaimReject } from './upload-limits';
+import { importBatchSettled } from './published-limits';
+import { checkUploadable, readyClaimReject } from './upload-limits';
 
 test.each([
   [18_000, 524_288_000, undefined],
