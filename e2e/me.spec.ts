@@ -115,6 +115,23 @@ test('an export waits out the service\'s limit, and says what it could not read'
   await expect(status).toHaveText('已退出登录，没有导出');
 });
 
+test('an export that is asked for again while it is under way makes one file', async ({ page, person, site }) => {
+  person.has({ title: '周会' });
+  await person.open();
+  await openMe(page, 'dataset');
+  site.service.faults.add({ path: 'records/r1/export', delayMs: 2000, times: 1 });
+  const files: string[] = [];
+  page.on('download', (file) => files.push(file.suggestedFilename()));
+  const sheet = page.getByRole('dialog', { name: '数据导出' });
+  for (const time of ['once', 'again']) {
+    await page.locator('[data-r="export"]').tap();
+    await sheet.getByRole('button', { name: '开始导出' }).tap();
+    if (time === 'once') await sheet.getByRole('button', { name: '关闭' }).tap();
+  }
+  await expect(sheet.getByText('导出完成，文件已开始下载。')).toBeVisible();
+  expect(files).toHaveLength(1);
+});
+
 test('a word or pack that could not be stored is taken back, and others\' words stay', async ({ page, person, site }) => {
   await person.open();
   await openMe(page, 'recset');

@@ -21,8 +21,22 @@ interface Contents {
   unread?: number;
 }
 
-/** Makes the file and hands it to the user. Gives the number of recordings that couldn't be read. */
-export async function exportData({ format, records }: Choice, progress: (text: string) => void = () => undefined): Promise<number> {
+type Progress = (text: string) => void;
+
+const underWay = new Map<string, Promise<number>>();
+
+/**
+ * Makes the file and hands it to the user. Gives the number of recordings that couldn't be read. It may take minutes:
+ * whoever asks for the same meanwhile waits for that one.
+ */
+export function exportData(choice: Choice, progress: Progress = () => undefined): Promise<number> {
+  const wish = JSON.stringify([dataOwner(), choice.format, choice.records?.map(({ id }) => id)]);
+  const file = underWay.get(wish) ?? makeFile(choice, progress).finally(() => underWay.delete(wish));
+  underWay.set(wish, file);
+  return file;
+}
+
+async function makeFile({ format, records }: Choice, progress: Progress): Promise<number> {
   const release = holdReload('export');
   const user = dataOwner();
   try {
@@ -46,7 +60,7 @@ async function wholeAccount(): Promise<Contents> {
 
 const dataOf = (records: Recording[]): Contents => ({ word: '录音数据', content: JSON.stringify({ exported_at: new Date().toISOString(), records }, null, 2) });
 
-async function minutesOf(chosen: Recording[] | undefined, progress: (text: string) => void): Promise<Contents> {
+async function minutesOf(chosen: Recording[] | undefined, progress: Progress): Promise<Contents> {
   const ids = (chosen ?? (await allRecordings())).map(({ id }) => id);
   if (ids.length === 0) throw new Error('暂无可导出的纪要');
   const texts = await allMinutes(ids, (done) => progress(`已读取 ${done} / ${ids.length} 条`));
