@@ -29,11 +29,11 @@ export const isSame = (one: Place, other: Place) => one.view === other.view && o
 
 let shown: Place = { view: 'rec' };
 
-/** The place that is on screen. */
+/** The place that is on screen: the same object until the user goes elsewhere. */
 export const here = () => shown;
 
 export function arriveAt(place: Place): void {
-  shown = place;
+  if (!isSame(place, shown)) shown = place;
 }
 
 /** The recording that the screen is about. */

@@ -6,10 +6,11 @@ const settled = () => new Promise((resolve) => setTimeout(resolve));
 const summaryOf = (of: string) => ({ view: 'summary', of });
 
 test.each([
-  ['opens for what was tapped last', ['a', 'b'], 'b', ['b']],
-  ['opens over nothing else', ['a'], 'b', []],
-  ['opens for whoever has come back', ['a'], 'a', ['a']],
-])('what is fetched slowly %s', async (_, tapped, shown, opened) => {
+  ['opens where it was tapped', ['a'], ['a'], ['a']],
+  ['opens for what was tapped last', ['a', 'b'], [], ['b']],
+  ['opens over nothing else', ['a'], ['b'], []],
+  ['is forgotten by whoever went elsewhere and came back', ['a'], ['b', 'a'], []],
+])('what is fetched slowly %s', async (_, tapped, visited, opened) => {
   const open = vi.fn();
   let come: (part: typeof open) => void;
   const openFor = opener<[string]>(() => new Promise((resolve) => (come = resolve)));
@@ -17,7 +18,7 @@ test.each([
     arriveAt(summaryOf(id));
     openFor(id);
   }
-  arriveAt(summaryOf(shown));
+  for (const id of visited) arriveAt(summaryOf(id));
   come!(open);
   await settled();
   expect(open.mock.calls.flat()).toEqual(opened);

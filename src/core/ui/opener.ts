@@ -1,10 +1,10 @@
 import { withLoaderBar } from '../feedback/loader-bar';
-import { here, isSame, type Place } from '../place';
+import { here, type Place } from '../place';
 import { toast } from './toast';
 
 /**
  * Opens a part that is fetched when it is first needed. While it comes, the last tap counts; whoever has gone elsewhere
- * no longer wants it.
+ * no longer wants it, also once they are back.
  */
 export function opener<Args extends unknown[]>(load: () => Promise<(...args: Args) => void>): (...args: Args) => void {
   let wish: { args: Args; from: Place } | undefined;
@@ -20,7 +20,7 @@ export function opener<Args extends unknown[]>(load: () => Promise<(...args: Arg
     withLoaderBar('正在打开', load()).then(
       (open) => {
         const last = taken();
-        if (isSame(last.from, here())) open(...last.args);
+        if (last.from === here()) open(...last.args);
       },
       () => {
         taken();
