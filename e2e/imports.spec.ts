@@ -128,6 +128,18 @@ test('a batch whose line breaks goes on by itself; what is through is listed bef
   await expect(page.getByRole('button', { name: '重新选择' })).toBeVisible();
 });
 
+test('an import whose upload lost its answer is taken from the list, and stays deleted', async ({ page, person, site }) => {
+  await person.open();
+  site.service.faults.add({ path: 'records', method: 'POST', drop: 'reply' });
+  await choose(page, [file('会议.wav')]);
+  await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
+  await expect.poll(() => states(page)).toEqual(['会议.wav waiting_network']);
+  await page.evaluate(() => window.__kx_app.loadList());
+  await expect.poll(() => states(page)).toEqual(['会议.wav done']);
+  site.service.faults.clear();
+  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+});
+
 test('an upload that fails says why and can be tried again', async ({ page, person, site }) => {
   const counted: unknown[] = [];
   await page.exposeFunction('kestroTrack', (category: string, event: string, props: { status?: number }) => category === 'import' && counted.push([event, props.status]));

@@ -220,6 +220,19 @@ for (const [name, fault] of Object.entries({
   });
 }
 
+test('a recording whose upload lost its answer is taken from the list, and stays deleted', async ({ page, person, site }) => {
+  await person.open();
+  await storeOffline(page, 1);
+  site.service.faults.add({ path: 'records', method: 'POST', drop: 'reply' });
+  expect(await scanLater(page)).toMatchObject({ failed: 1 });
+  site.service.faults.clear();
+  expect(await waiting(page)).toBe(1);
+  await page.evaluate(() => window.__kx_app.loadList());
+  await expect.poll(() => waiting(page)).toBe(0);
+  const [record] = site.service.shownRecords(person.phone);
+  expect(await page.evaluate((id) => window.__kxPending.has(id), record!.id)).toBe(true);
+});
+
 test('a page that is ended while it sends a stored recording sends it again, and the service keeps one', async ({ page, person, site }) => {
   await person.open();
   await storeOffline(page, 1);

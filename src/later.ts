@@ -19,6 +19,7 @@ function feature<Module>(fetchIt: () => Promise<Module>, start: (module: Module)
 const FEATURES = [
   feature(() => import('./detail'), ({ installDetail }) => installDetail()),
   feature(() => import('./imports/start'), ({ startImports }) => startImports()),
+  feature(() => import('./pipeline/listed-uploads'), ({ watchList }) => watchList()),
   feature(() => import('./recording/background'), ({ installBackground }) => installBackground()),
   feature(() => import('./recording/guard'), ({ installGuard }) => installGuard()),
   feature(() => import('./recording/stale-recording'), ({ installStaleCheck }) => installStaleCheck()),

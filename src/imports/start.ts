@@ -1,5 +1,6 @@
-import { App, firstAnswers, on } from '../core';
+import { firstAnswers, on } from '../core';
 import { onReturn } from '../core/on-return';
+import { listedUnder } from '../core/records/listed-under';
 import { pending } from '../pipeline';
 import { whenAvailable } from '../shell';
 import { canShellImport } from './can-shell-import';
@@ -24,7 +25,10 @@ export async function startImports(): Promise<void> {
     goOnSending();
   });
   // Whoever signs in again while something keeps this page has a new list.
-  on('records-changed', () => void sendQueued());
+  on('records-changed', () => {
+    takeListed();
+    void sendQueued();
+  });
   setInterval(sendDue, LOOK_MS);
 }
 
@@ -66,11 +70,23 @@ async function resumeUploads(): Promise<void> {
 /** The service has no recording of it, as far as this tab knows. */
 const isUnsent = ({ native, recId }: ImportTask) => !native && recId === null;
 
+/** Only the answer to these uploads was lost. Sent again, one that the user has deleted meanwhile would come back. */
+function takeListed(): void {
+  for (const task of importTasks().filter((one) => isUnsent(one) && RESTING.includes(one.state))) {
+    const record = listedUnder(task.clientRef);
+    if (!record) continue;
+    followWork(task, record);
+    void dropUpload(task);
+  }
+}
+
+const RESTING: ImportTask['state'][] = ['queued', 'waiting_network', 'upload_failed'];
+
 async function goOn(task: ImportTask): Promise<void> {
   if (await hasFile(task)) return changeTask(task, { state: 'queued', pct: 0 });
   // Another page may have sent it while this tab was closed.
   await firstAnswers;
-  const record = App.records.find(({ metadata }) => metadata?.client_ref === task.clientRef);
+  const record = listedUnder(task.clientRef);
   if (record) followWork(task, record);
   else changeTask(task, { state: 'upload_failed', err: '刷新前上传失败', retryable: false });
 }

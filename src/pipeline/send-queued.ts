@@ -1,4 +1,4 @@
-import { App, telemetry } from '../core';
+import { App, telemetry, type Recording } from '../core';
 import { loadTokens, within } from '../net';
 import { withLock } from '../net/lock';
 import { injected } from '../shell';
@@ -121,17 +121,19 @@ function inTurn(id: number, send: (item: OfflineUpload) => Promise<unknown>): Pr
   });
 }
 
+/** The user was promised to hear of it. */
+export async function delivered({ id, userId, payload }: OfflineUpload, record: Recording): Promise<void> {
+  await removeQueued(id);
+  if (isOwn(userId)) pending.enqueue(record, 'rec', { nativeId: 'id' in payload ? payload.id : '', draft: payload.dft });
+}
+
 /** Null when the service has the recording, else why not. */
 async function attempt(item: OfflineUpload): Promise<unknown> {
-  const { id, type, retries, payload } = item;
+  const { id, type, retries } = item;
   const scope = new AbortController();
   sending = { id, scope };
   // Also when it arrives after the limit: the recording must not be sent again then.
-  const sent = sendUpload(item, scope.signal).then(async (record) => {
-    await removeQueued(id);
-    // The user was promised to hear of it.
-    if (isOwn(item.userId)) pending.enqueue(record, 'rec', { nativeId: 'id' in payload ? payload.id : '', draft: payload.dft });
-  });
+  const sent = sendUpload(item, scope.signal).then((record) => delivered(item, record));
   try {
     await (item.type === 'native' ? within(longestUploadMs(item.payload), sent, 'offline upload timeout') : sent);
     telemetry('offline_resend_ok', 'info', '', { type, retries });

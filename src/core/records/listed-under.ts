@@ -1,0 +1,5 @@
+import { App } from '../app';
+import type { Recording } from './recording';
+
+/** The recording that the service has made of an upload with this key, as far as it is listed. */
+export const listedUnder = (key: string): Recording | undefined => App.records.find(({ metadata }) => key && metadata?.client_ref === key);
