@@ -5,7 +5,7 @@ export { $, $$, viewElement } from './dom';
 export { emit, on, type AppEvents } from './events';
 export * from './format';
 export { latest } from './latest';
-export { fetchAhead } from './missing-parts';
+export { fetchAhead } from '../net/fetch-ahead';
 export { activeView, navigateTo } from './navigation';
 export type * from './records';
 export {

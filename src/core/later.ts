@@ -1,5 +1,6 @@
 // What the frame offers beyond the first painted screen.
 import { loadTokens, loadItem } from '../net';
+import { fetchAhead } from '../net/fetch-ahead';
 import { readWithIdleTimeout } from '../net/idle-read';
 import { loadFeatures } from '../net/load-features';
 import { installMediaTokens } from '../net/media-token';
@@ -12,7 +13,6 @@ import { firstAnswers } from './boot';
 import { fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone } from './format';
 import { makeRoomForKeyboard } from './keyboard';
 import { installMarkdown } from './markdown';
-import { fetchAhead } from './missing-parts';
 import { mountOverlay } from './mount-overlay';
 import { activeView } from './navigation';
 import { watchDays } from './new-day';

@@ -1,13 +1,6 @@
 import { mayReload } from '../net';
+import { isUnasked } from '../net/fetch-ahead';
 import { kxConfirmDialog, toast } from './ui';
-
-/** Failures of what nobody has asked for. */
-const unasked = new WeakSet<Error>();
-
-/** Fetches a part before it is needed. One that can't be had now is fetched when it is opened; nobody is bothered. */
-export function fetchAhead<Part>(part: () => Promise<Part>): Promise<Part | undefined> {
-  return part().catch((error: Error) => void unasked.add(error));
-}
 
 let asking = false;
 
@@ -41,5 +34,5 @@ const isFaulty = ({ message }: Error) => !/import|preload/i.test(message);
  */
 export function installMissingParts(): void {
   // Told before whoever fetches it hears of the failure.
-  addEventListener('vite:preloadError', ({ payload }) => setTimeout(() => unasked.has(payload) || isFaulty(payload) || ask()));
+  addEventListener('vite:preloadError', ({ payload }) => setTimeout(() => isUnasked(payload) || isFaulty(payload) || ask()));
 }

@@ -1,5 +1,6 @@
 import { withApiBase } from './api-base';
 import { boundedOriginalFetch } from './bounded-fetch';
+import { fetchAhead } from './fetch-ahead';
 import { DEVICE_REPORTED } from './session';
 import { API_PREFIX, APP_KEY } from './settings';
 import { loadItem, saveItem } from './storage';
@@ -23,12 +24,13 @@ export function syncDeviceInfoOnce({ access }: TokenSet): void {
 }
 
 async function report(access: string): Promise<boolean> {
-  const { buildDeviceBody } = await import('./device');
+  const device = await fetchAhead(() => import('./device'));
+  if (!device) return false;
   const response = await boundedOriginalFetch(withApiBase(`${API_PREFIX}me/device-info`), {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${access}`, 'X-App-Key': APP_KEY },
     credentials: 'include',
-    body: JSON.stringify({ device: buildDeviceBody() }),
+    body: JSON.stringify({ device: device.buildDeviceBody() }),
   });
   return response.ok;
 }

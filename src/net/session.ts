@@ -1,5 +1,6 @@
 import { withApiBase } from './api-base';
 import { boundedOriginalFetch } from './bounded-fetch';
+import { fetchAhead } from './fetch-ahead';
 import { withLock } from './lock';
 import { whenReloadIsSafe } from './reload';
 import { API_PREFIX } from './settings';
@@ -72,7 +73,7 @@ export async function ensureFreshToken(): Promise<TokenSet> {
     return loadTokens();
   }
   if (left < EARLY_REFRESH_SEC && tokens.refresh) refreshAccess().catch(() => undefined);
-  if (loadItem(DEVICE_REPORTED) !== '1') void import('./device-report').then(({ syncDeviceInfoOnce }) => syncDeviceInfoOnce(tokens), () => undefined);
+  if (loadItem(DEVICE_REPORTED) !== '1') void fetchAhead(() => import('./device-report')).then((report) => report?.syncDeviceInfoOnce(tokens));
   return tokens;
 }
 

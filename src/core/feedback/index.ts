@@ -1,5 +1,5 @@
 import { publish } from '../app';
-import { fetchAhead } from '../missing-parts';
+import { fetchAhead } from '../../net/fetch-ahead';
 import { showError } from './error-card';
 import { classifyError, isTerminalError, TERMINAL } from './error-kinds';
 import { kxLoader } from './loader-bar';

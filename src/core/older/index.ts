@@ -1,4 +1,4 @@
-import { fetchAhead } from '../missing-parts';
+import { fetchAhead } from '../../net/fetch-ahead';
 import type { Screen, Visit } from '../views';
 
 // Older surfaces are kept for those who still show them with styles of their own. The page's styles hide them all, and
