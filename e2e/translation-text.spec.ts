@@ -76,6 +76,19 @@ test('a cleared text stays cleared: its late translation is neither shown nor st
   expect(read()).toBe(readBefore);
 });
 
+test('languages changed before the translation has come are those that it comes in', async ({ page, person, site }) => {
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('talk-text'));
+  site.service.faults.add({ path: 'translate/text', delayMs: 5000, times: 1 });
+  const asked = page.waitForRequest(/translate\/text/);
+  await page.locator('#od-tt-in').fill('早上好，你好吗？');
+  await asked;
+  await page.getByRole('button', { name: '语言：中文 译成 English' }).tap();
+  await page.getByRole('dialog', { name: '原文语言' }).getByText('中文').tap();
+  await page.getByRole('dialog', { name: '目标语言' }).getByText('日本語').tap();
+  await expect(page.locator('#od-tt-dst')).toHaveText('[ja] 早上好，你好吗？');
+});
+
 test('a translation that comes after its screen was left is there on the next visit, and under no other text', async ({ page, person, site }) => {
   await person.open();
   await openTab(page);

@@ -212,8 +212,9 @@ export function enter({ view, signal }: Visit): void {
           back: () => navigateBack(window.__kxNavPrev === 'talk-records' ? 'talk-records' : 'talk'),
           actions: html`<button type="button" class="icon-button" aria-label="耳机与输出" @click=${openOutput}>${icon('headset')}</button>
             ${pairPill(textPair.sl, textPair.tl, () => pickTextPair('支持自动检测', () => {
+              const isOwed = draft.owed !== '';
               forget();
-              paint();
+              if (isOwed) void translate();
             }))}`,
         })}
         ${field()}
