@@ -78,8 +78,8 @@ export class LiveSocket {
     socket?.close();
   }
 
-  /** The network is gone, and with it the connection. A browser would go on for minutes as if somebody heard. */
-  private cut(): void {
+  /** The line is dead, and another one is tried. A browser would go on for minutes as if somebody heard. */
+  cut(): void {
     const socket = this.socket;
     if (!socket) return;
     this.lost(1006);

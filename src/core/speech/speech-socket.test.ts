@@ -175,3 +175,35 @@ test.each([
   await vi.advanceTimersByTimeAsync(openingMs + 100);
   expect(new Set(sockets[1]!.heard)).toEqual(new Set([1002]));
 });
+
+test('a line that dies without a word in the middle of the last sentence costs none of it', async () => {
+  vi.useFakeTimers();
+  let connections = 0;
+  vi.stubGlobal('WebSocket', class {
+    static readonly OPEN = 1;
+    readyState = 1;
+    bufferedAmount = 0;
+    private readonly isDead = ++connections === 1;
+    onopen?: () => void;
+    onmessage?: (event: { data: string }) => void;
+
+    constructor() {
+      setTimeout(() => this.onopen?.(), 50);
+    }
+
+    send() {
+      const says = this.isDead ? { text: 'We', isFinal: false } : { text: 'We meet at nine.', isFinal: true };
+      for (const type of ['subtitle.source', 'subtitle.translation']) setTimeout(() => this.onmessage?.({ data: JSON.stringify({ type, ...says }) }), 50);
+    }
+
+    close() {}
+  });
+  const heard: string[] = [];
+  const socket = new SpeechSocket({ from: 'en', to: 'zh' }, { onSource: (text, final) => final && heard.push(text) }, new AbortController().signal);
+  socket.send(new Int16Array(16_000).fill(9000));
+  await vi.advanceTimersByTimeAsync(200);
+  const finished = socket.finish(1800, 60_000, 4000);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await finished).toBe(true);
+  expect(new Set(heard)).toEqual(new Set(['We meet at nine.']));
+});

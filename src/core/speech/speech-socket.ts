@@ -61,7 +61,7 @@ export class SpeechSocket {
   private readyAt = 0;
   /** How often in a row the service has taken all that is kept, and hung up. */
   private refusals = 0;
-  private ending: { wordsMs: number; connectMs: number; slowMs: number; done: (isHeard: boolean) => void } | undefined;
+  private ending: { wordsMs: number; connectMs: number; slowMs: number; isDoubted?: boolean; done: (isHeard: boolean) => void } | undefined;
   private endTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly task: SpeechTask, private readonly events: SpeechEvents, private readonly signal: AbortSignal) {
@@ -159,6 +159,10 @@ export class SpeechSocket {
         this.endIn(ending.wordsMs, slowMs);
       } else if (slowMs > 0 && isOwedWords) {
         this.endIn(LOOK_MS, slowMs - LOOK_MS);
+      } else if (this.hears && ending.slowMs > 0 && this.guess.source && this.guess.translation && !ending.isDoubted) {
+        // It owes both final texts for so long that the line may have died without a word: another one hears the sentence.
+        ending.isDoubted = true;
+        this.socket.cut();
       } else {
         ending.done(this.hears);
       }
