@@ -77,7 +77,18 @@ test('a pause that nobody wanted is told of until the user goes on, wherever the
 
   await page.evaluate(() => window.__kxNavigateTo('talk-text'));
   await page.evaluate(() => window.KestroNative!.pauseRecording!());
-  await expect(page.getByText('录音已暂停 · 请回到录音页查看')).toBeVisible();
+  const told = page.getByText('录音已暂停 · 请回到录音页查看');
+  await expect(told).toBeVisible();
+  // A call may have covered that.
+  await page.evaluate(() => window.kxWalletToast(''));
+  const cover = (hidden: boolean) => page.evaluate((value) => {
+    Object.defineProperty(document, 'hidden', { value, configurable: true });
+    document.dispatchEvent(new Event('visibilitychange'));
+  }, hidden);
+  await cover(true);
+  await expect(page.getByText('原生录音继续中')).toHaveCount(0);
+  await cover(false);
+  await expect(told).toBeVisible();
 });
 
 test('a recording that begins late turns no page, and neither does its end in the notification', async ({ page, person }) => {
@@ -175,6 +186,7 @@ test('what could not be recorded or finished is said and not uploaded', async ({
     await page.locator('.phone-recbtn').tap();
     await expect(page.getByText('还不能开始录音')).toBeVisible();
     await page.getByRole('button', { name: '知道了' }).or(page.getByRole('button', { name: '关闭' })).first().tap();
+    await expect(page.getByText('还不能开始录音')).toHaveCount(0);
   }
   await page.evaluate(() => (window.localShell.faults = { stopRecording: 'empty' }));
   await record(page, 1);

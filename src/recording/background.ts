@@ -2,6 +2,7 @@ import { on, toast } from '../core';
 import { offlineQueue } from '../pipeline';
 import { currentRecording } from './current';
 import { hasUnsavedSound } from './stored-sound';
+import { tellStopped } from './warnings';
 
 // The phone stays awake while the recording is in front, and its state is looked at when the user comes back.
 
@@ -41,8 +42,8 @@ export function installBackground(): void {
     if (!document.hidden) {
       void keepScreenOn();
       // The shell's warnings may not have reached a sleeping page, and its clock stood still.
-      void session.recorder.lookAgain();
-    } else if (!told) {
+      void session.recorder.lookAgain().then(() => tellStopped(session));
+    } else if (!told && session.recorder.state === 'recording') {
       told = true;
       toast(session.kind === 'native' ? '已切到后台 · 原生录音继续中' : '已切到后台 · 请保持页面运行');
     }

@@ -41,11 +41,19 @@ function tell(session: RecordingSession, state: RecorderState): void {
   else if (state !== 'unknown') notices.hide('kx-miclost');
   if (state === 'recording') notices.hide('kx-native-warning');
   else if (state === 'paused' && session.recorder.pausedItself && !notices.has('kx-native-warning')) warn(session, '录音已被系统暂停');
-  if (state === 'ended' || (state === 'paused' && session.recorder.pausedItself)) tellElsewhere(session);
+  tellStopped(session);
   tellHeld(session);
 }
 
-/** The recording has stopped by itself: whoever is busy elsewhere, perhaps with what has taken the microphone, would find out after the meeting. */
+/**
+ * Whoever is busy elsewhere, perhaps with what has taken the microphone, would find out after the meeting that the
+ * recording has stopped by itself. To be told again when they come back: a call covers the page.
+ */
+export function tellStopped(session: RecordingSession): void {
+  const { state, pausedItself } = session.recorder;
+  if (currentRecording() === session && (state === 'ended' || (state === 'paused' && pausedItself))) tellElsewhere(session);
+}
+
 export function tellElsewhere(session: RecordingSession): void {
   if (activeView() !== 'transcript') toast(`${labelOf(session)} · 请回到录音页查看`, 8000);
 }
