@@ -170,6 +170,24 @@ test('whoever taps again when no sound comes doesn’t go on waiting for a dead 
   await expect.poll(() => position(page)).toBeGreaterThan(0);
 });
 
+test('a long sound is read whole for nobody who has left', async ({ page, person, site }) => {
+  // As iPhones know a recorder's file: only its beginning.
+  person.has(audible({ id: 'a' }));
+  site.service.store.saveAudio('a', 'audio/wav', silence(60, 8000));
+  await person.open();
+  await open(page, '新版本进度与发布安排');
+  await tab(page, '转写');
+  await page.getByRole('button', { name: '播放', exact: true }).tap();
+  await expect.poll(() => position(page)).toBeGreaterThan(0);
+  site.service.faults.add({ path: 'agent/audio/a', delayMs: 60_000 });
+  const reading = page.waitForRequest((request) => request.resourceType() === 'fetch' && request.url().includes('agent/audio/a'));
+  await page.getByRole('slider', { name: '播放进度' }).fill('900');
+  await reading;
+  const ended = page.waitForEvent('requestfailed', { predicate: (request) => request.resourceType() === 'fetch' && request.url().includes('agent/audio/a'), timeout: 5000 });
+  await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
+  await ended;
+});
+
 test('deleting asks about the recording shown and deletes that one', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '留下', summary: '留' }, { id: 'b', title: '删掉', summary: '删' });
   await person.open();

@@ -193,6 +193,7 @@ export function enterRecord(visit: Visit): void {
     markShown(view, false);
     keepFresh(null);
     endSearch();
+    player.leave();
   });
   takeUpOpened();
   paint(visit);

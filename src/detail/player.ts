@@ -152,6 +152,11 @@ class Player {
     this.lent.delete(id);
   }
 
+  /** The user has left: what only waits for them isn't read on. */
+  leave(): void {
+    if (!this.wanted && !this.audio.getAttribute('src')) this.dropSound();
+  }
+
   /** Not even a headset's key can have it back. */
   forget(id = this.record?.id): void {
     if (this.record?.id !== id) return;
