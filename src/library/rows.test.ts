@@ -3,7 +3,8 @@ import type { Recording } from '../core';
 import type { ImportTaskView } from '../imports';
 import type { OfflineItemSummary, PendingRow } from '../pipeline';
 import { conditionOf, metaLine, sourceOf } from './record-facts';
-import { matches, snippetOf } from './search-text';
+import { matches } from '../core/records/matches';
+import { snippetOf } from './search-text';
 import { GroupedList, sectionsOf } from './sections';
 import { importRow, offlineRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
 

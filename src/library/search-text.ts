@@ -1,5 +1,4 @@
 import type { Recording } from '../core';
-import { contains } from '../core/marked-text';
 
 /** The place of the first match in what the recording says, or its beginning. */
 export function snippetOf({ summary, transcript_preview }: Recording, words: string): string {
@@ -8,10 +7,4 @@ export function snippetOf({ summary, transcript_preview }: Recording, words: str
   const match = text.toLowerCase().indexOf(words.toLowerCase());
   if (match < 0) return `${text.slice(0, 40)}…`;
   return `${match > 12 ? '…' : ''}${text.slice(Math.max(0, match - 12), match + 28)}…`;
-}
-
-/** Whether a recording held on the device matches, for searching without a network. */
-export function matches({ title, transcript, summary, tags, people, metadata }: Recording, words: string): boolean {
-  const places = [title, transcript, summary, tags?.join(' '), people && JSON.stringify(people), metadata?.people && JSON.stringify(metadata.people)];
-  return places.some((place) => contains(place, words));
 }

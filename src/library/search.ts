@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, activeView, closesOnBack, icon, on } from '../core';
 import { markedText } from '../core/marked-text';
+import { matches } from '../core/records/matches';
 import { nameOf } from '../core/records/name';
 import { isForInputMethod } from '../core/ui/input-method';
 import { PAUSE_IN_WORD_MS } from '../core/ui/pause-in-word';
@@ -9,7 +10,7 @@ import { browse, currentSearch, footer, isRetrying, paint, sectionHead, skeleton
 import { PagedList } from './paged-list';
 import { closeRow } from './row-gestures';
 import { recordRow } from './rows';
-import { matches, snippetOf } from './search-text';
+import { snippetOf } from './search-text';
 import '../core/ui/bare-input.css';
 import './search.css';
 

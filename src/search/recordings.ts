@@ -1,5 +1,6 @@
 import { App, emit, fmtDur, openRecord, recordings, type Recording } from '../core';
 import { beginning, contains, markedText } from '../core/marked-text';
+import { matches } from '../core/records/matches';
 import { nameOf } from '../core/records/name';
 import { API, listOf, send } from '../net';
 import { dotted } from './dotted';
@@ -37,9 +38,7 @@ const marked = (text: string | undefined, query: string) => text && markedText(b
 /** Loaded recordings that hold the query anywhere. */
 export function loadedRows(query: string, remark = '', except = new Set<string>()): ResultRow[] {
   return App.records
-    .filter(({ title, transcript, summary, tags, metadata }) =>
-      [title, transcript, summary, tags?.join(' '), JSON.stringify(metadata?.people ?? [])].some((text) => contains(text, query)),
-    )
+    .filter((record) => matches(record, query))
     .slice(0, 8)
     .filter(({ id }) => !except.has(String(id)))
     .map((record) => ({

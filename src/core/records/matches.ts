@@ -1,0 +1,8 @@
+import { contains } from '../marked-text';
+import type { Recording } from './recording';
+
+/** Whether a recording held on the device matches, for searching without a network. */
+export function matches({ title, transcript, summary, tags, people, metadata }: Recording, words: string): boolean {
+  const places = [title, transcript, summary, tags?.join(' '), people && JSON.stringify(people), metadata?.people && JSON.stringify(metadata.people)];
+  return places.some((place) => contains(place, words));
+}
