@@ -1,4 +1,4 @@
-import { API, dataOwner, read, send, type AskOptions } from '../net';
+import { API, read, send, userSignal, type AskOptions } from '../net';
 import { withLock } from '../net/lock';
 
 // The user's own words, as the service holds them: whole. The list of words, a corrected transcript and other devices add to them.
@@ -19,9 +19,9 @@ export async function readVocabulary(options?: AskOptions): Promise<StoredVocabu
 
 /** Changes it as it stands at that moment. Changes take turns, also with those of other open pages. */
 export function changeVocabulary(change: (stored: StoredVocabulary) => StoredVocabulary): Promise<StoredVocabulary> {
-  const user = dataOwner();
+  const signal = userSignal();
   return withLock('kx-vocabulary', async () => {
-    if (dataOwner() !== user) throw new Error('user left');
+    signal.throwIfAborted();
     const next = change(await readVocabulary({ anew: true }));
     return { ...next, ...(await send<StoredVocabulary>('PUT', API.vocab, next)) };
   });

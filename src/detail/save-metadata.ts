@@ -1,5 +1,5 @@
 import { recordings, type RecordMetadata } from '../core';
-import { API, send } from '../net';
+import { API, send, userSignal } from '../net';
 
 type Change = (now: RecordMetadata) => Partial<RecordMetadata>;
 
@@ -7,7 +7,11 @@ let last: Promise<unknown> = Promise.resolve();
 
 /** One change of metadata waits for the other, also where the service has an address of its own for it. */
 export function inTurn<Answer>(change: () => Promise<Answer>): Promise<Answer> {
-  const answer = last.then(change);
+  const signal = userSignal();
+  const answer = last.then(() => {
+    signal.throwIfAborted();
+    return change();
+  });
   last = answer.catch(() => undefined);
   return answer;
 }

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { fetchJson } from './fetch-json';
 import { KestroTimeoutError } from './timeouts';
+import { userLeaves } from './user-change';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -33,12 +34,10 @@ test.each([
 
 test('the next user never asks for what was that of the one before', async () => {
   const asked = vi.fn(async () => {
-    localStorage.setItem('kestro_user', '{"id":"ben"}');
+    userLeaves();
     return new Response(null, { status: 503 });
   });
   vi.stubGlobal('fetch', asked);
-  localStorage.setItem('kestro_user', '{"id":"anna"}');
   await expect(fetchJson('/x')).rejects.toThrow();
   expect(asked).toHaveBeenCalledTimes(1);
-  localStorage.clear();
 });

@@ -1,12 +1,12 @@
 import { KestroTimeoutError } from './timeouts';
-import { dataOwner } from './user-change';
+import { userSignal } from './user-change';
 
 /**
  * A read for screens: tried again after 400 and 800 ms on a server error or a failed connection. Gives the last
  * response; the caller reads its status and body.
  */
 export async function fetchJson(url: string, retries = 2, init?: RequestInit): Promise<Response> {
-  const user = dataOwner();
+  const signal = userSignal();
   for (let attempt = 0; ; attempt++) {
     try {
       const response = await fetch(url, init);
@@ -17,7 +17,7 @@ export async function fetchJson(url: string, retries = 2, init?: RequestInit): P
     }
     await new Promise((resolve) => setTimeout(resolve, 400 * (attempt + 1)));
     // The next user never asks for what was this one's.
-    if (dataOwner() !== user) throw new Error('user left');
+    signal.throwIfAborted();
   }
 }
 

@@ -27,20 +27,25 @@ export function whenUserLeaves(handler: () => void): void {
   handlers.push(handler);
 }
 
-/** Ends the wait of each who has asked the service something. */
-const asking = new Set<() => void>();
+let stay = new AbortController();
 
-/** Rejects when the user leaves first: whoever goes on with what was meant for them would do it for the next one. */
+/** Aborts when the user leaves. Whoever goes on with what was meant for them would do it for the next one. */
+export const userSignal = (): AbortSignal => stay.signal;
+
+/** Rejects when the user leaves first. */
 export function whileUserStays<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  const signal = userSignal();
   return new Promise((resolve, reject) => {
-    const giveUp = () => reject(new Error('user left'));
-    asking.add(giveUp);
-    void answer.then(resolve, reject).finally(() => asking.delete(giveUp));
+    const giveUp = () => reject(signal.reason as Error);
+    signal.addEventListener('abort', giveUp);
+    void answer.then(resolve, reject).finally(() => signal.removeEventListener('abort', giveUp));
   });
 }
 
 export function userLeaves(): void {
   saveItem(OWNER, null);
+  stay.abort();
+  stay = new AbortController();
   for (const handler of [...handlers, forgetStored]) {
     try {
       handler();
@@ -49,7 +54,6 @@ export function userLeaves(): void {
       reportError(error);
     }
   }
-  for (const giveUp of asking) giveUp();
 }
 
 /** To be called once they have left. Without a user, nobody will come back for it. */

@@ -1,12 +1,10 @@
 import { emit, toast } from '../../core';
-import { API, send, whenUserLeaves } from '../../net';
+import { API, send, userSignal, whenUserLeaves } from '../../net';
 import { streamEvents } from '../../net/event-stream';
 import type { AgentRun } from '../runs/agent-run';
 import { followRun } from '../runs/follow';
 import { conclude, fold, nothingYet } from '../../core/answers/progress';
 import { load, reasonOf, shown } from './approvals';
-
-let work = new AbortController();
 
 /** How many steps the drafting of a recording's actions has made, while it goes on. */
 export const drafting = new Map<string, number>();
@@ -20,7 +18,7 @@ const DRAFT_ALL =
 /** Has the assistant draft a recording's outward actions. `anew`: those too that the user has refused before. */
 export async function draftActions(recordId: string, anew = false): Promise<void> {
   if (drafting.has(recordId)) return;
-  const { signal } = work;
+  const signal = userSignal();
   const show = (steps: number) => {
     drafting.set(recordId, steps);
     emit('approvals-changed');
@@ -55,9 +53,4 @@ async function goesOn(recordId: string, runId: string | undefined, signal: Abort
   return last !== undefined && last.status !== 'error' && last.status !== 'aborted';
 }
 
-/** The next user hears nothing of it. */
-whenUserLeaves(() => {
-  work.abort();
-  work = new AbortController();
-  drafting.clear();
-});
+whenUserLeaves(() => drafting.clear());

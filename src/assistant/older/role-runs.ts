@@ -1,11 +1,10 @@
 import { App, emit, on, parseTime, toast } from '../../core';
-import { API, send, ServiceError, whenUserLeaves } from '../../net';
+import { API, send, ServiceError, userSignal, whenUserLeaves } from '../../net';
 import { streamEvents, type AgentRunSnapshot } from '../../net/event-stream';
 import { reasonOf, shown } from '../confirm/approvals';
 import type { AgentRun } from '../runs/agent-run';
 import { followRun } from '../runs/follow';
 import { conclude, fold, nothingYet, type RunProgress } from '../../core/answers/progress';
-import { userStays } from './stay';
 import { momentsOf, stepCounts } from './timeline';
 
 // The assistant at work on the open recording, in one of its roles. Of each recording and role the latest run is kept
@@ -72,7 +71,7 @@ export async function launchOutcomeRun(role: string, outcome: string, prompt: st
 
 /** Starts a run, or goes on with one whose connection was lost. */
 async function start(run: RoleRun): Promise<void> {
-  const signal = userStays();
+  const signal = userSignal();
   runs.set(keyOf(run), run);
   change(run, { isRunning: true, problem: undefined });
   try {
@@ -143,7 +142,7 @@ export async function continueAgentRun(role: string, instruction: string): Promi
     toast('请先启动 agent 再追问');
     return false;
   }
-  const signal = userStays();
+  const signal = userSignal();
   const before = timesAsked(run);
   change(run, { asking: instruction });
   try {

@@ -1,8 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { emit, openSheet, toast, type IconName } from '../../core';
+import { userSignal } from '../../net';
 import { StreamRefused, streamEvents, type StreamEvent } from '../../net/event-stream';
 import { reasonOf } from '../confirm/approvals';
-import { userStays } from './stay';
 
 interface Work<State> {
   title: string;
@@ -18,7 +18,7 @@ interface Work<State> {
 
 /** Follows a long work of the assistant in a sheet. Closing the sheet doesn't stop it. Gives nothing when it broke off. */
 export async function workInSheet<State>({ title, icon, address, request, begin, fold, content, hasFailed }: Work<State>): Promise<State | undefined> {
-  const signal = userStays();
+  const signal = userSignal();
   let state = begin;
   const sheet = openSheet({ title, icon, sub: '流式', name: 'work-sheet' }, nothing);
   const shown = (isRunning: boolean) => content(state, isRunning, sheet.close);

@@ -1,4 +1,4 @@
-import { API, whenUserLeaves } from '../../net';
+import { API, userSignal } from '../../net';
 import { streamEvents } from '../../net/event-stream';
 import { emit } from '../events';
 import { conclude, fold, nothingYet, type RunProgress } from './progress';
@@ -27,16 +27,9 @@ interface Asking {
 /** The stream ended like a whole one, but without an answer. */
 export class BrokenOff extends Error {}
 
-let talk = new AbortController();
-/** No late answer joins the next user's talk. */
-whenUserLeaves(() => {
-  talk.abort();
-  talk = new AbortController();
-});
-
 /** Asks the assistant. Gives the whole answer, and rejects when it broke off before that or the user has left. */
 export async function answerTo(question: Question, { key, grown }: Asking): Promise<RunProgress> {
-  const { signal } = talk;
+  const signal = userSignal();
   let answer = nothingYet;
   try {
     for await (const event of streamEvents(API.agentChat, { ...question, role: 'founder', client_request_id: key }, { idempotencyKey: key, signal })) {

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { userLeaves } from '../../net/user-change';
 import { App } from '../app';
 import { installRecordsStore, recordings } from '.';
 import { isFailed, isProcessing } from './progress';
@@ -65,5 +66,17 @@ test('a deletion that the service refuses brings the recording back; one that it
   expect(recordings.get('a')).toBeUndefined();
   expect([await refused, recordings.get('a')?.id]).toEqual([false, 'a']);
   expect([await recordings.remove('a'), recordings.get('a')]).toEqual([true, undefined]);
+  waits.mockRestore();
+});
+
+test('what one user has deleted in vain is not deleted again as the next one', async () => {
+  const waits = vi.spyOn(window, 'setTimeout').mockImplementation((run) => (queueMicrotask(run as () => void), 0) as never);
+  const deletions = vi.fn(userLeaves);
+  window.fetch = async (_, init) => {
+    if (init?.method === 'DELETE') deletions();
+    return new Response('{}', { status: 500 });
+  };
+  await recordings.remove('a');
+  expect(deletions).toHaveBeenCalledTimes(1);
   waits.mockRestore();
 });

@@ -1,4 +1,4 @@
-import { FIRST_API, send, type ServiceError } from '../../net';
+import { FIRST_API, send, userSignal, type ServiceError } from '../../net';
 import { App } from '../app';
 import { emit } from '../events';
 import { telemetry } from '../telemetry';
@@ -40,10 +40,12 @@ function neighbourOf(id: string): Recording | undefined {
 }
 
 async function deleteAtService(id: string): Promise<boolean> {
+  const signal = userSignal();
   for (let failures = 1; ; failures++) {
     // Gone already, perhaps from another device, is as good as deleted.
     const isGone = await send('DELETE', FIRST_API.record(id)).then(() => true, ({ status }: ServiceError) => status === 404);
     if (isGone || failures === TRIES) return isGone;
     await new Promise((resolve) => setTimeout(resolve, 1500 * failures));
+    if (signal.aborted) return false;
   }
 }

@@ -1,4 +1,4 @@
-import { API, listOf, read, send, whenUserLeaves, withoutNulls } from '../../net';
+import { API, listOf, read, send, userSignal, whenUserLeaves, withoutNulls } from '../../net';
 import { emit, on } from '../events';
 import { recordings, type Recording } from '../records';
 import { asNamedNow, placeIn, type KnownTodo } from './place';
@@ -110,9 +110,11 @@ export const todos = {
       place();
     };
     const [field, value] = Object.entries(fields)[0] as [keyof TodoChange, string];
+    const signal = userSignal();
     const turn = (sending.get(id) ?? Promise.resolve())
       .catch(() => undefined)
       .then(async () => {
+        signal.throwIfAborted();
         const now = await asNamedNow(todo, readTodos);
         // Another one stands in its place.
         if (now.id !== id) takeBack();

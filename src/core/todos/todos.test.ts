@@ -1,5 +1,6 @@
 import { service } from '../../net/service.fixture';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { userLeaves } from '../../net/user-change';
 import { App } from '../app';
 import { emit } from '../events';
 import { recordings } from '../records';
@@ -108,4 +109,14 @@ test.each([
   ['下周', '2026-08-05', '2026-08-12'],
 ] as const)('%s on %s means %s', (word, today, expected) => {
   expect(dayOf(word, new Date(`${today}T12:00`))).toBe(expected);
+});
+
+test('a second change of a todo that waits for the first is never sent as the next user', async () => {
+  service.answer = () => new Promise(() => undefined);
+  const [todo] = todos.list!;
+  const made = ['张三', '李四'].map((owner) => todos.change(todo!, { owner }).catch(() => undefined));
+  await vi.advanceTimersByTimeAsync(100);
+  userLeaves();
+  await Promise.race([Promise.all(made), vi.advanceTimersByTimeAsync(100)]);
+  expect(writes()).toHaveLength(1);
 });
