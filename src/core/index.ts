@@ -26,7 +26,6 @@ import { installBackStack } from './back-stack';
 import { installBoot } from './boot';
 import { installFeedback } from './feedback';
 import { installFileChoice } from './file-choice';
-import { installDurationRepair } from './media';
 import { installMissingParts } from './missing-parts';
 import { installNavigation } from './navigation';
 import { installRecordsStore } from './records';
@@ -43,7 +42,6 @@ export function installCore(): void {
   installNavigation();
   installBackStack();
   installRecordsStore();
-  installDurationRepair();
   installBoot();
   whenRateLimited((message) => toast(message, 2600));
 }

@@ -14,6 +14,7 @@ const unlessAll = (value?: string) => (value === 'all' ? undefined : value);
 /** Every server path of the app. Ids and names are encoded here and nowhere else. */
 export const API = {
   ...FIRST_API,
+  telemetry: path('_telemetry'),
   recordChapters: (id: string) => path('records', id, 'chapters'),
   recordSpeakers: (id: string) => path('records', id, 'speakers'),
   recordMindmap: (id: string) => path('records', id, 'mindmap'),

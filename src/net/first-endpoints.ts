@@ -20,5 +20,4 @@ export const FIRST_API = {
   recordsPage: (offset: number, limit: number, words?: string) =>
     path('records', ...(words ? ['search'] : [])) + query({ q: words, limit, offset }),
   stats: path('stats'),
-  telemetry: path('_telemetry'),
 };

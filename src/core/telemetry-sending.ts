@@ -1,0 +1,92 @@
+import { absoluteApi, API, KestroAuth, loadItem, saveItem } from '../net';
+import { isEmbedded } from '../shell';
+import { keepQueued, queued, telemetry, type TelemetryEvent } from './telemetry';
+
+// Events leave the device only once the user has agreed to the privacy policy.
+
+interface TelemetryBatch {
+  device_id: string;
+  build: string | null;
+  events: TelemetryEvent[];
+}
+
+const DEVICE = 'kx_tel_device_id';
+const HEARTBEAT = 'kx_tel_last_heartbeat';
+
+/** Browsers refuse more than 64 KB in requests that outlive the page. */
+const BATCH_BYTES = 60_000;
+
+let sending = false;
+
+export async function sendTelemetry(): Promise<void> {
+  if (sending || !KestroAuth.hasConsent()) return;
+  sending = true;
+  try {
+    for (let events = fitting(queued()); events.length > 0; events = fitting(queued())) {
+      const response = await fetch(API.telemetry, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: JSON.stringify(batch(events)),
+        // The browser counts all that may outlive the page together: of a long queue, only the end may.
+        keepalive: events.length === queued().length && sizeOf(events) <= BATCH_BYTES,
+      });
+      if (!response.ok) return;
+      // What was recorded meanwhile stands behind the events that were sent.
+      if (!keepQueued(queued().slice(events.length))) return;
+    }
+  } catch {
+    // the events stay and go out with the next ones
+  } finally {
+    sending = false;
+  }
+}
+
+/** The last chance before the page goes away. Events leave the queue only when the platform has taken them over. */
+function handOver(): void {
+  const all = queued();
+  const events = fitting(all);
+  if (events.length === 0 || !KestroAuth.hasConsent()) return;
+  const body = new Blob([JSON.stringify(batch(events))], { type: 'application/json' });
+  if (navigator.sendBeacon?.(absoluteApi(API.telemetry), body)) keepQueued(all.slice(events.length));
+}
+
+const sizeOf = (value: unknown) => new Blob([JSON.stringify(value)]).size;
+
+/** The oldest events that fit into one request, and at least one. */
+function fitting(events: TelemetryEvent[]): TelemetryEvent[] {
+  let bytes = 0;
+  const end = events.findIndex((event, index) => (bytes += sizeOf(event)) > BATCH_BYTES && index > 0);
+  return end < 0 ? events : events.slice(0, end);
+}
+
+function batch(events: TelemetryEvent[]): TelemetryBatch {
+  return { device_id: deviceId(), build: isEmbedded() ? buildLines().join('') : null, events };
+}
+
+/** The shell's version and the page's, as the operators know them. */
+export const buildLines = () => [`APK v${window.AndroidNative?.versionSync?.() || '?'}`, 'H5 v0.7.0'] as const;
+
+function deviceId(): string {
+  const stored = loadItem(DEVICE);
+  if (stored) return stored;
+  const random = [...crypto.getRandomValues(new Uint8Array(8))].map((byte) => byte.toString(16).padStart(2, '0')).join('');
+  const id = `dev_${random}`;
+  return saveItem(DEVICE, id) ? id : `dev_anon_${Math.floor(Date.now() / 86_400_000)}`;
+}
+
+/** The events of every start. */
+export function reportStart(): void {
+  addEventListener('pagehide', handOver);
+  telemetry('page_load', 'info', undefined, {
+    embed: isEmbedded(),
+    apkVer: window.AndroidNative?.versionSync?.(),
+    apkCode: window.AndroidNative?.versionCodeSync?.(),
+    online: navigator.onLine,
+    ua: navigator.userAgent.slice(0, 120),
+    ref: document.referrer.slice(0, 120) || undefined,
+  });
+  const day = new Date().toISOString().slice(0, 10);
+  if (loadItem(HEARTBEAT) === day) return;
+  saveItem(HEARTBEAT, day);
+  telemetry('heartbeat', 'info', undefined, { day });
+}
