@@ -51,7 +51,7 @@ test('an answer that comes late never replaces a newer one', async ({ page, pers
 });
 
 test('without a network the loaded recordings are searched; with it the search goes on by itself', async ({ page, person, context }) => {
-  person.has({ title: '产品周会', people: ['林晓'] });
+  person.has({ title: '产品周会' }, { title: '客户来访', people: ['林晓'] });
   await person.open();
   await search(page, '周会');
   await expect(hits(page)).toContainText(['score']);
@@ -59,7 +59,7 @@ test('without a network the loaded recordings are searched; with it the search g
   await search(page, '产品');
   await expect(page.getByText('本机结果 (1) · 离线')).toBeVisible();
   await search(page, '林晓');
-  await expect(hits(page)).toContainText(['产品周会']);
+  await expect(hits(page)).toContainText(['客户来访']);
   await search(page, '别的');
   await expect(page.getByText('当前离线')).toBeVisible();
   await context.setOffline(false);
