@@ -49,6 +49,15 @@ test('from no card at all to the minutes of what it has recorded', async ({ page
   await expect(page.locator('[data-proto-state="summary"]')).toContainText('这是本地服务的示例');
 });
 
+test('on a bad line the card’s part comes a little later, and nobody is bothered', async ({ page, person }) => {
+  await page.route('**/start-*.js', (route) => route.abort(), { times: 1 });
+  const lost = page.waitForEvent('requestfailed');
+  await person.openInShell();
+  await lost;
+  await expect(page.locator('#kx-pen-add')).toBeVisible();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+});
+
 test('a recording whose transfer breaks again and again arrives whole and once', async ({ page, person, site }) => {
   await page.clock.install();
   await person.openInShell();

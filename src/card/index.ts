@@ -1,4 +1,4 @@
-import { emit, publish } from '../core';
+import { emit, fetchAhead, publish } from '../core';
 import { whenAvailable } from '../shell';
 import { cardBridge } from './bridge';
 import { openDevicePage } from './entry';
@@ -7,6 +7,7 @@ import { card, liveText } from './state';
 // Nearly everything is fetched only where a shell can work with a recording card.
 
 const BRIDGE_MS = 12_000;
+const AGAIN_MS = 5000;
 
 let supported = false;
 
@@ -41,10 +42,14 @@ export function installCard(): void {
       open: (mode) => openDevicePage({ autoScan: mode !== 'device' }),
     },
   });
-  whenAvailable(cardBridge, async () => {
-    const { startCard } = await import('./start');
-    supported = true;
-    startCard();
-    emit('card-changed');
-  }, BRIDGE_MS);
+  whenAvailable(cardBridge, start, BRIDGE_MS);
+}
+
+/** On a bad line it is fetched until it comes: nobody starts the app anew for a card that they can't see. */
+async function start(): Promise<void> {
+  const part = await fetchAhead(() => import('./start'));
+  if (!part) return void setTimeout(start, AGAIN_MS);
+  supported = true;
+  part.startCard();
+  emit('card-changed');
 }
