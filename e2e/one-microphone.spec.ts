@@ -114,7 +114,7 @@ test('a conversation takes the headset’s voice link from no recording, whether
   expect(await voiceLink()).toEqual(['start', 'stop']);
 });
 
-test('whoever looks at another screen reads that a call has the microphone', async ({ page, person }) => {
+test('every screen says that a call has the microphone', async ({ page, person }) => {
   await person.open();
   await record(page, 1);
   await go(page, 'rec');
@@ -125,9 +125,12 @@ test('whoever looks at another screen reads that a call has the microphone', asy
   }, muted);
   const said = page.locator('#kxRecLabel');
   await hold(true);
+  const state = page.locator('.kx-s11-live-state');
   await expect(said).toContainText('录音已被系统暂停');
+  await expect(state).toHaveText('已被系统暂停');
   await hold(false);
   await expect(said).toContainText('正在录音');
+  await expect(state).toHaveText('录音中');
   await go(page, 'transcript');
   await control(page, 'done').tap();
 });

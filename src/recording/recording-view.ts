@@ -11,7 +11,7 @@ const template = (session: RecordingChange['session'], { state, isPaused, hasEnd
   <header class="kx-s11-head">
     <button type="button" class="icon-button" aria-label="返回，录音继续" @click=${() => navigateBack('rec')}>${icon('back')}</button>
     <div class="head-text">
-      <span class="kx-s11-live-state" role="status" aria-label=${isPaused ? '已暂停' : '录音状态'}>${STATES[state ?? 'recording']}</span>
+      <span class="kx-s11-live-state" role="status" aria-label=${isPaused ? '已暂停' : '录音状态'}>${session?.isHeld ? '已被系统暂停' : STATES[state ?? 'recording']}</span>
       <h2 class="kx-s11-record-title">新录音</h2>
     </div>
   </header>

@@ -13,7 +13,7 @@ import { canRecordInPage, PageCapture } from './page-capture';
 import { RecordingSession } from './session';
 import { finishStray, forgetUnended, noteEnding, recorderEnds, sendNativeRecording, sendPageRecording, strayLength } from './stopped';
 import { messageOf } from './upload';
-import { follow, tellHeld, warnOfLowStorage } from './warnings';
+import { follow, heldChanged, warnOfLowStorage } from './warnings';
 
 // The road of every recording: start, pause and resume, done or cancel. What follows a stop is in stopped.ts.
 
@@ -49,7 +49,7 @@ async function startInPage(): Promise<void> {
   try {
     const capture = await PageCapture.open();
     session = new RecordingSession(capture, App._newClientRef());
-    capture.begin(session, { changed: () => void session.recorder.lookAgain(), heldBySystem: () => tellHeld(session) });
+    capture.begin(session, { changed: () => void session.recorder.lookAgain(), heldBySystem: () => heldChanged(session) });
   } catch (error) {
     // Another app has the microphone, perhaps a call: no permission is missing.
     const isTaken = (error as Error).name === 'NotReadableError';
@@ -57,7 +57,7 @@ async function startInPage(): Promise<void> {
   }
   begin(session, from);
   // One that others have open already may be held by a call.
-  tellHeld(session);
+  heldChanged(session);
   void warnOfLowStorage();
 }
 

@@ -62,8 +62,13 @@ const warn = (session: RecordingSession, message: string) =>
   notices.show('kx-native-warning', `${message} · 已保存至 ${fmtDur(Math.floor(session.seconds()))}`);
 
 /** The system has taken the page's microphone away for a while, or given it back: only who is recorded cares. */
-export function tellHeld(session: RecordingSession): void {
+export function heldChanged(session: RecordingSession): void {
   if (currentRecording() !== session) return;
+  tellHeld(session);
+  recordingChanged();
+}
+
+function tellHeld(session: RecordingSession): void {
   if (session.isHeld) {
     notices.show('kx-syspause', '⏸ 录音已被系统暂停（可能来电中）· 结束通话后自动继续');
     telemetry('rec_sys_pause', 'warn', 'track mute');
