@@ -285,8 +285,9 @@ test('whom the service hasn’t heard yet isn’t told to speak up, and is heard
   await begin();
   await release();
   await expect(page.getByText('正在重连')).toBeVisible();
-  // Whoever ends it meanwhile waits for these words.
+  // Whoever ends it meanwhile waits for these words, and can't say any more that nobody would hear.
   await page.getByRole('button', { name: '结束' }).tap();
+  await expect(page.locator('.od-hdock:not(:has(.od-hkey))')).toBeVisible();
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
 });
 

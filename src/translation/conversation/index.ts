@@ -120,9 +120,11 @@ export function enter(visit: Visit): void {
           ${newest.button('od-cv-newpill', shown)}
           <div id="od-cv-banner">${flash
             ? html`<p class="od-flash" role="alert">${flash}</p>`
-            : banner(notice, () => notify({ kind: 'nothing' }), html`<p id="od-cv-hint" aria-live="polite">${hint(conversation, keyState)}</p>`)}</div>
-          ${keys(conversation, keyState, actions)}
-          <button type="button" class="chip" @click=${chooseLanguages}>${icon('swap')}切换语言</button>
+            : banner(notice, () => notify({ kind: 'nothing' }), html`<p id="od-cv-hint" aria-live="polite">${screen.isEnding ? nothing : hint(conversation, keyState)}</p>`)}</div>
+          ${screen.isEnding
+            ? nothing // Whoever held a key now would speak to nobody.
+            : html`${keys(conversation, keyState, actions)}
+              <button type="button" class="chip" @click=${chooseLanguages}>${icon('swap')}切换语言</button>`}
         </div>
       </div>`,
       view,
