@@ -1,7 +1,7 @@
 import type { DBSchema } from 'idb';
-import { holdReload, within } from '../net';
+import { holdReload, loadJson, saveItem, saveJson, within } from '../net';
 import { databaseOf, DISK_MS } from '../net/database';
-import { asBlob, copyOf, putBlob, type StoredBlob } from '../net/stored-blob';
+import { asBlob, putBlob, type StoredBlob } from '../net/stored-blob';
 import type { NativeUploadPayload, WebUploadPayload } from './types';
 
 // Recordings that wait for their upload, with their audio. The names and shapes are those of earlier versions: what
@@ -97,11 +97,14 @@ async function write(item: OfflineUpload): Promise<void> {
 /** The sound may be stored as its bytes; only this module ever sees it so. */
 const withSound = (item: OfflineUpload, sound: StoredBlob) => ({ ...item, payload: { ...item.payload, blob: sound } }) as OfflineUpload;
 
-/** Changes of items whose sound can't be read now, or finds no room to be written with them. The next start may have it, and the room. */
-const unwritten = new Map<number, Partial<StoredUpload>>();
+/**
+ * What has changed since an item was stored stands beside it: written anew, it would take minutes of sound along, for
+ * which a full disk has no room, and which Safari loses.
+ */
+const changesOf = (id: number) => `kx_upload_${id}`;
 
 function asSent(stored: OfflineUpload): OfflineUpload {
-  const item = { ...stored, ...unwritten.get(stored.id) } as OfflineUpload;
+  const item = { ...stored, ...loadJson<Partial<StoredUpload>>(changesOf(stored.id)) } as OfflineUpload;
   return item.type === 'web' && item.payload.blob ? withSound(item, asBlob(item.payload.blob)) : item;
 }
 
@@ -129,35 +132,16 @@ export async function removeUpload(id: number): Promise<void> {
   letGo(id);
   const { store: uploads, done } = await change();
   await Promise.all([uploads.delete(id), done]);
+  saveItem(changesOf(id), null);
 }
 
-/**
- * Changes an item in one transaction with reading it, so that nobody's change is overwritten and a removed item
- * doesn't come back. False when it is gone or `edit` wants no change.
- */
+/** False when it is gone or `edit` wants no change. */
 export async function editUpload(id: number, edit: (item: OfflineUpload) => Partial<StoredUpload> | null): Promise<boolean> {
-  const one = held.get(id);
-  if (one) {
-    const edited = edit(one.item);
-    Object.assign(one.item, edited);
-    return edited !== null;
-  }
-  const found = await (await open()).get('uploads', id);
-  if (!found) return false;
-  let edited: Partial<StoredUpload> | null | undefined;
-  try {
-    // A transaction doesn't wait for the copy.
-    const sound = found.type === 'web' && found.payload.blob instanceof Blob ? await copyOf(found.payload.blob) : undefined;
-    const { store: uploads, done } = await change();
-    const stored = await uploads.get(id);
-    if (!stored) return false;
-    const item = { ...stored, ...unwritten.get(id) } as OfflineUpload;
-    edited = edit(item);
-    await Promise.all([edited && uploads.put({ ...(sound ? withSound(item, sound) : item), ...edited }), done]);
-    if (edited) unwritten.delete(id);
-  } catch {
-    edited ??= edit(asSent(found));
-    unwritten.set(id, { ...unwritten.get(id), ...edited });
-  }
-  return Boolean(edited);
+  const item = await findUpload(id);
+  const edited = item ? edit(item) : null;
+  if (!edited) return false;
+  // One that is being stored just now may go there as it was.
+  if (held.has(id)) Object.assign(item!, edited);
+  saveJson(changesOf(id), { ...loadJson<Partial<StoredUpload>>(changesOf(id)), ...edited });
+  return true;
 }

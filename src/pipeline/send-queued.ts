@@ -110,8 +110,7 @@ async function sendDue(stats: ScanStats): Promise<void> {
 function inTurn(id: number, send: (item: OfflineUpload) => Promise<unknown>): Promise<unknown> {
   return withLock(lockOf(id), async (isFree) => {
     if (!isFree) return 'skipped';
-    // Since the scan began, another page may have sent it, or another person signed in. In Safari, the sound that was
-    // read then is lost if the item has changed.
+    // Since the scan began, another page may have sent it, or another person signed in.
     const item = await findUpload(id);
     return item && isOwn(item.userId) && isDue(item, Date.now()) ? send(item) : 'skipped';
   }, true).catch((error: unknown) => {
