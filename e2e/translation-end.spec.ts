@@ -153,7 +153,10 @@ test('what was said in an outage waits for the network, however long ago it was 
 });
 
 test('left while its last words are awaited, a lecture is saved once', async ({ page, person, site }) => {
+  speech.finalMs = 1000;
   await page.getByRole('button', { name: '结束' }).tap();
+  await expect(page.getByText('正在整理最后几句…')).toBeVisible();
+  await expect(page.getByText('正在收听')).toBeHidden();
   await page.goBack();
   const records = () => site.service.shownRecords(person.phone).length;
   await expect.poll(records).toBe(1);

@@ -5,7 +5,7 @@ import { saveItem } from '../../net';
 import { injected } from '../../shell';
 import { languageOf } from '../languages';
 import { pickLanguage } from '../parts';
-import { TalkScreen } from '../sessions/talk-screen';
+import { ENDING, TalkScreen } from '../sessions/talk-screen';
 import { changeTalkConfig, talkConfig } from '../settings';
 import { banner } from '../speech/banner';
 import { NewestPill } from '../speech/newest-pill';
@@ -120,7 +120,7 @@ export function enter(visit: Visit): void {
           ${newest.button('od-cv-newpill', shown)}
           <div id="od-cv-banner">${flash
             ? html`<p class="od-flash" role="alert">${flash}</p>`
-            : banner(notice, () => notify({ kind: 'nothing' }), html`<p id="od-cv-hint" aria-live="polite">${screen.isEnding ? nothing : hint(conversation, keyState)}</p>`)}</div>
+            : banner(notice, () => notify({ kind: 'nothing' }), html`<p id="od-cv-hint" aria-live="polite">${screen.isEnding ? ENDING : hint(conversation, keyState)}</p>`)}</div>
           ${screen.isEnding
             ? nothing // Whoever held a key now would speak to nobody.
             : html`${keys(conversation, keyState, actions)}

@@ -5,7 +5,7 @@ import { fmtDur, icon, publish, toast, type Visit } from '../../core';
 import { screenHead } from '../../core/ui/screen-head';
 import { languageOf } from '../languages';
 import { pairPill, pickLanguage } from '../parts';
-import { TalkScreen } from '../sessions/talk-screen';
+import { ENDING, TalkScreen } from '../sessions/talk-screen';
 import { changeTalkConfig, talkConfig } from '../settings';
 import { banner } from '../speech/banner';
 import { NewestPill } from '../speech/newest-pill';
@@ -91,7 +91,9 @@ export function enter(visit: Visit): void {
     };
     return html`<div id="od-ls-flow" class="od-scroll" role="log">${subtitles()}</div>
       <div class="od-tstate">${newest.button('od-ls-newpill', lecture.cards.length)}
-        ${banner(notice, dismiss, html`<span class="od-ears">${icon('microphone')}</span><span class="copy"><b>正在收听 · ${pair}</b><small>手机朝向声源即可</small></span>`)}
+        ${banner(notice, dismiss, screen.isEnding
+          ? html`<span class="copy" role="status"><b>${ENDING}</b></span>`
+          : html`<span class="od-ears">${icon('microphone')}</span><span class="copy"><b>正在收听 · ${pair}</b><small>手机朝向声源即可</small></span>`)}
         <button type="button" class="button danger" @click=${end}>${screen.isWaiting ? html`<span class="od-spin"></span>` : '结束'}</button>
       </div>`;
   };

@@ -29,6 +29,9 @@ const LEFT_MS = 600_000;
 
 const COPY_MS = 2000;
 
+/** Stands where the screen otherwise says that it listens. */
+export const ENDING = '正在整理最后几句…';
+
 /** A service that refuses may hang up and answer the next call all the same; that it hears again only words tell. */
 const HIDES_NO_COMPLAINT: Notice['kind'][] = ['not-heard', 'reconnecting', 'connected'];
 
