@@ -187,6 +187,9 @@ whole('whoever signs in next on the same page meets nothing of the person before
   await page.locator('#kx-chat-input').fill(`${MARK}问过`);
   await page.locator('#kx-chat-send').tap();
   await expect(page.locator('#kx-chat-msgs')).toContainText('这是本地服务的示例回答');
+  await page.route('**/agent/chat/stream', (route) => route.abort());
+  await page.locator('#kx-chat-input').fill(`${MARK}没有回答`);
+  await page.locator('#kx-chat-send').tap();
   await page.locator('#kx-chat-input').fill(`${MARK}要问`);
   await go(page, 'talk');
   await page.locator('#od-home-text').fill(`${MARK}要译`);
@@ -233,6 +236,7 @@ whole('whoever signs in next on the same page meets nothing of the person before
   expect(second.shelves['vocab']).toMatchObject({ terms: ['乙词'] });
   await go(page, 'chat');
   await expect(page.locator('#kx-chat-input')).toHaveValue(`${MARK}要问`);
+  await expect(page.locator('#kx-chat-msgs')).toContainText(`${MARK}没有回答`);
   await go(page, 'talk');
   await expect(page.locator('#od-home-text')).toHaveValue(`${MARK}要译`);
   await inSheet(page, 'report', () => expect(page.locator('.kx-rep-note')).toHaveValue(`${MARK}举报`));

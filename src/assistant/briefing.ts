@@ -1,4 +1,5 @@
 import { emit, on, recordings, type Recording } from '../core';
+import { eachOnce } from '../core/each-once';
 import { isOpen, todos, type Todo } from '../core/todos';
 import { API, dataOwner, listOf, loadJson, read, saveJson, whenUserLeaves, withoutNulls } from '../net';
 import { runsOf, type RunSummary } from './runs/agent-run';
@@ -243,7 +244,7 @@ on('people-merged', ({ name, aliases }) => {
   startAnew();
   if (known) {
     const renamed = known.people.map((person) => (aliases.includes(person.name) ? { ...person, name } : person));
-    known = { ...known, people: renamed.filter((person, place) => renamed.findIndex((other) => other.name === person.name) === place) };
+    known = { ...known, people: eachOnce(renamed, ({ name }) => name) };
     emit('briefing-changed');
   }
   void briefing.refresh();

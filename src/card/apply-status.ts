@@ -1,5 +1,5 @@
 import type { PenStatus } from '../shell';
-import { eachOnce } from './each-once';
+import { eachOnce } from '../core/each-once';
 import { isFetching, NO_LIVE_TEXT, ownUnsynced, type CardState } from './state';
 import { mayFetch, newBrake, noteFetch } from './sync-brake';
 
@@ -91,6 +91,7 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
   // Without a value a card counts as the farthest.
   const strength = ({ rssi }: { rssi?: number }) => number(rssi) || -999;
   const nearest = [...(reply.devices ?? [])].sort((one, other) => strength(other) - strength(one));
+  // A search finds a card again and again.
   state.devices = before.suppressDevices ? [] : eachOnce(nearest, ({ address }) => address);
   state.paired = reply.paired?.address ? reply.paired : null;
   if (state.paired && state.paired.address !== before.paired?.address) effects.push('paired');

@@ -1,7 +1,7 @@
 import { toast } from '../core';
 import { dataOwner, listOf, loadTokens } from '../net';
 import { ask, call, cardBridge, importOrder } from './bridge';
-import { eachOnce } from './each-once';
+import { eachOnce } from '../core/each-once';
 import { settings } from './settings';
 import { card, changeCard, isFetching, unsynced } from './state';
 import { newBrake } from './sync-brake';
@@ -17,6 +17,7 @@ export async function readFiles(): Promise<boolean> {
   const { paired } = card();
   try {
     const { items, skippedRecording } = (await ask('读取录音列表', 'penList')) ?? {};
+    // A card may list a file twice.
     const entries = eachOnce(listOf(items), ({ name }) => name);
     // The user has let go of the card meanwhile.
     if (card().manualDisconnect || (paired && !card().paired)) return false;

@@ -38,7 +38,7 @@ export function sectionsOf(records: Recording[], tasks: TaskRow[], now = new Dat
 /** At every frame a browser looks where each block is, but for those in a group that is off the screen. */
 const GROUP_SIZE = 12 * BLOCK_SIZE;
 
-export interface GroupedSection {
+interface GroupedSection {
   name: string;
   count: number;
   groups: Entry[][];

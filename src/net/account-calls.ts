@@ -7,7 +7,7 @@ import { putWordsAside, whileUserStays } from './user-change';
 
 // The calls of `KestroAuth` by which somebody signs in or changes the account.
 
-export interface SmsSendReply {
+interface SmsSendReply {
   ok?: boolean;
   /** Present when a code was sent. */
   ttl_sec?: number;

@@ -48,7 +48,7 @@ const JOINED = 60;
 /** Without locks, a page tells the others so often that it still cares for its recording, also in a pause. */
 export const BEAT_MS = 30_000;
 
-export const slicesOf = (id: string) => IDBKeyRange.bound([id], [id, []]);
+const slicesOf = (id: string) => IDBKeyRange.bound([id], [id, []]);
 export const lockOf = (id: string) => `kx-recording-${id}`;
 
 const sizeOf = (parts: Blob[]) => parts.reduce((sum, { size }) => sum + size, 0);

@@ -3,6 +3,7 @@ import { unanswered } from '../../core/unanswered';
 import { answerTo } from '../../core/answers/answer-to';
 import { nothingYet, saidBy, type RunProgress } from '../../core/answers/progress';
 import { whenUserLeaves } from '../../net';
+import { perUser } from '../../net/per-user';
 import { keepFromRenewal } from '../../net/unrepeatable';
 import { readDocument } from '../workspace/document-sheet';
 
@@ -42,13 +43,15 @@ const CHAT = 'chat';
 
 const begin = (asked: Asked): Exchange => ({ ...asked, attempt: 0, state: 'answering', answer: nothingYet, documents: new Map() });
 
-export const exchanges = unanswered.of(CHAT).map(
-  ({ key, wish, label = wish, toldAt }): Exchange => ({ ...begin({ key, question: wish, label, askedAt: toldAt }), state: 'failed' }),
-);
-keepFromRenewal(() => exchanges.some(({ state, answer }) => state === 'answering' || answer !== nothingYet));
-
-/** What has been asked and answered, in the order of the answers. */
-let history: Turn[] = [];
+const talk = perUser(() => ({
+  exchanges: unanswered.of(CHAT).map(
+    ({ key, wish, label = wish, toldAt }): Exchange => ({ ...begin({ key, question: wish, label, askedAt: toldAt }), state: 'failed' }),
+  ),
+  /** What has been asked and answered, in the order of the answers. */
+  history: [] as Turn[],
+}));
+export const exchangesNow = () => talk().exchanges;
+keepFromRenewal(() => exchangesNow().some(({ state, answer }) => state === 'answering' || answer !== nothingYet));
 
 const EARLIER_TURNS = 10;
 const MOST_TRIES = 3;
@@ -58,6 +61,7 @@ const SAME_MS = 10 * 60_000;
 const DOUBLE_TAP_MS = 600;
 
 export function sendChat(question: string, { display = question }: { display?: string } = {}): Promise<void> {
+  const exchanges = exchangesNow();
   const same = exchanges.filter((one) => one.question === question).at(-1);
   const age = Date.now() - (same?.askedAt ?? 0);
   // On a slow line an impatient hand asks once more: everything would be entered and drafted twice.
@@ -65,8 +69,7 @@ export function sendChat(question: string, { display = question }: { display?: s
   if (same?.state === 'failed' && age < SAME_MS) {
     exchanges.push(...exchanges.splice(exchanges.indexOf(same), 1));
     // Asked once more by hand, it has all its tries again.
-    if (!canRetry(same)) same.attempt = -1;
-    return retry(same);
+    return askAgain(same, canRetry(same) ? same.attempt + 1 : 0);
   }
   const exchange = begin({ key: newKey(), question, label: display, askedAt: Date.now() });
   exchanges.push(exchange);
@@ -81,13 +84,17 @@ function newKey(): string {
 export const canRetry = ({ state, attempt }: Exchange) => state === 'failed' && attempt + 1 < MOST_TRIES;
 
 export async function retry(exchange: Exchange): Promise<void> {
-  if (!canRetry(exchange)) return;
-  Object.assign(exchange, { askedAt: Date.now(), attempt: exchange.attempt + 1, state: 'answering', answer: nothingYet });
-  await answer(exchange);
+  if (canRetry(exchange)) await askAgain(exchange, exchange.attempt + 1);
+}
+
+function askAgain(exchange: Exchange, attempt: number): Promise<void> {
+  Object.assign(exchange, { askedAt: Date.now(), attempt, state: 'answering', answer: nothingYet });
+  return answer(exchange);
 }
 
 async function answer(exchange: Exchange): Promise<void> {
   const { key, question, label, attempt } = exchange;
+  const { history } = talk();
   unanswered.tell(CHAT, question, { key, label });
   emit('chat-changed');
   const grown = (answer: RunProgress) => {
@@ -118,11 +125,6 @@ function loadDocuments({ answer: { steps }, documents }: Exchange): void {
   }
 }
 
-/** The next user sees nothing of this talk. */
-whenUserLeaves(() => {
-  exchanges.length = 0;
-  history = [];
-  emit('chat-changed');
-});
+whenUserLeaves(() => emit('chat-changed'));
 
 define({ sendChat });

@@ -10,7 +10,7 @@ import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import '../../core/ui/chip-line.css';
 import { answerBubble, questionBubble } from './bubbles';
 import './chat.css';
-import { exchanges, sendChat } from './conversation';
+import { exchangesNow, sendChat } from './conversation';
 import { keepUnfinished } from './unfinished';
 import { AskKey } from './ask-key';
 
@@ -41,14 +41,14 @@ whenUserLeaves(() => {
 let follow: (() => void) | undefined;
 
 export function enter({ view, signal }: Visit): void {
-  let newest = exchanges.at(-1);
+  let newest = exchangesNow().at(-1);
   const paint = () => {
     keepingRowFocus(view, '.kx-chat-asst', () => render(chat(voice), view));
     const messages = $('#kx-chat-msgs', view)!;
     follow ??= followNewest(messages);
     // A new question is always in sight, wherever the reader was.
-    if (exchanges.at(-1) !== newest) messages.scrollTop = messages.scrollHeight;
-    newest = exchanges.at(-1);
+    if (exchangesNow().at(-1) !== newest) messages.scrollTop = messages.scrollHeight;
+    newest = exchangesNow().at(-1);
     follow();
   };
   const paintSoon = drawingPaced(paint, signal);
@@ -69,6 +69,7 @@ define({
 });
 
 function chat(voice: AskKey): TemplateResult {
+  const exchanges = exchangesNow();
   const current = exchanges.filter(({ state }) => state === 'answering').at(-1);
   return html`<p class="chat-head">${aiNote('headline')}</p>
     <div id="kx-chat-msgs" role="log" aria-label="对话" tabindex="0">

@@ -1,5 +1,6 @@
 import { listOf, withoutNulls } from '../../net';
 import type { AgentRunSnapshot, StreamEvent, StreamEvents } from '../../net/event-stream';
+import { eachOnce } from '../each-once';
 
 // What a run has shown of itself so far, folded from the events of its stream.
 
@@ -76,9 +77,7 @@ function finished(step: Step, { risk = 'L0', output = '', artifact_path, pending
 /** It has prepared something that waits for the user's word. */
 export const awaitsApproval = ({ status, snapshot }: RunProgress) => (snapshot?.status ?? status) === 'awaiting_approval';
 
-/** Each once. */
-export const citedIn = ({ sources }: RunProgress): Source[] =>
-  sources.filter(({ id, title }, place) => sources.findIndex((other) => other.id === id && other.title === title) === place);
+export const citedIn = ({ sources }: RunProgress): Source[] => eachOnce(sources, ({ id, title }) => JSON.stringify([id, title]));
 
 /** Everything that a run says, as Markdown. */
 export const saidBy = ({ text, warnings }: RunProgress) => [text, ...warnings.map((message) => `⚠️ ${message || '服务暂时不可用，请重试'}`)].filter(Boolean).join('\n\n');

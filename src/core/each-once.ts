@@ -1,4 +1,4 @@
-/** The first of those with the same name: a card may list a file twice, and a search finds a card again and again. */
+/** The first of those with the same name. */
 export function eachOnce<Item>(items: Item[], nameOf: (item: Item) => string): Item[] {
   const names = new Set<string>();
   return items.filter((item) => !names.has(nameOf(item)) && names.add(nameOf(item)));
