@@ -208,6 +208,7 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
     // The first word's mail may still be going out: with another text it would go out twice.
     if (unanswered.isAtAnother(id, JSON.stringify(word))) return failed(recordId, group, { approved }, '上一次操作可能还在处理，请一分钟后再试');
     await dropDuplicates(duplicates);
+    if (hasLeft(id)) return false;
     isSent = true;
     const { commit } = await tell(group, word);
     if (hasLeft(id)) return false;
