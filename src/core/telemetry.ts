@@ -1,5 +1,6 @@
 import { loadJson, saveJson } from '../net';
 import { fetchAhead } from '../net/fetch-ahead';
+import { afterPaint } from './after-paint';
 import { publish } from './app';
 import { redactDeep, redactText } from './redaction';
 
@@ -59,7 +60,8 @@ export const keepQueued = (events: TelemetryEvent[]): boolean => saveJson(QUEUE,
 function sendQueued(): void {
   clearTimeout(timer);
   timer = 0;
-  void fetchAhead(() => import('./telemetry-sending')).then((sending) => sending?.sendTelemetry());
+  // Some browsers never ask again for a file that they couldn't have once: it isn't asked for sooner than the rest that follows the first screen.
+  void afterPaint().then(() => fetchAhead(() => import('./telemetry-sending'))).then((sending) => sending?.sendTelemetry());
 }
 
 const stackOf = (error: unknown) => (error instanceof Error ? error.stack?.slice(0, 1200) : undefined);
