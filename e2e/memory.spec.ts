@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import { learnedOf } from '../local/service/recollection';
+import { learnedOf, mergePeople } from '../local/service/recollection';
 import type { Recording } from '../src/core/records/recording';
 import { expect, test } from './site';
 
@@ -131,6 +131,23 @@ test('two names that are one person are one on every screen at once', async ({ p
   await go(page, 'initiatives');
   await expect(page.locator('#kx-cring-rows')).toContainText('林晓：发报价');
   await expect(page.locator('#kx-cring-rows')).not.toContainText('小林');
+});
+
+test('somebody who was merged on another device is found under the name that was kept', async ({ page, person, site }) => {
+  person.has(...MEETINGS);
+  await person.open();
+  await go(page, 'memory');
+  await page.locator('[data-person="小林"]').tap();
+  await expect(page.locator('#od-ps-recs')).toHaveText(/^\s*客户周会/);
+  mergePeople(site.service.store.account(person.phone), '林晓', ['小林']);
+  await page.evaluate(() => window.__kx_app._openPersonDrill('小林'));
+  await expect(page.getByRole('dialog')).toContainText('合并别名到「林晓」');
+  await page.goBack();
+  await page.evaluate(() => dispatchEvent(new Event('online')));
+  await expect(page.locator('#od-person-root h1')).toHaveText('林晓');
+  await expect(page.locator('#od-ps-recs')).toContainText('路线图评审');
+  await page.goBack();
+  await expect(page.locator('#od-mem-people [data-person]')).toHaveCount(2);
 });
 
 test('somebody new who has a name that was merged away has a page of their own', async ({ page, person }) => {

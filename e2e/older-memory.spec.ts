@@ -136,6 +136,10 @@ test('the ring shows who meets whom, and leads to a person', async ({ page, pers
   await shoot(page, 'relations');
   await node.tap();
   await expect(page.getByRole('dialog')).toContainText('1 次会议');
+  await page.getByRole('button', { name: '合并别名到「阿梅」' }).tap();
+  await page.getByLabel('要合并到「阿梅」的别名').fill('老王');
+  await page.getByRole('button', { name: '合并', exact: true }).tap();
+  await expect(graph.locator('.kx-gnode[data-id="老王"]')).toHaveCount(0);
 });
 
 test('the portrait sums up how the user decides; a failed read can be repeated', async ({ page, person, site }) => {

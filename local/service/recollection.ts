@@ -31,6 +31,8 @@ interface Learned {
   reflections: Reflection[];
   /** Conflicts of names that the user has dismissed. */
   settled?: string[];
+  /** The names of people that were merged away, each with the one that was kept. */
+  merged?: { [alias: string]: string };
 }
 
 export const learnedOf = (account: Account) => shelf<Learned>(account, 'memory', () => ({ promises: {}, initiatives: [], preferences: [], reflections: [] }));
@@ -70,6 +72,7 @@ export const peopleOf = (account: Account): PersonStat[] =>
     meetings: records.length,
     pending_commitments: promisesOf(account).filter((promise) => promise.person_name === name && isOpenPromise(promise)).length,
     last_at: Math.max(...records.map(madeAt)),
+    aliases: Object.entries(learnedOf(account).merged ?? {}).flatMap(([alias, kept]) => (kept === name ? alias : [])),
   }));
 
 export const topicsOf = (account: Account): TopicStat[] => named(account, 'topics').map(([name, records]) => ({ name, count: records.length }));
@@ -111,6 +114,9 @@ export function topicOf(account: Account, name: string) {
 /** One person under several names. Returns how many recordings are different now. */
 export function mergePeople(account: Account, canonical: string, aliases: string[]): number {
   const rename = (name: string) => (aliases.includes(name) ? canonical : name);
+  const learned = learnedOf(account);
+  const earlier = Object.entries(learned.merged ?? {}).map(([alias, kept]) => [alias, rename(kept)]);
+  learned.merged = Object.fromEntries([...earlier, ...aliases.map((alias) => [alias, canonical])]);
   const changed = recordsOf(account).filter(({ people = [] }) => people.some((name) => aliases.includes(name)));
   for (const record of changed) {
     record.people = [...new Set(record.people!.map(rename))];

@@ -5,9 +5,9 @@ import { changeSubject } from '../core/place';
 import { screenHead } from '../core/ui/screen-head';
 import { avatar } from '../core/ui/avatar';
 import '../core/ui/chip-line.css';
-import { ServiceError, whenUserLeaves } from '../net';
+import { whenUserLeaves } from '../net';
 import './memory.css';
-import { filled, readPerson, type Person } from './person';
+import { filled, isNobody, readPerson, type Person } from './person';
 
 const MOST_RECORDS = 5;
 const MOST_OPEN = 2;
@@ -53,7 +53,7 @@ export function enter({ view, signal, of, returning }: Visit): void {
       show(kept);
     } catch (error) {
       if (name !== nameNow(of)) return;
-      if (error instanceof ServiceError && error.status === 404 && error.isRefusal) show(filled(name));
+      if (isNobody(error)) show(filled(name));
       else if (kept?.name !== name) paint(html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button primary" @click=${load}>重试</button></div>`, '');
     }
   };

@@ -1,4 +1,6 @@
-import { API, asText, listOf, read } from '../net';
+import type { PersonStat } from '../assistant';
+import { API, asText, listOf, read, type ServiceError } from '../net';
+import { showMerged } from './merge';
 
 /** What the recordings hold about one person. Lists are in the service's order. */
 export interface Person {
@@ -14,9 +16,24 @@ export interface Person {
 
 type Sent = Partial<Omit<Person, 'topics'>> & { topics?: (string | { name?: string })[] };
 
+/** Also finds somebody who has another name by now: they may have been merged in another window, or on another device. */
 export async function readPerson(name: string, signal?: AbortSignal): Promise<Person> {
-  return filled(name, await read<Sent>(API.aggPerson(name), { signal, timeoutMs: 15_000 }));
+  const ask = async (called: string) => filled(called, await read<Sent>(API.aggPerson(called), { signal, timeoutMs: 15_000 }));
+  try {
+    return await ask(name);
+  } catch (error) {
+    if (!isNobody(error)) throw error;
+    const { people } = await read<{ people?: PersonStat[] }>(API.aggPeople, { signal });
+    const known = listOf(people).find(({ aliases }) => Array.isArray(aliases) && aliases.includes(name));
+    if (!known) throw error;
+    const person = await ask(known.name);
+    showMerged(known.name, [name]);
+    return person;
+  }
 }
+
+/** The service knows nobody by that name. */
+export const isNobody = (error: unknown): boolean => (error as ServiceError).status === 404 && (error as ServiceError).isRefusal;
 
 /** Without `sent`, somebody of whom the service knows nothing. */
 export function filled(name: string, sent: Sent = {}): Person {

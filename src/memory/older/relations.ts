@@ -1,5 +1,5 @@
 import { html, nothing, render, svg, type TemplateResult } from 'lit-html';
-import { App, beginningOf, icon, latest, type Visit } from '../../core';
+import { App, beginningOf, icon, latest, on, type Visit } from '../../core';
 import '../../core/ui/desk.css';
 import { API, listOf, read } from '../../net';
 import './relations.css';
@@ -50,6 +50,7 @@ export function enter({ view, signal }: Visit): void {
     selected = undefined;
     paint();
   };
+  on('people-merged', load, signal);
   void load();
 }
 
