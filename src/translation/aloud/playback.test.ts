@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { unlockSound } from './playback';
+import { playElement, unlockSound } from './playback';
 
 afterEach(() => delete window.__odAC);
 
@@ -8,4 +8,16 @@ test.each(['suspended', 'interrupted'])('a touch starts an engine again that is 
   window.__odAC = { state, resume } as unknown as AudioContext;
   unlockSound();
   expect(resume).toHaveBeenCalled();
+});
+
+test('a voice that the system stops, as for a phone call, has ended', async () => {
+  const seconds = 10;
+  const header = Uint32Array.of(0x46464952, 36 + 8000 * seconds, 0x45564157, 0x20746d66, 16, 0x10001, 8000, 8000, 0x80001, 0x61746164, 8000 * seconds);
+  const play = vi.spyOn(HTMLMediaElement.prototype, 'play');
+  const played = playElement(new Blob([header, new Uint8Array(8000 * seconds).fill(128)], { type: 'audio/wav' }), new AbortController().signal);
+  await play.mock.results[0]!.value;
+  const began = performance.now();
+  (play.mock.contexts[0] as HTMLMediaElement).pause();
+  await played;
+  expect(performance.now() - began).toBeLessThan(1000);
 });

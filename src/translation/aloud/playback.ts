@@ -57,7 +57,8 @@ export async function playElement(content: Blob, signal: AbortSignal): Promise<v
   // In an engine that stands still the element would be silent, which is worse than quiet.
   if (soundMayPlay()) connect(window.__odAC!, new MediaElementAudioSourceNode(window.__odAC!, { mediaElement: element }), UNMEASURED_GAIN);
   await new Promise<void>((resolve) => {
-    element.onended = element.onerror = () => resolve();
+    // The system stops it for a phone call, or when a headset is gone, and may never go on.
+    element.onended = element.onerror = element.onpause = () => resolve();
     signal.addEventListener('abort', () => resolve(), { once: true });
     element.play().catch(() => resolve());
   });
