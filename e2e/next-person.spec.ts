@@ -287,3 +287,19 @@ whole('answers that come after somebody else has signed in change nothing for th
   expect(await traces(page, first)).toEqual([]);
   expect(sent).toEqual([]);
 });
+
+whole('an editor that is open while another tab signs out leaves its words to their writer alone', async ({ page, person, first, context }) => {
+  await person.open();
+  await page.waitForFunction(() => '__kxPending' in window);
+  await go(page, 'summary', first.records[0]!.final.id);
+  const kept = () => page.evaluate(() => Object.keys(localStorage).filter((key) => key.includes('kx_unsaved_words')));
+  await page.waitForFunction(() => window.__kx_app.activeRecord && '_editTranscript' in window.__kx_app);
+  await openSheet(page, 'words');
+  await page.locator('#kx-tx-edit').fill(`${MARK}改过`);
+  await expect.poll(kept).toEqual(['kx_unsaved_words']);
+  const other = await context.newPage();
+  await other.goto('/odalen/app/');
+  await other.evaluate(() => window.KestroAuth.logout());
+  await expect(page.locator('#kx-entry-gate')).toBeVisible();
+  expect(await kept()).toEqual([`of ${first.user.id}: kx_unsaved_words`]);
+});

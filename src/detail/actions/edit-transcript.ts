@@ -2,7 +2,7 @@ import { html } from 'lit-html';
 import { $, hasMinutes, on, openSheet, recordings, reprocess, stateOf, toast, type Recording, type Sheet } from '../../core';
 import { withChangesElsewhere } from '../../core/ask-which-words';
 import { takenUp, type Correction } from '../../core/carried-over';
-import { API, loadJson, saveJson, send, whenUserLeaves } from '../../net';
+import { API, loadJson, saveJson, send, userSignal, whenUserLeaves } from '../../net';
 import { tellFailure } from '../failure-text';
 import { newWords } from '../says/new-words';
 import { offerWords } from './offer-words';
@@ -22,7 +22,6 @@ const saving = new Set<string>();
 
 let editor: Sheet | undefined;
 
-// Closing the editor keeps what stands in it: that must not happen after the rest has been forgotten.
 whenUserLeaves(() => editor?.close());
 
 on('record-deleted', ({ id }) => saveJson(UNSAVED, { ...unsaved(), [id]: undefined }));
@@ -55,8 +54,11 @@ export function editTranscript(record: Recording): void {
   let sent: string | undefined;
   const field = () => $<HTMLTextAreaElement>('#kx-tx-edit', sheet.element)!;
   let keeping = 0;
+  const writer = userSignal();
   const keep = () => {
     clearTimeout(keeping);
+    // What they have written waits for them elsewhere by now; here the next user would have it.
+    if (writer.aborted) return;
     const { value: text } = field();
     const isUntouched = text === before;
     if (isUntouched && unsaved()[id]?.text !== kept) return;
