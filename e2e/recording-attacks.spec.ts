@@ -147,6 +147,7 @@ test('a store that does not answer keeps nothing from being sent', async ({ page
   await makeRoom(page);
   expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
   expect(site.service.shownRecords(person.phone)).toHaveLength(2);
+  await expect(page.getByText('录音还没有上传，也没能存到本机')).toHaveCount(0);
 });
 
 test('what a full disk refuses stays in the list and is sent, whole', async ({ page, person, site }) => {

@@ -43,7 +43,7 @@ async function start(): Promise<void> {
 }
 
 async function startInPage(): Promise<void> {
-  if (!canRecordInPage()) return showError('no-api');
+  if (!canRecordInPage()) return void showError('no-api');
   const from = activeView();
   let session: RecordingSession;
   try {
@@ -53,7 +53,7 @@ async function startInPage(): Promise<void> {
   } catch (error) {
     // Another app has the microphone, perhaps a call: no permission is missing.
     const isTaken = (error as Error).name === 'NotReadableError';
-    return showError(isTaken ? 'start-fail' : 'mic-blocked', { detail: messageOf(error) });
+    return void showError(isTaken ? 'start-fail' : 'mic-blocked', { detail: messageOf(error) });
   }
   begin(session, from);
   // One that others have open already may be held by a call.

@@ -48,13 +48,18 @@ export async function uploadFailed(type: 'web' | 'native', payload: WebUploadPay
   const isRefused = isFinal(error) || isTerminalError(kind);
   const isSentAgain = !isRefused && SENT_AGAIN.includes(kind);
   const message = messageOf(error).slice(0, 300);
+  let closeCard = () => {};
   const stored = await offlineQueue.enqueue(type, payload, {
     ...kept,
+    whenSafe() {
+      kept.whenSafe?.();
+      closeCard();
+    },
     error: message,
     ...(!isSentAgain && { stopped: isRefused ? 'terminal' : 'stopped' }),
   });
   if (!stored && type === 'web') {
-    showError(kind, {
+    closeCard = showError(kind, {
       preserved: false,
       subOverride: '录音还没有上传，也没能存到本机。请清理存储空间后重试。',
       primaryLabel: '重试',

@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html';
+import { whenUserLeaves } from '../../net';
 import { injected } from '../../shell';
 import { App } from '../app';
 import { emit } from '../events';
@@ -29,8 +30,14 @@ export interface ShowErrorOptions {
 /** Takes the card on screen away without running its callbacks. */
 let dropShown: (() => void) | null = null;
 
-/** Tells the user of a failure that needs them. What the background can still mend is told with a toast. */
-export function showError(kind: ErrorKind, options: ShowErrorOptions = {}): void {
+// Whoever comes next has no part in it.
+whenUserLeaves(() => dropShown?.());
+
+/**
+ * Tells the user of a failure that needs them. What the background can still mend is told with a toast. Call what it
+ * returns when that has been mended after all.
+ */
+export function showError(kind: ErrorKind, options: ShowErrorOptions = {}): () => void {
   const text = ERROR_TEXTS[kind] ?? ERROR_TEXTS.unknown;
   const label = options.primaryLabel ?? text.primary;
   const preserved = options.preserved === false ? '' : (options.preserved ?? text.preserved);
@@ -49,10 +56,11 @@ export function showError(kind: ErrorKind, options: ShowErrorOptions = {}): void
     },
   });
   element.id = 'kxRecErr';
-  dropShown = () => {
+  const drop = () => {
     answer = undefined;
     close();
   };
+  dropShown = drop;
   const primary = () => {
     answer = options.onPrimary ?? (() => void defaultAction(kind));
     close();
@@ -75,6 +83,7 @@ export function showError(kind: ErrorKind, options: ShowErrorOptions = {}): void
 
   if (options.detail) console.warn('[odalen-error]', kind, options.detail.slice(0, 300));
   telemetry(`err_modal_${kind}`, 'info', options.detail?.slice(0, 200) ?? '');
+  return drop;
 }
 
 async function defaultAction(kind: ErrorKind): Promise<void> {
