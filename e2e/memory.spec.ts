@@ -150,6 +150,21 @@ test('somebody who was merged on another device is found under the name that was
   await expect(page.locator('#od-mem-people [data-person]')).toHaveCount(2);
 });
 
+test('whoever comes back to the memory after a while finds what is known by now', async ({ page, person }) => {
+  person.has(...MEETINGS);
+  await person.open();
+  await go(page, 'memory');
+  await expect(page.locator('#od-mem-people [data-person]')).toHaveCount(3);
+  await page.waitForLoadState('networkidle');
+  person.has({ title: '面试', people: ['阿梅'] });
+  await page.evaluate(() => {
+    const later = Date.now() + 120_000;
+    Date.now = () => later;
+    document.dispatchEvent(new Event('visibilitychange'));
+  });
+  await expect(page.locator('#od-mem-people [data-person="阿梅"]')).toBeVisible();
+});
+
 test('somebody new who has a name that was merged away has a page of their own', async ({ page, person }) => {
   person.has({ title: '周会', people: ['林晓'], summary: '好' }, { title: '评审', people: ['小林'], summary: '好' });
   await person.open();

@@ -23,7 +23,7 @@ export function enter({ view, signal }: Visit): void {
   };
   on('briefing-changed', paint, signal);
   on('new-day', paint, signal);
-  onReturn(() => state === 'failed' && load(), signal);
+  onReturn(() => (state === 'failed' ? load() : briefing.refresh()), signal);
   void load();
 }
 
