@@ -148,6 +148,10 @@ test('somebody who was merged on another device is found under the name that was
   await expect(page.locator('#od-ps-recs')).toContainText('路线图评审');
   await page.goBack();
   await expect(page.locator('#od-mem-people [data-person]')).toHaveCount(2);
+  await go(page, 'rec');
+  await page.getByRole('button', { name: '全局搜索' }).tap();
+  await page.getByRole('searchbox', { name: '搜索' }).fill('小林');
+  await expect(page.locator('.kx-gsearch-item', { hasText: '别名 小林' })).toContainText('林晓');
 });
 
 test('whoever comes back to the memory after a while finds what is known by now', async ({ page, person }) => {

@@ -1,12 +1,13 @@
 import { App } from '../core';
 import { contains, markedText } from '../core/marked-text';
-import { API, listOf, read } from '../net';
+import { API, listOf, read, textsOf } from '../net';
 import type { ResultKind } from '../search';
 
 interface PersonHit {
   name?: string;
   meetings?: number;
   mentions?: number;
+  aliases?: string[];
 }
 
 /** What global search finds among the people whom the recordings speak of. */
@@ -16,12 +17,14 @@ export const foundPeople: ResultKind = {
   async find(query) {
     const { people } = await read<{ people?: PersonHit[] }>(API.aggPeople);
     return listOf(people)
-      .filter(({ name }) => name && contains(name, query))
+      // Whoever merges names is promised that the earlier ones can still be searched for.
+      .map((person) => ({ ...person, alias: textsOf(person.aliases).find((alias) => contains(alias, query)) }))
+      .filter(({ name, alias }) => name && (alias || contains(name, query)))
       .slice(0, 5)
-      .map(({ name, meetings = 0, mentions = 0 }) => ({
+      .map(({ name, meetings = 0, mentions = 0, alias }) => ({
         open: () => App._openPersonDrill(name!),
         title: markedText(name, query),
-        sub: `${meetings} 次会议 · ${mentions} 次提及`,
+        sub: `${meetings} 次会议 · ${mentions} 次提及${alias ? ` · 别名 ${alias}` : ''}`,
       }));
   },
 };
