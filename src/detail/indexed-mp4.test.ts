@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { recordTone } from '../core/media/recorded-tone.fixture';
 import { indexedMp4 } from './indexed-mp4';
 
 test('a recorder’s mp4 gets an index that leads to the same sound', async () => {
@@ -16,25 +17,7 @@ test('any other file is left as it is', async () => {
   expect(indexedMp4(new ArrayBuffer(0))).toBeUndefined();
 });
 
-async function record(mimeType: string): Promise<ArrayBuffer> {
-  const context = new AudioContext();
-  const tone = context.createOscillator();
-  const target = context.createMediaStreamDestination();
-  tone.connect(target);
-  tone.start();
-  tone.frequency.linearRampToValueAtTime(2000, 2);
-  const recorder = new MediaRecorder(target.stream, { mimeType });
-  const slices: Blob[] = [];
-  recorder.ondataavailable = ({ data }) => slices.push(data);
-  recorder.start(200);
-  await new Promise((resolve) => setTimeout(resolve, 1000));
-  await new Promise((resolve) => {
-    recorder.onstop = resolve;
-    recorder.stop();
-  });
-  await context.close();
-  return new Blob(slices).arrayBuffer();
-}
+const record = async (mimeType: string) => (await recordTone(mimeType)).arrayBuffer();
 
 async function samplesOf(file: ArrayBuffer): Promise<Float32Array> {
   const sound = await new OfflineAudioContext(1, 1, 48_000).decodeAudioData(file.slice(0));
