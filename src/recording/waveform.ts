@@ -17,9 +17,8 @@ export function drawWaveform(canvas: HTMLCanvasElement): void {
   drawing = true;
   const style = getComputedStyle(canvas);
   const [quiet, live, marked] = ['--line', '--record', '--accent'].map((name) => style.getPropertyValue(name));
-  let lastSample = 0;
 
-  const frame = (now: number) => {
+  const frame = () => {
     const session = currentRecording();
     if (!session || activeView() !== 'transcript') {
       drawing = false;
@@ -29,9 +28,8 @@ export function drawWaveform(canvas: HTMLCanvasElement): void {
     const { isRunning } = session;
     // What stands still is drawn once more.
     drawing = isRunning;
-    if (isRunning) requestAnimationFrame(frame);
-    if (isRunning && now - lastSample < SAMPLE_MS) return;
-    lastSample = now;
+    // A frame only when there is something new: over a long meeting the others would cost battery for nothing.
+    if (isRunning) setTimeout(() => requestAnimationFrame(frame), SAMPLE_MS);
 
     const width = canvas.clientWidth;
     const height = canvas.clientHeight;
