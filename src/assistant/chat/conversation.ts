@@ -66,7 +66,7 @@ export function sendChat(question: string, { display = question }: { display?: s
   const age = Date.now() - (same?.askedAt ?? 0);
   // On a slow line an impatient hand asks once more: everything would be entered and drafted twice.
   if (same && (same.state === 'answering' || age < DOUBLE_TAP_MS)) return Promise.resolve();
-  if (same?.state === 'failed' && age < SAME_MS) {
+  if (same?.state === 'failed' && age < SAME_MS && !isOvertaken(same)) {
     exchanges.push(...exchanges.splice(exchanges.indexOf(same), 1));
     // Asked once more by hand, it has all its tries again.
     return askAgain(same, canRetry(same) ? same.attempt + 1 : 0);
@@ -74,6 +74,12 @@ export function sendChat(question: string, { display = question }: { display?: s
   const exchange = begin({ key: newKey(), question, label: display, askedAt: Date.now() });
   exchanges.push(exchange);
   return answer(exchange);
+}
+
+/** Another answer has come since: the same words ("go on") ask for something else now. */
+function isOvertaken(exchange: Exchange): boolean {
+  const exchanges = exchangesNow();
+  return exchanges.slice(exchanges.indexOf(exchange)).some(({ state }) => state === 'answered');
 }
 
 function newKey(): string {
@@ -88,13 +94,14 @@ export async function retry(exchange: Exchange): Promise<void> {
 }
 
 function askAgain(exchange: Exchange, attempt: number): Promise<void> {
-  Object.assign(exchange, { askedAt: Date.now(), attempt, state: 'answering', answer: nothingYet });
+  Object.assign(exchange, { askedAt: Date.now(), attempt, state: 'answering', documents: new Map() });
   return answer(exchange);
 }
 
 async function answer(exchange: Exchange): Promise<void> {
-  const { key, question, label, attempt } = exchange;
+  const { key, question, label, attempt, answer: earlier } = exchange;
   const { history } = talk();
+  exchange.answer = nothingYet;
   unanswered.tell(CHAT, question, { key, label });
   emit('chat-changed');
   const grown = (answer: RunProgress) => {
@@ -109,6 +116,9 @@ async function answer(exchange: Exchange): Promise<void> {
     exchange.answer = whole;
     unanswered.forget(CHAT, question);
     history.push({ role: 'user', text: question, client_request_id: key }, { role: 'assistant', text: saidBy(whole) });
+  } else if (exchange.answer.text.length < earlier.text.length) {
+    // A try that didn't get as far takes nothing away.
+    exchange.answer = earlier;
   }
   emit('chat-changed');
 }
