@@ -8,12 +8,13 @@ import { track } from './track';
 // is called back for a while.
 
 const PAUSES_MS = [3000, 5000, 10_000, 20_000, 30_000, 60_000];
-const LONGEST_MS = 600_000;
+/** Ten minutes of them. The clock says nothing: it goes on while the phone sleeps, and nobody calls the card then. */
+const MOST_TRIES = 13;
 
 export function startReconnect(): void {
   const { reconnecting, paired, manualDisconnect } = card();
   if (reconnecting || !paired || manualDisconnect || !settings.reconnects()) return;
-  changeCard({ reconnecting: true, reconnectSince: Date.now(), reconnectStep: 0 });
+  changeCard({ reconnecting: true, reconnectStep: 0 });
   track('reconnect_start');
   plan();
 }
@@ -28,10 +29,10 @@ function plan(): void {
 }
 
 function attempt(): void {
-  const { paired, reconnectSince, reconnectStep, reconnectGaveUp } = card();
+  const { paired, reconnectStep, reconnectGaveUp } = card();
   // Connecting to a forgotten card would make the shell pair it again.
   if (!paired) return stopReconnect();
-  if (Date.now() - reconnectSince >= LONGEST_MS) {
+  if (reconnectStep >= MOST_TRIES) {
     changeCard({ reconnecting: false, reconnectGaveUp: true });
     if (!reconnectGaveUp) track('reconnect_give_up');
     return;

@@ -44,7 +44,6 @@ export interface CardState {
   showGuide: boolean;
 
   reconnecting: boolean;
-  reconnectSince: number;
   reconnectStep: number;
   reconnectGaveUp: boolean;
   /** The link that was up when the app was last closed has been looked for. */
@@ -97,7 +96,7 @@ export const initialState = (): CardState => ({
   state: 'idle', error: '', ignoreStaleError: false, btOff: false,
   paired: null, battery: null, storage: null, firmware: null, serialNumber: null,
   scanPhase: '', scanStarting: false, devices: [], suppressDevices: false, connecting: '', connectFailed: '', justConnected: false, showGuide: false,
-  reconnecting: false, reconnectSince: 0, reconnectStep: 0, reconnectGaveUp: false, bootReconnectTried: false, manualDisconnect: false,
+  reconnecting: false, reconnectStep: 0, reconnectGaveUp: false, bootReconnectTried: false, manualDisconnect: false,
   entries: [], others: [], filesRead: false, skippedRecording: 0, syncing: false, syncingName: '', syncReceived: 0, syncTotal: 0, syncDone: 0, syncTotalCount: 0,
   syncSuppressed: false, brake: newBrake(), refreshState: '', noteImports: {}, notesReadAt: 0,
   realtimeName: '', realtimeReceived: 0, interruptedName: '', interruptedBytes: 0, liveSuppressed: false, ...NO_LIVE_TEXT,
