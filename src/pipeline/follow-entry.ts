@@ -56,6 +56,8 @@ async function askForMinutes(entry: PendingEntry, record: Recording): Promise<bo
 
 /** Takes in one look at the record. False while there is more to come. */
 async function hasArrived(entry: PendingEntry, record: Recording): Promise<boolean> {
+  // Deleted, and the service hasn't done that yet. Should it refuse, the recording is waited for as before.
+  if (recordings.isHidden(entry.recId)) return false;
   entry.lastPollAt = Date.now();
   if (hasReadableDraft(record) && !entry.draftSeen) {
     Object.assign(entry, { draftSeen: true, draftDecisions: countOf(record.decisions), draftTodos: countOf(record.todos) });
@@ -94,8 +96,8 @@ async function conclude(entry: PendingEntry, record: Recording | 'gone'): Promis
   entry.state = stateOf(record) === 'tr_failed' ? 'tr_failed' : 'done';
   // Whoever hears of the end finds it in the open record.
   if (isOpen(entry)) await recordings.refresh(entry.recId);
-  // Deleted meanwhile.
-  if (!pendingEntries().includes(entry)) return;
+  // Its user has left, or has deleted it just now.
+  if (!pendingEntries().includes(entry) || recordings.isHidden(entry.recId)) return leave(entry);
   announceEntry(entry, record);
   leave(entry);
   void App.loadList({ silent: true }).catch(() => undefined);

@@ -1,4 +1,4 @@
-import { navigateTo, on, openRecord, publish, stateOf, type Recording } from '../core';
+import { navigateTo, on, openRecord, publish, recordings, stateOf, type Recording } from '../core';
 import { whenUserLeaves } from '../net';
 import { announceEntry, stepOf } from './announcements';
 import { followEntry, followExpired, forget, leave } from './follow-entry';
@@ -54,7 +54,7 @@ function takeOpened(): { entry: PendingEntry; reached: PendingEvent } | undefine
 }
 
 function rows(): PendingRow[] {
-  return [...placeholderRows(), ...pendingEntries().map((entry) => entryRow(entry))];
+  return [...placeholderRows(), ...pendingEntries().filter(({ recId }) => !recordings.isHidden(recId)).map((entry) => entryRow(entry))];
 }
 
 function claimedNativeIds(): { [id: string]: 1 } {
@@ -81,11 +81,6 @@ export const pending = {
   /** Opens a pending recording: its progress, or its minutes once a draft is readable. */
   open,
   takeOpened,
-  /** Forgets a record that was deleted. */
-  drop(recId: string): void {
-    const entry = entryOf(recId);
-    if (entry) leave(entry);
-  },
   /** The live captions of this recording while it is waited for. */
   draft: draftOf,
 };
@@ -121,7 +116,8 @@ export function installPendingQueue(): void {
   publish({ __kxPending: published });
   restoreEntries();
   for (const entry of pendingEntries()) void followEntry(entry);
-  on('record-deleted', ({ id }) => pending.drop(id));
+  // What is still followed ends with the service's own word that it is gone.
+  on('record-deleted', ({ id }) => pendingEntries().filter(({ recId, expiredAt }) => recId === id && expiredAt).forEach(leave));
   whenUserLeaves(() => {
     pendingEntries().forEach(leave);
     forgetEntries();

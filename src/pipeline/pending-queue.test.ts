@@ -1,0 +1,39 @@
+import { expect, test, vi } from 'vitest';
+import { App, emit, on, recordings, type Recording } from '../core';
+import { installPendingQueue, pending } from './pending-queue';
+
+/** What the service says of each recording. */
+const records = new Map<string, Recording>();
+window.fetch = async (input) => {
+  const data = records.get(String(input).split('/').at(-1)!);
+  return Response.json(data ? { ok: true, data } : { ok: false, error: { code: 'NOT_FOUND' } });
+};
+
+App.loadList = async () => undefined;
+installPendingQueue();
+
+const rows = () => pending.rows().map(({ recId }) => recId);
+
+test('a recording whose deletion was refused is waited for as before; one that is gone is forgotten', async () => {
+  const ended: (string | undefined)[] = [];
+  on('pending-changed', ({ recId, state }) => state === 'done' && ended.push(recId));
+  for (const id of ['kept', 'gone']) {
+    const record = { id, metadata: { asr_pending: true } };
+    records.set(id, record);
+    pending.enqueue(record);
+    recordings.hide(id, true);
+    emit('record-deleted', { id });
+  }
+  expect(rows()).toEqual([]);
+  records.delete('gone');
+  records.set('kept', { id: 'kept', summary: '纪要' });
+  const look = (expected: () => void) => vi.waitFor(() => {
+    pending.kick();
+    expected();
+  });
+  await look(() => expect(pending.has('gone')).toBe(false));
+  expect(ended).toEqual([]);
+  recordings.hide('kept', false);
+  expect(rows()).toEqual(['kept']);
+  await look(() => expect(ended).toEqual(['kept']));
+});
