@@ -31,6 +31,9 @@ export function growingDelay(attempt: number): number {
 
 /** In a dead zone an attempt may hang for minutes after the network is back; a new one gets through. */
 const OPENING_MS = 15_000;
+const GOODBYE_MS = 2000;
+/** A browser may take a quarter of an hour to tell that a line is dead. */
+const STUCK_MS = 10_000;
 
 /** A socket that connects again whenever it is cut off, until it is finished or its signal aborts. */
 export class LiveSocket {
@@ -38,6 +41,9 @@ export class LiveSocket {
   private attempts = 0;
   private retry: ReturnType<typeof setTimeout> | undefined;
   private ended = false;
+  /** What hadn't left the device at the last look, and when something last did. */
+  private waiting = 0;
+  private movedAt = 0;
 
   constructor(private readonly options: LiveSocketOptions, signal: AbortSignal) {
     signal.addEventListener('abort', () => this.close(), { once: true });
@@ -55,9 +61,19 @@ export class LiveSocket {
 
   /** Sends at once or not at all. */
   send(data: string | ArrayBufferView<ArrayBuffer>): boolean {
+    this.cutIfStuck();
     if (this.state !== 'open') return false;
     this.socket!.send(data);
+    this.waiting = this.socket!.bufferedAmount;
     return true;
+  }
+
+  /** It is dead if nothing leaves the device for long. Each message looks for itself. */
+  cutIfStuck(): void {
+    const waiting = this.socket?.bufferedAmount ?? 0;
+    if (waiting === 0 || waiting < this.waiting) this.movedAt = Date.now();
+    else if (Date.now() - this.movedAt > STUCK_MS) this.cut();
+    this.waiting = waiting;
   }
 
   /** Something that was sent hasn't left the device yet. */
@@ -78,7 +94,14 @@ export class LiveSocket {
     socket?.close();
   }
 
-  /** The line is dead, and another one is tried. A browser would go on for minutes as if somebody heard. */
+  /** Ends it, and finds out whether all that was sent has arrived: the other side says goodbye then. A line that stays silent is cut. */
+  hangUp(): void {
+    const { socket } = this;
+    socket?.close();
+    setTimeout(() => this.socket === socket && this.cut(), GOODBYE_MS);
+  }
+
+  /** The line is dead, and another one is tried. */
   cut(): void {
     const socket = this.socket;
     if (!socket) return;

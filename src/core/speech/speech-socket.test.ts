@@ -176,34 +176,81 @@ test.each([
   expect(new Set(sockets[1]!.heard)).toEqual(new Set([1002]));
 });
 
-test('a line that dies without a word in the middle of the last sentence costs none of it', async () => {
+test.each([
+  ['in the middle of the last sentence', 1],
+  ['before the last sentence', 0],
+])('a line that dies without a word %s costs none of it', async (_, answeredPieces) => {
   vi.useFakeTimers();
   let connections = 0;
+  let sentence = 'Good morning.';
   vi.stubGlobal('WebSocket', class {
     static readonly OPEN = 1;
     readyState = 1;
     bufferedAmount = 0;
-    private readonly isDead = ++connections === 1;
+    private readonly isFirst = ++connections === 1;
     onopen?: () => void;
     onmessage?: (event: { data: string }) => void;
+    onclose?: (event: { code: number }) => void;
 
     constructor() {
       setTimeout(() => this.onopen?.(), 50);
     }
 
-    send() {
-      const says = this.isDead ? { text: 'We', isFinal: false } : { text: 'We meet at nine.', isFinal: true };
+    send(data: unknown) {
+      const isDead = this.isFirst && sentence !== 'Good morning.';
+      if (typeof data === 'string' || (isDead && answeredPieces-- < 1)) return;
+      const says = isDead ? { text: 'We', isFinal: false } : { text: sentence, isFinal: true };
       for (const type of ['subtitle.source', 'subtitle.translation']) setTimeout(() => this.onmessage?.({ data: JSON.stringify({ type, ...says }) }), 50);
     }
 
-    close() {}
+    /** Only who still hears it answers a goodbye. */
+    close() {
+      if (!this.isFirst) setTimeout(() => this.onclose?.({ code: 1005 }), 50);
+    }
   });
-  const heard: string[] = [];
-  const socket = new SpeechSocket({ from: 'en', to: 'zh' }, { onSource: (text, final) => final && heard.push(text) }, new AbortController().signal);
+  const heard = new Set<string>();
+  const socket = new SpeechSocket({ from: 'en', to: 'zh' }, { onSource: (text, final) => final && heard.add(text) }, new AbortController().signal);
+  await vi.advanceTimersByTimeAsync(200);
+  socket.send(new Int16Array(16_000).fill(9000));
+  await vi.advanceTimersByTimeAsync(10_000);
+  sentence = 'We meet at nine.';
   socket.send(new Int16Array(16_000).fill(9000));
   await vi.advanceTimersByTimeAsync(200);
   const finished = socket.finish(1800, 60_000, 4000);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(await finished).toBe(true);
-  expect(new Set(heard)).toEqual(new Set(['We meet at nine.']));
+  expect([...heard]).toEqual(['Good morning.', 'We meet at nine.']);
+});
+
+test('a line on which nothing moves any more is given up soon, and what was said into it is heard over another one', async () => {
+  vi.useFakeTimers();
+  const heard: Set<number>[] = [];
+  vi.stubGlobal('WebSocket', class {
+    static readonly OPEN = 1;
+    readyState = 1;
+    bufferedAmount = 0;
+    private readonly index = heard.push(new Set()) - 1;
+    onopen?: () => void;
+
+    constructor() {
+      setTimeout(() => this.onopen?.(), 50);
+    }
+
+    send([sample]: Int16Array) {
+      const isDead = this.index === 0 && sample! > 100;
+      if (isDead) this.bufferedAmount += 3200;
+      else heard[this.index]!.add(sample!);
+    }
+
+    close() {}
+  });
+  const scope = new AbortController();
+  const socket = new SpeechSocket({ from: 'en', to: 'zh' }, { retryDelay: () => 0 }, scope.signal);
+  for (let tenth = 1; tenth <= 300; tenth++) {
+    socket.send(new Int16Array(1600).fill(tenth));
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  scope.abort();
+  expect(heard).toHaveLength(2);
+  expect(heard[1]!.size).toBe(300);
 });

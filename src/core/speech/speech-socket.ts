@@ -157,12 +157,13 @@ export class SpeechSocket {
         // Connected, but in a dead zone.
         ending.connectMs -= ending.wordsMs;
         this.endIn(ending.wordsMs, slowMs);
+        this.socket.cutIfStuck();
       } else if (slowMs > 0 && isOwedWords) {
         this.endIn(LOOK_MS, slowMs - LOOK_MS);
-      } else if (this.hears && ending.slowMs > 0 && this.guess.source && this.guess.translation && !ending.isDoubted) {
-        // It owes both final texts for so long that the line may have died without a word: another one hears the sentence.
+      } else if (this.ready && !this.saidLast && ending.connectMs > 0 && !ending.isDoubted) {
+        // A line that has died without a word sounds like a speaker who says nothing more.
         ending.isDoubted = true;
-        this.socket.cut();
+        this.socket.hangUp();
       } else {
         ending.done(this.hears);
       }
