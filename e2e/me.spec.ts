@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from '@playwright/test';
+import { control, record } from './recorder';
 import { expect, test } from './site';
 
 const toast = (page: Page) => page.locator('#kx-toast');
@@ -247,6 +248,13 @@ test('a new package is offered at the list, downloaded and installed; a broken d
   await expect.poll(() => page.evaluate(() => window.localUpdate.asked)).toEqual(['cancel', 'install']);
   await offer.getByRole('button', { name: '关闭' }).tap();
   await expect(offer).toHaveCount(0);
+
+  // Installing ends the app: a recording is finished first.
+  await record(page, 1);
   await page.evaluate(() => window.__kxOtaRunCheck());
-  await expect(offer).toBeVisible();
+  await offer.getByRole('button', { name: '立即更新' }).tap();
+  await expect(toast(page)).toHaveText('录音结束后自动更新');
+  expect(await page.evaluate(() => window.localUpdate.asked)).toEqual(['cancel', 'install']);
+  await control(page, 'done').tap();
+  await expect.poll(() => page.evaluate(() => window.localUpdate.asked)).toEqual(['cancel', 'install', 'install']);
 });

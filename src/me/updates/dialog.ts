@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { icon, LAYER, openOverlay, toast, type Overlay } from '../../core';
-import { mayReload } from '../../net';
+import { mayReload, whenReloadIsSafe } from '../../net';
 import { plugin, type UpdateInfo } from '../../shell';
 import { versionLabel } from './channel';
 import './dialog.css';
@@ -10,6 +10,8 @@ import { postponeRenewal, renewNow } from './worker';
 
 /** A new package for the shell, or a new build of the site. */
 export type UpdateKind = 'android' | 'web';
+
+const INSTALL_AFTER_MS = 700;
 
 let open: Overlay | undefined;
 
@@ -50,7 +52,19 @@ export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => vo
     downloadPackage((next) => {
       step = next;
       paint();
+      if (next.is === 'done') setTimeout(() => dialog.signal.aborted || install(), INSTALL_AFTER_MS);
     }, download.signal);
+  };
+  /** A recording has to be ended by hand, and this dialog lies over its controls. */
+  const giveWay = () => {
+    if (mayReload()) return;
+    toast('录音结束后自动更新');
+    dialog.close();
+  };
+  const install = () => {
+    giveWay();
+    // The system ends the app for it.
+    whenReloadIsSafe(installPackage);
   };
   const again = async () => {
     download.abort();
@@ -61,10 +75,7 @@ export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => vo
   };
   const renew = () => {
     renewing = true;
-    if (!mayReload()) {
-      toast('录音结束后自动更新');
-      dialog.close();
-    }
+    giveWay();
     void renewNow();
     paint();
   };
@@ -97,7 +108,7 @@ export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => vo
       html`<button type="button" class="button ${main ? 'primary' : ''}" ?disabled=${busy} @click=${run}>${label}</button>`;
     if (renewing) return button('正在刷新…', () => undefined, true, true);
     if (step?.is === 'running') return button('正在下载…', () => undefined, true, true);
-    if (step?.is === 'done') return button('立即安装并重启', installPackage);
+    if (step?.is === 'done') return button('立即安装并重启', install);
     if (step?.is === 'failed') return html`${button('取消更新', dialog.close, false)}${button('重新下载', again)}`;
     return html`${mandatory ? nothing : button('以后再说', dismiss, false)}${kind === 'web' ? button('刷新到最新版', renew) : button('立即更新', start)}`;
   };

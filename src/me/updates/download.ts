@@ -17,9 +17,8 @@ declare global {
 
 const POLL_MS = 600;
 const ANSWER_MS = 5000;
-const INSTALL_AFTER_MS = 700;
 
-/** Downloads the new package and hands it to the system's installer. `changed` hears each step, until the signal ends. */
+/** Downloads the new package. `changed` hears each step, until the signal ends. */
 export function downloadPackage(changed: (step: DownloadStep) => void, signal: AbortSignal): void {
   void run((step) => signal.aborted || changed(step), signal);
 }
@@ -40,11 +39,7 @@ async function run(changed: (step: DownloadStep) => void, signal: AbortSignal): 
     if (!begun) return changed({ is: 'failed', why: '下载启动失败，请检查网络后重试' });
     const { soFar = -1, percent = -1 } = status ?? {};
     if (status?.failed) return changed({ is: 'failed', why: '下载已中断，请检查网络后重试' });
-    if ((status?.done && status.apkReady) || percent >= 100) {
-      changed({ is: 'done' });
-      setTimeout(() => signal.aborted || installPackage(), INSTALL_AFTER_MS);
-      return;
-    }
+    if ((status?.done && status.apkReady) || percent >= 100) return changed({ is: 'done' });
     if (soFar > best.soFar || percent > best.percent) best = { soFar, percent, at: Date.now() };
     if (Date.now() - best.at >= patience) return changed({ is: 'failed', why: '下载长时间无进展，请检查网络后重试' });
     if (status) changed({ is: 'running', percent: percent >= 0 ? percent : undefined });
