@@ -1,4 +1,4 @@
-import { loadJson, saveItem } from '../net';
+import { loadJson, saveItem, userIsLeaving } from '../net';
 import { perUser } from '../net/per-user';
 
 // What the user has written and not yet handed over. It outlasts a failure, a list that is read again, and the page.
@@ -21,6 +21,7 @@ function keep(changed: Texts): void {
 }
 
 function set(key: string, text: string): void {
+  if (userIsLeaving()) return;
   texts()[key] = text;
   keep({ [key]: text });
 }

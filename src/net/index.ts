@@ -26,7 +26,7 @@ export { API_PREFIX, APP_KEY, HOME_PAGE, SUPPORT_EMAIL } from './settings';
 export { backUp, loadItem, loadJson, saveItem, saveJson, storedKeys } from './storage';
 export type { KestroInit } from './timeouts';
 export { clearTokens, loadTokens, loadUser, type AuthReply, type UserProfile } from './tokens';
-export { dataOwner, userSignal, whenUserLeaves } from './user-change';
+export { dataOwner, userIsLeaving, userSignal, whenUserLeaves } from './user-change';
 export { within } from './within';
 
 declare global {

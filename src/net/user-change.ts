@@ -42,8 +42,15 @@ export function whileUserStays<Answer>(answer: Promise<Answer>): Promise<Answer>
   });
 }
 
+let isEnding = false;
+
+/** True while all that a user who has just left had under way breaks off. What it says or keeps then would reach the next one. */
+export const userIsLeaving = (): boolean => isEnding;
+
 export function userLeaves(): void {
   saveItem(OWNER, null);
+  isEnding = true;
+  setTimeout(() => (isEnding = false));
   stay.abort();
   stay = new AbortController();
   for (const handler of [...handlers, forgetStored]) {

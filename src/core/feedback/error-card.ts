@@ -1,5 +1,5 @@
 import { html, nothing, render } from 'lit-html';
-import { whenUserLeaves } from '../../net';
+import { userIsLeaving, whenUserLeaves } from '../../net';
 import { injected } from '../../shell';
 import { App } from '../app';
 import { emit } from '../events';
@@ -38,6 +38,7 @@ whenUserLeaves(() => dropShown?.());
  * returns when that has been mended after all.
  */
 export function showError(kind: ErrorKind, options: ShowErrorOptions = {}): () => void {
+  if (userIsLeaving()) return () => undefined;
   const text = ERROR_TEXTS[kind] ?? ERROR_TEXTS.unknown;
   const label = options.primaryLabel ?? text.primary;
   const preserved = options.preserved === false ? '' : (options.preserved ?? text.preserved);

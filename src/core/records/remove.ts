@@ -41,11 +41,13 @@ function neighbourOf(id: string): Recording | undefined {
 
 async function deleteAtService(id: string): Promise<boolean> {
   const signal = userSignal();
+  const left = new Promise((resolve) => signal.addEventListener('abort', resolve));
   for (let failures = 1; ; failures++) {
     // Gone already, perhaps from another device, is as good as deleted.
     const isGone = await send('DELETE', FIRST_API.record(id)).then(() => true, ({ status }: ServiceError) => status === 404);
     if (isGone || failures === TRIES) return isGone;
-    await new Promise((resolve) => setTimeout(resolve, 1500 * failures));
+    // Later, the next user would be told that it was in vain.
+    await Promise.race([left, new Promise((resolve) => setTimeout(resolve, 1500 * failures))]);
     if (signal.aborted) return false;
   }
 }

@@ -1,3 +1,4 @@
+import { userIsLeaving } from '../../net';
 import { define, publish } from '../app';
 
 declare module '../app' {
@@ -25,6 +26,7 @@ function mount(): HTMLElement {
 
 /** A short message that blocks nothing; a new one takes the place of the one on screen and has its full time. */
 export function toast(message: string, ms = 2400): void {
+  if (userIsLeaving()) return;
   const element = document.getElementById('kx-toast') ?? mount();
   element.textContent = message;
   element.classList.add('show');

@@ -1,7 +1,8 @@
 import { openRecord, toast } from '../../core';
 import { defineMessageKind, type Notification } from '../../core/message-kinds';
+import { here } from '../../core/place';
 import { track } from '../../core/track';
-import { API, send } from '../../net';
+import { API, send, userSignal } from '../../net';
 import { handOver } from './hand-over';
 import { readNamedFile } from './read-file';
 
@@ -57,6 +58,8 @@ async function renew(job: string): Promise<void> {
 async function resume({ id, payload: { job_id, record_id } = {} }: Notification): Promise<void> {
   if (resumed.has(id)) return;
   resumed.add(id);
+  const signal = userSignal();
+  const from = here();
   const answer = job_id ? await send<{ job?: object }>('POST', API.exportAgain(job_id, 'retry')).catch(() => undefined) : undefined;
   if (answer?.job) {
     toast('已重新发起导出 · 完成后消息中心通知取件');
@@ -65,5 +68,6 @@ async function resume({ id, payload: { job_id, record_id } = {} }: Notification)
   }
   resumed.delete(id);
   toast('没能重新发起，请到纪要页重新导出');
-  void openRecord(record_id);
+  // Whoever has gone on meanwhile isn't taken away from there.
+  if (!signal.aborted && from === here()) void openRecord(record_id);
 }

@@ -1,4 +1,5 @@
 import { absoluteApi, refreshAccess } from '../../net';
+import { whileUserStays } from '../../net/user-change';
 
 const READ_MS = 120_000;
 
@@ -7,8 +8,10 @@ export interface Answer {
   body: Blob;
 }
 
-/** Rejects when no answer came. */
-export async function readFile(address: string): Promise<Answer> {
+/** Rejects when no answer came, or when the user has left: the file would be the next one's. */
+export const readFile = (address: string): Promise<Answer> => whileUserStays(ask(address));
+
+async function ask(address: string): Promise<Answer> {
   const answer = await request(address);
   if (answer.status !== 401) return answer;
   // By this phone's clock the token still held.

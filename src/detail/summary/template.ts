@@ -1,5 +1,5 @@
 import { opener, publish, recordings, toast, type Recording } from '../../core';
-import { API, send } from '../../net';
+import { API, send, userSignal } from '../../net';
 import { tellFailure } from '../failure-text';
 import { templateOf } from '../says/templates';
 import type { TemplateSheetOptions } from './template-sheet';
@@ -32,7 +32,8 @@ async function applyTemplate(id: string, template: string): Promise<void> {
   const isWriting = wanted.has(id);
   wanted.set(id, template);
   if (isWriting) return;
-  for (let written = ''; written !== wanted.get(id); ) {
+  const signal = userSignal();
+  for (let written = ''; written !== wanted.get(id) && !signal.aborted; ) {
     written = wanted.get(id)!;
     await writeAnew(id, written);
   }

@@ -1,0 +1,29 @@
+import { service } from '../../net/service.fixture';
+import { expect, test, vi } from 'vitest';
+import { App } from '../../core';
+import { kindOf } from '../../core/message-kinds';
+import { arriveAt } from '../../core/place';
+import { patchedFetch } from '../../net/request';
+import { userLeaves } from '../../net/user-change';
+import { installPickup } from './pickup';
+
+test.each([
+  ['leads to its recording', () => undefined, 1],
+  ['takes nobody away from where they have gone', () => arriveAt({ view: 'transcript' }), 0],
+  ['leads the next user nowhere', userLeaves, 0],
+])('an export that can’t be taken up again %s', async (_, meanwhile, shown) => {
+  window.fetch = patchedFetch as typeof fetch;
+  App._switchTo = vi.fn();
+  App.setActive = () => Promise.resolve();
+  let answer = () => undefined as void;
+  service.reset(() => new Promise((resolve) => (answer = () => resolve(Response.json({ ok: false })))));
+  arriveAt({ view: 'rec' });
+  installPickup();
+  const message = { id: 'm', category: 'export_failed', created_at: '', payload: { job_id: 'j', record_id: 'a' } };
+  const tried = kindOf(message).open!(message);
+  await vi.waitFor(() => expect(service.to('retry')).toHaveLength(1));
+  meanwhile();
+  answer();
+  await tried;
+  expect(App._switchTo).toHaveBeenCalledTimes(shown);
+});
