@@ -2,7 +2,9 @@ import { service } from './service.fixture';
 import { expect, test } from 'vitest';
 import { create } from './create';
 import { patchedFetch } from './request';
+import { send } from './service';
 import { saveUser } from './tokens';
+import { mayRenew } from './unrepeatable';
 
 test('what is asked for again without an answer is asked for under the same key', async () => {
   service.reset();
@@ -26,4 +28,12 @@ test('what is asked for again without an answer is asked for under the same key'
   expect(await make('a', () => new Response('', { status: 502 }))).toBe(first);
   expect(await make('a', made)).toBe(first);
   expect(new Set([first, other, await make('a', made), await make('b', made), await make('a', made)]).size).toBe(5);
+});
+
+test.each([true, false])('a new build waits until the user can hear what became of a change: %s', async (ok) => {
+  service.reset(() => Response.json({ ok }));
+  const sending = send('POST', '/api/v1/kestrix/preferences');
+  expect(mayRenew()).toBe(false);
+  await sending.catch(() => undefined);
+  expect(mayRenew()).toBe(true);
 });

@@ -1,7 +1,7 @@
 import { readWithIdleTimeout } from './idle-read';
 import { newKey } from './service';
 import { tidy } from './tidy';
-import { keepFromRenewal } from './unrepeatable';
+import { beginWork } from './unrepeatable';
 
 // Answers that the service streams while it works: server-sent events in the reply to a POST.
 
@@ -59,17 +59,13 @@ export interface StreamOptions {
   idempotencyKey?: string;
 }
 
-/** Answers that are being written. */
-let underWay = 0;
-keepFromRenewal(() => underWay > 0);
-
 /** Asks for a streamed answer and gives its events as they come. Leaving the loop early drops the connection. */
 export async function* streamEvents(path: string, body: object, { signal, idempotencyKey = newKey() }: StreamOptions = {}): AsyncGenerator<StreamEvent> {
-  underWay++;
+  const end = beginWork();
   try {
     yield* parseEvents(await openStream(path, body, idempotencyKey, signal), signal);
   } finally {
-    underWay--;
+    end();
   }
 }
 

@@ -1,6 +1,7 @@
 import { readEnvelope } from './envelope';
 import { fetchJson } from './fetch-json';
 import { isWork, type KestroInit } from './timeouts';
+import { beginWork } from './unrepeatable';
 import { whileUserStays } from './user-change';
 
 // The two ways to ask the service. Both give the reply's data and reject with a ServiceError for anything else, so
@@ -63,7 +64,7 @@ export function send<Data extends object>(
   { key = newKey(), ...options }: SendOptions = {},
 ): Promise<Data> {
   const headers = { 'Content-Type': 'application/json', 'Idempotency-Key': key };
-  return dataOf(() => fetch(address, { ...initOf(options), method, headers, body: JSON.stringify(body) }));
+  return dataOf<Data>(() => fetch(address, { ...initOf(options), method, headers, body: JSON.stringify(body) })).finally(beginWork());
 }
 
 // The request layer shares only reads that nobody can give up.

@@ -1,11 +1,13 @@
 import { html, render } from 'lit-html';
 import { whenUserLeaves } from '../../net';
+import { keepFromRenewal } from '../../net/unrepeatable';
 import './todos.css';
 
 const SHOWN_MS = 5000;
 
 let remove: () => void = () => undefined;
 whenUserLeaves(() => remove());
+keepFromRenewal(() => document.querySelector('.od-undo') !== null);
 
 /** Says what was done and takes it back with one tap, for a while. The newest takes the place of the one before. */
 export function undoToast(text: string, undo: () => unknown): void {

@@ -1,4 +1,5 @@
 import { API, listOf, read, send, userSignal, whenUserLeaves, withoutNulls } from '../../net';
+import { keepFromRenewal } from '../../net/unrepeatable';
 import { emit, on } from '../events';
 import { recordings, type Recording } from '../records';
 import { asNamedNow, placeIn, type KnownTodo } from './place';
@@ -30,6 +31,7 @@ let failed = 0;
 let rereading = 0;
 /** Changes of one todo go out one after the other, so that the last wish is the one that stays. */
 const sending = new Map<string, Promise<unknown>>();
+keepFromRenewal(() => sending.size > 0);
 
 /** As the service has told them, or as the device had kept some of them. */
 interface Told {

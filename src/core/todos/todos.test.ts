@@ -1,5 +1,6 @@
 import { service } from '../../net/service.fixture';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { mayRenew } from '../../net/unrepeatable';
 import { userLeaves } from '../../net/user-change';
 import { App } from '../app';
 import { emit } from '../events';
@@ -100,6 +101,20 @@ test('an answer to an older question takes no accepted change back, and the reco
   await reading;
   expect(todos.find('b')?.owner).toBe('我');
   expect(App.activeRecord.todos).toEqual(['甲', { tid: 'b', title: '乙', owner: '我' }]);
+});
+
+test('a new build waits until a change has arrived, also while its todo is still looked for', async () => {
+  const now = [{ id: 'r:1', title: '订酒店', record_id: 'r' }];
+  const answers: (() => void)[] = [];
+  service.answer = () => new Promise((resolve) => answers.push(() => resolve(Response.json({ ok: true, data: { todos: now } }))));
+  const change = todos.change(now[0]!, { status: 'done' });
+  for (const step of [1, 2]) {
+    await vi.waitFor(() => expect(answers).toHaveLength(step));
+    expect(mayRenew()).toBe(false);
+    answers.at(-1)!();
+  }
+  await change;
+  expect(mayRenew()).toBe(true);
 });
 
 test.each([
