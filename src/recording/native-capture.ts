@@ -13,7 +13,7 @@ export function canRecordNatively(): boolean {
 export const longestMergeMs = (seconds = 0) => Math.max(90_000, Math.round(seconds * 300));
 
 /** The shell has only to tell its recorder. */
-const ANSWER_MS = 10_000;
+export const ANSWER_MS = 10_000;
 /** The first time, the system asks the user for the microphone. */
 const START_MS = 30_000;
 

@@ -114,3 +114,16 @@ test('what is dropped and ended without a name is set aside itself, not the late
   await leaveStray(60);
   expect((await offlineQueue.summary()).items).toMatchObject([{ nativeId: 'dropped', failed: true }]);
 });
+
+test.each([[0, ['one']], [600, []]])('a mis-tap leaves nothing behind; a report without sound about %i seconds deletes nothing', async (seconds, expected) => {
+  const discarded: string[] = [];
+  window.KestroNative = {
+    startRecording: async () => ({ id: 'one' }),
+    stopRecording: async () => ({ id: 'one', durationSec: 0.4 }),
+    discardRecording: async (id) => discarded.push(id),
+  };
+  const session = new RecordingSession(await NativeCapture.open(), 'ref');
+  session.correctClock(seconds);
+  await sendNativeRecording(session, Promise.resolve());
+  expect(discarded).toEqual(expected);
+});

@@ -3,7 +3,7 @@ import { holdReload, within } from '../net';
 import { latestNative, listedRecordings, nativeNote, offlineQueue, pending, RecorderBusy } from '../pipeline';
 import { injected, type NativeRecordingInfo } from '../shell';
 import { tellLost } from './lost-sound';
-import { isOpen, longestMergeMs, recorderOpens, shellStatus, unlessRefused } from './native-capture';
+import { ANSWER_MS, isOpen, longestMergeMs, recorderOpens, shellStatus, unlessRefused } from './native-capture';
 import { nativePayload } from './native-upload';
 import type { PageCapture } from './page-capture';
 import type { RecordingSession } from './session';
@@ -178,11 +178,18 @@ async function stopShell(seconds: number, nativeId?: string): Promise<FinishedRe
   return { ...info, id: String(id), durationSec: info.durationSec ?? seconds };
 }
 
+/** Both the recorder and the clock here must say that there is nothing: a wrong report must not cost a meeting. */
+const MISTAP_SEC = 2;
+
+/** It would stay in the list as a failure that no retry mends. */
+const discard = (id: string) => within(ANSWER_MS, Promise.resolve(injected()?.discardRecording?.(id))).catch(() => undefined);
+
 async function sendFinished(info: FinishedRecording, session?: RecordingSession): Promise<void> {
   if (unended?.session === session) unended = null;
   // What wasn't measured speaks against nothing.
   const { id, durationSec, sizeBytes = Infinity, peakAbs = Infinity } = info;
   if (sizeBytes < 4000 || durationSec < 0.8) {
+    if (session && session.seconds() < MISTAP_SEC) await discard(id);
     return refused('too-short', '录音太短', `时长=${durationSec.toFixed(2)}s  大小=${sizeBytes}B`);
   }
   if (info.isSilent || peakAbs < 500) return refused('silent', '没收到声音');
