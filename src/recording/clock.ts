@@ -4,21 +4,27 @@ import type { RecordingSession } from './session';
 
 const painters: ((session: RecordingSession) => void)[] = [];
 
-/** Called several times a second while a recording runs, and whenever it changes. */
+/** Called with every second of a running recording, and whenever it changes. */
 export function whileRecording(paint: (session: RecordingSession) => void): void {
   painters.push(paint);
 }
 
 export function installClock(): void {
   let timer = 0;
-  const tick = () => {
+  let painted = 0;
+  const paintAll = () => {
     const session = currentRecording();
     if (session) for (const paint of painters) paint(session);
+  };
+  const tick = () => {
+    const second = Math.floor(currentRecording()!.seconds());
+    if (second !== painted) paintAll();
+    painted = second;
   };
   on('recording-changed', ({ recording }) => {
     clearInterval(timer);
     timer = 0;
     if (recording) timer = window.setInterval(tick, 250);
-    tick();
+    paintAll();
   });
 }
