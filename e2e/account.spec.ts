@@ -210,13 +210,18 @@ for (const way of ['code', 'new password']) test(`whoever signs out and in again
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-test('whoever comes back long after their session ended signs in undisturbed', async ({ page, person, site }) => {
+test('a session that seems to have run out is good if only the clock is wrong; whoever comes back long after it ended signs in undisturbed', async ({ page, person, site }) => {
+  const comeBackLate = async () => {
+    await page.evaluate(() => ['kestro_access_exp', 'kestro_refresh_exp'].forEach((key) => localStorage.setItem(key, '1')));
+    await page.reload();
+  };
   await person.open();
   await expect(page.getByText('还没有录音')).toBeVisible();
-  await page.evaluate(() => ['kestro_access_exp', 'kestro_refresh_exp'].forEach((key) => localStorage.setItem(key, '1')));
-  await page.reload();
-  await fillCode(page, person.phone);
+  await comeBackLate();
+  await expect(page.getByText('还没有录音')).toBeVisible();
   site.service.store.endSessions(site.service.store.account(person.phone).user.id);
+  await comeBackLate();
+  await fillCode(page, person.phone);
   // The refusal of an old session used to start the page anew, and the form with it.
   await page.evaluate(() => fetch('/api/v1/kestrix/records'));
   await page.getByRole('button', { name: '继续', exact: true }).tap();

@@ -1,7 +1,7 @@
 import { LAYER, openOverlay, opener, publish, type Visit } from '../core';
 import { fetched } from '../core/navigation';
 import { acceptLegal } from '../legal';
-import { dropSpentSession, KestroAuth, loadTokens } from '../net';
+import { KestroAuth, loadTokens, settleSpentSession } from '../net';
 import { CONSENT_VERSION, consentStep, recordConsent, type ConsentStep } from './consent';
 import type { ForgotPasswordOptions } from './forgot-password';
 import './cover.css';
@@ -69,7 +69,7 @@ export function installAccount(): void {
     __kxForgotPw: openForgotPassword,
   });
   if (!isSignedIn()) {
-    dropSpentSession();
+    settleSpentSession().catch(() => undefined);
     coverApp();
   }
   const step = consentStep();

@@ -21,7 +21,7 @@ export { asNumber, asText, foundIn, listOf, textsOf, withoutNulls } from './list
 export { holdReload, mayReload, whenReloadIsSafe } from './reload';
 export { whenRateLimited } from './request';
 export { newKey, read, send, ServiceError, type AskOptions } from './service';
-export { dropSpentSession, refreshAccess } from './session';
+export { refreshAccess, settleSpentSession } from './session';
 export { API_PREFIX, APP_KEY, HOME_PAGE, SUPPORT_EMAIL } from './settings';
 export { backUp, loadItem, loadJson, saveItem, saveJson, storedKeys } from './storage';
 export type { KestroInit } from './timeouts';

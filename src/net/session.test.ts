@@ -11,13 +11,20 @@ const session = (name: string, seconds: number, refreshSeconds = 10_000) => ({
   access: `${name}-access`, access_exp_sec: nowSec() + seconds, refresh: `${name}-refresh`, refresh_exp_sec: nowSec() + refreshSeconds,
 });
 
+/** A session that began a while ago. */
+function hold(old: ReturnType<typeof session>) {
+  saveTokens(old);
+  localStorage.setItem('kestro_access_exp', String(old.access_exp_sec));
+  localStorage.setItem('kestro_refresh_exp', String(old.refresh_exp_sec));
+}
+
 beforeEach(() => {
   service.reset();
   localStorage.setItem('kestro_device_info_v2', '1');
 });
 
 test('fifty reads on an expired token share one refresh and each succeeds once', async () => {
-  saveTokens(session('old', 5));
+  hold(session('old', 5));
   service.answer = ({ url, headers }) =>
     url.endsWith('auth/refresh') ? Response.json(session('new', 3600)) : Response.json({ ok: headers.get('Authorization') === 'Bearer new-access' });
   const replies = await Promise.all(Array.from({ length: 50 }, async (_, index) => (await patchedFetch(`${path}/${index}`)).json()));
@@ -47,13 +54,17 @@ test.each([
 ])('token check: %s', async (_, seconds, refreshSeconds, access) => {
   vi.setSystemTime(Math.floor(Date.now() / 1000) * 1000);
   service.answer = () => Response.json(session('new', 3600));
-  saveTokens(session('old', seconds, refreshSeconds));
+  hold(session('old', seconds, refreshSeconds));
   expect((await ensureFreshToken()).access).toBe(access);
   vi.useRealTimers();
 });
 
-test('on a device whose clock is ahead, a new session lasts all the same', async () => {
-  saveTokens(session('new', -90 * 86_400, -60 * 86_400));
+test.each([
+  ['by months', -90 * 86_400, -60 * 86_400],
+  // Every request would renew it, and each time a lost reply could end it.
+  ['by almost as long as it lasts', 200, 30 * 86_400],
+])('on a device whose clock is ahead %s, a new session lasts all the same', async (_, seconds, refreshSeconds) => {
+  saveTokens(session('new', seconds, refreshSeconds));
   await ensureFreshToken();
   expect(service.calls).toEqual([]);
   expect(loadTokens().refresh_exp).toBeGreaterThan(nowSec() + 86_400);
@@ -66,7 +77,7 @@ async function silence(seconds: number) {
 
 test('a refresh whose reply breaks off holds up nothing for good', async () => {
   vi.useFakeTimers();
-  saveTokens(session('old', 5));
+  hold(session('old', 5));
   service.answer = () => new Response(new ReadableStream());
   const asked = Promise.allSettled([patchedFetch(path)]);
   await vi.waitFor(() => expect(service.to('auth/refresh')).toHaveLength(1));
@@ -88,7 +99,7 @@ test('a sign-in whose reply breaks off ends, and can be tried again', async () =
 });
 
 test('a refresh that was under way does not undo a logout', async () => {
-  saveTokens(session('old', 100));
+  hold(session('old', 100));
   let finish!: (response: Response) => void;
   service.answer = ({ url }) => (url.endsWith('auth/refresh') ? new Promise((resolve) => (finish = resolve)) : Response.json({ ok: true }));
   await patchedFetch(path);
@@ -100,7 +111,7 @@ test('a refresh that was under way does not undo a logout', async () => {
 });
 
 test('the refusal of an old refresh does not end a session just begun', async () => {
-  saveTokens(session('old', 5));
+  hold(session('old', 5));
   let finish!: (response: Response) => void;
   service.answer = ({ url }) => (url.endsWith('auth/refresh') ? new Promise((resolve) => (finish = resolve)) : Response.json({ ok: true }));
   const read = patchedFetch(path);

@@ -5,10 +5,8 @@ import { withLock } from './lock';
 import { whenReloadIsSafe } from './reload';
 import { API_PREFIX } from './settings';
 import { loadItem, saveItem } from './storage';
-import { clearTokens, loadTokens, loadUser, nowSec, saveTokens, type AuthReply, type TokenSet } from './tokens';
+import { clearTokens, EARLY_REFRESH_SEC, loadTokens, loadUser, nowSec, saveTokens, saveUser, type AuthReply, type TokenSet } from './tokens';
 import { keepCachesFor } from './user-change';
-
-const EARLY_REFRESH_SEC = 300;
 
 /** "1" once the service knows this installation. */
 export const DEVICE_REPORTED = 'kestro_device_info_v2';
@@ -39,16 +37,20 @@ function inTurn(step: () => Promise<void>): Promise<void> {
   });
 }
 
+const askForPair = (refresh: string, timeoutMs?: number) =>
+  boundedOriginalFetch(withApiBase(`${API_PREFIX}auth/refresh`), {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    credentials: 'include',
+    body: JSON.stringify({ refresh_token: refresh }),
+    __kestroTimeoutMs: timeoutMs,
+  });
+
 async function refreshOnce(seen: string | null): Promise<void> {
   const sent = loadTokens().refresh;
   if (!sent) throw new Error('no refresh token');
   if (sent !== seen) return;
-  const response = await boundedOriginalFetch(withApiBase(`${API_PREFIX}auth/refresh`), {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    credentials: 'include',
-    body: JSON.stringify({ refresh_token: sent }),
-  });
+  const response = await askForPair(sent);
   const reply = response.ok ? ((await response.json()) as AuthReply) : undefined;
   const stored = loadTokens();
   if (stored.refresh !== sent) {
@@ -77,14 +79,28 @@ export async function ensureFreshToken(): Promise<TokenSet> {
   return tokens;
 }
 
-/** Forgets a session that nothing can renew. Left to the service, its refusal would restart the page during the next sign-in. */
-export function dropSpentSession(): void {
+/** Whoever is at the sign-in form for longer is about to sign in. */
+const RETURN_MS = 5000;
+
+/**
+ * Deals with a session that has run out by this device's clock. The clock may be wrong: if the service renews it, its user is let in. It is
+ * forgotten meanwhile, for whatever used it would be refused, and restart the page during the next sign-in.
+ */
+export async function settleSpentSession(): Promise<void> {
   const { access, access_exp, refresh, refresh_exp } = loadTokens();
   // Clearing what isn't there would also empty the shell's backup, just when the session is to come back from it.
   if (!access && !refresh) return;
   if (Math.max(access_exp, refresh_exp) > nowSec()) return;
-  keepCachesFor(loadUser()?.id);
+  const user = loadUser();
+  keepCachesFor(user?.id);
   clearTokens();
+  if (!refresh || !user) return;
+  const response = await askForPair(refresh, RETURN_MS);
+  const reply = response.ok ? ((await response.json()) as AuthReply) : undefined;
+  if (!reply?.access || loadTokens().access) return;
+  saveUser(user);
+  saveTokens(reply);
+  whenReloadIsSafe(() => location.reload());
 }
 
 /** Ends a session that the service refuses to renew. Audio that exists only in the page delays the reload. */

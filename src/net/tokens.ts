@@ -49,8 +49,11 @@ export function loadTokens(): TokenSet {
   };
 }
 
-/** What has just been issued hasn't run out: when it seems so, this device's clock is ahead. */
-const onThisClock = (expiry: number, leastSec: number) => String(expiry > nowSec() ? expiry : nowSec() + leastSec);
+/** A session is renewed so long before it runs out. */
+export const EARLY_REFRESH_SEC = 300;
+
+/** What has just been issued isn't about to run out: when it seems so, this device's clock is ahead. */
+const onThisClock = (expiry: number, leastSec: number) => String(expiry > nowSec() + EARLY_REFRESH_SEC ? expiry : nowSec() + leastSec);
 
 export function saveTokens(reply: AuthReply | null | undefined): void {
   if (!reply) return;
