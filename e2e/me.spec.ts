@@ -154,7 +154,7 @@ test('a word or pack that could not be stored is taken back, and others\' words 
   await expect(field).toHaveValue('没写完');
   site.service.faults.add({ method: 'PUT', path: 'vocab', status: 400, body: '{"ok":false,"error":{"code":"BAD_TERM","message":"不行"}}' });
   await add('丢失');
-  await expect(toast(page)).toHaveText('保存失败，请重试');
+  await expect(toast(page)).toHaveText('「丢失」保存失败，请重试');
   await expect(page.locator('.vocab-terms')).not.toContainText('丢失');
   expect(stored()).toMatchObject({ terms: ['灰度发布', '埋点'], packs: ['it'] });
   await expect(field).toHaveValue('丢失');
@@ -169,9 +169,17 @@ test('a word or pack that could not be stored is taken back, and others\' words 
   await openMe(page, 'recset');
   await page.locator('[data-r="vocab"]').tap();
   await expect(page.locator('.vocab-terms')).toContainText('丙方');
+  site.service.faults.add({ method: 'PUT', path: 'vocab', status: 502 });
+  await add('不收的');
+  await expect(page.getByText('断网时会在联网后继续')).toBeVisible();
   // Back on the Me page, the settings are open as they were left.
   await page.getByRole('button', { name: '返回' }).tap();
   await expect(page.getByRole('dialog', { name: '录音设置' })).toBeVisible();
+  // Wherever the user is by then.
+  site.service.faults.clear();
+  site.service.faults.add({ method: 'PUT', path: 'vocab', status: 400, body: '{"ok":false,"error":{"code":"BAD_TERM","message":"不行"}}' });
+  await page.evaluate(() => dispatchEvent(new Event('online')));
+  await expect(toast(page)).toHaveText('「不收的」保存失败，请重试');
 });
 
 test('words from two open pages are all stored when the network is back, and an answer without any takes none away', async ({ page, person, site, context }) => {

@@ -1,5 +1,5 @@
 import { html, nothing, render } from 'lit-html';
-import { $, beginningOf, icon, kxConfirmDialog, on, toast, type Visit } from '../core';
+import { $, beginningOf, icon, kxConfirmDialog, on, type Visit } from '../core';
 import { onReturn } from '../core/on-return';
 import { textsOf } from '../net';
 import { factRow, switchRow } from './rows';
@@ -21,10 +21,8 @@ export async function enter({ view, signal }: Visit): Promise<void> {
   };
   on('vocabulary-changed', ({ refused }) => {
     paint();
-    if (!refused) return;
-    toast('保存失败，请重试');
     // To be sent again, unless the next one is being written already.
-    if (refused.list === 'terms' && refused.on) $<HTMLInputElement>('#kx-vt-input', view)!.value ||= refused.value;
+    if (refused?.list === 'terms' && refused.on) $<HTMLInputElement>('#kx-vt-input', view)!.value ||= refused.value;
   }, signal);
 
   const add = (event: Event) => {

@@ -1,4 +1,4 @@
-import { emit, on } from '../core';
+import { emit, on, toast } from '../core';
 import { onReturn } from '../core/on-return';
 import { changeVocabulary, readVocabulary, type StoredVocabulary } from '../core/stored-vocabulary';
 import { API, listOf, loadJson, newKey, read, saveItem, textsOf } from '../net';
@@ -54,8 +54,9 @@ type Waiting = Change & { key?: string };
 
 const unstored = () => listOf(loadJson<Waiting[]>(UNSTORED) ?? []);
 
-function keepUnstored(changes: Waiting[]): void {
-  saveItem(UNSTORED, changes.length > 0 ? JSON.stringify(changes) : null);
+/** False when the device has no room for them. */
+function keepUnstored(changes: Waiting[]): boolean {
+  return saveItem(UNSTORED, changes.length > 0 ? JSON.stringify(changes) : null);
 }
 
 const TRY_AGAIN_MS = 30_000;
@@ -77,6 +78,10 @@ class VocabularyCopy {
     return unstored().length === 0;
   }
 
+  nameOf({ list, value }: Change): string {
+    return (list === 'packs' && this.packs.find(({ id }) => id === value)?.name) || value;
+  }
+
   async load(): Promise<void> {
     const [offer, stored] = await Promise.all([
       // The user's own terms are of use without the packs.
@@ -91,7 +96,7 @@ class VocabularyCopy {
 
   /** Shows the change at once, and keeps it until the service has stored or refused it. */
   change(change: Change): void {
-    keepUnstored([...unstored(), { ...change, key: newKey() }]);
+    if (!keepUnstored([...unstored(), { ...change, key: newKey() }])) return emit('vocabulary-changed', { refused: change });
     emit('vocabulary-changed', {});
     void this.store();
   }
@@ -136,4 +141,6 @@ export function installVocabulary(): void {
   onReturn(store);
   // Somebody may have signed in without a new start.
   on('profile-changed', store);
+  // Hours later, after an outage, the user is somewhere else.
+  on('vocabulary-changed', ({ refused }) => refused && toast(`「${ownVocabulary().nameOf(refused)}」保存失败，请重试`));
 }
