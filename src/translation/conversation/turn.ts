@@ -13,7 +13,7 @@ function languagesOfSide(side: Side): { from: string; to: string } {
 }
 
 /** Sound that couldn't be sent yet waits for the network this long. */
-const CONNECT_MS = 3_600_000;
+const CONNECT_MS = 86_400_000;
 const LAST_WORDS_MS = 1800;
 /** On a slow line they come later, and still belong here. */
 const SLOW_WORDS_MS = 10_000;

@@ -24,8 +24,8 @@ export interface SpokenTalk {
 
 /** Nearly always the last words are in by then. */
 const END_MS = 6000;
-/** After an outage they may still be had, when nobody looks at the talk any more. */
-const LEFT_MS = 600_000;
+/** After an outage they may still be had: so long they are waited for, whoever looks at the talk. */
+const LONGEST_END_MS = 600_000;
 
 const COPY_MS = 2000;
 
@@ -126,12 +126,16 @@ export class TalkScreen<Talk extends SpokenTalk> {
 
   /** The user ends the talk. `nothing` is said when it has no words. */
   async end(nothing: string, textsOf: (draft: SessionDraft) => EndTexts): Promise<void> {
-    if (this.isEnding) return this.goOn();
+    if (this.isEnding) return this.mayLeave ? this.goOn() : undefined;
     // Whoever has opened it by mistake is gone at once. What may still be understood is saved behind.
     if (!this.talk.mayHaveWords) return navigateBack('talk');
     const draft = await this.lastWords();
     const { view, signal } = this.visit;
-    if (signal.aborted) return void this.saveLeft(draft);
+    if (signal.aborted || this.isOwedWords) {
+      void this.saveLeft(draft);
+      if (!signal.aborted) this.goOn();
+      return;
+    }
     if (draft.segments?.length) return showEnd(view, this.own, draft, textsOf(draft), signal);
     forgetTalk(this.own);
     toast(nothing);
@@ -140,7 +144,6 @@ export class TalkScreen<Talk extends SpokenTalk> {
 
   /** Without waiting any longer: the last words still come into the talk, which is saved then. */
   private goOn(): void {
-    if (!this.mayLeave) return;
     toast('最后几句稍后补齐，见 翻译记录');
     navigateBack('talk');
   }
@@ -168,17 +171,15 @@ export class TalkScreen<Talk extends SpokenTalk> {
     this.languages = { lang_pair: this.talk.draft().lang_pair };
     this.paint();
     const releases = [holdReload('last words'), holdKeepAlive({ title: '正在整理', text: '离开应用后仍会继续', ticking: false })];
-    const { signal } = this.visit;
     const timer = setTimeout(() => {
       this.mayLeave = true;
       this.paint();
     }, END_MS);
-    const giveUpLater = () => setTimeout(this.hurry, LEFT_MS);
     const hurried = new Promise<void>((resolve) => (this.hurry = resolve));
-    if (signal.aborted) giveUpLater();
-    else signal.addEventListener('abort', giveUpLater, { once: true });
+    const longest = setTimeout(this.hurry, LONGEST_END_MS);
     await Promise.race([this.talk.end(), hurried]);
     clearTimeout(timer);
+    clearTimeout(longest);
     unfinished.delete(this.endAtOnce);
     this.isOwedWords = await this.copy();
     const draft = this.draftNow();

@@ -1,0 +1,26 @@
+import { openDB } from 'idb';
+import { afterEach, expect, test, vi } from 'vitest';
+import { TalkScreen, type SpokenTalk } from './talk-screen';
+
+afterEach(() => vi.useRealTimers());
+
+/** Its last words were said without a network, which doesn't come back. */
+class UnheardTalk implements SpokenTalk {
+  finished = 0;
+  mayHaveWords = true;
+  draft = () => ({ kind: 'listen' as const, segments: [{ src: '' }] });
+  unheardSpeech = () => [{ at: 0, understood: { src: '', dst: '' }, languages: { from: 'en', to: 'zh' }, frames: [Int16Array.of(1)] }];
+  end = () => new Promise<void>(() => undefined);
+}
+
+test('last words that nobody can hear for long are left to a later visit, though their screen is still shown', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const visit = { view: document.createElement('div'), signal: new AbortController().signal };
+  const screen = new TalkScreen(visit, UnheardTalk, () => undefined);
+  const ended = screen.end('', () => expect.unreachable());
+  await vi.advanceTimersByTimeAsync(600_000);
+  await ended;
+  expect(await (await openDB('od_unheard_speech')).count('speech')).toBe(1);
+  expect(localStorage.getItem('od_talk_unsaved')).toContain('listen');
+  await expect.poll(async () => (await navigator.locks.query()).held).toEqual([]);
+});
