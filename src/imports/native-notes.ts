@@ -1,12 +1,15 @@
 import { loadItem, loadJson, saveItem, saveJson } from '../net';
 import { recordingOwner } from '../pipeline';
 
-// What the shell doesn't tell of its imports when the page comes back: whose they are, and whether minutes are wanted.
+// What the shell doesn't tell of its imports when the page comes back: whose they are, whether minutes are wanted, and
+// how often they were sent in vain.
 
 export interface NativeImportNote {
   /** Absent for a guest. */
   owner?: string;
   generateSummary: boolean;
+  /** How often its upload has failed. */
+  retries?: number;
 }
 
 interface Notes {

@@ -1,11 +1,11 @@
 import { App, recordings, telemetry, type Recording } from '../core';
 import { track } from '../core/track';
 import { holdReload, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
-import { afterFailure, isDue, isFinal, isOwn, isThrottled, refusalOf, UPLOAD_LIMITS } from '../pipeline';
+import { afterFailure, isFinal, isOwn, isThrottled, refusalOf, UPLOAD_LIMITS } from '../pipeline';
 import { followWork } from './follow-work';
 import { sendFile } from './send-file';
 import { dropFile, keepFile, readFile } from './stored-files';
-import { ERRORS, type ImportTask } from './task';
+import { ERRORS, isSentAgain, type ImportTask } from './task';
 import { changeTask, importTasks, isListed } from './task-list';
 
 // Files that the page itself uploads, one after another.
@@ -117,9 +117,8 @@ export function goOnSending(): void {
   sendDue();
 }
 
-/** A fault of the service passes: what it couldn't take goes out again by itself, after growing pauses. */
 export function sendDue(): void {
-  const due = inState('upload_failed').filter(({ nextRetryAt }) => nextRetryAt && isDue({ nextRetryAt }, Date.now()));
+  const due = inState('upload_failed').filter(isSentAgain);
   due.forEach(wait);
   if (due.length > 0) void sendQueued();
 }

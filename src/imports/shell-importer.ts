@@ -1,10 +1,10 @@
 import { App } from '../core';
-import { apiBase, KestroAuth, within } from '../net';
+import { apiBase, KestroAuth, ServiceError, within } from '../net';
 import { injected, type NativeImportItem, type StagedFile } from '../shell';
-import { isOwn, recordingOwner } from '../pipeline';
+import { afterFailure, isOwn, recordingOwner } from '../pipeline';
 import { waitFor } from './follow-work';
 import { noteListed, noteNativeImports, type NativeImportNote } from './native-notes';
-import { extensionOf, humanImportError, normalizeRecordId, type ImportState, type ImportTask } from './task';
+import { ERRORS, extensionOf, humanImportError, isSentAgain, normalizeRecordId, type ImportState, type ImportTask } from './task';
 import { addTask, changeTask, importTasks, taskOfRecord } from './task-list';
 
 // The shell copies chosen files into a store of its own and uploads them in the background, also while the app is
@@ -54,7 +54,7 @@ function startConfirmed(): void {
 }
 
 export async function retryInShell(task: ImportTask): Promise<void> {
-  changeTask(task, { state: 'queued', pct: 0, err: '' });
+  changeTask(task, { state: 'queued', pct: 0, err: '', nextRetryAt: 0 });
   if (staged.has(task.nativeId)) return startInShell([task], task.generateSummary);
   const token = await freshToken();
   if (!isOwn(task.owner)) return;
@@ -63,6 +63,11 @@ export async function retryInShell(task: ImportTask): Promise<void> {
   } catch (error) {
     changeTask(task, { state: 'upload_failed', err: (error as Error).message });
   }
+}
+
+/** The sign-in that the shell was given may have ended during a long transfer: each try gets a new one. */
+function retryDue(): void {
+  if (navigator.onLine) for (const task of importTasks()) if (task.native && isSentAgain(task)) void retryInShell(task);
 }
 
 /** Looks into the shell's list for the life of the page: the recording card fills it too. */
@@ -84,6 +89,7 @@ export async function sync(onStaged: (files: StagedFile[]) => void): Promise<voi
   const waiting = own.filter(({ state }) => state === 'staged');
   staged = new Set(waiting.map(({ id }) => id));
   startConfirmed();
+  retryDue();
   if (waiting.length) onStaged(waiting);
 }
 
@@ -100,6 +106,8 @@ function takeOver(item: NativeImportItem, note?: NativeImportNote): boolean {
   const recId = recordId || task.recId;
   const isNew = recId !== null && task.recId === null;
   const isDone = state === 'done' && task.state !== 'done';
+  const isUnsent = state === 'upload_failed' && recId === null;
+  const err = humanImportError(item.errorCategory, item.errorMessage);
   changeTask(task, {
     // Until now it may have been known by its record alone.
     native: true,
@@ -110,10 +118,18 @@ function takeOver(item: NativeImportItem, note?: NativeImportNote): boolean {
     retryable: item.retryable !== false,
     errorCategory: item.errorCategory ?? '',
     sourceKind: item.sourceKind || task.sourceKind,
-    err: humanImportError(item.errorCategory, item.errorMessage),
+    // Nobody has looked yet whether there is anything to make minutes of.
+    err: isUnsent && err === ERRORS.noContent ? '' : err,
+    ...(isUnsent && task.state !== state && countFailure(item, task, note)),
   });
   if (isNew && state !== 'done') waitFor(task, { id: recId });
   return isNew || isDone;
+}
+
+function countFailure({ id, retryable, errorMessage = '' }: NativeImportItem, task: ImportTask, note?: NativeImportNote): Pick<ImportTask, 'retries' | 'nextRetryAt'> {
+  const { retries, nextRetryAt } = afterFailure({ retries: task.retries ?? 0 }, new ServiceError(errorMessage, 0, ''), Date.now());
+  noteNativeImports([id], { generateSummary: task.generateSummary, ...note, retries });
+  return { retries, nextRetryAt: retryable === false ? 0 : nextRetryAt };
 }
 
 export function newNativeTask({ id, name, size, ...item }: StagedFile & Partial<NativeImportItem>): ImportTask {

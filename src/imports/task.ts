@@ -1,4 +1,5 @@
 import { fmtTime } from '../core';
+import { isDue } from '../pipeline';
 
 export type ImportState =
   | 'queued'
@@ -36,7 +37,7 @@ export interface ImportTask {
   owner?: string;
   err: string;
   retryable: boolean;
-  /** How often the service has refused the page's upload. */
+  /** How often its upload was refused. */
   retries?: number;
   /** When a refused upload is sent again by itself, in ms since the epoch; 0 when it isn't. */
   nextRetryAt?: number;
@@ -78,6 +79,9 @@ export function projectUserState({ state = 'queued' }: { state?: string }): Impo
   if (state === 'done' || state === 'waiting_network') return state;
   return ['queued', 'staged', 'uploading'].includes(state) ? 'uploading' : 'processing';
 }
+
+/** A fault of the service passes: its upload goes out again by itself, after growing pauses. */
+export const isSentAgain = ({ state, nextRetryAt }: ImportTask) => state === 'upload_failed' && !!nextRetryAt && isDue({ nextRetryAt }, Date.now());
 
 /** "HTTP 502" and the like tell the user nothing. */
 const isChinese = (text: string) => /[\u4e00-\u9fa5]/.test(text);

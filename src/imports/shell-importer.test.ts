@@ -1,0 +1,35 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { NativeImportItem } from '../shell';
+import { sync } from './shell-importer';
+import { importTasks } from './task-list';
+
+afterEach(() => vi.restoreAllMocks());
+
+const look = () => sync(() => undefined);
+
+/** Some time later, by the phone's clock. */
+const pass = (ms: number) => {
+  const now = Date.now() + ms;
+  vi.spyOn(Date, 'now').mockImplementation(() => now);
+};
+
+test('a recording of the card whose upload has failed goes out again by itself, less and less often, and not for ever', async () => {
+  const item: NativeImportItem = { id: 'card', name: '卡片.wav', size: 1, mime: '', sourceKind: 'pen', state: 'failed', errorCategory: 'upload_failed', errorMessage: 'HTTP 401' };
+  const retryImportTask = vi.fn(async () => undefined);
+  window.KestroNative = { listImportTasks: async () => ({ items: [item] }), retryImportTask };
+  await look();
+  expect(importTasks()).toMatchObject([{ state: 'upload_failed', err: '' }]);
+  expect(retryImportTask).not.toHaveBeenCalled();
+  for (const [minutes, tries] of [[1, 1], [0.5, 1], [1, 2], [30, 3]] as const) {
+    pass(minutes * 60_000);
+    await look();
+    await vi.waitFor(() => expect(retryImportTask).toHaveBeenCalledTimes(tries));
+    await look();
+  }
+  for (let hour = 0; hour < 12; hour++) {
+    pass(3_600_000);
+    await look();
+    await look();
+  }
+  expect(retryImportTask).toHaveBeenCalledTimes(7);
+});
