@@ -1,6 +1,7 @@
 import { html, nothing, render } from 'lit-html';
 import { $, beginningOf, icon, kxConfirmDialog, on, type Visit } from '../core';
 import { onReturn } from '../core/on-return';
+import { awaited } from '../core/ui/state';
 import { textsOf } from '../net';
 import { factRow, switchRow } from './rows';
 import './vocab-page.css';
@@ -71,7 +72,7 @@ export async function enter({ view, signal }: Visit): Promise<void> {
     <p class="rows-note">通用专名 ${vocabulary.baseCount} 词默认生效 · 已启用 ${packs.length} 个行业包 · ${terms.length} 个自建术语</p>
     ${vocabulary.isStored ? nothing : html`<p class="rows-note" role="status">正在保存，断网时会在联网后继续</p>`}
   </div>`;
-  const waiting = html`<p class="state" role="status">加载中…</p>`;
+  const waiting = awaited();
   const failure = html`<div class="state">
     ${icon('warning')}<strong>词库没有加载出来</strong><span>请检查网络后再试。</span>
     <button type="button" class="button primary" @click=${load}>重试</button>

@@ -12,6 +12,7 @@ import { promises } from './commitments';
 import { adopt, channelName, copyDraft, dismiss, draftKey, draftOf, isAbout, isScanning, originalOf, scan } from './follow-up';
 import './initiatives.css';
 import { typed } from '../core/typed';
+import { awaited, unread } from '../core/ui/state';
 
 // Messages that the service has drafted because something should be followed up.
 
@@ -58,7 +59,7 @@ export function enter({ view, signal }: Visit): void {
     if (signal.aborted) return;
     const shown = all.filter(({ kind }) => kind !== OVERDUE);
     // What stands below the promises doesn't jump down once they arrive.
-    if (!ring.isAsked()) return render(html`<p class="state" role="status">加载中…</p>`, view);
+    if (!ring.isAsked()) return render(awaited(), view);
     keepingRowFocus(view, 'article, .promises, .promises li', () => render(
       html`<div class="init-root">
         ${ring.view(isAnyFolded())}
@@ -138,9 +139,9 @@ export function enter({ view, signal }: Visit): void {
   };
 
   const list = (shown: Initiative[]): TemplateResult => {
-    if (state === 'loading') return html`<p class="state" role="status">加载中…</p>`;
-    if (state === 'scanning') return html`<p class="state" role="status">正在扫描图谱 · 找需要主动跟进的事…</p>`;
-    if (state === 'failed' && all.length === 0) return html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button primary" @click=${load}>重试</button></div>`;
+    if (state === 'loading') return awaited();
+    if (state === 'scanning') return awaited('正在扫描图谱 · 找需要主动跟进的事…');
+    if (state === 'failed' && all.length === 0) return unread(load);
     if (shown.length) return html`${repeat(shown, ({ id }) => id, card)}`;
     if (isAnyFolded()) return html`<p class="desk-none">逾期承诺的跟进草稿已并入上方「逾期」列表，点对应承诺行即可展开并采用。</p>`;
     return html`<div class="state">${icon('mail')}<strong>图谱里没有需要主动跟进的事</strong>${ring.areOnTime() ? html`<span>承诺都按节奏推进，干得漂亮。</span>` : nothing}</div>`;

@@ -4,6 +4,7 @@ import { onReturn } from '../core/on-return';
 import { changeSubject } from '../core/place';
 import { screenHead } from '../core/ui/screen-head';
 import { avatar } from '../core/ui/avatar';
+import { unread } from '../core/ui/state';
 import '../core/ui/chip-line.css';
 import { whenUserLeaves } from '../net';
 import './memory.css';
@@ -54,7 +55,7 @@ export function enter({ view, signal, of, returning }: Visit): void {
     } catch (error) {
       if (name !== nameNow(of)) return;
       if (isNobody(error)) show(filled(name));
-      else if (kept?.name !== name) paint(html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button primary" @click=${load}>重试</button></div>`, '');
+      else if (kept?.name !== name) paint(unread(load), '');
     }
   };
   on('people-merged', () => {

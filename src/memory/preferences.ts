@@ -10,6 +10,7 @@ import { generalSettings } from './general-settings';
 import { openPreferenceEditor, PREFERENCE_KINDS } from './preference-editor';
 import './preferences.css';
 import { typed } from '../core/typed';
+import { awaited, unread } from '../core/ui/state';
 
 /** A rule about the user, learned from what they decided or written by them. */
 interface Preference {
@@ -93,8 +94,8 @@ export function enter({ view, signal }: Visit): void {
 
   const list = (): TemplateResult => {
     if (all.length) return html`${repeat(all, ({ id }) => id, card)}`;
-    if (state === 'loading') return html`<p class="state" role="status">加载中…</p>`;
-    if (state === 'failed') return html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button primary" @click=${load}>重试</button></div>`;
+    if (state === 'loading') return awaited();
+    if (state === 'failed') return unread(load);
     return html`<div class="state">${icon('spark')}<strong>还没学到偏好</strong><span>当你在同名合并确认 / 承诺跟进里做选择，这里会自动增长。<br />也可以点右上"手动添加"自己写一条。</span></div>`;
   };
 

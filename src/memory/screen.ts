@@ -5,6 +5,7 @@ import { onReturn } from '../core/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { screenHead } from '../core/ui/screen-head';
 import { avatar } from '../core/ui/avatar';
+import { unread } from '../core/ui/state';
 import { graph, nodesOf } from './graph';
 import './memory.css';
 
@@ -41,7 +42,7 @@ function screen(about: Briefing | undefined, state: State, retry: () => void): T
       actions: html`<button type="button" class="icon-button" data-kx-ask="" data-kx-return="memory" aria-label="问问你的记忆">${icon('search')}</button>`,
     })}
     ${isBlank && state === 'failed'
-      ? html`<div class="state">${icon('warning')}<strong>加载失败</strong><span>请检查网络后再试</span><button type="button" class="button primary" @click=${retry}>重试</button></div>`
+      ? unread(retry, '加载失败', '请检查网络后再试')
       : html`
           <section class="card mem-graph" id="od-mem-graph">${isBlank && state === 'loading' ? html`<p class="desk-none" role="status">图谱构建中…</p>` : graph(nodesOf(people, topics))}</section>
           <div class="desk-head"><h2>人物与关系</h2></div>

@@ -3,6 +3,7 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { fmtAge, icon, latest, on, openSheet, parseTime, toast, type Sheet, type SheetHead } from '../core';
 import { kindOf, type MessageGroup, type Notification } from '../core/message-kinds';
 import { onReturn } from '../core/on-return';
+import { awaited } from '../core/ui/state';
 import { API, listOf, read, send, ServiceError } from '../net';
 import './messages.css';
 import { refreshUnread } from './unread';
@@ -52,7 +53,7 @@ async function load(): Promise<void> {
   paint();
 }
 
-const waiting = html`<p class="state" role="status">加载中…</p>`;
+const waiting = awaited();
 const failure = () => html`<button type="button" class="state kx-msgs-empty kx-msgs-retry" @click=${load}>
   ${icon('retry')}<strong>加载失败 · 点击重试</strong><span>${problem}，稍后再试或点此重新加载</span>
 </button>`;

@@ -80,7 +80,7 @@ function chat(voice: AskKey): TemplateResult {
     <form class="kx-chat-input-row" @submit=${(event: Event) => (voice.release(), submit(event))}>
       <input id="kx-chat-input" class="field" type="text" enterkeyhint="send" autocomplete="off" placeholder=${voice.isListening ? '正在聆听，松开结束…' : '问点什么 · 或让 AI 帮你做点事…'} aria-label="问点什么" @keydown=${keepUnfinished} @input=${typed.keep(QUESTION)} />
       ${voice.button()}
-      <button id="kx-chat-send" class="od-send" aria-label="发送">${icon('up')}</button>
+      <button id="kx-chat-send" class="icon-button primary od-send" aria-label="发送">${icon('up')}</button>
     </form>`;
 }
 

@@ -6,6 +6,7 @@ import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { steadyTaps } from '../../core/ui/steady-taps';
 import { onReturn } from '../../core/on-return';
 import { comingRecord } from '../../core/records/coming';
+import { awaited } from '../../core/ui/state';
 import { roleName, type Approval } from '../runs/agent-run';
 import { draftOf, hasOwnText, wordsOf } from '../runs/draft';
 import { decide, decisions, dropEdit, editText, groups, hasSent, isFixed, isStillDrafting, load, refuseAll, shown } from './approvals';
@@ -50,7 +51,7 @@ function card(record: Recording): TemplateResult {
   const { recordId, state, problem } = shown;
   const steps = drafting.get(record.id);
   if (steps !== undefined) return draftingState(steps);
-  if (recordId !== record.id || state === 'loading') return html`<p class="state" role="status">加载中…</p>`;
+  if (recordId !== record.id || state === 'loading') return awaited();
   if (state === 'failed') {
     return html`<div class="state">${icon('warning')}<strong>加载确认项失败</strong><span>网络抖动，${problem}</span>
       <button type="button" class="button primary" @click=${() => void load(record.id)}>重试</button></div>`;

@@ -1,6 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { icon, latest, viewElement, withLoaderBar, type IconName, type Visit } from '../../core';
 import { onReturn } from '../../core/on-return';
+import { awaited, unread } from '../../core/ui/state';
 import { read } from '../../net';
 import '../../core/ui/desk.css';
 import './workspace.css';
@@ -36,7 +37,7 @@ export function listScreen<Data extends object>({ id, loading, address, content,
     let hasFailed = false;
     const load = async () => {
       const isNewest = newest.begin();
-      show(html`<p class="state" role="status">加载中…</p>`);
+      show(awaited());
       const body = await withLoaderBar(loading, read<Data>(address(), { retries: 2 }))
         .then((data) => content(data, () => void load()) ?? emptyState(empty))
         .catch(() => failed);
@@ -44,7 +45,7 @@ export function listScreen<Data extends object>({ id, loading, address, content,
       hasFailed = body === failed;
       show(body);
     };
-    const failed = html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button primary" @click=${load}>重试</button></div>`;
+    const failed = unread(load);
     onReturn(() => hasFailed && load(), signal);
     await load();
   };

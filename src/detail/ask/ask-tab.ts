@@ -42,7 +42,7 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
       </div>
       <form class="kx-zchat-inbar" @submit=${(event: Event) => { event.preventDefault(); send(record); }}>
         <textarea class="field kx-zchat-in" rows="1" placeholder="问这段录音…" aria-label="问这段录音…" enterkeyhint="send" .value=${live(typed.text(draft))} @input=${type} @focus=${grow} @keydown=${(event: KeyboardEvent) => onKey(event, record)}></textarea>
-        <button class="kx-zchat-send" ?disabled=${isAnswering} aria-label="发送">${icon('send')}</button>
+        <button class="icon-button primary kx-zchat-send" ?disabled=${isAnswering} aria-label="发送">${icon('send')}</button>
       </form>
     </div>`,
   ) as unknown as TemplateResult;

@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html';
 import { icon, LAYER, openSheet, parseTime, toast, type Sheet } from '../../core';
 import { segments } from '../../core/ui/segments';
+import { awaited } from '../../core/ui/state';
 import type { ServiceError } from '../../net';
 import './export-sheet.css';
 import { exportData, type Format } from './files';
@@ -20,7 +21,7 @@ export function openDataExport(): void {
   if (open) return;
   const sheet = openSheet(
     { title: '数据导出', icon: 'upload', name: 'data-export', layer: LAYER.abovePages, onClose: () => (open = undefined) },
-    html`<p class="state" role="status">正在读取可导出内容…</p>`,
+    awaited('正在读取可导出内容…'),
   );
   open = sheet;
   allRecordings().then(

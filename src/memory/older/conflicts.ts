@@ -2,6 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { icon, kxConfirmDialog, latest, navigateTo, type Visit } from '../../core';
 import { updateBadge } from '../../core/badges';
+import { awaited, unread } from '../../core/ui/state';
 import '../../core/ui/desk.css';
 import { API, listOf, read, send } from '../../net';
 import { showMerged } from '../merge';
@@ -40,8 +41,8 @@ export function enter({ view, signal }: Visit): void {
   };
 
   const list = () => {
-    if (conflicts === 'loading') return html`<p class="state" role="status">加载中…</p>`;
-    if (conflicts === 'failed') return html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button" @click=${load}>重试</button></div>`;
+    if (conflicts === 'loading') return awaited();
+    if (conflicts === 'failed') return unread(load);
     if (conflicts.length === 0) return html`<div class="state">${icon('person')}<strong>未发现疑似重复人物</strong><span>人物称呼都已明确，后续发现疑似重复时会在这里请你确认。</span></div>`;
     return repeat(conflicts, ({ id }) => id, card);
   };

@@ -1,5 +1,6 @@
 import { html, nothing, render, svg, type TemplateResult } from 'lit-html';
-import { fmtMonthDay, icon, latest, openRecord, openSheet, parseTime, type Visit } from '../../core';
+import { fmtMonthDay, latest, openRecord, openSheet, parseTime, type Visit } from '../../core';
+import { unread } from '../../core/ui/state';
 import '../../core/ui/desk.css';
 import { API, listOf, read, send } from '../../net';
 import './memory-graph.css';
@@ -62,7 +63,7 @@ export function enter({ view, signal }: Visit): void {
 
   const drawing = () => {
     if (graph === 'loading') return html`<p class="desk-none" role="status">加载中…</p>`;
-    if (graph === 'failed') return html`<div class="state">${icon('warning')}<strong>加载失败</strong><button type="button" class="button" @click=${load}>重试</button></div>`;
+    if (graph === 'failed') return unread(load);
     if (listOf(graph.nodes).length < FEWEST) return html`<p class="desk-none kx7-graph-empty">再录几条录音<br />记忆图谱就长出来了</p>`;
     return draw(graph, focus);
   };

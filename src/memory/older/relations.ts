@@ -1,5 +1,6 @@
 import { html, nothing, render, svg, type TemplateResult } from 'lit-html';
 import { App, beginningOf, icon, latest, on, type Visit } from '../../core';
+import { awaited } from '../../core/ui/state';
 import '../../core/ui/desk.css';
 import { API, listOf, read } from '../../net';
 import './relations.css';
@@ -37,7 +38,7 @@ export function enter({ view, signal }: Visit): void {
     !signal.aborted && render(html`<div class="desk-head"><h2>关系图谱</h2><small class="kx-ws-hint">谁和谁常一起出现</small></div>${content}`, view);
   const load = async () => {
     const isNewest = newest.begin();
-    show(html`<p class="state" role="status">加载中…</p>`);
+    show(awaited());
     const network = await read<Network>(API.graph, { retries: 2, signal }).catch(() => undefined);
     if (!isNewest()) return;
     if (!network) return show(html`<div class="state">${icon('warning')}<strong>图谱加载失败，请检查网络后重试。</strong><button type="button" class="button" id="kx-graph-retry" @click=${load}>重试</button></div>`);

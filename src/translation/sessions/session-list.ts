@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { fmtDur, fmtWhen, icon, latest, parseTime, type IconName } from '../../core';
 import { onReturn } from '../../core/on-return';
+import { unread } from '../../core/ui/state';
 import '../../core/ui/chip-line.css';
 import { API, loadTokens, read, whenUserLeaves } from '../../net';
 import { chineseShort } from '../languages';
@@ -109,7 +110,7 @@ function row(session: TranslateSession, events: SessionEvents): TemplateResult {
 export function listState(list: SessionList, empty: unknown): TemplateResult | typeof nothing {
   if (list.failed) {
     const reason = loadTokens().access ? '翻译记录没有加载出来' : '登录后可查看翻译记录';
-    return html`<div class="state">${icon('warning')}<strong>${reason}</strong><button type="button" class="button primary" @click=${list.load}>重试</button></div>`;
+    return unread(list.load, reason);
   }
   if (!list.items) return html`<p class="od-foot" role="status">加载中…</p>`;
   return list.items.length === 0 ? html`<div class="state">${icon('document')}${empty}</div>` : nothing;
