@@ -185,6 +185,7 @@ test.each([
   ['/api/v1/kestrix/aggregates/monthly-report?force=10', {}, 30_000],
   [path, { method: 'POST', body: new FormData() }, 180_000],
   [path, { method: 'POST', body: '{}' }, 30_000],
+  [path, { method: 'POST', body: ' '.repeat(500_000) }, 80_000],
   [path, { __kestroTimeoutMs: 20 }, 1000],
 ])('%s may take as long as it needs', (url, init, ms) => expect(requestTimeoutMs(url, init)).toBe(ms));
 

@@ -25,6 +25,9 @@ const RULES: [RegExp, number][] = [
   [WORK, 180_000],
 ];
 
+/** On a slow line. A photo from an album has megabytes, and hours of translated speech aren't small either. */
+const LETTERS_PER_MS = 10;
+
 /** How long a request may take until its response head. */
 export function requestTimeoutMs(input: Input, init?: KestroInit): number {
   const own = init?.__kestroTimeoutMs;
@@ -33,7 +36,8 @@ export function requestTimeoutMs(input: Input, init?: KestroInit): number {
   const rule = RULES.find(([pattern]) => pattern.test(url));
   if (rule) return rule[1];
   const uploadsRecording = requestMethod(input, init) === 'POST' && /\/records([/?]|$)/.test(url) && init?.body instanceof FormData;
-  return uploadsRecording ? 180_000 : 30_000;
+  if (uploadsRecording) return 180_000;
+  return 30_000 + (typeof init?.body === 'string' ? Math.floor(init.body.length / LETTERS_PER_MS) : 0);
 }
 
 export class KestroTimeoutError extends Error {

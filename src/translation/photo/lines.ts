@@ -13,15 +13,12 @@ export interface PhotoLine {
 }
 
 const SAVED_LINES = 40;
-/** On a slow line; a photo from an album has megabytes. */
-const BYTES_PER_MS = 10;
-const RECOGNISING_MS = 30_000;
 
 /** The lines in reading order, each translated by itself: one that fails doesn't take the others along. */
 export async function translatePicture(picture: string, signal: AbortSignal): Promise<PhotoLine[]> {
   const { sl, tl } = textPair;
   const body = { image_b64: picture.slice(picture.indexOf(',') + 1), source_lang: sl, target_lang: tl, mode: 'ocr_only' };
-  const { items } = await send<{ items?: unknown }>('POST', API.translatePhoto, body, { signal, timeoutMs: RECOGNISING_MS + picture.length / BYTES_PER_MS });
+  const { items } = await send<{ items?: unknown }>('POST', API.translatePhoto, body, { signal });
   const sources = (Array.isArray(items) ? items : []).map((item) => String(item?.src ?? '').trim()).filter(Boolean);
   return Promise.all(sources.map(async (src) => {
     const dst = await translateText(src, sl, tl, { signal }).catch(() => '');
