@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { cardRows } from './list-rows';
 import { initialState, type CardState } from './state';
 
+const paired = { address: 'A' };
 const files = [{ name: 'a', size: 1, durationMs: 65_000, synced: false }, { name: 'b', size: 1, durationMs: 5000, synced: true }];
 
 test.each<[string, Partial<CardState>, string[]]>([
@@ -10,10 +11,11 @@ test.each<[string, Partial<CardState>, string[]]>([
   ['the phone records too', { realtimeName: 'r', realtimeReceived: 0, liveSuppressed: true }, ['录制中 · 0:00|手机正在录音 · 这段录完后自动同步|']],
   ['its stream was cut', { interruptedName: 'r', interruptedBytes: 240_000 }, ['待同步录音 · 1:00|连接后自动续传|']],
   ['a file waits', { entries: files }, ['待同步录音 · 1:05||同步']],
+  ['a file waits on a card that was given up', { entries: files, paired: null }, []],
   ['somebody else has made it', { entries: files, others: ['a'] }, ['待同步录音 · 1:05|其他账号的录音 · 不自动同步|同步']],
   ['a file waits for another one', { entries: files, syncing: true, syncingName: 'c' }, ['待同步录音 · 1:05||']],
   ['a file is on its way', { entries: files, syncing: true, syncingName: 'a', syncReceived: 3, syncTotal: 8 }, ['同步中 · 38%|1:05|']],
   ['the page before has asked for it', { entries: [files[0]!, { ...files[0]!, name: 'c' }], syncingName: 'a', syncTotal: 8 }, ['同步中 · 0%|1:05|', '待同步录音 · 1:05||']],
 ])('%s', (_, state, rows) => {
-  expect(cardRows({ ...initialState(), ...state }).map(({ title, sub, primary }) => [title, sub, primary?.label].join('|'))).toEqual(rows);
+  expect(cardRows({ ...initialState(), paired, ...state }).map(({ title, sub, primary }) => [title, sub, primary?.label].join('|'))).toEqual(rows);
 });

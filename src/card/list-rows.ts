@@ -9,7 +9,7 @@ const SHOWN_WORDS = 42;
 
 /** As rows of the list: what the recording card records at this moment, and what still has to come from it. */
 export function cardRows(card: CardState): TaskRow[] {
-  const { realtimeName, realtimeReceived, liveSuppressed, interruptedName, interruptedBytes, syncingName, syncReceived, syncTotal, others } = card;
+  const { realtimeName, realtimeReceived, liveSuppressed, interruptedName, interruptedBytes, syncingName, syncReceived, syncTotal, others, paired } = card;
   const length = (ms: number) => fmtLength(ms / 1000);
   const rows: TaskRow[] = [];
   if (realtimeName) {
@@ -28,7 +28,8 @@ export function cardRows(card: CardState): TaskRow[] {
     const title = `待同步录音 · ${length(streamedMs(interruptedBytes))}`;
     rows.push({ kind: 'contributed', key: `pen-cut:${interruptedName}`, needs: false, icon: 'recorder', title, sub: '连接后自动续传' });
   }
-  for (const { name, durationMs } of unsynced(card)) {
+  // The shell also remembers what waits on a card that was given up.
+  for (const { name, durationMs } of paired ? unsynced(card) : []) {
     const row = { kind: 'contributed', key: `pen:${name}`, needs: false } as const;
     const percent = syncTotal > 0 ? Math.min(100, Math.round((syncReceived * 100) / syncTotal)) : 0;
     if (syncingName === name) {
