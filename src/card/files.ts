@@ -117,11 +117,14 @@ export function tellOthers(): void {
   changeCard({ others: settings.othersAmong(card().paired?.address, unsynced(card()).map(({ name }) => name)) });
 }
 
-/** Learns which imports were spoken with the voice key. */
+/** Learns which imports were spoken with the voice key, and how far a transfer has got. */
 export async function readNotes(): Promise<void> {
   changeCard({ notesReadAt: Date.now() });
   try {
-    const notes = Object.values(await readLedger()).filter(({ pen_kind, import_id }) => pen_kind === 'note' && import_id);
+    const ledger = await readLedger();
+    // The list is read again only after the last of them, which may take a night.
+    if (isFetching(card())) changeCard({ entries: card().entries.map((entry) => ({ ...entry, synced: entry.synced || Boolean(ledger[entry.name]?.import_id) })) });
+    const notes = Object.values(ledger).filter(({ pen_kind, import_id }) => pen_kind === 'note' && import_id);
     const noteImports = Object.fromEntries(notes.map(({ import_id }) => [import_id!, true as const]));
     // The same ones again are no change, for the list.
     if (Object.keys(noteImports).join() !== Object.keys(card().noteImports).join()) changeCard({ noteImports });
