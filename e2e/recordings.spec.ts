@@ -116,8 +116,12 @@ test('what other devices did is seen by whoever comes back to the page, or taps 
   await expect(row(page, '会议 126')).toHaveCount(0);
   await expect(row(page, '会议 127')).toHaveCount(1);
   person.has({ id: 'new', title: '在别处录的' });
+  records.splice(records.findIndex(({ final }) => final.title === '会议 127'), 1);
+  records.find(({ final }) => final.title === '会议 128')!.final.title = '在别处改名';
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
   await expect(row(page, '在别处录的')).toHaveCount(1);
+  await expect(row(page, '在别处改名')).toHaveCount(1);
+  await expect(row(page, '会议 127')).toHaveCount(0);
 });
 
 test('what was read in this session can be read again without a network', async ({ page, person, context }) => {

@@ -1,7 +1,7 @@
 import { html, noChange, nothing, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, activeView, icon, type Recording } from '../core';
+import { $, activeView, icon } from '../core';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { imports } from '../imports';
 import { pending } from '../pipeline';
@@ -63,13 +63,8 @@ export function setRetrying(id: string, retrying: boolean): void {
   paint();
 }
 
-/** Its failure may stand in the list for as long as the service works on it again. */
-export function isRetrying({ id }: Recording): boolean {
-  const followed = pending.get(id);
-  return state.retrying.has(id) || (followed !== null && !followed.expiredAt);
-}
-
-const retryingIds = () => [...state.retrying, ...pending.list().filter(({ expiredAt }) => !expiredAt).map(({ recId }) => recId)].join();
+/** The recordings that are worked on again: for so long, their failure may still stand in the list. */
+export const retrying = (): Set<string> => new Set([...state.retrying, ...pending.list().filter(({ expiredAt }) => !expiredAt).map(({ recId }) => recId)]);
 
 async function act(row: TaskRow, action: string): Promise<void> {
   const code = await tapOnce(`${row.key} ${action}`, () => import('./task-row-actions'));
@@ -144,9 +139,10 @@ const grouped = new GroupedList();
 function body(): unknown {
   const { records } = browse;
   if (records.length > 0) {
+    const busy = retrying();
     return repeat(grouped.of(records, state.tasks), ({ name }) => name, ({ name, count, groups }) => html`<section>
       ${sectionHead(name, count)}
-      <div class="kx-rl-card">${groups.map(groupOfRows)}</div>
+      <div class="kx-rl-card">${groups.map((entries, group) => groupOfRows(entries, group, busy))}</div>
     </section>`);
   }
   const tasks = state.tasks.length > 0 && html`<div class="kx-rl-card">${repeat(state.tasks, ({ key }) => key, (task) => taskRow(task, act))}</div>`;
@@ -166,15 +162,15 @@ export function drawRest(): void {
 
 const blockOf = (rows: number, content: unknown) => html`<div class="kx-rl-rows" style="--rows: ${rows}">${content}</div>`;
 
-const groupOfRows = (entries: Entry[], group: number) =>
-  guard([entries, currentNotes(), retryingIds(), isFirstFrame], () => blockOf(entries.length, inBlocks(entries).map((block, index) =>
-    blockOf(block.length, !isFirstFrame || (group === 0 && isInFirstFrame(index * BLOCK_SIZE)) ? rowsOf(block) : nothing))));
+const groupOfRows = (entries: Entry[], group: number, busy: Set<string>) =>
+  guard([entries, currentNotes(), [...busy].join(), isFirstFrame], () => blockOf(entries.length, inBlocks(entries).map((block, index) =>
+    blockOf(block.length, !isFirstFrame || (group === 0 && isInFirstFrame(index * BLOCK_SIZE)) ? rowsOf(block, busy) : nothing))));
 
-const rowsOf = (entries: Entry[]) =>
-  guard([new Date().getDate(), currentNotes(), ...entries.map(({ record, task }) => record ?? task), entries.filter(({ record }) => record && isRetrying(record)).map(keyOf).join()], () => repeat(entries, keyOf, entryRow));
+const rowsOf = (entries: Entry[], busy: Set<string>) =>
+  guard([new Date().getDate(), currentNotes(), ...entries.map(({ record, task }) => record ?? task), entries.map(keyOf).filter((id) => busy.has(id)).join()], () =>
+    repeat(entries, keyOf, ({ record, task }) => (record ? recordRow(record, { busy: busy.has(record.id) }) : taskRow(task!, act))));
 
 const keyOf = ({ record, task }: Entry) => record?.id ?? task!.key;
-const entryRow = ({ record, task }: Entry) => (record ? recordRow(record, { busy: isRetrying(record) }) : taskRow(task!, act));
 
 export const sectionHead = (name: string, count: number | string) => html`<h3 class="kx-rl-sec">${name} · <span class="n">${count} 段</span></h3>`;
 

@@ -93,6 +93,24 @@ describe('paging', () => {
     expect(shown.size).toBe(pages.records.length);
   });
 
+  test('what other devices renamed or deleted is known once the user looks at that part of a long list', async () => {
+    const { asked, held } = serve(...from(7000, 30, { source: 'conversation' }), ...from(6970, 95));
+    const pages = new PagedList(() => undefined);
+    await readAll(pages);
+    const [before, row, after] = held.splice(79, 3) as Recording[];
+    held[79] = { ...(held[79] as Recording), title: '改名' };
+    pages.noteHead([]);
+    asked.length = 0;
+    await pages.readAgain(row!.id);
+    await pages.readAgain(row!.id);
+    await pages.readAgain(pages.records[50]!.id);
+    expect(asked).toEqual([40, 70]);
+    const left = ids(pages.records);
+    expect([before, row, after].filter((record) => left.includes(record!.id))).toEqual([]);
+    expect(pages.records).toHaveLength(92);
+    expect(pages.records[49]!.title).toBe('改名');
+  });
+
   test('an entry that is none ends no list', async () => {
     const { held } = serve(...from(5000, 45));
     held[30] = null as unknown as Recording;

@@ -26,6 +26,14 @@ export function mergeHead(held: Recording[], head: Recording[], complete: boolea
   return [...head, ...pushedOut];
 }
 
+/** A page from the midst of the service's list tells all of its time: what is held of that and missing there was deleted. */
+export function withoutDeleted(held: Recording[], page: Recording[]): Recording[] {
+  const inPage = new Set(page.map(({ id }) => id));
+  const times = page.filter(({ metadata }) => !metadata?.pinned).map(timeOf).filter(Boolean);
+  const [oldest, newest] = [Math.min(...times), Math.max(...times)];
+  return held.filter((record) => inPage.has(record.id) || record.metadata?.pinned || timeOf(record) <= oldest || timeOf(record) >= newest);
+}
+
 /** The user's recordings, or those found for some words, loaded page by page. One request at a time. */
 export class PagedList {
   loading = false;
@@ -42,6 +50,10 @@ export class PagedList {
   private readonly passed = new Set<string>();
   /** Listed by themselves when they were new: other devices may have made more just before them. */
   private readonly alone = new Set<string>();
+
+  /** Those that the service has told of since its newest ones last came. */
+  private told = new Set<string>();
+  private isReadingAgain = false;
 
   constructor(private readonly changed: () => void, readonly words?: string) {}
 
@@ -78,6 +90,7 @@ export class PagedList {
     const known = new Set([...this.passed, ...held.map(({ id }) => id)]);
     if (offset > 0 && !page.some(({ id }) => known.has(id))) return this.readOn(Math.max(0, offset - PAGE_SIZE + 1));
     for (const record of page) if (isArchivedTranslation(record)) this.passed.add(record.id);
+    for (const { id } of page) this.told.add(id);
     // Entries that are none count, too.
     this.ended = end < offset + PAGE_SIZE;
     this.list.records = offset > 0 ? appendPage(held, shown) : mergeHead(held, shown, this.ended, this.alone);
@@ -93,6 +106,43 @@ export class PagedList {
     this.moves++;
     this.ended = complete || (this.ended && this.records.length > head.length);
     this.failed = false;
+  }
+
+  /** The newest have come again: what other devices have done with the rest since it was read, nobody knows. */
+  noteHead(head: Recording[]): void {
+    this.told = new Set(head.map(({ id }) => id));
+  }
+
+  /** The user looks at this one: it and those around it are read again, unless the service has just told of them. */
+  async readAgain(id: string): Promise<void> {
+    const place = this.records.findIndex((record) => record.id === id);
+    if (place < 0 || this.told.has(id) || this.isReadingAgain) return;
+    this.isReadingAgain = true;
+    const moment = recordings.moment();
+    // What can't be read now stays as it is.
+    const page = await this.pageAround(place).catch(() => []);
+    this.isReadingAgain = false;
+    if (page.length === 0) return;
+    for (const record of [{ id }, ...page]) this.told.add(record.id);
+    recordings.putList(page.filter((record) => !isArchivedTranslation(record)), moment);
+    this.list.records = withoutDeleted(this.records, page);
+    this.changed();
+  }
+
+  private async pageAround(place: number): Promise<Recording[]> {
+    const places = new Map(this.records.map((record, at) => [record.id, at]));
+    let offset = place - PAGE_SIZE / 2;
+    for (let tries = 0; tries < 3; tries++) {
+      const { records } = await read<{ records?: Recording[] }>(FIRST_API.recordsPage(Math.max(0, offset), PAGE_SIZE));
+      const page = foundIn(records).filter(({ id }) => id);
+      // Archived translations stand between them, and other devices have made and deleted some: the known ones tell how many.
+      const known = page.findIndex((record) => places.has(record.id));
+      if (known < 0) break;
+      const at = known + place - places.get(page[known]!.id)!;
+      if (at >= 0 && at < PAGE_SIZE) return page;
+      offset += at - PAGE_SIZE / 2;
+    }
+    return [];
   }
 
   /** Shows records that the device holds, before or instead of the service's answer. */

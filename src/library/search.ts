@@ -6,7 +6,7 @@ import { matches } from '../core/records/matches';
 import { nameOf } from '../core/records/name';
 import { isForInputMethod } from '../core/ui/input-method';
 import { PAUSE_IN_WORD_MS } from '../core/ui/pause-in-word';
-import { browse, currentSearch, footer, isRetrying, paint, sectionHead, skeleton, update, type SearchScreen } from './list-screen';
+import { browse, currentSearch, footer, paint, retrying, sectionHead, skeleton, update, type SearchScreen } from './list-screen';
 import { PagedList } from './paged-list';
 import { closeRow } from './row-gestures';
 import { recordRow } from './rows';
@@ -145,12 +145,13 @@ class Search implements SearchScreen {
   private results(list: PagedList): TemplateResult {
     const words = list.words!;
     const { records } = list;
+    const busy = retrying();
     const marked = (text: string) => markedText(text, words);
     if (records.length > 0) {
       return html`${sectionHead('搜索结果', `${records.length}${list.ended ? '' : '+'}`)}
         <div class="kx-rl-card">
           ${repeat(records, ({ id }) => id, (record) =>
-            recordRow(record, { busy: isRetrying(record), title: marked(nameOf(record)), snippet: marked(snippetOf(record, words)) }))}
+            recordRow(record, { busy: busy.has(record.id), title: marked(nameOf(record)), snippet: marked(snippetOf(record, words)) }))}
         </div>
         ${footer(list, this.local ? '离线 · 仅显示本机已有内容' : undefined)}`;
     }
