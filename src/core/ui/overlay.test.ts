@@ -4,6 +4,8 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import '../styles/index.css';
 import { App } from '../app';
 import { $, $$ } from '../dom';
+import { emit } from '../events';
+import { arriveAt } from '../place';
 import { kxConfirmDialog, type ConfirmDialogOptions } from './confirm-dialog';
 import { installDoubleTap } from './double-tap';
 import { LAYER, openOverlay } from './overlay';
@@ -124,6 +126,14 @@ test('an overlay that comes under a finger by itself is not closed by it', async
   await new Promise((resolve) => setTimeout(resolve, 320));
   tapBeside();
   expect(signal.aborted).toBe(true);
+});
+
+test('what acts on a screen goes when the shell shows another one; news of the app stays', () => {
+  const [sheet, dialog, news] = [LAYER.sheet, LAYER.confirm, LAYER.notice].map((layer) => openWithButtons(layer, 'delete'));
+  arriveAt({ view: 'agent' });
+  emit('view-entered', { view: 'agent', previous: 'rec', returning: false, isOther: true });
+  expect([sheet, dialog, news].map((overlay) => overlay!.signal.aborted)).toEqual([true, true, false]);
+  expect(focused()).toBe('delete');
 });
 
 describe('confirm dialog', () => {

@@ -2,7 +2,11 @@
 // keeps the focus inside and gives it back.
 
 import { catchBack } from '../back-stack';
+import { $ } from '../dom';
+import { on } from '../events';
+import { here, recordingHere } from '../place';
 import { noteChange } from './double-tap';
+import { focusHeading, isVisible } from './focus';
 import { isForInputMethod } from './input-method';
 
 /** Stacking levels, lowest first. */
@@ -13,6 +17,7 @@ export const LAYER = {
   reader: 10_010,
   /** Sheets that a page or the reader opens. */
   abovePages: 10_020,
+  /** News of the app: it stays, whatever the screen beneath shows. */
   notice: 10_050,
   languages: 99_990,
   update: 99_998,
@@ -61,6 +66,12 @@ export function closesOnBack(close: () => void, signal: AbortSignal): void {
   else catchBack();
 }
 
+/** It acts on what it was opened over. The shell may show something else beneath: the next tap would be meant for that. */
+function closeWhenElsewhere(close: () => void, signal: AbortSignal): void {
+  const [{ view }, recording] = [here(), recordingHere()];
+  for (const name of ['view-entered', 'record-changed'] as const) on(name, () => (here().view !== view || recordingHere() !== recording) && close(), signal);
+}
+
 /** The overlays on screen, the lowest first. */
 let stack: OpenOverlay[] = [];
 
@@ -72,6 +83,7 @@ const SEEN_MS = 300;
 
 /** Mounts an empty overlay on the body; render into its element. A tap on the element itself is a tap beside the content. */
 export function openOverlay({ name, layer, label, onClose, dismissible = true }: OverlayOptions): Overlay {
+  const isNews = layer === LAYER.notice;
   const opener = stack.find(({ element }) => element.contains(document.activeElement));
   layer = Math.max(layer, opener?.layer ?? 0);
   const scope = new AbortController();
@@ -96,6 +108,7 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
   if (dismissible) {
     element.__kxClose = close;
     closesOnBack(close, signal);
+    if (!isNews) closeWhenElsewhere(close, signal);
     // A press that began elsewhere, on what the overlay now covers or within its content, is no tap beside it.
     let pressed: EventTarget | null = null;
     const openedAt = performance.now();
@@ -148,7 +161,8 @@ function leave(own: OpenOverlay): void {
   setTimeout(() => element.remove(), FADE_MS);
   if (!wasTop) return;
   const target = cameFrom?.isConnected ? cameFrom : stack.at(-1)?.element;
-  (target as HTMLElement | undefined)?.focus({ preventScroll: true });
+  if (target && !isVisible(target)) focusHeading($('.phone-view.active')!);
+  else (target as HTMLElement | undefined)?.focus({ preventScroll: true });
 }
 
 const FOCUSABLE = 'a[href], iframe, summary, button:not([disabled]), input:not([disabled]), textarea:not([disabled]), select:not([disabled]), [tabindex="0"]';
