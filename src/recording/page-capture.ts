@@ -10,6 +10,8 @@ const SLICE_MS = 1000;
 const END_MS = 5000;
 /** Marks and captions are written down this often; the sound itself with every slice. */
 const SLICES_PER_NOTE = 5;
+/** A slice comes every second, perhaps a little late. */
+const SILENT_MS = 10_000;
 const WORDS = { recording: 'recording', paused: 'paused', inactive: 'ended' } as const;
 const WEBM = ['audio/webm;codecs=opus', 'audio/webm'];
 const MP4 = ['audio/mp4;codecs=mp4a.40.2', 'audio/mp4'];
@@ -33,6 +35,7 @@ export class PageCapture implements Capture {
   private readonly ended: Promise<void>;
   private asked = false;
   private sound: StoredSound | null = null;
+  private heardAt = performance.now();
 
   static async open(): Promise<PageCapture> {
     const microphone = await Microphone.open();
@@ -62,7 +65,10 @@ export class PageCapture implements Capture {
     session.forgetSound = () => void sound.drop();
     let slices = 0;
     recorder.addEventListener('dataavailable', ({ data }) => {
-      if (data.size > 0) sound.add(data, session.seconds());
+      if (data.size > 0) {
+        this.heardAt = performance.now();
+        sound.add(data, session.seconds());
+      }
       if (this.asked || session.recorder.isPaused || ++slices % SLICES_PER_NOTE === 0) sound.note(notes());
     });
     // A recorder ends by itself when its microphone does; what it has recorded until then is kept.
@@ -88,8 +94,11 @@ export class PageCapture implements Capture {
     return true;
   }
 
+  /** A recorder whose sound engine a call has stopped still says that it records. */
   async ask(): ReturnType<Capture['ask']> {
-    return { word: WORDS[this.recorder.state] };
+    const { state } = this.recorder;
+    const isHeard = performance.now() - this.heardAt < SILENT_MS || this.microphone.getAudioTracks()[0]?.muted;
+    return state === 'recording' && !isHeard ? undefined : { word: WORDS[state] };
   }
 
   async pause(): Promise<void> {
@@ -100,6 +109,7 @@ export class PageCapture implements Capture {
 
   async resume(): Promise<void> {
     this.recorder.resume();
+    this.heardAt = performance.now();
   }
 
   /** Ends the recording and gives all of its sound; may be asked again when the disk didn't give its part. It stays on disk until the session forgets it. */
