@@ -357,6 +357,8 @@ test('whatever happens to the card and its link, each of its recordings arrives 
   await page.clock.install();
   await person.openInShell();
   await pair(page);
+  // The shell can't renew a sign-in that has run out on the way.
+  site.service.faults.add({ method: 'POST', path: 'records', status: 401, body: '{"ok":false,"error":{"code":"UNAUTHORIZED","message":"token expired"}}', times: 2 });
   for (let step = 0; step < 30; step++) {
     await page.evaluate((event) => {
       const { world, press, release, holds } = window.localCard;
