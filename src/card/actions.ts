@@ -64,7 +64,6 @@ async function forget(): Promise<void> {
   } catch {
     return toast('没有解除绑定，请稍后再试');
   }
-  settings.setOwner(card().paired?.address, '');
   tell('penStopScan');
   stopReconnect();
   leavePairing();

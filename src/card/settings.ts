@@ -44,8 +44,7 @@ export const settings = {
     const owner = loadJson<ByAddress<string>>(OWNERS)?.[address];
     return Boolean(owner) && owner !== dataOwner();
   },
-  /** "" once the card is forgotten. */
-  setOwner: (address = '', user = dataOwner()) => saveJson(OWNERS, { ...loadJson<ByAddress<string>>(OWNERS), [address]: user }),
+  setOwner: (address = '') => saveJson(OWNERS, { ...loadJson<ByAddress<string>>(OWNERS), [address]: dataOwner() }),
 
   /** What the card records from now on is the user's; of what waits on it, `left` stays with those who had the card before. */
   takeOver(address = '', left: string[]): void {
