@@ -8,7 +8,7 @@ import { patchRequestObject } from './request-object';
 import { whenReloadIsSafe } from './reload';
 import { ensureFreshToken } from './session';
 import { hasConsent } from './tokens';
-import { watchOtherTabs } from './user-change';
+import { watchOtherPages } from './user-change';
 
 export { absoluteApi, apiBase, socketAddress } from './api-base';
 export { KestroAuth, refusalOf, type AccountReply } from './auth';
@@ -43,7 +43,7 @@ export function installNetwork(): void {
   if (window.__KESTRIX_BOOTSTRAP_LOADED) return;
   window.__KESTRIX_BOOTSTRAP_LOADED = true;
   chooseApiBase();
-  watchOtherTabs(() => whenReloadIsSafe(() => location.reload()));
+  watchOtherPages(() => whenReloadIsSafe(() => location.reload()));
   void restoreFromNative();
   window.fetch = patchedFetch as typeof fetch;
   patchRequestObject();

@@ -4,7 +4,7 @@ import { KestroAuth } from './auth';
 import { patchedFetch } from './request';
 import { ensureFreshToken } from './session';
 import { loadTokens, nowSec, saveTokens } from './tokens';
-import { keepCachesFor, whenUserLeaves } from './user-change';
+import { keepCachesFor, watchOtherPages, whenUserLeaves } from './user-change';
 
 const path = '/api/v1/kestrix/records';
 const session = (name: string, seconds: number, refreshSeconds = 10_000) => ({
@@ -190,4 +190,20 @@ test('caches go with the user who owned them, and stay for the one who comes bac
   expect(kept()).toEqual(hers);
   await KestroAuth.deleteAccount();
   expect(Object.keys(localStorage).filter((key) => /typed|profile/.test(key))).toEqual([]);
+});
+
+test('a page that the browser has kept shows nothing of its user to whoever goes back to it', () => {
+  const [cleared, restart] = [vi.fn(), vi.fn()];
+  whenUserLeaves(cleared);
+  watchOtherPages(restart);
+  const leaveAndGoBack = (meanwhile: () => void) => {
+    dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }));
+    meanwhile();
+    dispatchEvent(new PageTransitionEvent('pageshow', { persisted: true }));
+    return [cleared, restart].map(({ mock }) => mock.calls.length);
+  };
+  const signedIn = (id: string) => () => localStorage.setItem('kestro_user', JSON.stringify({ id }));
+  signedIn('anna')();
+  expect(leaveAndGoBack(signedIn('anna'))).toEqual([0, 0]);
+  expect(leaveAndGoBack(signedIn('ben'))).toEqual([1, 1]);
 });

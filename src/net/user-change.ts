@@ -87,17 +87,20 @@ interface StoredUser {
   id?: string;
 }
 
-/** Another tab has signed this page's user out, or somebody else in: what is on screen is no longer theirs to use. */
-export function watchOtherTabs(restart: () => void): void {
-  addEventListener('storage', ({ key, oldValue, newValue }) => {
-    if (key !== 'kestro_user') return;
-    const idOf = (stored: string | null) => (JSON.parse(stored ?? '{}') as StoredUser).id;
-    const before = idOf(oldValue);
-    if (before === idOf(newValue)) return;
-    // An ended session keeps its data for the same user. To what they have written, the other tab has seen.
+/** Another page has signed this page's user out, or somebody else in: what is on screen is no longer theirs to use. */
+export function watchOtherPages(restart: () => void): void {
+  const compare = (before: string | undefined, now: string | undefined) => {
+    if (before === now) return;
+    // An ended session keeps its data for the same user. To what they have written, the other page has seen.
     if (before && before !== dataOwner()) userLeaves();
     restart();
-  });
+  };
+  const idOf = (stored: string | null) => (JSON.parse(stored ?? '{}') as StoredUser).id;
+  addEventListener('storage', ({ key, oldValue, newValue }) => key === 'kestro_user' && compare(idOf(oldValue), idOf(newValue)));
+  // A browser keeps the page that somebody leaves, hears nothing for it, and shows it as it was to whoever goes back.
+  let left: string | null;
+  addEventListener('pagehide', () => (left = loadItem('kestro_user')));
+  addEventListener('pageshow', ({ persisted }) => persisted && compare(idOf(left), idOf(loadItem('kestro_user'))));
 }
 
 /** Whose data is on the device: the signed-in user, or the last one while a session has ended. */
