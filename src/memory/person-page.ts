@@ -8,7 +8,7 @@ import { unread } from '../core/ui/state';
 import '../core/ui/chip-line.css';
 import { whenUserLeaves } from '../net';
 import './memory.css';
-import { filled, isNobody, readPerson, type Person } from './person';
+import { filled, isNobody, readPerson, withoutDeleted, type Person } from './person';
 
 const MOST_RECORDS = 5;
 const MOST_OPEN = 2;
@@ -41,7 +41,10 @@ export function enter({ view, signal, of, returning }: Visit): void {
   // Somebody who is listed by that name again is another one.
   if (!returning) merged.delete(of);
   const paint = (content: TemplateResult, sub: string) => !signal.aborted && render(page(nameNow(of), sub, content), view);
-  const show = (person: Person) => paint(body(person), figures(person));
+  const show = (known: Person) => {
+    const person = withoutDeleted(known);
+    paint(body(person), figures(person));
+  };
   const load = async () => {
     const name = nameNow(of);
     if (kept?.name === name) show(kept);

@@ -1,4 +1,5 @@
 import type { PersonStat } from '../assistant';
+import { recordings } from '../core';
 import { API, asText, listOf, read, type ServiceError } from '../net';
 import { showMerged } from './merge';
 
@@ -30,6 +31,19 @@ export async function readPerson(name: string, signal?: AbortSignal): Promise<Pe
     showMerged(known.name, [name]);
     return person;
   }
+}
+
+/** As far as it doesn't come from a recording that the user has deleted: an earlier answer still names that. */
+export function withoutDeleted(person: Person): Person {
+  const isThere = ({ record_id }: { record_id?: string }) => !recordings.isHidden(record_id);
+  const timeline = person.timeline.filter(({ id }) => !recordings.isHidden(id));
+  return {
+    ...person,
+    meetings: person.meetings - person.timeline.length + timeline.length,
+    unfulfilled_commitments: person.unfulfilled_commitments.filter(isThere),
+    assigned_todos: person.assigned_todos.filter(isThere),
+    timeline,
+  };
 }
 
 /** The service knows nobody by that name. */

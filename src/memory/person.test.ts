@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { recordings } from '../core';
+import { filled, withoutDeleted } from './person';
+
+test('what is known of a person says nothing of a recording that was deleted since', () => {
+  const person = filled('林晓', {
+    meetings: 3,
+    timeline: [{ id: 'a' }, { id: 'b' }],
+    unfulfilled_commitments: [{ content: '发报价', record_id: 'a' }, { content: '复核预算' }],
+    assigned_todos: [{ title: '发报价', record_id: 'a' }],
+  });
+  recordings.hide('a', true);
+  expect(withoutDeleted(person)).toMatchObject({ meetings: 2, timeline: [{ id: 'b' }], unfulfilled_commitments: [{ content: '复核预算' }], assigned_todos: [] });
+});
