@@ -91,7 +91,8 @@ describe('local work', () => {
     ['uploading', { state: 'uploading', userState: 'uploading', pct: 37.4 }, ['a.mp3', '上传中 37% · 来源文件不会被修改', undefined, undefined]],
     ['failed', { userState: 'failed' }, ['a.mp3', '导入未完成 · 来源文件不会被修改', '重试', '移除']],
     ['unusable', { userState: 'failed', err: '没有音轨', retryable: false }, ['a.mp3', '没有音轨 · 来源文件不会被修改', '重新选择', '移除']],
-    ['failed from the card', { userState: 'failed', sourceKind: 'pen' }, ['未能整理', '导入未完成', '移除', undefined]],
+    ['failed from the card', { userState: 'failed', sourceKind: 'pen' }, ['未能整理', '导入未完成', '重试', '移除']],
+    ['unusable from the card', { userState: 'failed', sourceKind: 'pen', retryable: false }, ['未能整理', '导入未完成', '移除', undefined]],
   ])('import, %s', (_, task, expected) => {
     expect(texts(importRow({ tid: 't', name: 'a.mp3', pct: 0, err: '', retryable: true, recId: 'r', ...task } as ImportTaskView))).toEqual(expected);
   });

@@ -114,9 +114,9 @@ export function importRow(task: ImportTaskView): TaskRow {
     done: '',
     failed: err || '导入未完成',
   }[userState];
-  const whenFailed = fromCard
-    ? { primary: REMOVE }
-    : { primary: retryable ? RETRY : ({ action: 'reselect', label: '重新选择' } as const), secondary: REMOVE };
+  // The card has handed its sound over: nobody can choose it again.
+  const again: TaskButton | false = retryable ? RETRY : !fromCard && { action: 'reselect', label: '重新选择' };
+  const whenFailed = again ? { primary: again, secondary: REMOVE } : { primary: REMOVE };
   return {
     kind: 'import',
     task,
