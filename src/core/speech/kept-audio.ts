@@ -2,6 +2,8 @@ import { peakOf, type Pcm } from '../media';
 
 /** No sentence is that long, but an outage may be. */
 const KEPT_SECONDS = 180;
+/** What was said before that has long been guessed at; a line that has died is noticed by then. */
+const SILENT_SECONDS = 60;
 /** A final text comes after the pause that ends its sentence; by then the next one may have begun. */
 const OVERLAP_SECONDS = 0.5;
 /** Between two sentences. */
@@ -54,6 +56,11 @@ export class KeptAudio {
   /** Of many that wait, the oldest sentence has its final text, which takes a slow speaker so long. */
   understoodFirst(seconds: number): void {
     this.keepNewest(this.samples - this.firstSentence(seconds * this.sampleRate));
+  }
+
+  /** The service hears all of it and finds no words. */
+  silent(): void {
+    this.shorten(SILENT_SECONDS * this.sampleRate);
   }
 
   clear(): void {

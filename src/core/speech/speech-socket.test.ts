@@ -254,3 +254,41 @@ test('a line on which nothing moves any more is given up soon, and what was said
   expect(heard).toHaveLength(2);
   expect(heard[1]!.size).toBe(300);
 });
+
+test('what is said in an outage after a long silence is heard, and the silence isn’t sent again', async () => {
+  vi.useFakeTimers();
+  const sockets: { heard: number[]; onclose?: (event: { code: number }) => void }[] = [];
+  vi.stubGlobal('WebSocket', class {
+    static readonly OPEN = 1;
+    readyState = 1;
+    bufferedAmount = 0;
+    heard: number[] = [];
+    onopen?: () => void;
+
+    constructor() {
+      sockets.push(this);
+      setTimeout(() => this.onopen?.(), 2000);
+    }
+
+    send([sample]: Int16Array) {
+      this.heard.push(sample!);
+    }
+
+    close() {}
+  });
+  const scope = new AbortController();
+  const speech = new SpeechSocket({ from: 'en', to: 'zh' }, { retryDelay: () => 0 }, scope.signal);
+  const hear = async (seconds: number, sample: number) => {
+    for (let second = 0; second < seconds; second++) {
+      speech.send(new Int16Array(16_000).fill(sample));
+      await vi.advanceTimersByTimeAsync(1000);
+    }
+  };
+  await hear(300, 1);
+  sockets[0]!.onclose!({ code: 1006 });
+  await hear(3, 9000);
+  scope.abort();
+  const [, { heard }] = sockets as [unknown, { heard: number[] }];
+  expect(heard.filter((sample) => sample === 9000)).toHaveLength(3);
+  expect(heard.length).toBeLessThan(100);
+});

@@ -96,6 +96,7 @@ export class SpeechSocket {
   send(frame: Pcm): void {
     if (this.ready) this.socket.send(frame);
     this.kept.add(frame, this.ready);
+    if (this.hears && this.guessedBy.size === 0 && Date.now() >= this.caughtUpAt) this.kept.silent();
   }
 
   /** The words so far are known from elsewhere; another connection needn't hear them again. */
