@@ -192,6 +192,22 @@ test('caches go with the user who owned them, and stay for the one who comes bac
   expect(Object.keys(localStorage).filter((key) => /typed|profile/.test(key))).toEqual([]);
 });
 
+test('a page whose session has ended holds its data for its user alone, whoever signs in on another one', () => {
+  const cleared = vi.fn();
+  whenUserLeaves(cleared);
+  watchOtherPages(() => undefined);
+  const anna = JSON.stringify({ id: 'anna' });
+  const change = (oldValue: string | null, newValue: string | null) => {
+    if (newValue) localStorage.setItem('kestro_user', newValue);
+    else localStorage.removeItem('kestro_user');
+    dispatchEvent(new StorageEvent('storage', { key: 'kestro_user', oldValue, newValue }));
+    return cleared.mock.calls.length;
+  };
+  saveTokens({ user: { id: 'anna' } });
+  keepCachesFor('anna');
+  expect([change(anna, null), change(null, anna), change(anna, null), change(null, JSON.stringify({ id: 'ben' }))]).toEqual([0, 0, 0, 1]);
+});
+
 test('a page that the browser has kept shows nothing of its user to whoever goes back to it', () => {
   const [cleared, restart] = [vi.fn(), vi.fn()];
   whenUserLeaves(cleared);
@@ -203,7 +219,7 @@ test('a page that the browser has kept shows nothing of its user to whoever goes
     return [cleared, restart].map(({ mock }) => mock.calls.length);
   };
   const signedIn = (id: string) => () => localStorage.setItem('kestro_user', JSON.stringify({ id }));
-  signedIn('anna')();
+  saveTokens({ user: { id: 'anna' } });
   expect(leaveAndGoBack(signedIn('anna'))).toEqual([0, 0]);
   expect(leaveAndGoBack(signedIn('ben'))).toEqual([1, 1]);
 });

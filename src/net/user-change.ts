@@ -47,7 +47,11 @@ let isEnding = false;
 /** True while all that a user who has just left had under way breaks off. What it says or keeps then would reach the next one. */
 export const userIsLeaving = (): boolean => isEnding;
 
+/** Whose data this page shows. */
+let shown: string | undefined;
+
 export function userLeaves(): void {
+  shown = undefined;
   saveItem(OWNER, null);
   isEnding = true;
   setTimeout(() => (isEnding = false));
@@ -89,10 +93,11 @@ interface StoredUser {
 
 /** Another page has signed this page's user out, or somebody else in: what is on screen is no longer theirs to use. */
 export function watchOtherPages(restart: () => void): void {
+  shown = dataOwner();
   const compare = (before: string | undefined, now: string | undefined) => {
     if (before === now) return;
     // An ended session keeps its data for the same user. To what they have written, the other page has seen.
-    if (before && before !== dataOwner()) userLeaves();
+    if (shown && shown !== dataOwner()) userLeaves();
     restart();
   };
   const idOf = (stored: string | null) => (JSON.parse(stored ?? '{}') as StoredUser).id;
@@ -117,10 +122,10 @@ export function noteUser(next: string | undefined): void {
   if (!next) return;
   const owner = dataOwner();
   saveItem(OWNER, null);
-  if (owner === next) return;
-  if (owner) {
+  if (owner && owner !== next) {
     userLeaves();
     putWordsAside(owner);
   }
-  moveWords(waitingFor(next), '');
+  if (owner !== next) moveWords(waitingFor(next), '');
+  shown = next;
 }
