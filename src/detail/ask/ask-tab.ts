@@ -55,7 +55,7 @@ function bubbles(record: Recording, exchange: Exchange, isGrowing: boolean): Tem
   return html`<div class="kx-zchat-row user"><p>${question}</p></div>
     <div class="kx-zchat-row ai" aria-busy=${isGrowing}>
       ${text ? markdown(text) : nothing}
-      ${problem ? html`<button type="button" class="failed" @click=${() => send(record, question)}>${problem}</button>` : nothing}
+      ${problem ? html`<button type="button" class="failed" @click=${() => send(record, question, exchange)}>${problem}</button>` : nothing}
       ${text || problem ? nothing : html`<p class="kx-zchat-think" role="status">思考中…</p>`}
       ${awaitsApproval(answer) ? html`<button type="button" class="button" @click=${() => navigateTo('confirm')}>${icon('warning')}查看待确认</button>` : nothing}
       ${sources.length
@@ -78,11 +78,11 @@ function onKey(event: KeyboardEvent, record: Recording): void {
 }
 
 /** Sends what is typed, or `question`: what is typed then stays. While an answer is coming the text waits in the field. */
-function send(record: Recording, question?: string): void {
+function send(record: Recording, question?: string, failed?: Exchange): void {
   const draft = draftOf(record.id);
   const text = question ?? typed.text(draft);
   keepingRowFocus($('.kx-zchat-scr')!, '.kx-zchat-empty, .kx-zchat-row', () => {
-    if (ask(record.id, text.trim())) {
+    if (ask(record.id, text.trim(), failed)) {
       if (question === undefined) typed.forget(draft);
     } else if (!typed.text(draft)) typed.set(draft, text);
     repaint();

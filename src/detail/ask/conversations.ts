@@ -4,7 +4,7 @@ import { nothingYet, type RunProgress } from '../../core/answers/progress';
 import { typed } from '../../core/typed';
 import { drawingPaced } from '../../core/ui/drawing-paced';
 import { unanswered } from '../../core/unanswered';
-import { whenUserLeaves } from '../../net';
+import { newKey, whenUserLeaves } from '../../net';
 import { StreamRefused } from '../../net/event-stream';
 import { keepFromRenewal } from '../../net/unrepeatable';
 import { repaint } from '../shown';
@@ -14,6 +14,8 @@ import { repaint } from '../shown';
 
 export interface Exchange {
   question: string;
+  /** Names the question in every try, so that the service works on it once. */
+  key: string;
   /** As far as it has come. */
   answer: RunProgress;
   /** Why there is no whole answer: a tap asks again. */
@@ -35,10 +37,10 @@ export function conversationOf(recordId: string): Conversation {
   return conversation;
 }
 
-const begin = (question: string): Exchange => ({ question, answer: nothingYet });
+const begin = (question: string, key = newKey()): Exchange => ({ question, key, answer: nothingYet });
 
 /** Questions whose answers an earlier page didn't live to see. */
-const interrupted = (recordId: string): Exchange[] => unanswered.of(recordId).map(({ wish }) => ({ ...begin(wish), problem: failure(BROKEN_OFF) }));
+const interrupted = (recordId: string): Exchange[] => unanswered.of(recordId).map(({ wish, key }) => ({ ...begin(wish, key), problem: failure(BROKEN_OFF) }));
 
 const BROKEN_OFF = '回答中断';
 const failure = (reason: string) => `出错：${reason}（点此重试）`;
@@ -59,13 +61,20 @@ const turnsOf = (exchange: Exchange) => [
   { role: 'assistant' as const, text: [saidIn(exchange), exchange.problem].filter(Boolean).join('\n\n') },
 ];
 
-/** False when the question has to wait: an answer is still coming. */
-export function ask(recordId: string, question: string): boolean {
+/** Failed, and not overtaken by another answer: after that, the same words ("go on") ask for something else. */
+function justFailed({ exchanges }: Conversation, question: string): Exchange | undefined {
+  const lastAnswered = exchanges.map(({ problem }) => !problem).lastIndexOf(true);
+  return exchanges.slice(lastAnswered + 1).find((one) => one.question === question);
+}
+
+/** Asks, or has what `failed` answered after all. False when the question has to wait: an answer is still coming. */
+export function ask(recordId: string, question: string, failed?: Exchange): boolean {
   const conversation = conversationOf(recordId);
   if (conversation.isAnswering || !question) return false;
+  const again = failed ?? justFailed(conversation, question);
   // Asked again, it stands where its answer will.
-  const earlier = conversation.exchanges.filter((one) => !one.problem || one.question !== question);
-  const exchange = begin(question);
+  const earlier = conversation.exchanges.filter((one) => one !== again);
+  const exchange = begin(question, again?.key);
   Object.assign(conversation, { exchanges: [...earlier, exchange], isAnswering: true });
   repaint();
   void receive(recordId, exchange, earlier).finally(() => {
@@ -79,13 +88,15 @@ export function ask(recordId: string, question: string): boolean {
 const repaintSoon = drawingPaced(repaint);
 
 async function receive(recordId: string, exchange: Exchange, earlier: Exchange[]): Promise<void> {
-  const asked = { message: exchange.question, prior_messages: earlier.flatMap(turnsOf).slice(-EARLIER_TURNS), record_id: recordId };
+  const { question, key } = exchange;
+  unanswered.tell(recordId, question, { key });
+  const asked = { message: question, prior_messages: earlier.flatMap(turnsOf).slice(-EARLIER_TURNS), record_id: recordId };
   const grown = (answer: RunProgress) => {
     exchange.answer = answer;
     repaintSoon();
   };
   try {
-    const whole = await answerTo(asked, { key: unanswered.tell(recordId, exchange.question), grown });
+    const whole = await answerTo(asked, { key, grown });
     exchange.answer = { ...whole, text: whole.text || SILENCE };
   } catch (error) {
     exchange.problem = problemOf(error, exchange.answer);
