@@ -152,12 +152,16 @@ test('what was said in an outage waits for the network, however long ago it was 
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text }) => text))).toEqual([['one two three four', 'five six seven']]);
 });
 
-test('left while its last words are awaited, a lecture is saved once', async ({ page, person, site }) => {
+test('left for the list of talks while its last words are awaited, a lecture is saved once, and comes into the list', async ({ page, person, site }) => {
   speech.finalMs = 1000;
   await page.getByRole('button', { name: '结束' }).tap();
   await expect(page.getByText('正在整理最后几句…')).toBeVisible();
   await expect(page.getByText('正在收听')).toBeHidden();
-  await page.goBack();
+  const read = page.waitForResponse('**/translate-sessions?**');
+  await page.evaluate(() => window.__kxNavigateTo('talk-records'));
+  await read;
+  await expect(page.locator('#od-rc-count')).toHaveText('加载中…');
+  await expect(page.locator('#od-rc-count')).toHaveText('共 1 条');
   const records = () => site.service.shownRecords(person.phone).length;
   await expect.poll(records).toBe(1);
   await page.waitForTimeout(3000);

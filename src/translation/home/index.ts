@@ -1,10 +1,8 @@
 import { html, nothing, render } from 'lit-html';
 import { icon, iconInText, navigateTo, opener, type Visit } from '../../core';
-import { onReturn } from '../../core/on-return';
 import { typed } from '../../core/typed';
 import { unlockSound } from '../aloud/playback';
 import { pairPill } from '../parts';
-import { saveLostTalks } from '../sessions/save-talk';
 import { listState, SessionList } from '../sessions/session-list';
 import { draft, openDictation, openText } from '../text/open';
 import { pickTextPair, textPair } from '../text/pair';
@@ -74,9 +72,6 @@ export function enter({ view, signal }: Visit): void {
   paint();
   view.querySelector<HTMLTextAreaElement>('#od-home-text')!.value ||= typed.text(BEGUN);
   list.show(paint, signal);
-  const saveLost = async () => (await saveLostTalks()) && list.load();
-  onReturn(saveLost, signal);
-  void saveLost();
 }
 
 /** A long text shows as much of itself as the screen has room for. */

@@ -6,6 +6,7 @@ import { unread } from '../../core/ui/state';
 import '../../core/ui/chip-line.css';
 import { API, loadTokens, read, whenUserLeaves } from '../../net';
 import { chineseShort } from '../languages';
+import { saveLostTalks } from './save-talk';
 import { languagesOf, sessionsOf, type TranslateSession } from './session';
 import { openSession, type SessionEvents } from './session-sheet';
 
@@ -17,10 +18,12 @@ const LIMIT = 50;
 
 /** One list of saved translations with its filter. It lives as long as the page, so that a screen has it at once. */
 export class SessionList {
-  items: TranslateSession[] | null = null;
   failed = false;
   /** The service may have older ones, and doesn't give more at once. */
   isCut = false;
+  private loaded: TranslateSession[] | null = null;
+  /** Above 0 while a talk that was just left, or that an earlier visit couldn't save, is on its way to the service. */
+  private saving = 0;
   private filter: Filter = 'all';
   private readonly loads = latest();
   /** Draws the screen that shows it now: what an earlier one has asked for may end here. */
@@ -30,8 +33,13 @@ export class SessionList {
   constructor(private readonly unfiltered = LIMIT) {
     whenUserLeaves(() => {
       this.loads.begin();
-      this.items = null;
+      this.loaded = null;
     });
+  }
+
+  /** Null while it isn't known. Nobody is told that there is nothing while their talk is being saved. */
+  get items(): TranslateSession[] | null {
+    return this.saving > 0 && this.loaded?.length === 0 ? null : this.loaded;
   }
 
   get isFiltered(): boolean {
@@ -41,8 +49,20 @@ export class SessionList {
   /** Shows it until the signal aborts, as new as the service has it. */
   show(changed: () => void, signal: AbortSignal): void {
     this.changed = changed;
-    onReturn(this.load, signal);
-    void this.load();
+    const look = () => {
+      void this.load();
+      void this.saveLost();
+    };
+    onReturn(look, signal);
+    look();
+  }
+
+  private async saveLost(): Promise<void> {
+    this.saving++;
+    const hasSaved = await saveLostTalks();
+    this.saving--;
+    if (hasSaved) await this.load();
+    else this.changed();
   }
 
   readonly load = async (): Promise<void> => {
@@ -54,10 +74,10 @@ export class SessionList {
     if (reply) {
       const sessions = sessionsOf(reply);
       this.isCut = sessions.length >= LIMIT;
-      this.items = sessions.filter(({ created_at }) => (parseTime(created_at)?.getTime() ?? 0) >= since);
+      this.loaded = sessions.filter(({ created_at }) => (parseTime(created_at)?.getTime() ?? 0) >= since);
     }
     // An old list is better than none.
-    this.failed = !this.items;
+    this.failed = !this.loaded;
     this.changed();
   };
 
@@ -65,7 +85,7 @@ export class SessionList {
     return html`<div class="chip-line" role="group" aria-label="筛选">${FILTERS.map(
       ([filter, name]) => html`<button type="button" class="chip ${filter === this.filter ? 'accent' : ''}" aria-pressed=${filter === this.filter} @click=${() => {
         this.filter = filter;
-        this.items = null;
+        this.loaded = null;
         this.failed = false;
         this.changed();
         void this.load();
@@ -78,7 +98,7 @@ export class SessionList {
   }
 
   private drop({ id }: TranslateSession): void {
-    this.items = this.items?.filter((session) => session.id !== id) ?? null;
+    this.loaded = this.loaded?.filter((session) => session.id !== id) ?? null;
     this.changed();
     void this.load();
   }
