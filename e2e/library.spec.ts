@@ -43,8 +43,15 @@ test('swipe, scroll, pull and tap each do one thing', async ({ page, person, sit
 
   // A pull at the top refreshes, once.
   person.has({ title: '刚刚的会议' });
+  // A finger that is on its way to a row when another one comes in its place opens neither.
+  const hit = page.evaluate(([x, y]) => new Promise((resolve) => {
+    new MutationObserver(() => {
+      if (document.querySelector('.phone-rec-list')!.textContent!.includes('刚刚的会议')) resolve(document.elementFromPoint(x, y)!.closest('.kx-rl-row')?.textContent);
+    }).observe(document.querySelector('.phone-rec-list')!, { childList: true, subtree: true });
+  }), [x, y] as const);
   await drag(page, [x, y], [x + 5, y + 140]);
   await expect(row(page, '刚刚的会议')).toBeVisible();
+  expect(await hit).toBeUndefined();
   expect(asked()).toBe(before + 1);
   await expect(page.locator('.kx-rl-ptr')).toBeHidden();
   await expect(page.locator('[data-proto-state="rec"]')).toHaveClass(/active/);

@@ -3,6 +3,7 @@ import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, activeView, icon } from '../core';
 import { keepingFocus } from '../core/ui/keeping-focus';
+import { steadyTaps } from '../core/ui/steady-taps';
 import { imports } from '../imports';
 import { pending } from '../pipeline';
 import { currentNotes } from './contributions';
@@ -115,6 +116,7 @@ function draw(): void {
     </div>`,
     host,
   ));
+  if (!search && firstRows) (keepSteady ??= steadyTaps(firstRows))($('.kx-rl-body', host)!, firstRows);
   // A search has the whole screen.
   document.documentElement.classList.toggle('kx-rl-searching', !!search);
   watchEnd(host);
@@ -135,12 +137,18 @@ function browseView(): TemplateResult {
 }
 
 const grouped = new GroupedList();
+let keepSteady: ReturnType<typeof steadyTaps> | undefined;
+/** What a finger may be on its way to when a new recording pushes the rows down. Further down, the browser keeps them in place. */
+let firstRows = '';
+const FIRST = 20;
 
 function body(): unknown {
   const { records } = browse;
   if (records.length > 0) {
     const busy = retrying();
-    return repeat(grouped.of(records, state.tasks), ({ name }) => name, ({ name, count, groups }) => html`<section>
+    const sections = grouped.of(records, state.tasks);
+    firstRows = sections.flatMap(({ groups }) => groups[0]!).slice(0, FIRST).map(keyOf).join();
+    return repeat(sections, ({ name }) => name, ({ name, count, groups }) => html`<section>
       ${sectionHead(name, count)}
       <div class="kx-rl-card">${groups.map((entries, group) => groupOfRows(entries, group, busy))}</div>
     </section>`);

@@ -1,9 +1,11 @@
 /** As long as a finger may take that was already on its way. */
 const STEADY_MS = 400;
 
-/** A list whose entries have moved or read otherwise takes no taps for a moment: one that was meant for an entry must not hit another. */
-export function steadyTaps(): (list: HTMLElement, entries: string) => void {
-  let listed = '';
+/**
+ * A list whose entries have moved or read otherwise takes no taps for a moment: one that was meant for an entry must not
+ * hit another. `listed` are those that stand there already.
+ */
+export function steadyTaps(listed = ''): (list: HTMLElement, entries: string) => void {
   let timer = 0;
   return (list, entries) => {
     if (entries === listed) return;
