@@ -260,6 +260,18 @@ test('questions whose answers the page did not live to see are still there, and 
   expect(runs).toHaveLength(3);
   await page.reload();
   await expect(page.locator('.kx-chat-user')).toHaveText(['谁来讲？']);
+
+  // Nor has anybody seen an answer that came while they were elsewhere.
+  const answered = page.waitForResponse(/chat\/stream/);
+  await ask('几点开始？');
+  await go(page, 'agent');
+  await (await answered).finished();
+  await page.reload();
+  await go(page, 'chat');
+  await expect(page.locator('.kx-chat-user')).toHaveText(['谁来讲？', '几点开始？']);
+  await answers.last().getByRole('button', { name: '重试当前问题' }).tap();
+  await expect(answers.last()).toContainText('你问的是：“几点开始？”');
+  expect(runs).toHaveLength(4);
 });
 
 test('of several tabs none loses what another has asked, nor brings back what is answered', async ({ page, person, site, context }) => {

@@ -49,6 +49,8 @@ const talk = perUser(() => ({
   ),
   /** What has been asked and answered, in the order of the answers. */
   history: [] as Turn[],
+  /** Questions whose answers have come while nobody was looking. */
+  unseen: [] as Exchange[],
 }));
 export const exchangesNow = () => talk().exchanges;
 keepFromRenewal(() => exchangesNow().some(({ state, answer }) => state === 'answering' || answer !== nothingYet));
@@ -100,7 +102,7 @@ function askAgain(exchange: Exchange, attempt: number): Promise<void> {
 
 async function answer(exchange: Exchange): Promise<void> {
   const { key, question, label, attempt, answer: earlier } = exchange;
-  const { history } = talk();
+  const { history, unseen } = talk();
   exchange.answer = nothingYet;
   unanswered.tell(CHAT, question, { key, label });
   emit('chat-changed');
@@ -114,13 +116,18 @@ async function answer(exchange: Exchange): Promise<void> {
   exchange.state = whole ? 'answered' : 'failed';
   if (whole) {
     exchange.answer = whole;
-    unanswered.forget(CHAT, question);
+    unseen.push(exchange);
     history.push({ role: 'user', text: question, client_request_id: key }, { role: 'assistant', text: saidBy(whole) });
   } else if (exchange.answer.text.length < earlier.text.length) {
     // A try that didn't get as far takes nothing away.
     exchange.answer = earlier;
   }
   emit('chat-changed');
+}
+
+/** The answers are before the user's eyes. Until then their questions outlive the page, which may be killed in the background. */
+export function noteSeen(): void {
+  for (const { question } of talk().unseen.splice(0)) unanswered.forget(CHAT, question);
 }
 
 export const isReadable = (path: string) => /\.(md|txt)$/i.test(path);

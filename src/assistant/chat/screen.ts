@@ -1,16 +1,17 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, define, icon, on, viewElement, type Visit } from '../../core';
+import { $, activeView, define, icon, on, viewElement, type Visit } from '../../core';
 import { drawingPaced } from '../../core/ui/drawing-paced';
 import { followNewest } from '../../core/ui/follow-newest';
 import { whenUserLeaves } from '../../net';
 import { typed } from '../../core/typed';
 import { aiNote } from '../../core/ui/ai-mark';
+import { onReturn } from '../../core/on-return';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import '../../core/ui/chip-line.css';
 import { answerBubble, questionBubble } from './bubbles';
 import './chat.css';
-import { exchangesNow, sendChat } from './conversation';
+import { exchangesNow, noteSeen, sendChat } from './conversation';
 import { keepUnfinished } from './unfinished';
 import { AskKey } from './ask-key';
 
@@ -50,10 +51,12 @@ export function enter({ view, signal }: Visit): void {
     if (exchangesNow().at(-1) !== newest) messages.scrollTop = messages.scrollHeight;
     newest = exchangesNow().at(-1);
     follow();
+    if (activeView() === 'chat' && !document.hidden) noteSeen();
   };
   const paintSoon = drawingPaced(paint, signal);
   const voice = new AskKey(() => $<HTMLInputElement>('#kx-chat-input', view)!, paintSoon, signal);
   on('chat-changed', paintSoon, signal);
+  onReturn(paintSoon, signal);
   paint();
   const input = $<HTMLInputElement>('#kx-chat-input', view)!;
   input.value ||= typed.text(QUESTION);
