@@ -25,6 +25,9 @@ test('a changed profile shows on the Me page; a refused change keeps what was ty
   await openMe(page, 'edit');
   const name = page.getByLabel('昵称');
   await name.fill('林知远');
+  // As a message that is tapped does it. What was typed is there again.
+  await page.evaluate(() => window.__kxNavigateTo('rec'));
+  await openMe(page, 'edit');
   await page.getByRole('radio', { name: '保密' }).tap();
   site.service.faults.add({ method: 'PATCH', path: 'auth/me', status: 400, body: '{"message":"昵称包含敏感词"}', times: 1 });
   const save = page.getByRole('button', { name: '保存' });

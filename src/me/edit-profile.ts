@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html';
 import { openForgotPassword, openRebindPhone } from '../account';
-import { $, emit, kxMaskPhone, on, toast } from '../core';
+import { $, activeView, emit, kxMaskPhone, on, toast } from '../core';
+import { typed } from '../core/typed';
 import { openPage, type Page } from '../core/ui/page';
 import { KestroAuth, refusalOf, within, type UserProfile } from '../net';
 import { deleteAccount, logOut } from './account-end';
@@ -15,6 +16,10 @@ const GENDERS = ['男', '女', '保密'].map((gender) => [gender, gender] as con
 
 /** How long a change waits for what other devices may have changed. */
 const REFRESH_MS = 5000;
+
+/** What is typed in each field, until it is saved or given up. */
+const [NAME, OCCUPATION, BIO] = ['profile-name', 'profile-occupation', 'profile-bio'] as const;
+const forgetTyped = () => typed.forget(NAME, OCCUPATION, BIO);
 
 let open: Page | undefined;
 
@@ -32,7 +37,13 @@ export function openEditProfile(): void {
   };
   let picking = false;
   let busy = false;
-  const page = openPage({ title: '编辑资料', onClose: () => (open = undefined) }, html``);
+  const beneath = activeView();
+  const onClose = () => {
+    open = undefined;
+    // Whoever has only followed a message, say, finds it again.
+    if (activeView() === beneath) forgetTyped();
+  };
+  const page = openPage({ title: '编辑资料', onClose }, html``);
   open = page;
   page.element.id = 'kx-zedit';
 
@@ -49,6 +60,7 @@ export function openEditProfile(): void {
       return refusal;
     });
     if (refusal) return toast(refusal);
+    forgetTyped();
     emit('profile-changed');
     toast('已保存');
     page.close();
@@ -84,15 +96,15 @@ export function openEditProfile(): void {
       </div>
       <h3 class="rows-title">基本信息</h3>
       <div class="rows">
-        <label class="row">昵称<input id="kx-zedit-name" maxlength="20" placeholder="你的名字" autocomplete="nickname" value=${user.display_name ?? ''} /></label>
+        <label class="row">昵称<input id="kx-zedit-name" maxlength="20" placeholder="你的名字" autocomplete="nickname" value=${typed.text(NAME, user.display_name)} @input=${typed.keep(NAME)} /></label>
         <div class="row">性别${segments('性别', GENDERS, user.gender ?? '', (gender) => {
           chosen = { ...chosen, gender };
           paint();
         })}</div>
-        <label class="row">行业<input id="kx-zedit-occ" maxlength="20" placeholder="如：硬件 · 智能制造" autocomplete="organization-title" value=${user.occupation ?? ''} /></label>
+        <label class="row">行业<input id="kx-zedit-occ" maxlength="20" placeholder="如：硬件 · 智能制造" autocomplete="organization-title" value=${typed.text(OCCUPATION, user.occupation)} @input=${typed.keep(OCCUPATION)} /></label>
       </div>
       <h3 class="rows-title">个人简介</h3>
-      <textarea id="kx-zedit-bio" class="field" rows="3" maxlength="120" placeholder="介绍一下自己…" aria-label="个人简介" .defaultValue=${user.bio}></textarea>
+      <textarea id="kx-zedit-bio" class="field" rows="3" maxlength="120" placeholder="介绍一下自己…" aria-label="个人简介" .defaultValue=${typed.text(BIO, user.bio)} @input=${typed.keep(BIO)}></textarea>
       <h3 class="rows-title">账号与安全</h3>
       <div class="rows">
         ${row({ id: 'phone', title: '手机', value: `${kxMaskPhone(user.phone)} 已绑定` }, openRebindPhone)}
