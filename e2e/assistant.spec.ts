@@ -58,6 +58,10 @@ test('a todo that is done in one place is done everywhere, and can be taken back
   await expect(page.getByText('今天 1 件')).toBeVisible();
   await expect(page.getByRole('checkbox', { name: '订会议室' })).not.toBeChecked();
   await page.getByText('订会议室').tap();
+  await page.getByRole('button', { name: '提醒我' }).tap();
+  await expect(page.getByRole('button', { name: '到期前一天' })).toContainText('改期后才会提醒');
+  await page.getByRole('button', { name: '关闭' }).tap();
+  await page.getByRole('button', { name: '订会议室', exact: true }).tap();
   await page.getByRole('button', { name: '查看来源' }).tap();
   await expect(page.getByRole('checkbox', { name: '写周报' })).toBeChecked();
   await expect(page.getByRole('checkbox', { name: '订会议室' })).not.toBeChecked();

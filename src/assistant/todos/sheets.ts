@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { openRecord, openSheet, toast } from '../../core';
-import { dayOf, todos, type DayWord, type Todo, type TodoChange } from '../../core/todos';
+import { dayOf, reminderTime, todos, type DayWord, type Todo, type TodoChange } from '../../core/todos';
 import { injected } from '../../shell';
 import { changeTodo, FAILED } from './changes';
 import './todos.css';
@@ -42,8 +42,16 @@ const REMINDERS = [
   { value: 'prev_18', label: '到期前一天 18:00', note: '提前一晚提醒' },
 ] as const;
 
+/** Why a reminder can't come before the todo has another day: nobody is to rely on it. */
+function obstacle(reminder: (typeof REMINDERS)[number]['value'], due?: string): string | undefined {
+  if (reminder === 'none') return undefined;
+  const time = reminderTime(reminder, due);
+  if (!time) return '还没有日期，定了日期才会提醒';
+  return time < new Date() ? '这个时间已过，改期后才会提醒' : undefined;
+}
+
 function openReminderSheet(todo: Todo): void {
-  const { reminder = 'none' } = todos.now(todo);
+  const { reminder = 'none', due } = todos.now(todo);
   openChoices(todo, { title: '提醒我', sub: todo.title }, (choose, close) => html`
     ${REMINDERS.map(({ value, label, note }) => html`<button
       type="button"
@@ -51,7 +59,7 @@ function openReminderSheet(todo: Todo): void {
       aria-pressed=${value === reminder}
       @click=${choose({ reminder: value }, value === 'none' ? '已关闭提醒' : '已设置提醒', '设置失败，请重试')}
     >
-      ${label}<small>${note}</small>
+      ${label}<small>${obstacle(value, due) ?? note}</small>
     </button>`)}
     ${injected()?.addToCalendar
       ? html`<button type="button" class="button muted two-lines" @click=${() => (close(), void addToCalendar(todo))}>加入系统日历<small>只写标题与时间，不写录音内容或原话</small></button>`

@@ -48,6 +48,13 @@ export function bucketOf(due: string | undefined, today = new Date()): NonNullab
   return days <= (7 - today.getDay()) % 7 ? 'week' : 'later';
 }
 
+/** When a reminder comes: at nine on the day, or at six in the evening before. Undefined for a todo without a day. */
+export function reminderTime(reminder: 'due_09' | 'prev_18', due?: string): Date | undefined {
+  const time = new Date(`${due}T09:00`);
+  if (reminder === 'prev_18') time.setHours(-6);
+  return Number.isNaN(time.getTime()) ? undefined : time;
+}
+
 const DAYS_AHEAD = {
   今天: () => 0,
   明天: () => 1,

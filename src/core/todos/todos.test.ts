@@ -5,7 +5,7 @@ import { userLeaves } from '../../net/user-change';
 import { App } from '../app';
 import { emit } from '../events';
 import { recordings } from '../records';
-import { dayOf, todos, type TodoChange } from '.';
+import { dayOf, reminderTime, todos, type TodoChange } from '.';
 
 const listed = (...titles: string[]) => titles.map((id) => ({ id, title: id, record_id: 'r' }));
 const writes = () => service.calls.filter(({ method }) => method === 'POST');
@@ -124,6 +124,12 @@ test.each([
   ['下周', '2026-08-05', '2026-08-12'],
 ] as const)('%s on %s means %s', (word, today, expected) => {
   expect(dayOf(word, new Date(`${today}T12:00`))).toBe(expected);
+});
+
+test('a reminder counts from the day on which the todo is due', () => {
+  expect(reminderTime('due_09', '2026-01-01')).toEqual(new Date(2026, 0, 1, 9));
+  expect(reminderTime('prev_18', '2026-01-01')).toEqual(new Date(2025, 11, 31, 18));
+  expect(reminderTime('prev_18')).toBeUndefined();
 });
 
 test('a second change of a todo that waits for the first is never sent as the next user', async () => {
