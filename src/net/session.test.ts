@@ -4,6 +4,7 @@ import { KestroAuth } from './auth';
 import { patchedFetch } from './request';
 import { ensureFreshToken } from './session';
 import { loadTokens, nowSec, saveTokens } from './tokens';
+import { mayRenew } from './unrepeatable';
 import { keepCachesFor, watchOtherPages, whenUserLeaves } from './user-change';
 
 const path = '/api/v1/kestrix/records';
@@ -75,14 +76,16 @@ async function silence(seconds: number) {
   for (let second = 0; second < seconds; second++) await vi.advanceTimersByTimeAsync(1000);
 }
 
-test('a refresh whose reply breaks off holds up nothing for good', async () => {
+test('a new build waits for a refresh; one whose reply breaks off holds up nothing for good', async () => {
   vi.useFakeTimers();
   hold(session('old', 5));
   service.answer = () => new Response(new ReadableStream());
   const asked = Promise.allSettled([patchedFetch(path)]);
   await vi.waitFor(() => expect(service.to('auth/refresh')).toHaveLength(1));
+  expect(mayRenew()).toBe(false);
   await silence(12);
   expect(await asked).toMatchObject([{ status: 'rejected' }]);
+  expect(mayRenew()).toBe(true);
   vi.useRealTimers();
   service.answer = ({ url }) => Response.json(url.endsWith('auth/refresh') ? session('new', 3600) : { ok: true });
   expect((await patchedFetch(path)).status).toBe(200);

@@ -6,6 +6,7 @@ import { whenReloadIsSafe } from './reload';
 import { API_PREFIX } from './settings';
 import { loadItem, saveItem } from './storage';
 import { clearTokens, EARLY_REFRESH_SEC, loadTokens, loadUser, nowSec, saveTokens, saveUser, type AuthReply, type TokenSet } from './tokens';
+import { beginWork } from './unrepeatable';
 import { keepCachesFor } from './user-change';
 
 /** "1" once the service knows this installation. */
@@ -20,7 +21,12 @@ let inFlightRefresh: Promise<void> | null = null;
 export function refreshAccess(): Promise<void> {
   if (!inFlightRefresh) {
     const seen = loadTokens().refresh;
-    inFlightRefresh = inTurn(() => refreshOnce(seen)).finally(() => (inFlightRefresh = null));
+    // The old pair is spent by then: a page that starts anew without the reply would be signed out.
+    const end = beginWork();
+    inFlightRefresh = inTurn(() => refreshOnce(seen)).finally(() => {
+      end();
+      inFlightRefresh = null;
+    });
   }
   return inFlightRefresh;
 }
