@@ -27,7 +27,12 @@ test('a text that was changed survives another decision and a killed page, and g
   drafted(account, 'a', '合同');
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
-  await card(page, '合同').getByRole('textbox').fill('合同：改过');
+  const field = card(page, '合同').getByRole('textbox');
+  // Nothing of a text is out of sight when it is let go, on small phones too.
+  await page.setViewportSize({ width: 360, height: 640 });
+  await field.fill('好'.repeat(200));
+  expect(await field.evaluate(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight)).toBe(0);
+  await field.fill('合同：改过');
   await page.getByRole('button', { name: /^确认发送：王总 · (关于)?报价$/ }).tap();
   await expect(card(page, '报价')).toHaveCount(0);
   await expect(card(page, '合同').getByRole('textbox')).toHaveValue('合同：改过');

@@ -162,14 +162,15 @@ function further(approval: Approval): unknown {
   return furtherDetails(approval).map(([name, value]) => html`<p><b>${NAMES[name] ?? name}：</b>${value}</p>`);
 }
 
-/** About as many as the text takes on a phone: it is to be read whole before it goes out. */
-const linesOf = (text: string) => text.split('\n').reduce((lines, line) => lines + 1 + Math.floor(line.length / 18), 0);
+/** About as many as the text takes on a small phone, for browsers that can't fit a field to its text: it is to be read whole before it goes out. */
+const linesOf = (text: string) => text.split('\n').reduce((lines, line) => lines + 1 + Math.floor(line.length / 16), 0);
 
 function editor(group: ApprovalGroup, rows: number, hint: string): TemplateResult {
   const text = textOf(group);
   return html`<textarea
       class="field"
       rows=${Math.max(rows, linesOf(text))}
+      style="--rows: ${rows}"
       maxlength="8000"
       aria-label="正文"
       .value=${live(text)}
