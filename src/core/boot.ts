@@ -4,7 +4,7 @@ import { afterPaint } from './after-paint';
 import { App, define, publish } from './app';
 import { resume } from './back-stack';
 import { recordingHere } from './place';
-import { lastOpened, showCachedList, showCachedRecord } from './records';
+import { finishDeletions, lastOpened, showCachedList, showCachedRecord } from './records';
 import { telemetry } from './telemetry';
 import { track } from './track';
 
@@ -30,6 +30,7 @@ async function boot(): Promise<void> {
   if (!access && !refresh) return;
   const warm = showCachedList();
   showCachedRecord();
+  finishDeletions();
   resume();
   const openAtStart = App.activeId;
   if (warm) await afterPaint();

@@ -4,6 +4,7 @@ export { isListFresh, showCachedList } from './list';
 export { isOpening, lastOpened, openRecord, showCachedRecord } from './open-record';
 export * from './progress';
 export { RecordingList } from './recordings';
+export { finishDeletions } from './remove';
 export { reprocess } from './reprocess';
 
 import { installList } from './list';

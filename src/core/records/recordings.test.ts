@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { userLeaves } from '../../net/user-change';
 import { App } from '../app';
-import { installRecordsStore, recordings } from '.';
+import { finishDeletions, installRecordsStore, recordings } from '.';
 import { isFailed, isProcessing } from './progress';
 import type { Recording } from './recording';
 
@@ -64,9 +64,26 @@ test('a deletion that the service refuses brings the recording back; one that it
   recordings.put({ id: 'a' });
   const refused = recordings.remove('a');
   expect(recordings.get('a')).toBeUndefined();
-  expect([await refused, recordings.get('a')?.id]).toEqual([false, 'a']);
+  expect([await refused, recordings.get('a')?.id, document.getElementById('kx-toast')?.textContent]).toEqual([false, 'a', '删除失败']);
   expect([await recordings.remove('a'), recordings.get('a')]).toEqual([true, undefined]);
   waits.mockRestore();
+});
+
+test('what was deleted shortly before the page was closed is gone once it is open again', async () => {
+  recordings.put({ id: 'a' });
+  window.fetch = () => new Promise(() => undefined);
+  void recordings.remove('a');
+  // Closed, and opened with what the last list has left.
+  recordings.forgetAll();
+  recordings.put({ id: 'a' });
+  window.fetch = async (_, init) => Response.json({ ok: init?.method === 'DELETE' });
+  finishDeletions();
+  expect(recordings.get('a')).toBeUndefined();
+  await vi.waitFor(() => expect(Object.keys(localStorage).filter((key) => key.includes('deletion'))).toEqual([]));
+  finishDeletions();
+  recordings.forgetAll();
+  recordings.put({ id: 'a' });
+  expect(recordings.get('a')).toBeDefined();
 });
 
 test('what one user has deleted in vain is not deleted again as the next one', async () => {

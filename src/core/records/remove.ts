@@ -2,28 +2,42 @@ import { FIRST_API, send, userSignal, type ServiceError } from '../../net';
 import { App } from '../app';
 import { emit } from '../events';
 import { telemetry } from '../telemetry';
+import { toast } from '../ui/toast';
+import { unanswered } from '../unanswered';
 import { timeOf } from './created';
 import { isArchivedTranslation } from './progress';
 import type { Recording } from './recording';
 import { recordings } from './recordings';
 
 const TRIES = 4;
+const DELETION = 'deletion';
 
 /**
  * Deletes a recording: it leaves the screen before the service has answered, and comes back when the service goes on
- * refusing. Resolves with whether it is gone.
+ * refusing, of which its user is told. Resolves with whether it is gone.
  */
 export async function removeRecording(id: string): Promise<boolean> {
+  const signal = userSignal();
+  unanswered.tell(DELETION, id);
   takeOut(id);
-  const isGone = await deleteAtService(id);
+  const isGone = await deleteAtService(id, signal);
+  // It is finished when they are back.
+  if (signal.aborted) return false;
+  unanswered.forget(DELETION, id);
   if (!isGone) {
     telemetry('record_delete_giveup', 'warn', '删除重试三次未成', { id });
     recordings.hide(id, false);
     emit('record-kept');
+    toast('删除失败');
   }
   // The service's list is the truth, whatever was answered.
   void App.loadList().catch(() => undefined);
   return isGone;
+}
+
+/** On a bad line, the page may have been closed before the service had heard of them: for their user, they are deleted. */
+export function finishDeletions(): void {
+  for (const { wish } of unanswered.of(DELETION)) void removeRecording(wish);
 }
 
 function takeOut(id: string): void {
@@ -39,8 +53,7 @@ function neighbourOf(id: string): Recording | undefined {
   return place < 0 ? undefined : (all[place + 1] ?? all[place - 1]);
 }
 
-async function deleteAtService(id: string): Promise<boolean> {
-  const signal = userSignal();
+async function deleteAtService(id: string, signal: AbortSignal): Promise<boolean> {
   const left = new Promise((resolve) => signal.addEventListener('abort', resolve));
   for (let failures = 1; ; failures++) {
     // Gone already, perhaps from another device, is as good as deleted.
