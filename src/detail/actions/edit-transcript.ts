@@ -52,6 +52,8 @@ export function editTranscript(record: Recording): void {
   let wroteOn = false;
   /** The words that are being saved: it is too late to take them back. */
   let sent: string | undefined;
+  /** Words whose saving had no answer: the service may have them. */
+  let tried: string | undefined;
   const field = () => $<HTMLTextAreaElement>('#kx-tx-edit', sheet.element)!;
   let keeping = 0;
   const writer = userSignal();
@@ -104,8 +106,9 @@ export function editTranscript(record: Recording): void {
       const now = await recordings.read(id);
       if (isBeingHeard(now)) return false;
       const { transcript: newest = '' } = now;
-      const transcript = await withChangesElsewhere({ text: value, corrects: before }, newest);
+      const transcript = await withChangesElsewhere({ text: value, corrects: newest === tried ? newest : before }, newest);
       if (transcript === undefined) return false;
+      tried = value;
       await send('PATCH', API.record(id), { transcript });
       // Whatever becomes of the minutes, the next correction starts from these words.
       recordings.amend(id, () => ({ transcript }));
