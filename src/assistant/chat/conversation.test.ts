@@ -34,8 +34,12 @@ test('the same words are the same question until another one is answered', async
   service.answer = () => stream(['final_message', { text: '好' }]);
   await ask('周会说了什么？');
   await ask('继续');
+  // The clock has been put right.
+  vi.setSystemTime(Date.now() - 3_600_000);
+  await ask('继续');
   vi.useRealTimers();
   const [first, again, , next] = asked();
+  expect(asked()).toHaveLength(5);
   expect(again).toBe(first);
   expect(next).not.toBe(first);
 });

@@ -65,7 +65,7 @@ const DOUBLE_TAP_MS = 600;
 export function sendChat(question: string, { display = question }: { display?: string } = {}): Promise<void> {
   const exchanges = exchangesNow();
   const same = exchanges.filter((one) => one.question === question).at(-1);
-  const age = Date.now() - (same?.askedAt ?? 0);
+  const age = Math.abs(Date.now() - (same?.askedAt ?? 0));
   // On a slow line an impatient hand asks once more: everything would be entered and drafted twice.
   if (same && (same.state === 'answering' || age < DOUBLE_TAP_MS)) return Promise.resolve();
   if (same?.state === 'failed' && age < SAME_MS && !isOvertaken(same)) {
