@@ -754,6 +754,10 @@ test('a failed answer is asked again with a tap, and worked on once', async ({ p
   expect(workOf(site.service.store.account(person.phone)).runs).toHaveLength(1);
   await expect(page.getByPlaceholder('问这段录音…')).toHaveValue('什么时候');
   await expect(page.getByText('《会》')).toBeVisible();
+  // Once its answer has been seen, it isn't asked for again.
+  await page.reload();
+  await tab(page, '问答');
+  await expect(page.locator('.kx-zchat-scr')).toContainText('问我关于这次录音的任何问题');
 });
 
 test('an answer that ends half-way like a whole one stays, and can be asked for again', async ({ page, person, site }) => {

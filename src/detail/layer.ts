@@ -1,9 +1,11 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { $, App, fmtLength, icon, isArchivedTranslation, navigateBack, on, recordings, type Recording, type Visit } from '../core';
 import { comingRecord } from '../core/records/coming';
+import { onReturn } from '../core/on-return';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { openMoreSheet } from './actions/more-sheet';
 import { askTab } from './ask/ask-tab';
+import { noteSeen } from './ask/conversations';
 import { openExport } from './export/export-record';
 import { keepFresh } from './keep-fresh';
 import { asRead } from './language/laid-over';
@@ -148,6 +150,7 @@ function paint(visit: Visit): void {
   const body = $('.kx-zdt-scr', view)!;
   if (hasMoved) body.scrollTop = places.get(shown.tab) ?? 0;
   if (shown.tab === 'transcript' || shown.tab === 'duo') followPlayback(body);
+  if (shown.tab === 'chat' && !document.hidden) noteSeen(face.of);
 }
 
 function layer({ title, facts, actions, tabs, body, bodyClass = '', heard }: Face): TemplateResult {
@@ -188,6 +191,7 @@ const NEWS = ['record-changed', 'detail-changed', 'playback-changed', 'todos-cha
 export function enterRecord(visit: Visit): void {
   const { view, signal } = visit;
   for (const name of NEWS) on(name, () => paint(visit), signal);
+  onReturn(() => paint(visit), signal);
   signal.addEventListener('abort', () => {
     noteLeft(view);
     markShown(view, false);

@@ -1,7 +1,8 @@
 import { service } from '../../net/service.fixture';
 import { expect, test, vi } from 'vitest';
 import { patchedFetch } from '../../net/request';
-import { ask, conversationOf } from './conversations';
+import { unanswered } from '../../core/unanswered';
+import { ask, conversationOf, noteSeen } from './conversations';
 
 test('a question that broke off is asked under the same key, but the same words after another answer are a new one', async () => {
   window.fetch = patchedFetch as typeof fetch;
@@ -20,4 +21,13 @@ test('a question that broke off is asked under the same key, but the same words 
   expect(await asked('继续')).not.toBe(first);
   expect(await asked('继续', true)).toBe(first);
   expect(conversationOf('a').exchanges.map(({ question, problem }) => [question, problem])).toEqual([['谁来做？', undefined], ['继续', undefined], ['继续', undefined]]);
+});
+
+test('a question outlives the page until somebody has seen its answer', async () => {
+  service.reset(() => new Response('event: final_message\ndata: {"text":"好"}\n\n', { headers: { 'Content-Type': 'text/event-stream' } }));
+  ask('b', '谁来做？');
+  await vi.waitFor(() => expect(conversationOf('b').isAnswering).toBe(false));
+  expect(unanswered.of('b')).toHaveLength(1);
+  noteSeen('b');
+  expect(unanswered.of('b')).toEqual([]);
 });

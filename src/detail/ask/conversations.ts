@@ -25,6 +25,8 @@ export interface Exchange {
 export interface Conversation {
   exchanges: Exchange[];
   isAnswering: boolean;
+  /** Questions whose answers have come while nobody was looking. */
+  unseen: string[];
 }
 
 const conversations = new Map<string, Conversation>();
@@ -33,7 +35,7 @@ whenUserLeaves(() => conversations.clear());
 
 export function conversationOf(recordId: string): Conversation {
   let conversation = conversations.get(recordId);
-  if (!conversation) conversations.set(recordId, (conversation = { exchanges: interrupted(recordId), isAnswering: false }));
+  if (!conversation) conversations.set(recordId, (conversation = { exchanges: interrupted(recordId), isAnswering: false, unseen: [] }));
   return conversation;
 }
 
@@ -79,10 +81,15 @@ export function ask(recordId: string, question: string, failed?: Exchange): bool
   repaint();
   void receive(recordId, exchange, earlier).finally(() => {
     conversation.isAnswering = false;
-    if (!exchange.problem && conversations.get(recordId) === conversation) unanswered.forget(recordId, question);
+    if (!exchange.problem) conversation.unseen.push(question);
     repaint();
   });
   return true;
+}
+
+/** Its answers are before the user's eyes. Until then their questions outlive the page, which may be killed in the background. */
+export function noteSeen(recordId: string): void {
+  for (const question of conversationOf(recordId).unseen.splice(0)) unanswered.forget(recordId, question);
 }
 
 const repaintSoon = drawingPaced(repaint);
