@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 import { expect, test } from './site';
 import { drag } from './touch';
@@ -170,9 +171,15 @@ test('local work is listed with what can be done about it', async ({ page, perso
   await expect(task('等待的录音')).toContainText('等待上传');
 
   await page.evaluate(async () => {
-    Object.assign(window, { KestroNative: { discardRecording: () => Promise.reject(new Error('busy')) } });
-    await window.__kxEnqueueOffline('native', { id: 'n', title: '外壳的录音' } as never, 'HTTP 413', 'terminal');
+    Object.assign(window, { KestroNative: {
+      discardRecording: () => Promise.reject(new Error('busy')),
+      listRecoverable: async () => ({ items: [{ id: 'n', state: 'ready', ext: 'm4a', uri: URL.createObjectURL(new Blob(['said'])) }] }),
+    } });
+    await window.__kxEnqueueOffline('native', { id: 'n', title: '外壳的录音' } as never, '文件过大', 'terminal');
   });
+  const saved = page.waitForEvent('download');
+  await task('外壳的录音').getByRole('button', { name: '导出原音' }).tap();
+  expect(await readFile(await (await saved).path(), 'utf8')).toBe('said');
   await task('外壳的录音').getByRole('button', { name: '删除本机录音' }).tap();
   await page.getByRole('button', { name: '确认删除' }).tap();
   await expect(page.getByText('删除失败')).toBeVisible();

@@ -161,8 +161,7 @@ async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recor
     changeTask(task, { recId: record.id, state: 'transcribe_failed', err: ERRORS.transcript });
     return forgetFile(task);
   }
-  // A gateway has no other reason to call a file too large.
-  const refusedForGood = isFinal(refusal) || status === 413;
+  const refusedForGood = isFinal(refusal);
   // The next start of the app would otherwise offer it to the service again.
   if (refusedForGood) await forgetFile(task);
   const { retries, nextRetryAt } = afterFailure({ retries: task.retries ?? 0 }, refusal, Date.now());

@@ -1,16 +1,9 @@
 import { App, kxConfirmDialog, toast } from '../core';
-import { saveFile } from '../core/save-file';
 import { imports } from '../imports';
 import { offlineQueue, pending, type OfflineItemSummary } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';
+import { exportNative, exportQueued } from './export-sound';
 import type { TaskRow } from './task-rows';
-
-declare global {
-  interface Window {
-    /** Brought along by shells that can give out the sound of their recordings. */
-    __kxExportNativeAudio?: (session: RecoverableSession) => unknown;
-  }
-}
 
 /** Runs a button of a row of local work; resolves when the rows should be read again. */
 export async function runTaskAction(row: TaskRow, action: string): Promise<void> {
@@ -24,12 +17,10 @@ export async function runTaskAction(row: TaskRow, action: string): Promise<void>
       return (await import('./import-failure-sheet')).showImportFailure(row.task);
     case 'offline':
       if (action === 'retry') return retryUpload(row.item);
-      if (action === 'export-local') return exportSound(row.item);
+      if (action === 'export-local') return exportQueued(row.item);
       return action === 'delete' ? deleteFromDevice(row.item) : leaveQueue(row.item);
     case 'recover':
-      if (action === 'recover') return recover(row.session, row.title);
-      if (window.__kxExportNativeAudio) return void (await window.__kxExportNativeAudio(row.session));
-      toast('这个版本还不支持导出，原音仍在本机');
+      return action === 'recover' ? recover(row.session, row.title) : exportNative(row.session);
   }
 }
 
@@ -50,13 +41,6 @@ async function retryUpload({ id }: OfflineItemSummary): Promise<void> {
   if (!answer || !('reason' in answer)) return;
   if (answer.reason === 'terminal') toast('这段录音超出处理上限，重试也不会成功；原音仍在本机', 4000);
   else toast(`刚试过了，${Math.ceil((answer.waitSec || 60) / 60)} 分钟后可以再试`);
-}
-
-async function exportSound({ id }: OfflineItemSummary): Promise<void> {
-  const file = await offlineQueue.soundOf(id);
-  const saved = file && (await saveFile(file, file.name).catch(() => undefined));
-  if (!saved) return toast('导出失败，请稍后再试');
-  toast(saved.path ? `已保存到手机「${saved.path}」` : '已保存');
 }
 
 const confirmed = (options: Parameters<typeof kxConfirmDialog>[0]) =>

@@ -68,12 +68,11 @@ export function recoverRow(session: RecoverableSession, now: number): TaskRow {
 
 /** A recording whose upload failed and is tried again. */
 export function offlineRow(item: OfflineItemSummary, online: boolean): TaskRow {
-  const { id, type, createdAt, failed, terminal, title, lastError, isUnsaved } = item;
+  const { id, createdAt, failed, terminal, title, lastError, isUnsaved } = item;
   const place = isUnsaved ? '还没存到本机' : '原音仍在本机';
   const waiting = online ? `等待上传 · ${isUnsaved ? place : '将自动重试'}` : `等待网络 · ${place}`;
-  // Trying a refused recording again can't succeed. What the page has recorded is nowhere else.
-  const first = terminal ? type === 'web' && EXPORT : RETRY;
-  const whenFailed = first ? { primary: first, secondary: DELETE } : { primary: DELETE };
+  // Trying a refused recording again can't succeed, and it is nowhere else.
+  const whenFailed = { primary: terminal ? EXPORT : RETRY, secondary: DELETE };
   return {
     kind: 'offline',
     item,

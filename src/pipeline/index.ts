@@ -1,11 +1,12 @@
 export { follow, followRecord } from './follow-record';
-export { latestNative, listedRecordings, nativeNote, noteNative, recoverableRecordings } from './native-recordings';
+export { latestNative, listedRecordings, nativeNote, noteNative, recoverableRecordings, soundAddress } from './native-recordings';
 export { offlineQueue } from './offline-queue';
 export { isOwn, recordingOwner } from './owner';
 export { pending } from './pending-queue';
 export { postRecording } from './post-recording';
-export { afterFailure, isDue, isFinal, isThrottled, reasonOf } from './retry-policy';
+export { afterFailure, isDue, isFinal, isThrottled, isUpToUser, reasonOf } from './retry-policy';
 export { DRAFT_LENGTH, longestUploadMs, RecorderBusy, refusalOf, sendFromPage, sendFromShell } from './send';
+export { soundFile } from './sound-file';
 export type * from './types';
 export { checkUploadable, readyClaimReject, UPLOAD_LIMITS, type OverLimit } from './upload-limits';
 export { totalSeconds } from './waiting-time';

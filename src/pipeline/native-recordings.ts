@@ -1,5 +1,5 @@
 import { loadJson, saveJson, within } from '../net';
-import { injected, type RecoverableSession } from '../shell';
+import { fileAddress, injected, type NativeRecordingInfo, type RecoverableSession } from '../shell';
 import { isOwn } from './owner';
 
 // What the shell doesn't know of its latest recordings: the upload key, so that one sent again doesn't arrive twice,
@@ -25,6 +25,12 @@ export const latestNative = () => Object.keys(notes()).at(-1);
 
 export function noteNative(id: string, note: NativeNote): void {
   saveJson(KEY, Object.fromEntries([...Object.entries(notes()), [id, note]].slice(-KEPT)));
+}
+
+/** Where the page can load the sound, as far as the shell tells. */
+export function soundAddress({ uri, path }: NativeRecordingInfo): string | undefined {
+  const address = uri || (path && `file://${path}`);
+  return address ? fileAddress(address) : undefined;
 }
 
 const ANSWER_MS = 5000;

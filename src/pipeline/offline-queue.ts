@@ -1,7 +1,7 @@
 import { on, publish } from '../core';
 import { heldIds } from './offline-store';
 import { changeQueued, enqueue, holds, nativeIds, removeNative, removeQueued, soundOf, summary, type EnqueueUpload } from './queued-uploads';
-import { lastScanStats, retry, scan, stopSending, type ScanStats } from './send-queued';
+import { lastScanStats, retry, scan, sendNow, stopSending, type ScanStats } from './send-queued';
 import type { NativeUploadPayload, WebUploadPayload } from './types';
 
 declare global {
@@ -30,11 +30,6 @@ async function cancel(id: number): Promise<void> {
   stopSending(id);
 }
 
-/** Sends what only this page holds. */
-async function sendUnsaved(): Promise<void> {
-  for (const id of heldIds()) await retry(id);
-}
-
 /** Keeps recordings whose upload failed and sends them again. */
 export const offlineQueue = {
   enqueue,
@@ -44,9 +39,9 @@ export const offlineQueue = {
   holds,
   soundOf,
   hasUnsaved: () => heldIds().length > 0,
-  sendUnsaved,
   /** Sends a stopped or waiting recording now; answers why not when that is refused. */
   retry,
+  sendNow,
   /** Stops the automatic re-sending; the audio stays. */
   cancel,
   delete: deleteUnsent,

@@ -3,6 +3,7 @@ import { loadTokens } from '../net';
 import { addUpload, allUploads, editUpload, isRefused, removeUpload, type OfflineUpload } from './offline-store';
 import { isOwn, recordingOwner } from './owner';
 import { cutMessage, firstRetryAt, isStoppedForGood, MAX_TRIES } from './retry-policy';
+import { soundFile } from './sound-file';
 import type { NativeUploadPayload, OfflineSummary, WebUploadPayload } from './types';
 
 // The recordings that wait for their upload. They are changed through here, so that the lists hear of it.
@@ -104,6 +105,5 @@ export async function soundOf(id: number): Promise<File | undefined> {
   const item = (await ownQueued()).find((one) => one.id === id);
   if (item?.type !== 'web' || !item.payload.blob) return undefined;
   const { blob, title, audioExt = 'webm' } = item.payload;
-  const day = new Date(item.createdAt).toLocaleDateString('sv');
-  return new File([blob], `${title} ${day}.${audioExt}`, { type: blob.type });
+  return soundFile(blob, title, item.createdAt, audioExt);
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { ServiceError } from '../net';
 import type { OfflineUpload } from './offline-store';
-import { afterFailure, isDue, isFinal, isStoppedForGood, refuseRetry } from './retry-policy';
+import { afterFailure, isDue, isFinal, isStoppedForGood, isUpToUser, refuseRetry } from './retry-policy';
 
 const item = (fields: Partial<OfflineUpload> = {}) =>
   ({ id: 1, type: 'native', payload: {}, retries: 0, maxRetries: 8, nextRetryAt: 0, createdAt: 0, ...fields }) as OfflineUpload;
@@ -13,6 +13,7 @@ test.each([
   ['a recording that is too large', refusal(413), true],
   ['a recording that is too long', refusal(429, 'RATE_LIMITED', '文件超出系统处理范围：单条时长上限 300 分钟'), true],
   ['a page of a gateway without the service', gateway(404), false],
+  ['a gateway that lets nothing so large through', gateway(413), true],
   ['a fault of the service', refusal(500), false],
   // A night offline ends with an expired sign-in, which the next attempt renews.
   ['an expired sign-in', refusal(401), false],
@@ -26,6 +27,13 @@ test.each([
 test('what an earlier version stopped for a page of a gateway can be sent', () => {
   const stopped = (lastError: string) => isStoppedForGood({ terminal: true, lastError });
   expect(['HTTP 404', 'HTTP 404 — <html>', 'HTTP 413 — {"ok":false}', '太长'].map(stopped)).toEqual([false, false, true, true]);
+});
+
+test('what only the user can change is not tried again before, and then at a touch', () => {
+  const ended = item({ ...afterFailure(item(), refusal(402, 'PAYMENT_REQUIRED', '会员已到期'), 0) });
+  expect(ended).toMatchObject({ failed: true, terminal: false, lastError: '会员已到期' });
+  expect(refuseRetry(ended, 300_000)).toBeNull();
+  expect([refusal(429, 'QUOTA_EXCEEDED', '本月额度已用完'), refusal(429, 'QUOTA_RATE_LIMITED'), refusal(403), refusal(413), gateway(402)].map(isUpToUser)).toEqual([true, false, false, false, false]);
 });
 
 test('the pause doubles up to half an hour, and the eighth failure stops', () => {

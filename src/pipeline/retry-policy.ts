@@ -25,15 +25,26 @@ export function isThrottled(error: unknown): boolean {
 
 /** What doesn't speak of the recording: an ended sign-in, a right that may be given back, a time-out. */
 const PASSING = [401, 403, 408, 419];
+/** Nor does this, but of the account: a subscription that has ended, a quota that is used up. */
+const ACCOUNT = [402, 429];
+
+/** The service's own word, and no passing limit. */
+const isRefused = (error: unknown): error is ServiceError => error instanceof ServiceError && error.isRefusal && !isThrottled(error);
 
 /**
  * A refusal that would be repeated however often the recording is sent. Only the service's own word counts: while it
- * is being replaced or out of reach, a gateway answers with pages of any status.
+ * is being replaced or out of reach, a gateway answers with pages of any status. That a file is too large, it means.
  */
 export function isFinal(error: unknown): boolean {
-  if (!(error instanceof ServiceError) || !error.isRefusal || isThrottled(error)) return false;
+  if (error instanceof ServiceError && error.status === 413) return true;
+  if (!isRefused(error)) return false;
   if (/RATE_LIMITED|超出系统处理范围|单条时长上限|单条大小上限/i.test(reasonOf(error))) return true;
-  return error.status >= 400 && error.status <= 429 && !PASSING.includes(error.status);
+  return error.status >= 400 && error.status < 429 && ![...PASSING, ...ACCOUNT].includes(error.status);
+}
+
+/** A refusal that lasts until the user has done something about it: until then, each try would only send the whole recording in vain. */
+export function isUpToUser(error: unknown): boolean {
+  return isRefused(error) && !isFinal(error) && ACCOUNT.includes(error.status);
 }
 
 /** Earlier versions also took a gateway's page for a final refusal. */
@@ -60,7 +71,7 @@ export function afterFailure(item: Pick<StoredUpload, 'retries' | 'maxRetries' |
   const message = messageOf(error);
   const attempt = { retries, lastError: cutMessage(message), lastAttemptAt: now };
   // The user may have stopped it while it was being sent.
-  if (terminal || item.failed || retries >= (item.maxRetries ?? MAX_TRIES)) return { ...attempt, failed: true, terminal, nextRetryAt: 0 };
+  if (terminal || isUpToUser(error) || item.failed || retries >= (item.maxRetries ?? MAX_TRIES)) return { ...attempt, failed: true, terminal, nextRetryAt: 0 };
   const backOff = Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** (retries - 1));
   return { ...attempt, nextRetryAt: now + Math.min(backOff, (retryAfterSec(message) ?? Infinity) * 1000) };
 }

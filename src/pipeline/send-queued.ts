@@ -77,6 +77,12 @@ export async function retry(id: number): Promise<RetryRefusal | ScanStats | null
   return scan('manual_retry');
 }
 
+/** Sends the one with this upload key, as far as it is still here. */
+export async function sendNow(clientRef: string): Promise<void> {
+  const item = (await ownQueued()).find(({ payload }) => payload.client_ref === clientRef);
+  if (item) await retry(item.id);
+}
+
 /** The web view's "offline" may be wrong inside the shell; its "online" is tried. */
 async function networkAvailable(): Promise<boolean> {
   if (navigator.onLine) return true;

@@ -49,10 +49,12 @@ async function createdRecord(response: Response, status = response.status): Prom
   throw refusalOf(reply, status);
 }
 
+/** What a gateway says of the request. With any other status it only says that the service is out of reach. */
+const GATEWAY_WORDS: { [status: number]: string } = { 413: '文件过大', 429: '请求过于频繁' };
+
 /** Why an upload wasn't accepted. */
 export function refusalOf({ error }: ApiEnvelope, status: number): ServiceError {
-  // A gateway that throttles doesn't speak of the recording.
-  if (!error || error.code === 'BAD_REPLY') return new ServiceError(status === 429 ? '请求过于频繁' : `HTTP ${status}`, status);
+  if (!error || error.code === 'BAD_REPLY') return new ServiceError(GATEWAY_WORDS[status] ?? `HTTP ${status}`, status);
   const wait = error.retryAfter === undefined ? '' : ` (retry-after: ${error.retryAfter})`;
   return new ServiceError((error.message || error.code || 'upload failed') + wait, status, error.code ?? '');
 }

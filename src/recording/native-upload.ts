@@ -1,7 +1,7 @@
 import { newKey, within } from '../net';
 import { emit, showError, telemetry, type Recording } from '../core';
-import { checkUploadable, longestUploadMs, nativeNote, noteNative, offlineQueue, sendFromShell, type LocalAudio, type NativeUploadPayload } from '../pipeline';
-import { fileAddress, type NativeRecordingInfo } from '../shell';
+import { checkUploadable, longestUploadMs, nativeNote, noteNative, offlineQueue, sendFromShell, soundAddress, type LocalAudio, type NativeUploadPayload } from '../pipeline';
+import type { NativeRecordingInfo } from '../shell';
 import { accepted, draftOf, messageOf, TITLE, uploadFailed, type Origin, type UploadResult } from './upload';
 
 const sending = new Map<string, Promise<UploadResult>>();
@@ -82,7 +82,7 @@ function metadataOf(id: string, info: NativeRecordingInfo, marks: readonly numbe
   };
 }
 
-function localAudioOf({ uri, path, durationSec = 0 }: NativeRecordingInfo): LocalAudio | null {
-  const address = uri || (path && `file://${path}`);
-  return address ? { url: fileAddress(address), dur: durationSec } : null;
+function localAudioOf(info: NativeRecordingInfo): LocalAudio | null {
+  const url = soundAddress(info);
+  return url ? { url, dur: info.durationSec ?? 0 } : null;
 }

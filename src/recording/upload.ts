@@ -1,5 +1,5 @@
 import { activeView, App, classifyError, isTerminalError, showError, telemetry, toast, viewOf, type ErrorKind, type Recording } from '../core';
-import { DRAFT_LENGTH, isFinal, isOwn, offlineQueue, pending, reasonOf, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
+import { DRAFT_LENGTH, isFinal, isOwn, isUpToUser, offlineQueue, pending, reasonOf, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
 import type { RecordingSession } from './session';
 
 // What the uploads of the page and of the shell have in common: what they send along, and what follows.
@@ -45,8 +45,10 @@ export async function uploadFailed(type: 'web' | 'native', payload: WebUploadPay
   const named = classifyError(reasonOf(error), 'recording');
   // The recording exists: whatever permission the service speaks of, it isn't the microphone's.
   const kind = named === 'mic-blocked' ? 'unknown' : named;
-  const isRefused = isFinal(error) || isTerminalError(kind);
-  const isSentAgain = !isRefused && SENT_AGAIN.includes(kind);
+  const waitsForUser = isUpToUser(error);
+  const isRefused = !waitsForUser && (isFinal(error) || isTerminalError(kind));
+  const isSentAgain = !waitsForUser && !isRefused && SENT_AGAIN.includes(kind);
+  const sendNow = () => void offlineQueue.sendNow(payload.client_ref);
   const message = messageOf(error).slice(0, 300);
   let closeCard = () => {};
   const stored = await offlineQueue.enqueue(type, payload, {
@@ -63,14 +65,18 @@ export async function uploadFailed(type: 'web' | 'native', payload: WebUploadPay
       preserved: false,
       subOverride: '录音还没有上传，也没能存到本机。请清理存储空间后重试。',
       primaryLabel: '重试',
-      onPrimary: () => void offlineQueue.sendUnsaved(),
+      onPrimary: sendNow,
       detail: message,
     });
   } else if (isSentAgain) {
     toast('网络不稳 · 原音已存本机，正在自动重传，好了会通知你');
     telemetry('rec_upload_requeued', 'info', message.slice(0, 200));
+  } else if (waitsForUser) {
+    showError('refused', { subOverride: '服务暂时没有接受它，原因写在录音库里。解决之后，在那里点「重试」就能上传。', detail: message });
+  } else if (isRefused) {
+    showError(isTerminalError(kind) ? kind : 'refused', { detail: message });
   } else {
-    // Nothing is promised of a next attempt: there is none.
-    showError(isRefused && SENT_AGAIN.includes(kind) ? 'refused' : kind, { detail: message });
+    // By itself, the button of such a card works on the recording that is open: an older one.
+    showError(kind, { onPrimary: sendNow, detail: message });
   }
 }

@@ -1,0 +1,33 @@
+import { toast } from '../core';
+import { saveFile } from '../core/save-file';
+import { offlineQueue, recoverableRecordings, soundAddress, soundFile, type OfflineItemSummary } from '../pipeline';
+import type { RecoverableSession } from '../shell';
+
+// Hands the sound of a recording to the user before the service has it, or where it will never take it.
+
+declare global {
+  interface Window {
+    /** Brought along by shells that can give out the sound of their recordings. */
+    __kxExportNativeAudio?: (session: RecoverableSession) => unknown;
+  }
+}
+
+export async function exportQueued({ id, type, nativeId }: OfflineItemSummary): Promise<void> {
+  if (type === 'web') return save(await offlineQueue.soundOf(id));
+  return exportNative((await recoverableRecordings()).find((session) => session.id === nativeId));
+}
+
+export async function exportNative(session: RecoverableSession | undefined): Promise<void> {
+  if (session && window.__kxExportNativeAudio) return void (await window.__kxExportNativeAudio(session));
+  const address = session && soundAddress(session);
+  if (!address) return toast('这个版本还不支持导出，原音仍在本机');
+  const { title = '本机录音', startedAt = Date.now(), ext = 'wav' } = session;
+  const sound = await fetch(address).then((response) => (response.ok ? response.blob() : undefined), () => undefined);
+  await save(sound && soundFile(sound, title, startedAt, ext));
+}
+
+async function save(file: File | undefined): Promise<void> {
+  const saved = file && (await saveFile(file, file.name).catch(() => undefined));
+  if (!saved) return toast('导出失败，请稍后再试');
+  toast(saved.path ? `已保存到手机「${saved.path}」` : '已保存');
+}

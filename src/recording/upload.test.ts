@@ -1,0 +1,21 @@
+import { expect, test, vi } from 'vitest';
+import { App } from '../core';
+import { ServiceError } from '../net';
+import { offlineQueue, type WebUploadPayload } from '../pipeline';
+import { uploadFailed } from './upload';
+
+test('the button of a refused upload works on this recording, not on the one that is open', async () => {
+  const asked: string[] = [];
+  window.fetch = async (input) => {
+    asked.push(String(input));
+    return Response.json({ ok: true });
+  };
+  App.activeRecord = { id: 'older' };
+  const payload: WebUploadPayload = { blob: new Blob(['said']), title: '没能转写的', duration_sec: 5, audioExt: 'webm', client_ref: 'key', dft: '', language: 'zh' };
+  await uploadFailed('web', payload, new ServiceError('语音转写服务失败', 500, 'INTERNAL'), {});
+  const isStopped = async () => (await offlineQueue.summary()).items.find(({ title }) => title === payload.title)!.failed;
+  expect(await isStopped()).toBe(true);
+  document.querySelector<HTMLElement>('.error-card [data-act="primary"]')!.click();
+  await vi.waitFor(async () => expect(await isStopped()).toBe(false));
+  expect(asked).toEqual([]);
+});
