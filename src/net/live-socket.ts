@@ -32,8 +32,8 @@ export function growingDelay(attempt: number): number {
 /** In a dead zone an attempt may hang for minutes after the network is back; a new one gets through. */
 const OPENING_MS = 15_000;
 const GOODBYE_MS = 2000;
-/** A browser may take a quarter of an hour to tell that a line is dead. */
-const STUCK_MS = 10_000;
+/** A browser may take a quarter of an hour to tell that a line is dead. On a narrow one it is normal that nothing moves for many seconds. */
+const STUCK_MS = 60_000;
 
 /** A socket that connects again whenever it is cut off, until it is finished or its signal aborts. */
 export class LiveSocket {

@@ -237,7 +237,7 @@ test('a line on which nothing moves any more is given up soon, and what was said
     }
 
     send([sample]: Int16Array) {
-      const isDead = this.index === 0 && sample! > 100;
+      const isDead = this.index === 0 && sample! > 10;
       if (isDead) this.bufferedAmount += 3200;
       else heard[this.index]!.add(sample!);
     }
@@ -246,13 +246,13 @@ test('a line on which nothing moves any more is given up soon, and what was said
   });
   const scope = new AbortController();
   const socket = new SpeechSocket({ from: 'en', to: 'zh' }, { retryDelay: () => 0 }, scope.signal);
-  for (let tenth = 1; tenth <= 300; tenth++) {
-    socket.send(new Int16Array(1600).fill(tenth));
-    await vi.advanceTimersByTimeAsync(100);
+  for (let second = 1; second <= 100; second++) {
+    socket.send(new Int16Array(16_000).fill(second));
+    await vi.advanceTimersByTimeAsync(1000);
   }
   scope.abort();
   expect(heard).toHaveLength(2);
-  expect(heard[1]!.size).toBe(300);
+  expect(heard[1]!.size).toBe(100);
 });
 
 test('what is said in an outage after a long silence is heard, and the silence isn’t sent again', async () => {
