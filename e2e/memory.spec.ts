@@ -332,6 +332,8 @@ test('keys go on from what takes the place of a rule or a message that is gone',
   const rule = (statement: string) => page.locator('.pref', { hasText: statement });
   await rule('规则一').getByRole('button', { name: '静音' }).press('Enter');
   await expect(rule('规则二')).toBeFocused();
+  // Deleted is deleted, also when nothing can be read just then.
+  site.service.faults.add({ path: 'preferences', status: 502, body: '<h1>502</h1>' });
   await rule('规则二').getByRole('button', { name: '删除' }).press('Enter');
   await page.getByRole('dialog').getByRole('button', { name: '删除' }).press('Enter');
   await expect(rule('规则三')).toBeFocused();

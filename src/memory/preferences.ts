@@ -141,7 +141,8 @@ export function enter({ view, signal }: Visit): void {
     field?.setSelectionRange(field.value.length, field.value.length);
   };
   const mute = async (preference: Preference) => {
-    await carryOut(preference, send('PATCH', API.prefUpdate(String(preference.id)), { muted: !preference.muted }));
+    const muted = !preference.muted;
+    if (await carryOut(preference, send('PATCH', API.prefUpdate(String(preference.id)), { muted }))) preference.muted = muted;
     await reload();
   };
   const remove = (preference: Preference) =>
@@ -150,7 +151,11 @@ export function enter({ view, signal }: Visit): void {
       body: '删除后图谱不再据此推理。',
       okLabel: '删除',
       danger: true,
-      onOk: () => void carryOut(preference, send('DELETE', API.prefDelete(String(preference.id)))).then(() => reload()),
+      onOk: async () => {
+        // It is gone, whether or not the list can be read now.
+        if (await carryOut(preference, send('DELETE', API.prefDelete(String(preference.id))))) all = all.filter(({ id }) => id !== preference.id);
+        await reload();
+      },
     });
 
   const card = (preference: Preference): TemplateResult => {

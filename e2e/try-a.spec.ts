@@ -1,0 +1,26 @@
+import type { Page } from '@playwright/test';
+import { learnedOf } from '../local/service/recollection';
+import { expect, test } from './site';
+const go = (page: Page, view: string, of?: string) => page.evaluate(([to, about]) => window.__kx_app._switchTo(to!, about), [view, of]);
+test.describe.configure({ timeout: 60_000, retries: 0 });
+test('dismissed', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '甲会', people: ['林晓', '小王'] });
+  const learned = learnedOf(site.service.store.account(person.phone));
+  for (let i = 0; i < 2; i++) learned.initiatives.push({ id: `i${i}`, kind: 'follow_up', title: `跟进${i}`, target: { person_name: '林晓' }, draft_body: '你好', status: 'pending', rationale: 'x' } as never);
+  await person.open();
+  await go(page, 'agent');
+  await expect(page.locator('[data-proto-state=agent]')).toContainText('跟进0');
+  await go(page, 'initiatives');
+  const card = page.locator('[data-init=i0]');
+  await expect(card).toBeVisible();
+  site.service.faults.add({ path: 'initiatives', method: 'GET', status: 503 });
+  await card.getByRole('button', { name: '忽略' }).tap();
+  await expect(card).toHaveCount(0);
+  await page.waitForTimeout(700);
+  await go(page, 'agent');
+  await page.waitForTimeout(500);
+  console.log('agent', (await page.locator('[data-proto-state=agent]').innerText()).replace(/\s+/g, ' ').slice(0, 300));
+  await go(page, 'initiatives');
+  await page.waitForTimeout(1500);
+  console.log('init', (await page.locator('[data-proto-state=initiatives]').innerText()).replace(/\s+/g, ' ').slice(0, 300));
+});
