@@ -466,6 +466,7 @@ test('nobody is praised for promises that could not be read; what depends on the
   await expect(page.getByRole('button', { name: '手动扫一次' })).toBeInViewport();
   await page.locator('.promise').last().press('Enter');
   await expect(page.getByText('AI 已起草跟进')).toBeVisible();
+  site.service.faults.add({ path: 'commitments', status: 502, body: '<h1>502</h1>' });
   await page.getByRole('button', { name: '标记完成' }).press('Enter');
   await expect(page.locator('.promise')).toHaveCount(39);
   await expect(page.locator('.promises li').last()).toBeFocused();

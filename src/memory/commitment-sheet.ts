@@ -42,6 +42,8 @@ export function openPromise(promise: Promised, group: Group, followUp: Initiativ
       throw error;
     });
     const failure = await failureOf(sent);
+    // Also when the promises can't be read anew.
+    if (!failure) promise.status = isKept ? 'reaffirmed' : 'fulfilled';
     return failure && (refusal || failure);
   };
 
