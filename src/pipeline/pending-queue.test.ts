@@ -17,6 +17,9 @@ const rows = () => pending.rows().map(({ recId }) => recId);
 test('a recording whose deletion was refused is waited for as before; one that is gone is forgotten', async () => {
   const ended: (string | undefined)[] = [];
   on('pending-changed', ({ recId, state }) => state === 'done' && ended.push(recId));
+  // Every list shows the rows as they are at the last news.
+  let shown: string[] = [];
+  on('pending-changed', () => (shown = rows()));
   for (const id of ['kept', 'gone']) {
     const record = { id, metadata: { asr_pending: true } };
     records.set(id, record);
@@ -24,7 +27,7 @@ test('a recording whose deletion was refused is waited for as before; one that i
     recordings.hide(id, true);
     emit('record-deleted', { id });
   }
-  expect(rows()).toEqual([]);
+  expect(shown).toEqual([]);
   records.delete('gone');
   records.set('kept', { id: 'kept', summary: '纪要' });
   const look = (expected: () => void) => vi.waitFor(() => {

@@ -1,4 +1,4 @@
-import { navigateTo, on, openRecord, publish, recordings, stateOf, type Recording } from '../core';
+import { emit, navigateTo, on, openRecord, publish, recordings, stateOf, type Recording } from '../core';
 import { whenUserLeaves } from '../net';
 import { announceEntry, stepOf } from './announcements';
 import { followEntry, followExpired, forget, leave } from './follow-entry';
@@ -116,8 +116,13 @@ export function installPendingQueue(): void {
   publish({ __kxPending: published });
   restoreEntries();
   for (const entry of pendingEntries()) void followEntry(entry);
-  // What is still followed ends with the service's own word that it is gone.
-  on('record-deleted', ({ id }) => pendingEntries().filter(({ recId, expiredAt }) => recId === id && expiredAt).forEach(leave));
+  on('record-deleted', ({ id }) => {
+    const entry = entryOf(id);
+    if (!entry) return;
+    // What is still followed ends with the service's own word that it is gone.
+    if (entry.expiredAt) forget(entry);
+    emit('pending-changed', { recId: id, state: 'gone' });
+  });
   whenUserLeaves(() => {
     pendingEntries().forEach(leave);
     forgetEntries();
