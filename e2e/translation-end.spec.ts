@@ -1,3 +1,4 @@
+import type { Page } from '@playwright/test';
 import { dropSockets, speech } from '../local/service/sockets';
 import { expect, test } from './site';
 import { giveVoice, speak } from './voice';
@@ -13,6 +14,8 @@ test.beforeEach(async ({ page, person }) => {
   await expect(page.locator('.od-ltseg')).toContainText('one two three four');
 });
 test.afterEach(() => speech.calm());
+
+const isSaving = (page: Page) => page.evaluate(async () => (await navigator.locks.query()).held!.some(({ name }) => name!.startsWith('od-talk-')));
 
 test('whatever fails while a lecture is saved, another try makes one recording of it', async ({ page, person, site }) => {
   const records = () => site.service.shownRecords(person.phone).length;
@@ -67,8 +70,11 @@ test('two talks that end without a network are both saved later', async ({ page,
   await expect(page.locator('.od-ltseg')).toContainText('five six seven');
   await page.goBack();
   await expect(page.locator('#od-talk-root')).toBeVisible();
+  // By then the user is somewhere else.
+  await page.evaluate(() => window.__kxNavigateTo('rec'));
+  await expect.poll(() => isSaving(page)).toBe(false);
   await page.unrouteAll();
-  await page.reload();
+  await page.evaluate(() => dispatchEvent(new Event('online')));
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text).sort()).toEqual(['five six seven', 'one two three four']);
 });
 
@@ -140,11 +146,10 @@ test('what was said in an outage waits for the network, however long ago it was 
   await page.route('**/translate-sessions**', (route) => route.abort());
   await page.clock.install();
   await page.goto(address);
-  const isTried = () => page.evaluate(async () => (await navigator.locks.query()).held!.some(({ name }) => name!.startsWith('od-talk-')));
-  await expect.poll(isTried).toBe(true);
+  await expect.poll(() => isSaving(page)).toBe(true);
   await expect(async () => {
     await page.clock.runFor(5000);
-    expect(await isTried()).toBe(false);
+    expect(await isSaving(page)).toBe(false);
   }).toPass();
   speech.openingMs = 0;
   await page.unrouteAll();

@@ -1,4 +1,5 @@
 import { openSheet, publish } from '../core';
+import { onReturn } from '../core/on-return';
 import { loadItem } from '../net';
 import { measureLoudness } from './aloud/loudness';
 import { unlockSound } from './aloud/playback';
@@ -50,6 +51,11 @@ declare global {
   }
 }
 
+/** The page was closed in the middle of a talk, or there was no network when it ended. */
+function saveLost(): void {
+  if (loadItem('od_talk_unsaved')) void import('./sessions/save-talk').then(({ saveLostTalks }) => saveLostTalks());
+}
+
 export function installTranslation(): void {
   publish({
     __odTalkUI: talkUi,
@@ -61,6 +67,6 @@ export function installTranslation(): void {
     __odOpenTextTranslation: ({ prefill } = {}) => openTyping(prefill),
   });
   installInterpretation();
-  // The page was closed in the middle of a talk.
-  if (loadItem('od_talk_unsaved')) void import('./sessions/save-talk').then(({ saveLostTalks }) => saveLostTalks());
+  saveLost();
+  onReturn(saveLost);
 }
