@@ -343,6 +343,17 @@ test('drafting that is cut off half-way is waited for, not offered again', async
   await expect(handled).toBeVisible();
   await page.reload();
   await expect(handled).toBeVisible();
+
+  // What was asked for in the chat comes to whoever waits for it here.
+  site.service.faults.add({ path: 'agent/chat/stream', delayMs: 1500 });
+  const asked = page.waitForRequest(/chat\/stream/);
+  await page.evaluate(() => window.__kxNavigateTo('chat'));
+  await page.getByRole('textbox').fill('起草邮件');
+  await page.getByRole('textbox').press('Enter');
+  await asked;
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  await expect(handled).toBeVisible();
+  await expect(card(page, '发报价')).toBeVisible();
 });
 
 test('a service that is out of order is never taken for "nothing to confirm"', async ({ page, person, site }) => {

@@ -1,4 +1,4 @@
-import { activeView, App, define, emit, latest, parseTime, recordings, toast, type Recording } from '../../core';
+import { activeView, App, define, emit, latest, on, parseTime, recordings, toast, type Recording } from '../../core';
 import { typed } from '../../core/typed';
 import { unanswered } from '../../core/unanswered';
 import { API, listOf, read, send, ServiceError, whenUserLeaves } from '../../net';
@@ -124,6 +124,9 @@ export async function load(recordId: string, keepOld = false): Promise<void> {
     if (isNewest() && !(keepOld && shown.state === 'ready')) set({ state: 'failed', problem: reasonOf(error, '请稍后再试') });
   }
 }
+
+// Decided here, or drafted in the chat while somebody waits for it on this screen.
+on('drafts-changed', () => void (shown.recordId && load(shown.recordId, true)));
 
 async function readRefused(recordId: string, isNewest: () => boolean): Promise<void> {
   const record = await read<Recording>(API.record(recordId), { retries: 2 }).catch(() => undefined);
@@ -314,7 +317,6 @@ function done(recordId: string, ids: string[], said: string): true {
   emit('drafts-changed');
   // The recording's own screen asks anew what still waits.
   void recordings.refresh(recordId);
-  if (shown.recordId === recordId) void load(recordId, true);
   return true;
 }
 
