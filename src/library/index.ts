@@ -60,7 +60,7 @@ function renderRecList(): void {
   browse.noteHead(App.records);
   takeTasks();
   update({ started: true, ...heldTotal() });
-  lookAgain();
+  void lookAgain();
   // The same list needs no second look at the rest.
   if (list === drawn) return;
   drawn = list;

@@ -6,18 +6,19 @@ import { browse } from './list-screen';
 
 const REST_MS = 250;
 
-export function lookAgain(): void {
+export async function lookAgain(): Promise<void> {
   if (browse.records.length <= App.records.length) return;
   const { left, top, width, height } = $('.phone-rec-list')!.getBoundingClientRect();
   const row = document.elementFromPoint(left + width / 2, top + height / 2)?.closest<HTMLElement>('.kx-rl-browse .kx-rl-row');
-  if (row) void browse.readAgain(row.dataset.id!);
+  // The user may look at others by then.
+  if (row && (await browse.readAgain(row.dataset.id!))) void lookAgain();
 }
 
 export function lookAgainWhereverScrolled(host: HTMLElement): void {
   let timer = 0;
   const rest = () => {
     clearTimeout(timer);
-    timer = window.setTimeout(lookAgain, REST_MS);
+    timer = window.setTimeout(() => void lookAgain(), REST_MS);
   };
   host.addEventListener('scroll', rest, { passive: true });
 }

@@ -20,6 +20,8 @@ describe('a newer head of the list', () => {
     ['drops the rest when it is complete', '9 8 7 6', '9 8', true, '9 8'],
     ['starts anew when others may lie between', '5 4 3', '30 29 28', false, '30 29 28'],
     ['and when only a pinned one is common', 'p1 5 4 3', 'p1 30 29', false, 'p1 30 29'],
+    ['puts what is no longer pinned back', 'p6 9 8 7 5', '9 8', false, '9 8 7 p6 5'],
+    ['leaves it to its page when that was not read', 'p6 9 8 7', '9 8', false, '9 8 7'],
     ['looks past pinned ones for its end', '9 8 7 6 5', 'p1 9 8', false, 'p1 9 8 7 6 5'],
   ])('%s', (_, held, head, complete, expected) => {
     expect(ids(mergeHead(list(held), list(head), complete))).toBe(expected);
@@ -104,7 +106,7 @@ describe('paging', () => {
     await pages.readAgain(row!.id);
     await pages.readAgain(row!.id);
     await pages.readAgain(pages.records[50]!.id);
-    expect(asked).toEqual([40, 70]);
+    expect(asked).toEqual([39, 69]);
     const left = ids(pages.records);
     expect([before, row, after].filter((record) => left.includes(record!.id))).toEqual([]);
     expect(pages.records).toHaveLength(92);

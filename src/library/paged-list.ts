@@ -2,6 +2,9 @@ import { isArchivedTranslation, RecordingList, recordings, timeOf, type Recordin
 import { FIRST_API, foundIn, read } from '../net';
 
 const PAGE_SIZE = 20;
+/** So many rows are on screen above and below the middle, at most. */
+const IN_SIGHT = 8;
+const LEAD = 3;
 
 /** The records held, followed by those of the next page that aren't held yet. */
 function appendPage(held: Recording[], page: Recording[]): Recording[] {
@@ -20,18 +23,21 @@ export function mergeHead(held: Recording[], head: Recording[], complete: boolea
   const inHead = new Set(head.map(({ id }) => id));
   // Without a common record, there may be others between the two that nobody has loaded. Pinned and lone ones prove nothing.
   if (complete || !held.some(({ id, metadata }) => inHead.has(id) && !metadata?.pinned && !alone?.has(id))) return head;
-  const last = lastOf(head);
+  const [last, end] = [lastOf(head), lastOf(held)];
   // Missing, but newer than the last one: deleted. Older: pushed out by newer ones.
-  const pushedOut = held.filter((record) => !inHead.has(record.id) && (!last || timeOf(record) <= timeOf(last)));
-  return [...head, ...pushedOut];
+  const pushedOut = held.filter((record) => !inHead.has(record.id) && (!last || timeOf(record) <= timeOf(last)) && (!end || timeOf(record) >= timeOf(end)));
+  // One that was pinned has gone back to its place, or comes with its page.
+  return [...head, ...pushedOut.sort((one, other) => timeOf(other) - timeOf(one))];
 }
 
-/** A page from the midst of the service's list tells all of its time: what is held of that and missing there was deleted. */
-export function withoutDeleted(held: Recording[], page: Recording[]): Recording[] {
-  const inPage = new Set(page.map(({ id }) => id));
+/**
+ * A page from the midst of the service's list tells all of its time: what is held of that was deleted, unless the service
+ * has `told` of it lately. Pinned ones are told of with the newest.
+ */
+function withoutDeleted(held: Recording[], page: Recording[], told: Set<string>): Recording[] {
   const times = page.filter(({ metadata }) => !metadata?.pinned).map(timeOf).filter(Boolean);
   const [oldest, newest] = [Math.min(...times), Math.max(...times)];
-  return held.filter((record) => inPage.has(record.id) || record.metadata?.pinned || timeOf(record) <= oldest || timeOf(record) >= newest);
+  return held.filter((record) => told.has(record.id) || timeOf(record) <= oldest || timeOf(record) >= newest);
 }
 
 /** The user's recordings, or those found for some words, loaded page by page. One request at a time. */
@@ -113,34 +119,42 @@ export class PagedList {
     this.told = new Set(head.map(({ id }) => id));
   }
 
-  /** The user looks at this one: it and those around it are read again, unless the service has just told of them. */
-  async readAgain(id: string): Promise<void> {
-    const place = this.records.findIndex((record) => record.id === id);
-    if (place < 0 || this.told.has(id) || this.isReadingAgain) return;
+  /** The user looks at this one: what of those around it the service hasn't told of is read again. False when there was none, or nothing came. */
+  async readAgain(id: string): Promise<boolean> {
+    const middle = this.records.findIndex((record) => record.id === id);
+    const inSight = middle < 0 ? [] : this.records.slice(Math.max(0, middle - IN_SIGHT), middle + IN_SIGHT);
+    const first = inSight.find((record) => !this.told.has(record.id));
+    if (!first || this.isReadingAgain) return false;
     this.isReadingAgain = true;
     const moment = recordings.moment();
     // What can't be read now stays as it is.
-    const page = await this.pageAround(place).catch(() => []);
+    const page = await this.pageFrom(first).catch(() => []);
     this.isReadingAgain = false;
-    if (page.length === 0) return;
-    for (const record of [{ id }, ...page]) this.told.add(record.id);
+    if (page.length === 0) return false;
+    for (const { id } of page) this.told.add(id);
     recordings.putList(page.filter((record) => !isArchivedTranslation(record)), moment);
-    this.list.records = withoutDeleted(this.records, page);
+    this.list.records = withoutDeleted(this.records, page, this.told);
+    this.told.add(first.id);
     this.changed();
+    return true;
   }
 
-  private async pageAround(place: number): Promise<Recording[]> {
-    const places = new Map(this.records.map((record, at) => [record.id, at]));
-    let offset = place - PAGE_SIZE / 2;
+  /** The page that begins a little before a recording, or before where it was. Empty when it can't be found. */
+  private async pageFrom(first: Recording): Promise<Recording[]> {
+    const places = new Map(this.records.map(({ id }, place) => [id, place]));
+    const place = places.get(first.id)!;
+    let offset = place - LEAD;
     for (let tries = 0; tries < 3; tries++) {
-      const { records } = await read<{ records?: Recording[] }>(FIRST_API.recordsPage(Math.max(0, offset), PAGE_SIZE));
+      offset = Math.max(0, offset);
+      const { records } = await read<{ records?: Recording[] }>(FIRST_API.recordsPage(offset, PAGE_SIZE));
       const page = foundIn(records).filter(({ id }) => id);
-      // Archived translations stand between them, and other devices have made and deleted some: the known ones tell how many.
-      const known = page.findIndex((record) => places.has(record.id));
-      if (known < 0) break;
-      const at = known + place - places.get(page[known]!.id)!;
-      if (at >= 0 && at < PAGE_SIZE) return page;
-      offset += at - PAGE_SIZE / 2;
+      // Archived translations stand between them, and other devices make and delete some: its nearest neighbour tells how many.
+      const steps = page.flatMap(({ id }, at) => (places.has(id) ? { at, away: place - places.get(id)! } : []));
+      const nearest = steps.sort((one, other) => Math.abs(one.away) - Math.abs(other.away))[0];
+      if (!nearest) break;
+      const at = nearest.at + nearest.away;
+      if (at < PAGE_SIZE / 2 && (at > 0 || offset === 0)) return page;
+      offset += at - LEAD;
     }
     return [];
   }
