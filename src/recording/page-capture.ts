@@ -4,6 +4,7 @@ import type { Capture } from './capture';
 import { Microphone } from './microphone';
 import type { RecordingSession } from './session';
 import { StoredSound } from './stored-sound';
+import { draftOf } from './upload';
 
 const SLICE_MS = 1000;
 /** Some phones' recorders never say that they have ended. All but the last moment is here by then. */
@@ -57,7 +58,7 @@ export class PageCapture implements Capture {
   begin(session: RecordingSession, watcher: MicrophoneWatcher): void {
     const { recorder } = this;
     // Once it has ended, the captions may be those of the next recording.
-    const draft = () => (this.asked ? session.draft : captions.text());
+    const draft = () => draftOf({ draft: this.asked ? session.draft : captions.text() });
     const notes = () => ({ marks: [...session.marks], draft: draft(), language: session.language, hasEnded: this.asked });
     const { clientRef, owner } = session;
     const sound = new StoredSound({ id: clientRef, clientRef, owner, mimeType: recorder.mimeType || 'audio/webm', ...notes() });
