@@ -441,11 +441,16 @@ test.describe('the shell', () => {
     });
     await page.getByRole('button', { name: '放弃录音' }).tap();
     const card = page.getByText('上次录音未结束');
+    const told = () => expect(async () => {
+      await page.clock.runFor(5000);
+      await expect(card).toBeVisible({ timeout: 500 });
+    }).toPass();
+    await told();
+    // News of something else takes its place.
+    await page.evaluate(() => window.kxShowError('network'));
+    await page.getByRole('button', { name: '关闭' }).tap();
     for (const fault of ['reject', undefined] as const) {
-      await expect(async () => {
-        await page.clock.runFor(5000);
-        await expect(card).toBeVisible({ timeout: 500 });
-      }).toPass();
+      await told();
       await page.evaluate((stopRecording) => (window.localShell.faults = { stopRecording }), fault);
       await page.getByRole('button', { name: '关闭' }).tap();
       await expect(card).toHaveCount(0);

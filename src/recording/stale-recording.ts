@@ -1,4 +1,4 @@
-import { App, showError, toast } from '../core';
+import { $, App, showError, toast } from '../core';
 import { injected } from '../shell';
 import { isOpen, shellStatus } from './native-capture';
 import { isStarting } from './recording';
@@ -29,8 +29,10 @@ async function recordedSeconds(): Promise<number | null | undefined> {
 /** The shell may still record for a page that is gone. The user decides: finish and send it, or just stop it. */
 async function checkForStaleRecording(): Promise<void> {
   const seconds = isBusy() ? null : await recordedSeconds().catch(() => null);
-  if (seconds === undefined) return checkLater();
   if (seconds === null || isBusy()) return;
+  // Another card may take the place of this one, and nobody has decided then.
+  checkLater();
+  if (seconds === undefined || $('#kxRecErr')) return;
   showError('stale', {
     subOverride: `系统检测到后台还有一段录音在跑（${seconds || '?'}s）。选"继续"会接管这段；"丢弃"会停掉它。`,
     // A recording that was begun meanwhile is none of this card's business.
@@ -44,7 +46,12 @@ async function checkForStaleRecording(): Promise<void> {
   });
 }
 
-export const checkLater = () => void setTimeout(() => void checkForStaleRecording(), AGAIN_MS);
+let nextLook = 0;
+
+export function checkLater(): void {
+  clearTimeout(nextLook);
+  nextLook = window.setTimeout(checkForStaleRecording, AGAIN_MS);
+}
 
 export function installStaleCheck(): void {
   setTimeout(() => void checkForStaleRecording(), 1200);
