@@ -20,3 +20,13 @@ test('an answer from before a change brings nothing back, and what could not be 
   expect(briefing.now?.pending).toBe(0);
   expect(briefing.outcome).toEqual({ matters: 'failed', drafts: 'read', people: 'read' });
 });
+
+test('a follow-up that was settled stays away, whatever the service still says, and on the next start', async () => {
+  service.reset(() => Response.json({ ok: true, data: { initiatives: [{ id: 'a' }, { id: 'b' }] } }));
+  await briefing.refreshInitiatives();
+  briefing.settle('a');
+  const kept = () => JSON.parse(localStorage.getItem('od_ag_cache_v1')!).data.inits;
+  expect([briefing.now?.inits, kept()]).toEqual([[{ id: 'b' }], [{ id: 'b' }]]);
+  await briefing.refreshInitiatives();
+  expect([briefing.now?.inits, kept()]).toEqual([[{ id: 'b' }], [{ id: 'b' }]]);
+});

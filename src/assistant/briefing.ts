@@ -141,10 +141,14 @@ async function take(reads: Read[], anew?: boolean): Promise<boolean> {
   return answers.every(({ status }) => status === 'fulfilled');
 }
 
-/** The service may still name what belongs to a recording that the user has just deleted. */
-function withoutDeleted(about: Briefing): Briefing {
+/** Follow-ups that the user has sent or dismissed. */
+const settled = new Set<string>();
+
+/** The service may still name what the user has just settled, or what belongs to a recording that was deleted. */
+function withoutPast(about: Briefing): Briefing {
   const isThere = ({ record_id }: { record_id?: string }) => !recordings.isHidden(record_id);
-  return { ...about, runs: about.runs.filter(isThere), inits: about.inits.filter(isThere), recents: about.recents.filter(({ id }) => !recordings.isHidden(id)) };
+  const isOpen = (initiative: Initiative) => isThere(initiative) && !settled.has(initiative.id);
+  return { ...about, runs: about.runs.filter(isThere), inits: about.inits.filter(isOpen), recents: about.recents.filter(({ id }) => !recordings.isHidden(id)) };
 }
 
 /** After a change: an answer that is already on its way, which reads share otherwise, doesn't know of it. */
@@ -176,7 +180,7 @@ function startAnew(): void {
 export const briefing = {
   /** Undefined until something is known. 'briefing-changed' tells of anything new. */
   get now(): Briefing | undefined {
-    return known && withoutDeleted(known);
+    return known && withoutPast(known);
   },
 
   /** Whether an empty list means that there is nothing. */
@@ -202,6 +206,13 @@ export const briefing = {
 
   /** Asks again what there is to follow up. False when that failed. */
   refreshInitiatives: (): Promise<boolean> => takeAnew(readInitiatives),
+
+  /** A follow-up was sent or dismissed: it is gone, whether or not the service can be asked again. */
+  settle(id: string): void {
+    settled.add(id);
+    keep();
+    emit('briefing-changed');
+  },
 };
 
 // The copy on the device, so that the tab is there at once on the next start. It is short: storage is small.
@@ -216,14 +227,15 @@ interface Snapshot {
 
 function keep(): void {
   if (!known) return;
-  const recents = known.recents.slice(0, 30).map(({ id, title, created_at, metadata }) => ({ id, title, created_at, metadata: metadata?.source ? { source: metadata.source } : {} }));
+  const about = withoutPast(known);
+  const recents = about.recents.slice(0, 30).map(({ id, title, created_at, metadata }) => ({ id, title, created_at, metadata: metadata?.source ? { source: metadata.source } : {} }));
   const data = {
-    ...known,
+    ...about,
     todos: (todos.list ?? []).map(todos.now).filter(isOpen).slice(0, 12),
-    runs: known.runs.slice(0, 6),
-    inits: known.inits.slice(0, 6),
-    people: known.people.slice(0, 8),
-    topics: known.topics.slice(0, 6),
+    runs: about.runs.slice(0, 6),
+    inits: about.inits.slice(0, 6),
+    people: about.people.slice(0, 8),
+    topics: about.topics.slice(0, 6),
     recents,
   };
   saveJson(SNAPSHOT, { at: readAt, uid: dataOwner() ?? '', data } satisfies Snapshot);
@@ -278,6 +290,7 @@ on('todos-changed', () => {
 whenUserLeaves(() => {
   startAnew();
   known = undefined;
+  settled.clear();
   outcomes.clear();
   emit('briefing-changed');
 });
