@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { App, on } from '../core';
 import type { NativeImportItem } from '../shell';
 import { sync } from './shell-importer';
 import { importTasks } from './task-list';
@@ -32,4 +33,15 @@ test('a recording of the card whose upload has failed goes out again by itself, 
     await look();
   }
   expect(retryImportTask).toHaveBeenCalledTimes(7);
+});
+
+test('all that the shell has imported in months is taken in at once', async () => {
+  App.loadList = async () => undefined;
+  const items = Array.from({ length: 300 }, (_, index): NativeImportItem => ({ id: `old-${index}`, name: '旧.wav', size: 1, mime: '', state: 'done', recordId: `r${index}` }));
+  window.KestroNative = { listImportTasks: async () => ({ items }) };
+  const told = vi.fn();
+  on('imports-changed', told);
+  await look();
+  expect(importTasks().filter(({ state }) => state === 'done')).toHaveLength(300);
+  expect(told).toHaveBeenCalledTimes(1);
 });

@@ -83,8 +83,9 @@ export async function sync(onStaged: (files: StagedFile[]) => void): Promise<voi
   const { items = [] } = (await call('读取导入任务', injected()?.listImportTasks?.())) ?? {};
   const notes = noteListed(items.map(({ id }) => id));
   const own = items.filter(({ id }) => id && isOwn(notes[id]?.owner));
+  const known = new Map(importTasks().map((task) => [task.nativeId, task]));
   let created = false;
-  for (const item of own.filter(({ state }) => state !== 'staged')) created = takeOver(item, notes[item.id]) || created;
+  for (const item of own.filter(({ state }) => state !== 'staged')) created = takeOver(item, known.get(item.id), notes[item.id]) || created;
   if (created) void App.loadList({ silent: true }).catch(() => undefined);
   const waiting = own.filter(({ state }) => state === 'staged');
   staged = new Set(waiting.map(({ id }) => id));
@@ -94,9 +95,9 @@ export async function sync(onStaged: (files: StagedFile[]) => void): Promise<voi
 }
 
 /** True when the list of recordings has changed with it. */
-function takeOver(item: NativeImportItem, note?: NativeImportNote): boolean {
+function takeOver(item: NativeImportItem, known?: ImportTask, note?: NativeImportNote): boolean {
   const recordId = normalizeRecordId(item.recordId);
-  const task = importTasks().find(({ nativeId }) => nativeId === item.id) ?? taskOfRecord(recordId) ?? addTask({ ...newNativeTask(item), ...note });
+  const task = known ?? taskOfRecord(recordId) ?? addTask({ ...newNativeTask(item), ...note });
   const state = stateOfItem(item);
   if (task.state === 'done' && state !== 'done') {
     // The page has seen what came of it. A failure would be told again at every start.

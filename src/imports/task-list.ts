@@ -1,6 +1,6 @@
 import { emit } from '../core';
 import { whenUserLeaves } from '../net';
-import { isOwn } from '../pipeline';
+import { isOwn, recordingOwner } from '../pipeline';
 import type { ImportTask } from './task';
 
 declare module '../core/events' {
@@ -26,7 +26,10 @@ function restore(): ImportTask[] {
 }
 
 /** Those of the person who is signed in. */
-export const importTasks = (): readonly ImportTask[] => tasks.filter(({ owner }) => isOwn(owner));
+export function importTasks(): readonly ImportTask[] {
+  const user = recordingOwner();
+  return tasks.filter(({ owner }) => isOwn(owner, user));
+}
 
 /** False once it was removed. */
 export const isListed = (task: ImportTask) => tasks.includes(task);
@@ -55,7 +58,16 @@ export function removeTask(task: ImportTask): void {
 
 whenUserLeaves(changed);
 
+let isTelling = false;
+
+/** The shell brings along all imports of months at once: they are stored and told of together, before anything else happens. */
 function changed(): void {
+  if (!isTelling) queueMicrotask(tell);
+  isTelling = true;
+}
+
+function tell(): void {
+  isTelling = false;
   try {
     sessionStorage.setItem(STORED, JSON.stringify(tasks));
   } catch {

@@ -6,4 +6,4 @@ export function recordingOwner(): string | undefined {
 }
 
 /** False for what another person on this phone, or in another tab, has recorded or imported. */
-export const isOwn = (owner: string | undefined) => !owner || owner === recordingOwner();
+export const isOwn = (owner: string | undefined, user = recordingOwner()) => !owner || owner === user;
