@@ -292,3 +292,35 @@ test('what is said in an outage after a long silence is heard, and the silence i
   expect(heard.filter((sample) => sample === 9000)).toHaveLength(3);
   expect(heard.length).toBeLessThan(100);
 });
+
+test('a line that is cut whenever everything was heard, in place of being closed, doesn’t keep anybody waiting', async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal('WebSocket', class {
+    static readonly OPEN = 1;
+    readyState = 1;
+    bufferedAmount = 0;
+    onopen?: () => void;
+    onmessage?: (event: { data: string }) => void;
+    onclose?: (event: { code: number }) => void;
+
+    constructor() {
+      setTimeout(() => this.onopen?.(), 50);
+    }
+
+    send(data: unknown) {
+      if (typeof data === 'string') setTimeout(() => this.onclose?.({ code: 1006 }), 50);
+      else if ((data as Int16Array)[0]) setTimeout(() => this.onmessage?.({ data: '{"type":"subtitle.source","text":"Hi.","isFinal":true}' }));
+    }
+
+    close() {}
+  });
+  const socket = new SpeechSocket({ from: 'en', to: 'zh' }, { retryDelay: () => 1000 }, new AbortController().signal);
+  await vi.advanceTimersByTimeAsync(100);
+  for (const sample of [9000, 0, 0, 0]) {
+    socket.send(new Int16Array(16_000).fill(sample));
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  const finished = socket.finish(1800, 3_600_000, 4000);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await Promise.race([finished, 'waiting'])).toBe(true);
+});

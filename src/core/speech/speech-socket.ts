@@ -61,7 +61,15 @@ export class SpeechSocket {
   private readyAt = 0;
   /** How often in a row the service has taken all that is kept, and hung up. */
   private refusals = 0;
-  private ending: { wordsMs: number; connectMs: number; slowMs: number; isDoubted?: boolean; done: (isHeard: boolean) => void } | undefined;
+  private ending: {
+    wordsMs: number;
+    connectMs: number;
+    slowMs: number;
+    /** As far as anybody could tell when it began. */
+    isAllHeard: boolean;
+    isDoubted?: boolean;
+    done: (isHeard: boolean) => void;
+  } | undefined;
   private endTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly task: SpeechTask, private readonly events: SpeechEvents, private readonly signal: AbortSignal) {
@@ -114,7 +122,7 @@ export class SpeechSocket {
    */
   async finish(wordsMs: number, connectMs = 0, slowMs = 0): Promise<boolean> {
     const isHeard = await new Promise<boolean>((done) => {
-      this.ending = { wordsMs, connectMs, slowMs, done };
+      this.ending = { wordsMs, connectMs, slowMs, isAllHeard: this.unheard.length === 0, done };
       this.signal.addEventListener('abort', () => done(false), { once: true });
       if (this.signal.aborted) done(false);
       else if (this.ready) this.askForLastWords();
@@ -240,6 +248,8 @@ export class SpeechSocket {
       // Having said everything, the service hangs up. A cut is something else, unless it comes right after the last words:
       // heard again, they would be written twice.
       if (CLOSED_PROPERLY.includes(lost.code) || (wasReady && this.saidLast)) return this.ending.done(true);
+      // Some proxies cut where the service hangs up. It finds no words in what is left, however often it hears that.
+      if (this.ending.isAllHeard && this.refusals > 1) return this.ending.done(true);
       // Further attempts that fail get no more time.
       if (wasReady) this.endIn(this.ending.connectMs);
     }
