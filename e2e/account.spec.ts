@@ -140,7 +140,7 @@ test('a number can be typed with its country code, and a digit too many changes 
   await expect(phone).toHaveValue('13800138000');
 });
 
-test('the shell signs in with one key after agreement, and again after the web view lost its storage', async ({ page, person }) => {
+test('the shell signs in with one key after agreement, and again after the web view lost its storage', async ({ page, person, site }) => {
   await person.putInShell();
   await page.goto('/odalen/app/?embed=android');
   await expect(page.locator('#kx-gate-login')).toBeAttached();
@@ -154,6 +154,24 @@ test('the shell signs in with one key after agreement, and again after the web v
   await expect(page.getByText('还没有录音')).toBeVisible();
   await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
   expect(await page.evaluate(() => localStorage.getItem('kestro_user'))).toBe(user);
+
+  // It writes to the disk seconds later: closed at once, the app finds what was there before.
+  const closedAfter = async (work: () => Promise<unknown>) => {
+    const { phone } = JSON.parse(user!) as { phone: string };
+    const written = await page.evaluate(() => ({ ...localStorage }));
+    site.service.store.expireAccess(phone);
+    await page.evaluate(work);
+    site.service.store.expireAccess(phone);
+    await page.evaluate((all) => Object.assign(localStorage, all), written);
+    const asked = site.service.log.length;
+    await page.reload();
+    const answers = () => site.service.log.slice(asked).filter(({ path }) => path.startsWith('auth/')).map(({ path, status }) => `${path} ${status}`);
+    await expect.poll(answers).not.toEqual([]);
+    return answers();
+  };
+  expect(await closedAfter(() => fetch('/api/v1/kestrix/records'))).toEqual(['auth/refresh 200']);
+  await expect(page.getByText('还没有录音')).toBeVisible();
+  expect(await closedAfter(() => window.KestroAuth.logout())).toEqual(['auth/onekey 200']);
 });
 
 test('a session ended by the service costs no audio that exists only in the page', async ({ page, person, site }) => {

@@ -2,7 +2,7 @@ import { KestroAuth } from './auth';
 import { chooseApiBase } from './api-base';
 import { installFeatures } from './features';
 import { fetchJson, fetchTimed } from './fetch-json';
-import { restoreFromNative } from './native-restore';
+import { whenRestored } from './restored';
 import { patchedFetch } from './request';
 import { patchRequestObject } from './request-object';
 import { whenReloadIsSafe } from './reload';
@@ -44,7 +44,7 @@ export function installNetwork(): void {
   window.__KESTRIX_BOOTSTRAP_LOADED = true;
   chooseApiBase();
   watchOtherPages(() => whenReloadIsSafe(() => location.reload()));
-  void restoreFromNative();
+  void whenRestored();
   window.fetch = patchedFetch as typeof fetch;
   patchRequestObject();
   Object.assign(window, { KestroAuth, __kxFetchTimed: fetchTimed, __kxFetchJson: fetchJson });

@@ -1,9 +1,17 @@
 import { plugin } from '../shell';
 import { whenReloadIsSafe } from './reload';
 import { MIRROR_KEYS } from './storage';
+import { SESSION_KEYS } from './tokens';
+import { dataOwner, putWordsAside, userLeaves } from './user-change';
+import { within } from './within';
 
 const SIGN_IN: readonly string[] = ['kestro_access', 'kestro_refresh', 'kestro_user'];
 const RELOADED = 'kx_kv_restored_reload';
+const LOOK_MS = 2000;
+
+interface Backup {
+  [key: string]: string | undefined;
+}
 
 /**
  * A web view can lose its storage when the app is force-stopped. Brings back what is missing from the shell's backup
@@ -13,16 +21,33 @@ export async function restoreFromNative(): Promise<void> {
   const store = plugin('KestroNative');
   if (!store?.setBackupItem || !store.getBackupBundle) return;
   try {
-    const wasSignedOut = !localStorage.getItem('kestro_access');
-    const bundle = (await store.getBackupBundle()) ?? {};
+    const access = localStorage.getItem('kestro_access');
+    const owner = dataOwner();
+    const bundle: Backup = (await within(LOOK_MS, store.getBackupBundle())) ?? {};
+    // Signed in or out meanwhile: the shell has told of the time before.
+    if (localStorage.getItem('kestro_access') !== access) return;
+    if (access && isOutdated(bundle)) for (const key of SESSION_KEYS) localStorage.removeItem(key);
     const restored = MIRROR_KEYS.filter((key) => restore(key, bundle[key]));
     restore('kx_list_cache_v1', bundle.kx_list_cache_head);
-    if (!wasSignedOut || !restored.some((key) => SIGN_IN.includes(key)) || sessionStorage.getItem(RELOADED)) return;
+    if (owner && owner !== dataOwner()) {
+      userLeaves();
+      putWordsAside(owner);
+      return whenReloadIsSafe(() => location.reload());
+    }
+    if (access || !restored.some((key) => SIGN_IN.includes(key)) || sessionStorage.getItem(RELOADED)) return;
     sessionStorage.setItem(RELOADED, '1');
     whenReloadIsSafe(() => location.reload());
   } catch {
     // without storage or backup the user signs in again
   }
+}
+
+/**
+ * The web view puts on the disk only seconds later what is stored. An app that was closed sooner begins with a session that has ended
+ * since, or that was renewed: its refresh token would be taken for a stolen one.
+ */
+function isOutdated({ kestro_access: access, kestro_access_exp: expiry }: Backup): boolean {
+  return access === '' || Number(expiry) > Number(localStorage.getItem('kestro_access_exp'));
 }
 
 /** Written past `write`, which would send the value straight back to the backup. */

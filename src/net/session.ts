@@ -2,6 +2,7 @@ import { withApiBase } from './api-base';
 import { boundedOriginalFetch } from './bounded-fetch';
 import { fetchAhead } from './fetch-ahead';
 import { withLock } from './lock';
+import { whenRestored } from './restored';
 import { whenReloadIsSafe } from './reload';
 import { API_PREFIX } from './settings';
 import { loadItem, saveItem } from './storage';
@@ -23,7 +24,7 @@ export function refreshAccess(): Promise<void> {
     const seen = loadTokens().refresh;
     // The old pair is spent by then: a page that starts anew without the reply would be signed out.
     const end = beginWork();
-    inFlightRefresh = inTurn(() => refreshOnce(seen)).finally(() => {
+    inFlightRefresh = inTurn(() => whenRestored().then(() => refreshOnce(seen))).finally(() => {
       end();
       inFlightRefresh = null;
     });

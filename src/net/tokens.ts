@@ -67,8 +67,10 @@ export function saveTokens(reply: AuthReply | null | undefined): void {
   if (reply.user) saveUser(reply.user);
 }
 
+export const SESSION_KEYS = ['kestro_access', 'kestro_access_exp', 'kestro_refresh', 'kestro_refresh_exp', 'kestro_user'];
+
 export function clearTokens(): void {
-  for (const key of ['kestro_access', 'kestro_access_exp', 'kestro_refresh', 'kestro_refresh_exp', 'kestro_user']) saveItem(key, null);
+  for (const key of SESSION_KEYS) saveItem(key, null);
 }
 
 export function loadUser(): UserProfile | null {
