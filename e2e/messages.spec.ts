@@ -61,8 +61,15 @@ test('a message that is waited for comes into the open list', async ({ page, per
   await page.getByRole('button', { name: /消息中心/ }).tap();
   await expect(page.getByText('1 条未读')).toBeVisible();
   (site.service.store.account(person.phone).shelves.notifications as object[]).unshift(message('2', 'export_ready', '文档好了'));
+  // It comes to stand where another one was: a finger that is on its way opens neither.
+  const taps = page.evaluate(() => new Promise((resolve) => {
+    const list = document.querySelector('#kx-msgs-list')!;
+    const look = () => list.textContent!.includes('文档好了') && resolve(getComputedStyle(list).pointerEvents);
+    new MutationObserver(look).observe(list, { childList: true, subtree: true });
+  }));
   await page.clock.runFor(61_000);
   await expect(page.getByText('文档好了')).toBeVisible();
+  expect(await taps).toBe('none');
   await expect(page.getByText('2 条未读')).toBeVisible();
 });
 

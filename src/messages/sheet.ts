@@ -1,8 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { fmtAge, icon, latest, on, openSheet, parseTime, toast, type Sheet, type SheetHead } from '../core';
+import { $, fmtAge, icon, latest, on, openSheet, parseTime, toast, type Sheet, type SheetHead } from '../core';
 import { kindOf, type MessageGroup, type Notification } from '../core/message-kinds';
 import { onReturn } from '../core/on-return';
+import { steadyTaps } from '../core/ui/steady-taps';
 import { awaited } from '../core/ui/state';
 import { API, listOf, read, send, ServiceError } from '../net';
 import './messages.css';
@@ -25,6 +26,7 @@ let messages: Notification[] | undefined;
 let problem = '';
 let filter: Filter = 'all';
 const loading = latest();
+const keepSteady = steadyTaps();
 
 export function openMessages(): void {
   if (sheet) return;
@@ -64,6 +66,8 @@ function paint(): void {
   if (!messages) return sheet?.update(problem ? failure() : waiting);
   const shown = messages.filter(isIn(filter));
   sheet?.update(html`${messages.length > 0 ? chips(messages) : nothing}${shown.length > 0 ? list(shown) : empty()}`, head(messages, shown));
+  const rows = sheet && $('#kx-msgs-list', sheet.element);
+  if (rows) keepSteady(rows, shown.map(({ id }) => id).join());
 }
 
 const isUnread = ({ read_at }: Notification) => !read_at;
