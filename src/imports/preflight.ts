@@ -6,7 +6,7 @@ import { probeDuration, refuseFile, refuseLength } from './checks';
 import { holdFile, sendQueued } from './page-uploads';
 import { closePreflightSheet, drawPreflightSheet, isChecked } from './preflight-sheet';
 import { cancelInShell, newNativeTask, pickFiles, startInShell } from './shell-importer';
-import { extensionOf, type ImportTask } from './task';
+import { extensionOf, nameOf, type ImportTask } from './task';
 import { addTask, importTasks } from './task-list';
 
 /** A file that waits for the user's confirmation: chosen in the page, or staged by the shell. */
@@ -50,7 +50,7 @@ const isStaged = (source: File | StagedFile): source is StagedFile => !(source i
 function draftOf(source: File | StagedFile): DraftFile {
   const { name, size } = source;
   const changedAt = isStaged(source) ? source.createdAt : source.lastModified;
-  return { key: `${name}:${size}:${changedAt ?? 0}`, name: name || 'recording.media', size: size || 0, source, ...(isStaged(source) && { duration: 0 }) };
+  return { key: `${name}:${size}:${changedAt ?? 0}`, name: nameOf(source), size: size || 0, source, ...(isStaged(source) && { duration: 0 }) };
 }
 
 /** Checks files and shows them at once; their lengths follow as they become known. */

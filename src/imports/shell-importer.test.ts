@@ -6,6 +6,8 @@ import { importTasks } from './task-list';
 
 afterEach(() => vi.restoreAllMocks());
 
+App.loadList = async () => undefined;
+
 const look = () => sync(() => undefined);
 
 /** Some time later, by the phone's clock. */
@@ -35,8 +37,14 @@ test('a recording of the card whose upload has failed goes out again by itself, 
   expect(retryImportTask).toHaveBeenCalledTimes(7);
 });
 
+test('a file without a name keeps nothing back of those after it', async () => {
+  const items = ['nameless', 'next'].map((id) => ({ id, name: id === 'next' ? '会.wav' : undefined, state: 'transcribing', recordId: `of ${id}` }));
+  window.KestroNative = { listImportTasks: async () => ({ items: items as NativeImportItem[] }) };
+  await look();
+  expect(importTasks().map(({ name }) => name)).toEqual(expect.arrayContaining(['recording.media', '会.wav']));
+});
+
 test('all that the shell has imported in months is taken in at once', async () => {
-  App.loadList = async () => undefined;
   const items = Array.from({ length: 300 }, (_, index): NativeImportItem => ({ id: `old-${index}`, name: '旧.wav', size: 1, mime: '', state: 'done', recordId: `r${index}` }));
   window.KestroNative = { listImportTasks: async () => ({ items }) };
   const told = vi.fn();

@@ -4,7 +4,7 @@ import { injected, type NativeImportItem, type StagedFile } from '../shell';
 import { afterFailure, isOwn, recordingOwner } from '../pipeline';
 import { waitFor } from './follow-work';
 import { noteListed, noteNativeImports, type NativeImportNote } from './native-notes';
-import { ERRORS, extensionOf, humanImportError, isSentAgain, normalizeRecordId, type ImportState, type ImportTask } from './task';
+import { ERRORS, extensionOf, humanImportError, isSentAgain, nameOf, normalizeRecordId, type ImportState, type ImportTask } from './task';
 import { addTask, changeTask, importTasks, taskOfRecord } from './task-list';
 
 // The shell copies chosen files into a store of its own and uploads them in the background, also while the app is
@@ -133,7 +133,8 @@ function countFailure({ id, retryable, errorMessage = '' }: NativeImportItem, ta
   return { retries, nextRetryAt: retryable === false ? 0 : nextRetryAt };
 }
 
-export function newNativeTask({ id, name, size, ...item }: StagedFile & Partial<NativeImportItem>): ImportTask {
+export function newNativeTask({ id, size, ...item }: StagedFile & Partial<NativeImportItem>): ImportTask {
+  const name = nameOf(item);
   return {
     tid: id,
     nativeId: id,

@@ -91,6 +91,9 @@ export function viewOf(task: ImportTask): ImportTaskView {
   return { tid, name, state, userState: projectUserState(task), pct, err: isChinese(err) ? err : '', retryable, recId: recId ?? '', sourceKind };
 }
 
+/** Some phones give a file without its name. */
+export const nameOf = (file: { name?: string }) => file.name || 'recording.media';
+
 export function extensionOf(name: string): string {
   return /\.([a-z0-9]+)$/i.exec(name)?.[1]?.toLowerCase() ?? '';
 }
