@@ -1,6 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { keyOf, takeLeftBehind } from './left-behind';
+import { takeTurnsOnDisk } from './one-disk.fixture';
 import { BEAT_MS, open, remove, StoredSound } from './stored-sound';
+
+takeTurnsOnDisk();
 
 afterEach(() => {
   vi.useRealTimers();

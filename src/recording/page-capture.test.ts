@@ -1,6 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { takeTurnsOnDisk } from './one-disk.fixture';
 import { PageCapture } from './page-capture';
 import { RecordingSession } from './session';
+
+takeTurnsOnDisk();
 
 afterEach(() => void vi.restoreAllMocks());
 
