@@ -11,7 +11,6 @@ import { installRecordButton, installRecordRow } from './record-row';
 import { finishRecording, startNative, startRecording } from './recording';
 import { installRecordingView } from './recording-view';
 import { installStickyBar } from './sticky-bar';
-import { finishUnended } from './stopped';
 import { installNativeWarnings } from './warnings';
 import './recording.css';
 
@@ -49,7 +48,7 @@ export function installRecording(): void {
     _uploadAudio: uploadAudio,
     _uploadNative: uploadNative,
     _newClientRef: newKey,
-    _finishNative: finishUnended,
+    _finishNative: (id) => import('./finish-unended').then(({ finishUnended }) => finishUnended(id)),
   });
   installRecordingState();
   // A guest's recording goes on, into the account that the guest signs in to.

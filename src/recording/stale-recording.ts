@@ -1,8 +1,9 @@
 import { $, App, showError, toast } from '../core';
 import { injected } from '../shell';
+import { leaveStray } from './leave-stray';
 import { isOpen, shellStatus } from './native-capture';
 import { isStarting } from './recording';
-import { finishStray, leaveStray, recorderEnds } from './stopped';
+import { finishStray, recorderEnds } from './stopped';
 
 const AGAIN_MS = 15_000;
 

@@ -3,9 +3,11 @@ import { App, define } from '../core';
 import { saveTokens } from '../net/tokens';
 import { noteNative, offlineQueue } from '../pipeline';
 import type { RecoverableSession } from '../shell';
+import { finishUnended } from './finish-unended';
+import { leaveStray } from './leave-stray';
 import { NativeCapture } from './native-capture';
 import { RecordingSession } from './session';
-import { finishStray, finishUnended, leaveStray, sendNativeRecording, strayLength } from './stopped';
+import { finishStray, sendNativeRecording, strayLength } from './stopped';
 
 const { KestroNative } = window;
 afterEach(async () => {

@@ -1,9 +1,9 @@
 import { App, emit, showError, telemetry } from '../core';
 import { holdReload, within } from '../net';
-import { latestNative, listedRecordings, nativeNote, offlineQueue, pending, RecorderBusy } from '../pipeline';
+import { latestNative, nativeNote, offlineQueue, pending } from '../pipeline';
 import { injected, type NativeRecordingInfo } from '../shell';
 import { tellLost } from './lost-sound';
-import { ANSWER_MS, isOpen, longestMergeMs, recorderOpens, shellStatus, unlessRefused } from './native-capture';
+import { ANSWER_MS, isOpen, longestMergeMs, shellStatus, unlessRefused } from './native-capture';
 import { nativePayload } from './native-upload';
 import type { PageCapture } from './page-capture';
 import type { RecordingSession } from './session';
@@ -36,6 +36,7 @@ async function wholeSound(capture: PageCapture): ReturnType<PageCapture['stop']>
 /** The recording whose end the shell has refused: it may still run, until another has begun. */
 let unended: { session: RecordingSession; words: Promise<void> } | null = null;
 
+export const unendedSession = () => unended?.session;
 export const forgetUnended = () => void (unended = null);
 
 export async function sendNativeRecording(session: RecordingSession, words: Promise<void>): Promise<void> {
@@ -72,22 +73,6 @@ async function keepUnfinished(session: RecordingSession): Promise<void> {
   if (!nativeId) return;
   const { payload, owner } = nativePayload(nativeId, session.seconds(), {}, session);
   await offlineQueue.enqueue('native', { ...payload, unfinished: true }, { owner, error: '还没有保存完' });
-}
-
-/** Has the shell finish a recording that the page gave up waiting for. Rejects while it can't. */
-export async function finishUnended(id: string): Promise<void> {
-  const status = await shellStatus();
-  // A shell that can't be asked goes on with what it was to end.
-  const canTell = Boolean(injected()?.getRecordingStatus);
-  if ((canTell && !status) || ending || recorderOpens() || App.recording) throw new RecorderBusy('recorder is busy');
-  const stray = isOpen(status) || (!canTell && unended) ? unended?.session : null;
-  if (stray !== null && stray?.capture.nativeId !== id) throw new RecorderBusy('another recording runs');
-  const isReady = !stray && (await listedRecordings()).some((one) => one.id === id && one.state === 'ready');
-  if (!isReady) {
-    const finishing = stray ? stopShell(stray.seconds(), id) : injected()?.recoverRecording?.(id);
-    unlessRefused(await within(longestMergeMs(), Promise.resolve<unknown>(finishing)));
-  }
-  if (unended?.session.capture.nativeId === id) unended = null;
 }
 
 /** The seconds of what the shell records although no recording runs here; null for nothing. The one that it is just ending is none. */
@@ -127,25 +112,6 @@ export async function finishStray(seconds: number): Promise<void> {
   }
 }
 
-/** Nothing when the shell doesn't tell. */
-const readyRecordings = () => listedRecordings().then((items) => items.filter(({ state }) => state === 'ready'), () => undefined);
-
-/** Ends it for somebody who doesn't want it: it stays on the device, and only the user sends it. */
-export async function leaveStray(seconds: number): Promise<void> {
-  const readyBefore = readyRecordings();
-  const info = await stopShell(seconds, injected()?.listRecoverable ? undefined : latestNative()).catch(async (error) => {
-    if (!(error instanceof Nameless)) throw error;
-    // The one that its list didn't have as a file before.
-    const [before, after] = await Promise.all([readyBefore, readyRecordings()]);
-    const ended = before && after?.find(({ id }) => !before.some((one) => one.id === id));
-    return ended && { ...ended, durationSec: ended.durationSec ?? seconds };
-  });
-  // Which one it was can't be told: another must not be set aside in its place.
-  if (!info) return;
-  const { payload, owner } = nativePayload(info.id, info.durationSec, info);
-  await offlineQueue.enqueue('native', payload, { owner, error: '没有上传', stopped: 'stopped' });
-}
-
 /** Settles when the recorder has let go of the last recording; null when it has. */
 let ending: Promise<void> | null = null;
 
@@ -164,10 +130,10 @@ export function noteEnding<Result>(work: Promise<Result>): Promise<Result> {
 
 type FinishedRecording = NativeRecordingInfo & Required<Pick<NativeRecordingInfo, 'id' | 'durationSec'>>;
 
-class Nameless extends Error {}
+export class Nameless extends Error {}
 
 /** The shell keeps the file until it was uploaded. What its report lacks is what the page knows: the length and the id. */
-async function stopShell(seconds: number, nativeId?: string): Promise<FinishedRecording> {
+export async function stopShell(seconds: number, nativeId?: string): Promise<FinishedRecording> {
   const stopping = Promise.resolve(injected()?.stopRecording?.());
   // An answer that never comes holds up neither the next recording nor what is left of this one.
   void noteEnding(within(longestMergeMs(seconds), stopping));
