@@ -26,7 +26,7 @@ function deleteRecord(record: Recording): void {
 }
 
 async function removeRecord(id: string): Promise<void> {
-  toast((await withLoaderBar('正在删除', recordings.remove(id))) ? '已删除' : '删除失败');
+  if (await withLoaderBar('正在删除', recordings.remove(id))) toast('已删除');
 }
 
 export function installOperations(): void {
