@@ -13,7 +13,7 @@ render(
 );
 const { App } = await import('../app');
 const { activeView } = await import('../navigation');
-const { installRecordsStore, openRecord } = await import('.');
+const { installRecordsStore, openRecord, recordings } = await import('.');
 const { defineView } = await import('../views');
 installRecordsStore();
 defineView({ name: 'summary', ofRecording: true });
@@ -28,6 +28,12 @@ test('a record asked for twice opens, whichever answer comes first', async () =>
   }
   expect(await opened).toBe(true);
   expect([App.activeRecord?.id, activeView()]).toEqual(['a', 'summary']);
+});
+
+test('what was corrected in the open recording is there at the next start', async () => {
+  App.activeRecord = { id: 'a', transcript: '周五发布。' };
+  recordings.amend('a', () => ({ transcript: '周四发布。' }));
+  await vi.waitFor(() => expect(localStorage.getItem('kx_active_cache_v1')).toContain('周四发布。'));
 });
 
 test('one that was left by an earlier page, as the service wrote it, is taken up again', () => {

@@ -77,8 +77,18 @@ async function open(own: Opening): Promise<void> {
   if (opening !== own) return;
   opening = undefined;
   if (!isThere) emit('record-changed', App.activeRecord);
-  // Storing hours of words takes as long as drawing them: the screen comes first.
-  if (!failure) setTimeout(() => App.activeRecord?.id === id && saveJson(ACTIVE_CACHE, App.activeRecord), STORE_AFTER_MS);
+}
+
+let stored: Recording | null = null;
+let storing = 0;
+
+/** What was read or corrected last is there at the next start. Storing hours of words takes as long as drawing them: the screen comes first. */
+function storeSoon(): void {
+  clearTimeout(storing);
+  storing = window.setTimeout(() => {
+    const { activeRecord } = App;
+    if (activeRecord && activeRecord !== stored) saveJson(ACTIVE_CACHE, (stored = activeRecord));
+  }, STORE_AFTER_MS);
 }
 
 /** Whoever went to see it is led back once it is gone, and may else try again there; for others, what was open stays so. */
@@ -107,7 +117,7 @@ export function showCachedRecord(): boolean {
   if (!cached?.id) return false;
   // Whatever the page has learnt since is newer.
   const known = recordings.get(cached.id);
-  recordings.put(known ? withListItem(wellFormed(cached), known) : cached, -1);
+  stored = recordings.put(known ? withListItem(wellFormed(cached), known) : cached, -1);
   if (cached.id !== lastOpened()) return false;
   makeOpen(cached.id);
   return true;
@@ -180,6 +190,7 @@ function forgetOpen(): void {
 export function installOpenRecord(): void {
   define({ setActive, ensureActiveRecord, _switchTo: navigateTo, _renderActiveFromCache: showCachedRecord });
   on('view-entered', follow);
+  on('record-changed', storeSoon);
   on('record-deleted', moveOn);
   whenUserLeaves(forgetOpen);
   onReturn(tryAgain);
