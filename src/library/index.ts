@@ -3,7 +3,6 @@ import { FIRST_API, read, whenUserLeaves } from '../net';
 import { pending } from '../pipeline';
 import { browse, catchUp, currentSearch, drawRest, forgetList, paint, readTasks, showTotal, takeTasks, update, watchHead } from './list-screen';
 import { refreshRecord, showRecord } from './refresh-record';
-import { lookAgain, lookAgainWhereverScrolled } from './look-again';
 import { addRows, setNotes, type Notes } from './contributions';
 import { bindGestures, closeRow, endsMove } from './row-gestures';
 import { tapOnce } from './tap-once';
@@ -57,10 +56,8 @@ function renderRecList(): void {
   const isHead = App.records.every(({ id }, place) => browse.records[place]?.id === id);
   if (list === drawn && isHead) browse.failed = false;
   else browse.refreshHead(App.records, App.recordsComplete);
-  browse.noteHead(App.records);
   takeTasks();
   update({ started: true, ...heldTotal() });
-  void lookAgain();
   // The same list needs no second look at the rest.
   if (list === drawn) return;
   drawn = list;
@@ -142,7 +139,6 @@ export function installLibrary(): void {
     watchHead(host);
     root.addEventListener('click', onClick);
     bindGestures(root, host, library.refresh);
-    lookAgainWhereverScrolled(host);
   });
   void afterPaint().then(drawRest);
 

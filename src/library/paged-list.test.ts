@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { recordings, type Recording } from '../core';
 import { mergeHead, PagedList } from './paged-list';
+import { readAgain } from './read-again';
 
 const DAY = Date.UTC(2026, 0, 20);
 /** "7" is a recording of the seventh minute; "p7" is a pinned one. */
@@ -101,11 +102,11 @@ describe('paging', () => {
     await readAll(pages);
     const [before, row, after] = held.splice(79, 3) as Recording[];
     held[79] = { ...(held[79] as Recording), title: '改名' };
-    pages.noteHead([]);
+    pages.told.clear();
     asked.length = 0;
-    await pages.readAgain(row!.id);
-    await pages.readAgain(row!.id);
-    await pages.readAgain(pages.records[50]!.id);
+    await readAgain(pages, row!.id);
+    await readAgain(pages, row!.id);
+    await readAgain(pages, pages.records[50]!.id);
     expect(asked).toEqual([39, 69]);
     const left = ids(pages.records);
     expect([before, row, after].filter((record) => left.includes(record!.id))).toEqual([]);

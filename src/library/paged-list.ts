@@ -1,10 +1,7 @@
 import { isArchivedTranslation, RecordingList, recordings, timeOf, type Recording } from '../core';
 import { FIRST_API, foundIn, read } from '../net';
 
-const PAGE_SIZE = 20;
-/** So many rows are on screen above and below the middle, at most. */
-const IN_SIGHT = 8;
-const LEAD = 3;
+export const PAGE_SIZE = 20;
 
 /** The records held, followed by those of the next page that aren't held yet. */
 function appendPage(held: Recording[], page: Recording[]): Recording[] {
@@ -30,16 +27,6 @@ export function mergeHead(held: Recording[], head: Recording[], complete: boolea
   return [...head, ...pushedOut.sort((one, other) => timeOf(other) - timeOf(one))];
 }
 
-/**
- * A page from the midst of the service's list tells all of its time: what is held of that was deleted, unless the service
- * has `told` of it lately. Pinned ones are told of with the newest.
- */
-function withoutDeleted(held: Recording[], page: Recording[], told: Set<string>): Recording[] {
-  const times = page.filter(({ metadata }) => !metadata?.pinned).map(timeOf).filter(Boolean);
-  const [oldest, newest] = [Math.min(...times), Math.max(...times)];
-  return held.filter((record) => told.has(record.id) || timeOf(record) <= oldest || timeOf(record) >= newest);
-}
-
 /** The user's recordings, or those found for some words, loaded page by page. One request at a time. */
 export class PagedList {
   loading = false;
@@ -57,9 +44,8 @@ export class PagedList {
   /** Listed by themselves when they were new: other devices may have made more just before them. */
   private readonly alone = new Set<string>();
 
-  /** Those that the service has told of since its newest ones last came. */
-  private told = new Set<string>();
-  private isReadingAgain = false;
+  /** Those that the service has told of lately: of the others, nobody knows what other devices have done. */
+  told = new Set<string>();
 
   constructor(private readonly changed: () => void, readonly words?: string) {}
 
@@ -114,49 +100,9 @@ export class PagedList {
     this.failed = false;
   }
 
-  /** The newest have come again: what other devices have done with the rest since it was read, nobody knows. */
-  noteHead(head: Recording[]): void {
-    this.told = new Set(head.map(({ id }) => id));
-  }
-
-  /** The user looks at this one: what of those around it the service hasn't told of is read again. False when there was none, or nothing came. */
-  async readAgain(id: string): Promise<boolean> {
-    const middle = this.records.findIndex((record) => record.id === id);
-    const inSight = middle < 0 ? [] : this.records.slice(Math.max(0, middle - IN_SIGHT), middle + IN_SIGHT);
-    const first = inSight.find((record) => !this.told.has(record.id));
-    if (!first || this.isReadingAgain) return false;
-    this.isReadingAgain = true;
-    const moment = recordings.moment();
-    // What can't be read now stays as it is.
-    const page = await this.pageFrom(first).catch(() => []);
-    this.isReadingAgain = false;
-    if (page.length === 0) return false;
-    for (const { id } of page) this.told.add(id);
-    recordings.putList(page.filter((record) => !isArchivedTranslation(record)), moment);
-    this.list.records = withoutDeleted(this.records, page, this.told);
-    this.told.add(first.id);
+  replace(records: Recording[]): void {
+    this.list.records = records;
     this.changed();
-    return true;
-  }
-
-  /** The page that begins a little before a recording, or before where it was. Empty when it can't be found. */
-  private async pageFrom(first: Recording): Promise<Recording[]> {
-    const places = new Map(this.records.map(({ id }, place) => [id, place]));
-    const place = places.get(first.id)!;
-    let offset = place - LEAD;
-    for (let tries = 0; tries < 3; tries++) {
-      offset = Math.max(0, offset);
-      const { records } = await read<{ records?: Recording[] }>(FIRST_API.recordsPage(offset, PAGE_SIZE));
-      const page = foundIn(records).filter(({ id }) => id);
-      // Archived translations stand between them, and other devices make and delete some: its nearest neighbour tells how many.
-      const steps = page.flatMap(({ id }, at) => (places.has(id) ? { at, away: place - places.get(id)! } : []));
-      const nearest = steps.sort((one, other) => Math.abs(one.away) - Math.abs(other.away))[0];
-      if (!nearest) break;
-      const at = nearest.at + nearest.away;
-      if (at < PAGE_SIZE / 2 && (at > 0 || offset === 0)) return page;
-      offset += at - LEAD;
-    }
-    return [];
   }
 
   /** Shows records that the device holds, before or instead of the service's answer. */

@@ -1,5 +1,5 @@
 import { App, kxConfirmDialog, toast } from '../core';
-import { imports } from '../imports';
+import { imports, type ImportAction, type ImportTaskView } from '../imports';
 import { offlineQueue, pending, type OfflineItemSummary } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';
 import { exportNative, exportQueued } from './export-sound';
@@ -13,8 +13,7 @@ export async function runTaskAction(row: TaskRow, action: string): Promise<void>
     case 'contributed':
       return void (await row.run?.());
     case 'import':
-      if (action === 'remove') return imports.act(row.task.tid, action);
-      return (await import('./import-failure-sheet')).showImportFailure(row.task);
+      return actOnImport(row.task, action === 'remove' ? action : await (await import('./import-failure-sheet')).showImportFailure(row.task));
     case 'offline':
       if (action === 'retry') return retryUpload(row.item);
       if (action === 'export-local') return exportQueued(row.item);
@@ -46,15 +45,22 @@ async function retryUpload({ id }: OfflineItemSummary): Promise<void> {
 const confirmed = (options: Parameters<typeof kxConfirmDialog>[0]) =>
   new Promise<boolean>((resolve) => kxConfirmDialog({ ...options, onOk: () => resolve(true), onCancel: () => resolve(false) }));
 
+const confirmedDeletion = () => confirmed({
+  title: '删除这段本机录音？',
+  body: '删除后无法恢复，尚未上传的原音也会从本机移除。',
+  cancelLabel: '保留录音',
+  okLabel: '确认删除',
+  danger: true,
+});
+
+async function actOnImport({ tid, sourceKind, recId }: ImportTaskView, action?: ImportAction): Promise<void> {
+  // A file can be chosen again. The card hands its sound over once.
+  const isOnlyCopy = sourceKind === 'pen' && !recId;
+  if (action && (action !== 'remove' || !isOnlyCopy || (await confirmedDeletion()))) await imports.act(tid, action);
+}
+
 async function deleteFromDevice({ id, type, nativeId }: OfflineItemSummary): Promise<void> {
-  const sure = await confirmed({
-    title: '删除这段本机录音？',
-    body: '删除后无法恢复，尚未上传的原音也会从本机移除。',
-    cancelLabel: '保留录音',
-    okLabel: '确认删除',
-    danger: true,
-  });
-  if (!sure) return;
+  if (!(await confirmedDeletion())) return;
   // When the shell can't discard its recording, the queue keeps it too.
   try {
     if (type === 'native' && nativeId) await injected()?.discardRecording?.(nativeId);

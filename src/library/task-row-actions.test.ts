@@ -1,0 +1,18 @@
+import { expect, test, vi } from 'vitest';
+import { imports, type ImportTaskView } from '../imports';
+import { runTaskAction } from './task-row-actions';
+import { importRow } from './task-rows';
+
+test('what a card has handed over, and the service never got, is thrown away only after a question', async () => {
+  const act = vi.spyOn(imports, 'act').mockResolvedValue(undefined);
+  const remove = (tid: string, task: Partial<ImportTaskView>) =>
+    runTaskAction(importRow({ tid, name: '卡片.wav', state: '', userState: 'failed', pct: 0, err: '', retryable: true, recId: '', sourceKind: 'pen', ...task }), 'remove');
+  await remove('a file', { sourceKind: 'file' });
+  await remove('with the service', { recId: 'r' });
+  for (const answer of ['.kx-cfm-cancel', '.kx-cfm-ok']) {
+    const removal = remove(answer, {});
+    await vi.waitFor(() => document.querySelector<HTMLElement>(`[data-kx-overlay="confirm"] ${answer}`)!.click());
+    await removal;
+  }
+  expect(act.mock.calls.map(([tid]) => tid)).toEqual(['a file', 'with the service', '.kx-cfm-ok']);
+});
