@@ -1,6 +1,7 @@
 import { html } from 'lit-html';
 import { $, beginningOf, icon, kxConfirmDialog, navigateTo, openSheet, recordings, reprocess, type IconName, type Recording } from '../core';
 import { beginSound } from '../core/media';
+import { removeRecording } from '../core/records/remove';
 import { nameInRecord } from '../core/todos';
 import { showNotes } from '../library';
 import { API, read, send } from '../net';
@@ -125,7 +126,7 @@ function openMenu(id: string): void {
     danger: true,
     onOk: () => {
       sheet.close();
-      void recordings.remove(id);
+      void removeRecording(id);
     },
   });
 

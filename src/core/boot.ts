@@ -1,10 +1,11 @@
 import { loadTokens, loadItem } from '../net';
+import { fetchAhead } from '../net/fetch-ahead';
 import { isEmbedded, plugin } from '../shell';
 import { afterPaint } from './after-paint';
 import { App, define, publish } from './app';
 import { resume } from './back-stack';
 import { recordingHere } from './place';
-import { finishDeletions, lastOpened, showCachedList, showCachedRecord } from './records';
+import { lastOpened, showCachedList, showCachedRecord } from './records';
 import { telemetry } from './telemetry';
 import { track } from './track';
 
@@ -30,7 +31,6 @@ async function boot(): Promise<void> {
   if (!access && !refresh) return;
   const warm = showCachedList();
   showCachedRecord();
-  finishDeletions();
   resume();
   const openAtStart = App.activeId;
   if (warm) await afterPaint();
@@ -40,6 +40,7 @@ async function boot(): Promise<void> {
     track('boot', 'list_cache_miss', { onboarded });
   }
 
+  void fetchAhead(() => import('./records/remove')).then((code) => code?.finishDeletions());
   await App.loadList({ silent: true }).catch(() => undefined);
   resume();
   // What the screen is about is being read; whoever opened a record meanwhile keeps it.

@@ -1,4 +1,5 @@
-import { App, recordings, telemetry, type Recording } from '../core';
+import { App, telemetry, type Recording } from '../core';
+import { removeRecording } from '../core/records/remove';
 import { track } from '../core/track';
 import { holdReload, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
 import { afterFailure, isFinal, isOwn, isThrottled, refusalOf, UPLOAD_LIMITS } from '../pipeline';
@@ -143,7 +144,7 @@ async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recor
   const record = reply.data;
   if (reply.ok && record?.id) {
     pauses = breaks = 0;
-    if (!isListed(task)) return void (await recordings.remove(record.id));
+    if (!isListed(task)) return void (await removeRecording(record.id));
     // In this order: a page killed in between knows that the service has the file.
     followWork(task, record);
     void App.loadList({ silent: true }).catch(() => undefined);

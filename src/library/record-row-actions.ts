@@ -1,4 +1,5 @@
-import { kxConfirmDialog, recordings, reprocess } from '../core';
+import { kxConfirmDialog, reprocess } from '../core';
+import { removeRecording } from '../core/records/remove';
 import { pending } from '../pipeline';
 import { setRetrying } from './list-screen';
 import { closeRow } from './row-gestures';
@@ -39,5 +40,5 @@ function deleteRecord(id: string, row: HTMLElement): void {
   closeRow();
   row.inert = true;
   row.animate([{ height: `${row.offsetHeight}px` }, { height: 0, opacity: 0 }], { duration: COLLAPSE_MS, easing: 'ease-out', fill: 'forwards' });
-  setTimeout(() => void recordings.remove(id), COLLAPSE_MS);
+  setTimeout(() => void removeRecording(id), COLLAPSE_MS);
 }

@@ -4,17 +4,15 @@ export { isListFresh, showCachedList } from './list';
 export { isOpening, lastOpened, openRecord, showCachedRecord } from './open-record';
 export * from './progress';
 export { RecordingList } from './recordings';
-export { finishDeletions } from './remove';
 export { reprocess } from './reprocess';
 
 import { installList } from './list';
 import { installOpenRecord } from './open-record';
 import { readRecording, refreshRecording } from './read-recording';
 import { recordings as held } from './recordings';
-import { removeRecording } from './remove';
 
 /** Every recording that the page knows, by id: the one copy that all screens show. */
-export const recordings = { ...held, read: readRecording, refresh: refreshRecording, remove: removeRecording };
+export const recordings = { ...held, read: readRecording, refresh: refreshRecording };
 
 export function installRecordsStore(): void {
   installList();

@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { userLeaves } from '../../net/user-change';
 import { App } from '../app';
-import { finishDeletions, installRecordsStore, recordings } from '.';
+import { installRecordsStore, recordings } from '.';
 import { isFailed, isProcessing } from './progress';
+import { finishDeletions, removeRecording } from './remove';
 import type { Recording } from './recording';
 
 installRecordsStore();
@@ -62,17 +63,17 @@ test('a deletion that the service refuses brings the recording back; one that it
   const statuses = [500, 500, 500, 500, 404];
   window.fetch = async (_, init) => new Response('{}', { status: init?.method === 'DELETE' ? statuses.shift()! : 503 });
   recordings.put({ id: 'a' });
-  const refused = recordings.remove('a');
+  const refused = removeRecording('a');
   expect(recordings.get('a')).toBeUndefined();
   expect([await refused, recordings.get('a')?.id, document.getElementById('kx-toast')?.textContent]).toEqual([false, 'a', '删除失败']);
-  expect([await recordings.remove('a'), recordings.get('a')]).toEqual([true, undefined]);
+  expect([await removeRecording('a'), recordings.get('a')]).toEqual([true, undefined]);
   waits.mockRestore();
 });
 
 test('what was deleted shortly before the page was closed is gone once it is open again', async () => {
   recordings.put({ id: 'a' });
   window.fetch = () => new Promise(() => undefined);
-  void recordings.remove('a');
+  void removeRecording('a');
   // Closed, and opened with what the last list has left.
   recordings.forgetAll();
   recordings.put({ id: 'a' });
@@ -93,7 +94,7 @@ test('what one user has deleted in vain is not deleted again as the next one', a
     if (init?.method === 'DELETE') deletions();
     return new Response('{}', { status: 500 });
   };
-  await recordings.remove('a');
+  await removeRecording('a');
   expect(deletions).toHaveBeenCalledTimes(1);
   waits.mockRestore();
 });

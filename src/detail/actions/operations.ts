@@ -1,5 +1,6 @@
-import { define, kxConfirmDialog, recordings, toast, withLoaderBar, type Recording } from '../../core';
+import { define, kxConfirmDialog, toast, withLoaderBar, type Recording } from '../../core';
 import { fetched } from '../../core/older';
+import { removeRecording } from '../../core/records/remove';
 import { exportRecord } from '../export/export-record';
 import { editTranscript } from './edit-transcript';
 
@@ -26,7 +27,7 @@ function deleteRecord(record: Recording): void {
 }
 
 async function removeRecord(id: string): Promise<void> {
-  if (await withLoaderBar('正在删除', recordings.remove(id))) toast('已删除');
+  if (await withLoaderBar('正在删除', removeRecording(id))) toast('已删除');
 }
 
 export function installOperations(): void {
