@@ -1,4 +1,5 @@
 import { html, render } from 'lit-html';
+import { steadyTaps } from '../../core/ui/steady-taps';
 import { whenUserLeaves } from '../../net';
 import { keepFromRenewal } from '../../net/unrepeatable';
 import './todos.css';
@@ -26,5 +27,7 @@ export function undoToast(text: string, undo: () => unknown): void {
     undo();
   };
   document.body.append(element);
+  // It comes over a list: a tap that was meant for what lies there takes nothing back.
+  steadyTaps()(element, text);
   render(html`<span>${text}</span><button type="button" data-od-undo @click=${take}>撤销</button>`, element);
 }
