@@ -345,14 +345,14 @@ test('keys go on from what takes the place of a rule or a message that is gone',
   await expect(page.locator('.init')).toHaveCount(1);
   await expect(page.locator('.init')).toBeFocused();
 
-  // Whoever leaves at once doesn't find it among what is to be done: two todos and two late promises are left.
+  // Whoever leaves at once doesn't find it among what is to be done, whatever can be read then: two todos and two late promises are left.
+  site.service.faults.add({ path: 'initiatives', status: 502, body: '<h1>502</h1>' });
   const isDone = page.waitForResponse('**/dismiss');
   await page.locator('.init').getByRole('button', { name: '忽略' }).press('Enter');
   await isDone;
   await go(page, 'agent');
   await expect(page.locator('#od-ag-thlink')).toHaveText('待办中心 · 4');
-  // Nor on the next start, before anything has been read.
-  site.service.faults.add({ path: 'initiatives', status: 502, body: '<h1>502</h1>' });
+  // Nor on the next start.
   await page.reload();
   await go(page, 'agent');
   await expect(page.locator('#od-ag-thlink')).toHaveText('待办中心 · 4');

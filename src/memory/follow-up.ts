@@ -1,4 +1,4 @@
-import type { Initiative } from '../assistant';
+import { briefing, type Initiative } from '../assistant';
 import { copied } from '../core/copy-text';
 import { tagText } from '../core/ui/ai-mark';
 import { API, asText, send, whenUserLeaves, type ServiceError } from '../net';
@@ -43,8 +43,10 @@ export function scan(): Promise<string | undefined> {
 
 async function settled(initiative: Initiative, address: (id: string) => string): Promise<string | undefined> {
   const failure = await failureOf(send('POST', address(initiative.id)));
-  if (!failure) typed.forget(draftKey(initiative));
-  return failure;
+  if (failure) return failure;
+  typed.forget(draftKey(initiative));
+  briefing.settle(initiative.id);
+  return undefined;
 }
 
 export const failureOf = (work: Promise<unknown>): Promise<string | undefined> =>
