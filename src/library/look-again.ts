@@ -1,4 +1,4 @@
-import { $, App, on } from '../core';
+import { $, $$, App, on } from '../core';
 import { browse } from './list-screen';
 import { readAgain } from './read-again';
 
@@ -7,10 +7,24 @@ import { readAgain } from './read-again';
 
 const REST_MS = 250;
 
+/** The row in the middle of the screen; none while the list is behind something else. */
+function rowInSight(): HTMLElement | undefined {
+  const host = $('.phone-rec-list')!;
+  if ($('.kx-rl-browse', host)!.offsetHeight === 0) return undefined;
+  const { top, height } = host.getBoundingClientRect();
+  const rows = $$('.kx-rl-browse .kx-rl-row', host);
+  let [above, below] = [0, rows.length];
+  while (below - above > 1) {
+    const between = (above + below) >> 1;
+    if (rows[between]!.getBoundingClientRect().top <= top + height / 2) above = between;
+    else below = between;
+  }
+  return rows[above];
+}
+
 async function lookAgain(): Promise<void> {
   if (browse.records.length <= App.records.length) return;
-  const { left, top, width, height } = $('.phone-rec-list')!.getBoundingClientRect();
-  const row = document.elementFromPoint(left + width / 2, top + height / 2)?.closest<HTMLElement>('.kx-rl-browse .kx-rl-row');
+  const row = rowInSight();
   // The user may look at others by then.
   if (row && (await readAgain(browse, row.dataset.id!))) void lookAgain();
 }
