@@ -409,8 +409,12 @@ test.describe('the shell', () => {
     await expect(waits).toHaveCount(0);
     await button.tap();
     await expect(waits).toBeVisible();
+    await button.tap();
     await page.evaluate(() => (window.localShell.faults = {}));
-    await expect(control(page, 'done')).toBeVisible();
+    await page.waitForFunction(() => window.__kx_app.recording);
+    // The question isn't closed under the finger.
+    await page.getByRole('button', { name: '不录了' }).tap();
+    await expect(page.getByText('录音已经开始')).toBeVisible();
   });
 
   test('records for an ended page: the card about that never ends a recording begun since', async ({ page, person }) => {

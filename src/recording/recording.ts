@@ -1,4 +1,4 @@
-import { activeView, App, emit, focusHeading, hasOverlay, noteChange, showError, telemetry, toast, viewElement } from '../core';
+import { activeView, App, emit, focusHeading, isInOverlay, noteChange, showError, telemetry, toast, viewElement } from '../core';
 import { endSound } from '../core/media';
 import { holdReload } from '../net';
 import { isOwn, noteNative, pending, recordingOwner } from '../pipeline';
@@ -116,7 +116,7 @@ function begin(session: RecordingSession, from: string | null): void {
   follow(session);
   setCurrentRecording(session);
   App._setRecBtn(true);
-  if (activeView() === from && !hasOverlay()) App._switchTo('transcript');
+  if (activeView() === from && !isInOverlay()) App._switchTo('transcript');
   const { microphone } = session.capture;
   void captions.start(microphone ? { microphone } : { native: true });
 }

@@ -2,7 +2,7 @@ export { kxConfirmDialog, type ConfirmDialogOptions } from './confirm-dialog';
 export { noteChange } from './double-tap';
 export { focusHeading } from './focus';
 export { icon, iconInText, type IconName } from './icons';
-export { closesOnBack, hasOverlay, LAYER, openOverlay, type Overlay, type OverlayOptions } from './overlay';
+export { closesOnBack, hasOverlay, isInOverlay, LAYER, openOverlay, type Overlay, type OverlayOptions } from './overlay';
 export { opener } from './opener';
 export { openSheet, type Sheet, type SheetHead, type SheetOptions } from './sheet';
 export { toast } from './toast';

@@ -77,6 +77,9 @@ let stack: OpenOverlay[] = [];
 
 export const hasOverlay = () => stack.length > 0;
 
+/** Something that the user has opened, which another screen beneath it would close. */
+export const isInOverlay = () => stack.some(({ layer }) => layer !== LAYER.notice);
+
 const FADE_MS = 180;
 /** Nobody has seen it sooner: what the system opens may come under a finger that meant something else. */
 const SEEN_MS = 300;
