@@ -26,7 +26,7 @@ export async function restoreFromNative(): Promise<void> {
     const bundle: Backup = (await within(LOOK_MS, store.getBackupBundle())) ?? {};
     // Signed in or out meanwhile: the shell has told of the time before.
     if (localStorage.getItem('kestro_access') !== access) return;
-    if (access && isOutdated(bundle)) for (const key of SESSION_KEYS) localStorage.removeItem(key);
+    if (access && isOutdated(bundle)) for (const key of SESSION_KEYS) if (key in bundle) localStorage.removeItem(key);
     const restored = MIRROR_KEYS.filter((key) => restore(key, bundle[key]));
     restore('kx_list_cache_v1', bundle.kx_list_cache_head);
     if (owner && owner !== dataOwner()) {
@@ -46,8 +46,10 @@ export async function restoreFromNative(): Promise<void> {
  * The web view puts on the disk only seconds later what is stored. An app that was closed sooner begins with a session that has ended
  * since, or that was renewed: its refresh token would be taken for a stolen one.
  */
-function isOutdated({ kestro_access: access, kestro_access_exp: expiry }: Backup): boolean {
-  return access === '' || Number(expiry) > Number(localStorage.getItem('kestro_access_exp'));
+function isOutdated({ kestro_access: access, kestro_access_exp: expiry, kestro_consent: consent }: Backup): boolean {
+  // A shell that has kept nothing at all knows of no end either.
+  const hasEnded = access === '' && Boolean(consent);
+  return hasEnded || Number(expiry) > Number(localStorage.getItem('kestro_access_exp'));
 }
 
 /** Written past `write`, which would send the value straight back to the backup. */
