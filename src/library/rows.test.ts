@@ -75,6 +75,12 @@ describe('local work', () => {
     expect(texts(recoverRow({ id: 'n', startedAt: now - 3_600_000, durationSec: 65, ...session }, now))).toEqual(expected);
   });
 
+  test('a native recording of which there is no file can be deleted where the shell does that', () => {
+    const broken = { id: 'n', state: 'interrupted', finalizeAttempts: 3 } as const;
+    const secondOf = (path?: string, canDelete = true) => recoverRow({ ...broken, path }, now, canDelete).secondary?.label;
+    expect([secondOf(), secondOf('/n.wav'), secondOf(undefined, false)]).toEqual(['删除本机录音', '导出原音', '导出原音']);
+  });
+
   const refusal = 'HTTP 413 — {"error":{"message":"这段录音实在是太长了不能处理"}}';
   test.each([
     ['waiting', {}, true, ['本机录音', '等待上传 · 将自动重试', '管理', undefined]],

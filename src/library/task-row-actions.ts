@@ -19,6 +19,7 @@ export async function runTaskAction(row: TaskRow, action: string): Promise<void>
       if (action === 'export-local') return exportQueued(row.item);
       return action === 'delete' ? deleteFromDevice(row.item) : leaveQueue(row.item);
     case 'recover':
+      if (action === 'delete') return void ((await confirmedDeletion()) && (await discard(row.session.id)));
       return action === 'recover' ? recover(row.session, row.title) : exportNative(row.session);
   }
 }
@@ -59,15 +60,21 @@ async function actOnImport({ tid, sourceKind, recId }: ImportTaskView, action?: 
   if (action && (action !== 'remove' || !isOnlyCopy || (await confirmedDeletion()))) await imports.act(tid, action);
 }
 
+/** False when the shell has kept it. */
+async function discard(nativeId: string): Promise<boolean> {
+  try {
+    await injected()?.discardRecording?.(nativeId);
+    return true;
+  } catch {
+    toast('删除失败');
+    return false;
+  }
+}
+
 async function deleteFromDevice({ id, type, nativeId }: OfflineItemSummary): Promise<void> {
   if (!(await confirmedDeletion())) return;
-  // When the shell can't discard its recording, the queue keeps it too.
-  try {
-    if (type === 'native' && nativeId) await injected()?.discardRecording?.(nativeId);
-  } catch {
-    return toast('删除失败');
-  }
-  await offlineQueue.delete(id);
+  // What the shell keeps, the queue keeps too.
+  if (type !== 'native' || !nativeId || (await discard(nativeId))) await offlineQueue.delete(id);
 }
 
 async function leaveQueue({ id }: OfflineItemSummary): Promise<void> {

@@ -1,6 +1,6 @@
 import { clipped, fmtDur, fmtTime, type IconName } from '../core';
 import type { ImportTaskView } from '../imports';
-import { readyClaimReject, type OfflineItemSummary, type PendingRow } from '../pipeline';
+import { readyClaimReject, soundAddress, type OfflineItemSummary, type PendingRow } from '../pipeline';
 import type { RecoverableSession } from '../shell';
 
 // Work on this device that has no finished record yet, as rows of the list.
@@ -45,8 +45,11 @@ const RETRY: TaskButton = { action: 'retry', label: '重试' };
 const DELETE: TaskButton = { action: 'delete', label: '删除本机录音' };
 const REMOVE: TaskButton = { action: 'remove', label: '移除' };
 
-/** A native recording that was never finished or uploaded. */
-export function recoverRow(session: RecoverableSession, now: number): TaskRow {
+/** Of some that can't be finished, there is no file. */
+const isExportable = (session: RecoverableSession) => soundAddress(session) !== undefined || window.__kxExportNativeAudio !== undefined;
+
+/** A native recording that was never finished or uploaded. `canDelete` tells that the shell would throw it away. */
+export function recoverRow(session: RecoverableSession, now: number, canDelete = false): TaskRow {
   const { id, state, startedAt, title, durationSec, finalizeAttempts = 0, lastFinalizeError } = session;
   const waitsTooLong = !!startedAt && now - startedAt > STUCK_AFTER_MS;
   // Finished, and nothing that would be sent by itself: too short, silent or too long.
@@ -62,7 +65,7 @@ export function recoverRow(session: RecoverableSession, now: number): TaskRow {
     icon: needs ? 'warning' : 'clock',
     title: title || `录音 · ${fmtTime(new Date(startedAt || now))}`,
     sub: needs ? `${reason} · 原音仍在本机` : durationSec ? `${fmtDur(durationSec)} · 整理中` : '整理中',
-    ...(needs ? { primary: { action: 'recover', label: '重试' }, secondary: EXPORT } : { primary: EXPORT }),
+    ...(needs ? { primary: { action: 'recover', label: '重试' }, secondary: canDelete && !isExportable(session) ? DELETE : EXPORT } : { primary: EXPORT }),
   };
 }
 

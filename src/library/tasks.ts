@@ -1,7 +1,7 @@
 import { App, latest } from '../core';
 import { imports } from '../imports';
 import { offlineQueue, pending, recoverableRecordings, type OfflineItemSummary } from '../pipeline';
-import type { RecoverableSession } from '../shell';
+import { injected, type RecoverableSession } from '../shell';
 import { contributedRows } from './contributions';
 import { importRow, offlineRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
 
@@ -17,7 +17,7 @@ export function taskRows(): TaskRow[] {
   const titleOf = (id: string) => sessions.find((session) => session.id === id)?.title;
   return [
     // Some shells also list the one that runs.
-    ...sessions.filter(({ id }) => !claimed[id] && !queued.has(id) && id !== App._nativeId).map((session) => recoverRow(session, Date.now())),
+    ...sessions.filter(({ id }) => !claimed[id] && !queued.has(id) && id !== App._nativeId).map((session) => recoverRow(session, Date.now(), injected()?.discardRecording !== undefined)),
     ...unsent.map((item) => offlineRow(item, navigator.onLine)),
     ...imports.tasks().filter(({ userState }) => userState !== 'done').map(importRow),
     // An import has a row of its own.
