@@ -24,7 +24,8 @@ export const foundRecordings: ResultKind = {
   heading: '录音',
   async find(query) {
     const asked = await send<{ hits?: RecordSearchHit[] }>('POST', API.search, { query, top_k: 5 }).catch((error: unknown) => ({ error, hits: [] as RecordSearchHit[] }));
-    const hits = listOf(asked.hits).filter(({ id }) => id);
+    // The service may go on finding what was deleted just now.
+    const hits = listOf(asked.hits).filter(({ id }) => id && !recordings.isHidden(id));
     const known = new Set(hits.map(({ id }) => String(id)));
     const rows = [...hits.map((hit) => hitRow(hit, query)), ...loadedRows(query, '本机', known), ...decisionRows(query)];
     if ('error' in asked && rows.length === 0) throw asked.error;
