@@ -33,6 +33,8 @@ test('one far down the list, deleted in its detail, gives way to the next and le
   await choose(page, '删除录音');
   await page.locator('.kx-cfm-ok').tap();
   await expect(heading(page)).toHaveText('会议 127');
+  // Keys and screen readers go on from there.
+  await expect(heading(page)).toBeFocused();
   await back(page);
   await expect(page.getByText('共 129 段')).toBeVisible();
   await scrollTo(page, '会议 130');

@@ -2,6 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { $, App, fmtLength, icon, isArchivedTranslation, navigateBack, on, recordings, type Recording, type Visit } from '../core';
 import { comingRecord } from '../core/records/coming';
 import { onReturn } from '../core/on-return';
+import { keepingFocus } from '../core/ui/keeping-focus';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { openMoreSheet } from './actions/more-sheet';
 import { askTab } from './ask/ask-tab';
@@ -146,7 +147,7 @@ function paint(visit: Visit): void {
   if (!isOther && shown.tab !== painted.tab) places.set(painted.tab, $('.kx-zdt-scr', view)!.scrollTop);
   const hasMoved = isOther || shown.tab !== painted.tab;
   painted = { of: face.of, tab: shown.tab };
-  keepingRowFocus(view, 'li, .card', () => render(layer(face!), view));
+  keepingFocus(view, () => keepingRowFocus(view, 'li, .card', () => render(layer(face!), view)));
   const body = $('.kx-zdt-scr', view)!;
   if (hasMoved) body.scrollTop = places.get(shown.tab) ?? 0;
   if (shown.tab === 'transcript' || shown.tab === 'duo') followPlayback(body);

@@ -18,11 +18,12 @@ export function offerWords(words: string[]): void {
     () => toast(`已加入专属词库 · ${words.length} 条`),
     () => toast('加入失败，可到「专属词库」手动添加'),
   ).finally(close);
+  document.body.append(snack);
+  // Filled once it is in the page: a screen reader announces what changes, not what arrives with its text.
   render(
     html`<p>将「${words.join('」「')}」加入专属词库，之后自动纠正？</p>
       <button type="button" class="button quiet" data-r8="ok" @click=${add}>加入</button>
       <button type="button" class="button quiet" data-r8="no" @click=${close}>忽略</button>`,
     snack,
   );
-  document.body.append(snack);
 }
