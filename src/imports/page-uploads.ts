@@ -1,8 +1,8 @@
-import { App, telemetry, type Recording } from '../core';
+import { telemetry, type Recording } from '../core';
 import { removeRecording } from '../core/records/remove';
 import { track } from '../core/track';
 import { holdReload, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
-import { afterFailure, isFinal, isOwn, isThrottled, refusalOf, UPLOAD_LIMITS } from '../pipeline';
+import { afterFailure, isFinal, isOwn, isThrottled, refusalOf, rereadList, UPLOAD_LIMITS } from '../pipeline';
 import { followWork } from './follow-work';
 import { sendFile } from './send-file';
 import { dropFile, keepFile, readFile } from './stored-files';
@@ -147,7 +147,7 @@ async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recor
     if (!isListed(task)) return void (await removeRecording(record.id));
     // In this order: a page killed in between knows that the service has the file.
     followWork(task, record);
-    void App.loadList({ silent: true }).catch(() => undefined);
+    rereadList();
     return forgetFile(task);
   }
   if (status === 401 && !loadTokens().access) return wait(task);

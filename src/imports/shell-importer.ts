@@ -1,7 +1,6 @@
-import { App } from '../core';
 import { apiBase, KestroAuth, ServiceError, within } from '../net';
 import { injected, type NativeImportItem, type StagedFile } from '../shell';
-import { afterFailure, isOwn, recordingOwner } from '../pipeline';
+import { afterFailure, isOwn, recordingOwner, rereadList } from '../pipeline';
 import { waitFor } from './follow-work';
 import { noteListed, noteNativeImports, type NativeImportNote } from './native-notes';
 import { ERRORS, extensionOf, humanImportError, isSentAgain, nameOf, normalizeRecordId, type ImportState, type ImportTask } from './task';
@@ -86,7 +85,7 @@ export async function sync(onStaged: (files: StagedFile[]) => void): Promise<voi
   const known = new Map(importTasks().map((task) => [task.nativeId, task]));
   let created = false;
   for (const item of own.filter(({ state }) => state !== 'staged')) created = takeOver(item, known.get(item.id), notes[item.id]) || created;
-  if (created) void App.loadList({ silent: true }).catch(() => undefined);
+  if (created) rereadList();
   const waiting = own.filter(({ state }) => state === 'staged');
   staged = new Set(waiting.map(({ id }) => id));
   startConfirmed();

@@ -4,6 +4,7 @@ import { announce, announceEntry } from './announcements';
 import { followRecord } from './follow-record';
 import { endOfLife, pendingEntries, removeEntry, saveEntries } from './pending-entries';
 import { hasReadableDraft, isWorthMinutes } from './record-state';
+import { rereadList } from './reread-list';
 import type { PendingEntry } from './types';
 
 // The way of one awaited recording to its minutes, and what the user is told at its end.
@@ -85,7 +86,7 @@ function isFinal({ wantsSummary }: PendingEntry, state: RecordState): boolean {
 /** Shows the new state: in the open record when it is this one, else in the list. */
 function refresh(entry: PendingEntry): void {
   if (isOpen(entry)) void recordings.refresh(entry.recId);
-  else void App.loadList({ silent: true }).catch(() => undefined);
+  else rereadList();
 }
 
 async function conclude(entry: PendingEntry, record: Recording | 'gone'): Promise<void> {
@@ -100,7 +101,7 @@ async function conclude(entry: PendingEntry, record: Recording | 'gone'): Promis
   if (!pendingEntries().includes(entry) || recordings.isHidden(entry.recId)) return leave(entry);
   announceEntry(entry, record);
   leave(entry);
-  void App.loadList({ silent: true }).catch(() => undefined);
+  rereadList();
   // The service plays it from now on.
   if (entry.state === 'done' && entry.localAudio?.url.startsWith('blob:')) URL.revokeObjectURL(entry.localAudio.url);
   if (entry.state === 'done' && entry.wantsSummary === false) return;

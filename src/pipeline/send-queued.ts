@@ -1,4 +1,4 @@
-import { App, telemetry, type Recording } from '../core';
+import { telemetry, type Recording } from '../core';
 import { loadTokens, within } from '../net';
 import { withLock } from '../net/lock';
 import { injected } from '../shell';
@@ -6,6 +6,7 @@ import { findUpload, storeHeld, type OfflineUpload } from './offline-store';
 import { isOwn } from './owner';
 import { pending } from './pending-queue';
 import { changeQueued, ownQueued, removeQueued } from './queued-uploads';
+import { rereadList } from './reread-list';
 import { afterFailure, cutMessage, isDue, isThrottled, messageOf, refuseRetry, revived, type RetryRefusal } from './retry-policy';
 import { longestUploadMs, RecorderBusy, sendUpload } from './send';
 
@@ -102,14 +103,13 @@ async function sendDue(stats: ScanStats): Promise<void> {
     stats.claimed++;
     if (refusal === null) {
       stats.succeeded++;
-      await listDelivered();
+      rereadList();
       continue;
     }
     stats.failed++;
     // The limit counts every request of the account: the others would only be refused too.
     if (isThrottled(refusal)) break;
   }
-  if (stats.succeeded > 0) await App.loadList({ silent: true }).catch(() => undefined);
 }
 
 /** Several pages may share the store: the lock keeps two of them from sending one recording together, and ends with its page. */
@@ -157,13 +157,4 @@ async function attempt(item: OfflineUpload): Promise<unknown> {
     });
     return error;
   }
-}
-
-let listedAt = 0;
-
-/** Shows delivered recordings while a long queue drains, without a list request for each of them. */
-async function listDelivered(): Promise<void> {
-  if (Date.now() - listedAt < 10_000) return;
-  listedAt = Date.now();
-  await App.loadList({ silent: true }).catch(() => undefined);
 }
