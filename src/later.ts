@@ -17,6 +17,7 @@ function feature<Module>(fetchIt: () => Promise<Module>, start: (module: Module)
 }
 
 const FEATURES = [
+  feature(() => import('./net/kept-words'), ({ keepWords }) => keepWords()),
   feature(() => import('./detail'), ({ installDetail }) => installDetail()),
   feature(() => import('./imports/start'), ({ startImports }) => startImports()),
   feature(() => import('./pipeline/listed-uploads'), ({ watchList }) => watchList()),

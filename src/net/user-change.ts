@@ -20,6 +20,9 @@ const WORDS = /^kx_(mem_typed|unsaved_words|unanswered|vocab_changes|profile_x)/
 /** What stands before its names while it waits for a user who is signed out. */
 const waitingFor = (user: string) => `of ${user}: `;
 
+/** Whether something of the kind is stored under `key`, whoever it belongs to. */
+export const isWords = (key: string): boolean => WORDS.test(key.replace(/^of \S+: /, ''));
+
 const handlers: (() => void)[] = [];
 
 /** Runs `handler` when what the page holds of its user must go. What is stored goes afterwards, by itself. */

@@ -1,0 +1,29 @@
+import { expect, test, vi } from 'vitest';
+import { keepWords } from './kept-words';
+import { holdReload } from './reload';
+
+const signIn = (id: string) => localStorage.setItem('kestro_user', JSON.stringify({ id }));
+
+test('what was written before the phone ended the app is there again, for its writer alone; what was sent by then is not', async () => {
+  holdReload('test');
+  localStorage.clear();
+  signIn('anna');
+  localStorage.setItem('kx_unsaved_words', 'sent since');
+  const onDisk = { ...localStorage };
+  await keepWords();
+  localStorage.removeItem('kx_unsaved_words');
+  localStorage.setItem('kx_mem_typed_v1', 'written since');
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  document.dispatchEvent(new Event('visibilitychange'));
+  await vi.waitFor(() => expect(localStorage.getItem('kx_words_at')).toBeTruthy());
+
+  const startAgain = async (id: string) => {
+    localStorage.clear();
+    Object.assign(localStorage, onDisk);
+    signIn(id);
+    await keepWords();
+    return ['kx_unsaved_words', 'kx_mem_typed_v1'].map((key) => localStorage.getItem(key));
+  };
+  expect(await startAgain('ben')).toEqual(['sent since', null]);
+  expect(await startAgain('anna')).toEqual([null, 'written since']);
+});

@@ -1,0 +1,55 @@
+import type { DBSchema } from 'idb';
+import { databaseOf } from './database';
+import { whenReloadIsSafe } from './reload';
+import { loadItem, saveItem, storedKeys } from './storage';
+import { dataOwner, isWords, whenUserLeaves } from './user-change';
+
+// A browser writes what is in `localStorage` to the disk up to a minute later. Whoever writes something and looks at another app meanwhile
+// would lose it when the phone needs the room: a database has it at once.
+
+interface Copy {
+  at: number;
+  /** Nobody else gets to see them. */
+  owner?: string;
+  words: { [key: string]: string };
+}
+
+interface Schema extends DBSchema {
+  copies: { key: string; value: Copy };
+}
+
+const open = databaseOf<Schema>('kx_words', (db) => void db.createObjectStore('copies'));
+const LATEST = 'latest';
+
+/** When the copy was made that `localStorage` knows of. */
+const KNOWN = 'kx_words_at';
+
+const wordKeys = () => storedKeys().filter(isWords);
+
+async function copy(): Promise<void> {
+  const at = Date.now();
+  const words = Object.fromEntries(wordKeys().map((key) => [key, loadItem(key) ?? '']));
+  await (await open()).put('copies', { at, owner: dataOwner(), words }, LATEST);
+  saveItem(KNOWN, String(at));
+}
+
+const copySoon = () => void copy().catch(() => undefined);
+
+/** Brings back what the disk didn't have yet when the app ended, and takes away what had been handed over by then. */
+async function restore(): Promise<void> {
+  const latest = await (await open()).get('copies', LATEST);
+  if (!latest || latest.owner !== dataOwner() || latest.at <= Number(loadItem(KNOWN))) return;
+  const { at, words } = latest;
+  const changed = [...new Set([...wordKeys(), ...Object.keys(words)])].filter((key) => loadItem(key) !== (words[key] ?? null));
+  for (const key of changed) saveItem(key, words[key] ?? null);
+  saveItem(KNOWN, String(at));
+  // Some of it may be on screen as it was.
+  if (changed.length) whenReloadIsSafe(() => location.reload());
+}
+
+export async function keepWords(): Promise<void> {
+  await restore().catch(() => undefined);
+  document.addEventListener('visibilitychange', () => document.hidden && copySoon());
+  // What they leave behind is put aside in the same turn.
+  whenUserLeaves(() => setTimeout(copySoon));
+}
