@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { ServiceError } from '../net';
 import type { OfflineUpload } from './offline-store';
 import { afterFailure, isDue, isFinal, isStoppedForGood, isUpToUser, refuseRetry } from './retry-policy';
+import { refusalOf } from './send';
 
 const item = (fields: Partial<OfflineUpload> = {}) =>
   ({ id: 1, type: 'native', payload: {}, retries: 0, maxRetries: 8, nextRetryAt: 0, createdAt: 0, ...fields }) as OfflineUpload;
@@ -13,6 +14,7 @@ test.each([
   ['a recording that is too large', refusal(413), true],
   ['a recording that is too long', refusal(429, 'RATE_LIMITED', '文件超出系统处理范围：单条时长上限 300 分钟'), true],
   ['a page of a gateway without the service', gateway(404), false],
+  ['a gateway that speaks of itself in JSON', refusalOf({ ok: false, error: 'Not Found' as never }, 404), false],
   ['a gateway that lets nothing so large through', gateway(413), true],
   ['a fault of the service', refusal(500), false],
   // A night offline ends with an expired sign-in, which the next attempt renews.

@@ -54,9 +54,10 @@ const GATEWAY_WORDS: { [status: number]: string } = { 413: '文件过大', 429: 
 
 /** Why an upload wasn't accepted. */
 export function refusalOf({ error }: ApiEnvelope, status: number): ServiceError {
-  if (!error || error.code === 'BAD_REPLY') return new ServiceError(GATEWAY_WORDS[status] ?? `HTTP ${status}`, status);
-  const wait = error.retryAfter === undefined ? '' : ` (retry-after: ${error.retryAfter})`;
-  return new ServiceError((error.message || error.code || 'upload failed') + wait, status, error.code ?? '');
+  const { code = '', message, retryAfter } = error ?? {};
+  const reason = message || code;
+  if (!reason || code === 'BAD_REPLY') return new ServiceError(GATEWAY_WORDS[status] ?? `HTTP ${status}`, status);
+  return new ServiceError(retryAfter === undefined ? reason : `${reason} (retry-after: ${retryAfter})`, status, code);
 }
 
 /** Has the shell send one of its own recordings. It may never answer: see `longestUploadMs`. */
