@@ -1,4 +1,4 @@
-import { kxConfirmDialog, reprocess } from '../core';
+import { kxConfirmDialog, recordings, reprocess, type Recording } from '../core';
 import { removeRecording } from '../core/records/remove';
 import { pending } from '../pipeline';
 import { setRetrying } from './list-screen';
@@ -18,9 +18,14 @@ export function runRecordAction(row: HTMLElement, button: HTMLButtonElement): vo
   });
 }
 
-/** Has the service start over, and follows what it makes of it. */
+const lacksOnlyMinutes = ({ metadata, transcript, transcript_preview }: Recording) =>
+  metadata?.summary_failed === true && !metadata.asr_failed && !metadata.pipeline_failed && Boolean(transcript || transcript_preview);
+
+/** Has the service try again, and follows what it makes of it. */
 export async function reprocessRecord(id: string): Promise<void> {
-  pending.enqueue(await reprocess(id, 'everything'));
+  const record = recordings.get(id);
+  // Whoever is followed is also asked for missing minutes. A new transcript would undo what was corrected in this one.
+  pending.enqueue(record && lacksOnlyMinutes(record) ? record : await reprocess(id, 'everything'));
 }
 
 async function retry(id: string): Promise<void> {
