@@ -52,4 +52,8 @@ test('all that the shell has imported in months is taken in at once', async () =
   await look();
   expect(importTasks().filter(({ state }) => state === 'done')).toHaveLength(300);
   expect(told).toHaveBeenCalledTimes(1);
+  // It looks every two seconds.
+  const read = vi.spyOn(Storage.prototype, 'getItem');
+  await look();
+  expect(read.mock.calls.length).toBeLessThan(50);
 });

@@ -1,10 +1,10 @@
 import { apiBase, KestroAuth, ServiceError, within } from '../net';
 import { injected, type NativeImportItem, type StagedFile } from '../shell';
-import { afterFailure, isOwn, recordingOwner, rereadList } from '../pipeline';
+import { afterFailure, isOwn, ownCheck, recordingOwner, rereadList } from '../pipeline';
 import { waitFor } from './follow-work';
 import { noteListed, noteNativeImports, type NativeImportNote } from './native-notes';
 import { ERRORS, extensionOf, humanImportError, isSentAgain, nameOf, normalizeRecordId, type ImportState, type ImportTask } from './task';
-import { addTask, changeTask, importTasks, taskOfRecord } from './task-list';
+import { addTask, changeTask, importTasks } from './task-list';
 
 // The shell copies chosen files into a store of its own and uploads them in the background, also while the app is
 // closed. The page shows what the shell reports.
@@ -81,10 +81,15 @@ export function mirrorShell(onStaged: (files: StagedFile[]) => void): void {
 export async function sync(onStaged: (files: StagedFile[]) => void): Promise<void> {
   const { items = [] } = (await call('读取导入任务', injected()?.listImportTasks?.())) ?? {};
   const notes = noteListed(items.map(({ id }) => id));
-  const own = items.filter(({ id }) => id && isOwn(notes[id]?.owner));
+  // There may be thousands: nothing is read from the disk, nor searched in their whole list, for each of them.
+  const isMine = ownCheck();
+  const own = items.filter(({ id }) => id && isMine(notes[id]?.owner));
   const known = new Map(importTasks().map((task) => [task.nativeId, task]));
+  const ofRecord = new Map(importTasks().map((task) => [task.recId, task]));
   let created = false;
-  for (const item of own.filter(({ state }) => state !== 'staged')) created = takeOver(item, known.get(item.id), notes[item.id]) || created;
+  for (const item of own.filter(({ state }) => state !== 'staged')) {
+    created = takeOver(item, known.get(item.id) ?? ofRecord.get(normalizeRecordId(item.recordId)), notes[item.id]) || created;
+  }
   if (created) rereadList();
   const waiting = own.filter(({ state }) => state === 'staged');
   staged = new Set(waiting.map(({ id }) => id));
@@ -96,7 +101,7 @@ export async function sync(onStaged: (files: StagedFile[]) => void): Promise<voi
 /** True when the list of recordings has changed with it. */
 function takeOver(item: NativeImportItem, known?: ImportTask, note?: NativeImportNote): boolean {
   const recordId = normalizeRecordId(item.recordId);
-  const task = known ?? taskOfRecord(recordId) ?? addTask({ ...newNativeTask(item), ...note });
+  const task = known ?? addTask({ ...newNativeTask(item), ...note });
   const state = stateOfItem(item);
   if (task.state === 'done' && state !== 'done') {
     // The page has seen what came of it. A failure would be told again at every start.

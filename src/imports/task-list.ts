@@ -1,6 +1,6 @@
 import { emit } from '../core';
 import { whenUserLeaves } from '../net';
-import { isOwn, recordingOwner } from '../pipeline';
+import { ownCheck } from '../pipeline';
 import type { ImportTask } from './task';
 
 declare module '../core/events' {
@@ -27,8 +27,8 @@ function restore(): ImportTask[] {
 
 /** Those of the person who is signed in. */
 export function importTasks(): readonly ImportTask[] {
-  const user = recordingOwner();
-  return tasks.filter(({ owner }) => isOwn(owner, user));
+  const isMine = ownCheck();
+  return tasks.filter(({ owner }) => isMine(owner));
 }
 
 /** False once it was removed. */

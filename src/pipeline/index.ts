@@ -1,7 +1,7 @@
 export { follow, followRecord } from './follow-record';
 export { latestNative, listedRecordings, nativeNote, noteNative, recoverableRecordings, soundAddress } from './native-recordings';
 export { offlineQueue } from './offline-queue';
-export { isOwn, recordingOwner } from './owner';
+export { isOwn, ownCheck, recordingOwner } from './owner';
 export { pending } from './pending-queue';
 export { postRecording } from './post-recording';
 export { rereadList } from './reread-list';

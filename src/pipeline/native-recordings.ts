@@ -1,6 +1,6 @@
 import { loadJson, saveJson, within } from '../net';
 import { fileAddress, injected, type NativeRecordingInfo, type RecoverableSession } from '../shell';
-import { isOwn } from './owner';
+import { ownCheck } from './owner';
 
 // What the shell doesn't know of its latest recordings: the upload key, so that one sent again doesn't arrive twice,
 // whose it is, and the marks. It stays after the upload: the app may be killed before the shell has noted that, and then
@@ -38,7 +38,8 @@ const ANSWER_MS = 5000;
 /** What the shell keeps of this person's recordings: unfinished, or not yet uploaded. Rejects without an answer. */
 export async function listedRecordings(ms = ANSWER_MS): Promise<RecoverableSession[]> {
   const answer = await within(ms, Promise.resolve(injected()?.listRecoverable?.()));
-  return (answer?.items ?? []).filter((item) => item?.id && isOwn(nativeNote(item.id)?.owner));
+  const [known, isMine] = [notes(), ownCheck()];
+  return (answer?.items ?? []).filter((item) => item?.id && isMine(known[item.id]?.owner));
 }
 
 /** As far as the shell tells. */

@@ -1,7 +1,7 @@
 import { emit, telemetry } from '../core';
 import { loadTokens } from '../net';
 import { addUpload, allUploads, editUpload, isRefused, removeUpload, type OfflineUpload } from './offline-store';
-import { isOwn, recordingOwner } from './owner';
+import { ownCheck, recordingOwner } from './owner';
 import { cutMessage, firstRetryAt, isStoppedForGood, MAX_TRIES } from './retry-policy';
 import { soundFile } from './sound-file';
 import type { NativeUploadPayload, OfflineSummary, WebUploadPayload } from './types';
@@ -63,7 +63,9 @@ export async function removeQueued(id: number): Promise<void> {
 
 /** What a person recorded never reaches the account of the next one on this phone. */
 export async function ownQueued(): Promise<OfflineUpload[]> {
-  return (await allUploads()).filter(({ userId }) => isOwn(userId));
+  const uploads = await allUploads();
+  const isMine = ownCheck();
+  return uploads.filter(({ userId }) => isMine(userId));
 }
 
 /** The shell's recordings that wait here, also those of somebody who has signed out. */
