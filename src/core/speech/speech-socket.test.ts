@@ -293,8 +293,12 @@ test('what is said in an outage after a long silence is heard, and the silence i
   expect(heard.length).toBeLessThan(100);
 });
 
-test('a line that is cut whenever everything was heard, in place of being closed, doesn’t keep anybody waiting', async () => {
+test.each([
+  ['', 50],
+  [', also after an outage', 3000],
+])('a line that is cut whenever everything was heard, in place of being closed, doesn’t keep anybody waiting%s', async (_, firstOpeningMs) => {
   vi.useFakeTimers();
+  let openingMs = firstOpeningMs;
   vi.stubGlobal('WebSocket', class {
     static readonly OPEN = 1;
     readyState = 1;
@@ -304,7 +308,8 @@ test('a line that is cut whenever everything was heard, in place of being closed
     onclose?: (event: { code: number }) => void;
 
     constructor() {
-      setTimeout(() => this.onopen?.(), 50);
+      setTimeout(() => this.onopen?.(), openingMs);
+      openingMs = 50;
     }
 
     send(data: unknown) {

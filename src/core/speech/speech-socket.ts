@@ -65,8 +65,8 @@ export class SpeechSocket {
     wordsMs: number;
     connectMs: number;
     slowMs: number;
-    /** As far as anybody could tell when it began. */
-    isAllHeard: boolean;
+    /** The service does. Where it hangs up on the rest again and again, there is nothing in that. */
+    works: boolean;
     isDoubted?: boolean;
     done: (isHeard: boolean) => void;
   } | undefined;
@@ -92,13 +92,17 @@ export class SpeechSocket {
 
   /** What would be lost if the page ended now: said while the service can't hear it, or hasn't caught up with it yet. */
   get unheard(): Pcm[] {
-    const hasAnswered = this.understoodAt >= this.readyAt || Date.now() - this.readyAt > ANSWER_MS;
-    const isKnown = this.hears && hasAnswered && Date.now() >= this.caughtUpAt;
+    const isKnown = this.works && Date.now() >= this.caughtUpAt;
     return isKnown || this.socket.state === 'ended' ? [] : this.kept.frames;
   }
 
   private get hears(): boolean {
     return this.ready && !this.socket.isBehind;
+  }
+
+  /** It would have hung up by now, or said something. */
+  private get works(): boolean {
+    return this.hears && (this.understoodAt >= this.readyAt || Date.now() - this.readyAt > ANSWER_MS);
   }
 
   send(frame: Pcm): void {
@@ -122,7 +126,7 @@ export class SpeechSocket {
    */
   async finish(wordsMs: number, connectMs = 0, slowMs = 0): Promise<boolean> {
     const isHeard = await new Promise<boolean>((done) => {
-      this.ending = { wordsMs, connectMs, slowMs, isAllHeard: this.unheard.length === 0, done };
+      this.ending = { wordsMs, connectMs, slowMs, works: this.works, done };
       this.signal.addEventListener('abort', () => done(false), { once: true });
       if (this.signal.aborted) done(false);
       else if (this.ready) this.askForLastWords();
@@ -214,6 +218,7 @@ export class SpeechSocket {
     if (text) {
       this.understood = true;
       this.understoodAt = Date.now();
+      if (this.ending) this.ending.works = true;
     }
     this.guess[kind] = final ? '' : text;
     if (kind === 'source') {
@@ -248,8 +253,8 @@ export class SpeechSocket {
       // Having said everything, the service hangs up. A cut is something else, unless it comes right after the last words:
       // heard again, they would be written twice.
       if (CLOSED_PROPERLY.includes(lost.code) || (wasReady && this.saidLast)) return this.ending.done(true);
-      // Some proxies cut where the service hangs up. It finds no words in what is left, however often it hears that.
-      if (this.ending.isAllHeard && this.refusals > 1) return this.ending.done(true);
+      // Some proxies cut where the service hangs up.
+      if (this.ending.works && this.refusals > 1) return this.ending.done(true);
       // Further attempts that fail get no more time.
       if (wasReady) this.endIn(this.ending.connectMs);
     }
