@@ -314,7 +314,7 @@ test.each([
 
     send(data: unknown) {
       if (typeof data === 'string') setTimeout(() => this.onclose?.({ code: 1006 }), 50);
-      else if ((data as Int16Array)[0]) setTimeout(() => this.onmessage?.({ data: '{"type":"subtitle.source","text":"Hi.","isFinal":true}' }));
+      else if ((data as Int16Array)[0]) setTimeout(() => this.onmessage?.({ data: '{"type":"subtitle.source","text":"Hello there.","isFinal":true}' }));
     }
 
     close() {}
