@@ -2,6 +2,7 @@ import { html } from 'lit-html';
 import { $, beginningOf, icon, kxConfirmDialog, navigateTo, openSheet, recordings, reprocess, type IconName, type Recording } from '../core';
 import { beginSound } from '../core/media';
 import { removeRecording } from '../core/records/remove';
+import { alertUser } from '../core/ui/alert-user';
 import { nameInRecord } from '../core/todos';
 import { showNotes } from '../library';
 import { API, read, send } from '../net';
@@ -60,7 +61,7 @@ async function makeTodo(id: string): Promise<void> {
     if (text && known.some((todo) => nameInRecord(todo) === title)) return mark(id, 'made');
     if (known.length >= MOST_TODOS) {
       mark(id);
-      return alert('这条录音的待办已经有 12 条了，先去待办中心处理几条');
+      return alertUser('这条录音的待办已经有 12 条了，先去待办中心处理几条');
     }
     if (!text) throw new Error('empty');
     const todos = [...known, { title, risk_level: 'L0' as const }];
@@ -69,7 +70,7 @@ async function makeTodo(id: string): Promise<void> {
     mark(id, 'made');
   } catch {
     mark(id);
-    alert('这次没能转成待办，请稍后再试');
+    alertUser('这次没能转成待办，请稍后再试');
   }
 }
 
@@ -97,13 +98,13 @@ function openMenu(id: string): void {
   const play = async () => {
     if (!player.paused) return;
     const { audio_url, audio_path } = record?.metadata ?? {};
-    if (!audio_url && !audio_path) return alert('这条的音频还没准备好');
+    if (!audio_url && !audio_path) return alertUser('这条的音频还没准备好');
     player.src = audio_url || API.audioGet(id);
     beginSound(() => player.pause());
     await player.play().catch(({ name }: Error) => {
       player.pause();
       // Something else may have begun to sound, or to listen, before this did.
-      if (name !== 'AbortError') alert('播放失败');
+      if (name !== 'AbortError') alertUser('播放失败');
     });
   };
 
@@ -116,7 +117,7 @@ function openMenu(id: string): void {
     } catch {
       isSummarising = false;
       paint();
-      alert('这次没能生成纪要，原音仍在，请稍后再试');
+      alertUser('这次没能生成纪要，原音仍在，请稍后再试');
     }
   };
 
@@ -150,7 +151,7 @@ async function addToCalendar(text: string): Promise<void> {
     if (!shell?.addToCalendar) throw new Error('no calendar');
     await shell.addToCalendar({ title: beginningOf(text, 60), date: '' });
   } catch {
-    alert('这台设备上加不了日程');
+    alertUser('这台设备上加不了日程');
   }
 }
 

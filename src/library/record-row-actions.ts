@@ -1,5 +1,6 @@
 import { kxConfirmDialog, recordings, reprocess, type Recording } from '../core';
 import { removeRecording } from '../core/records/remove';
+import { alertUser } from '../core/ui/alert-user';
 import { pending } from '../pipeline';
 import { setRetrying } from './list-screen';
 import { closeRow } from './row-gestures';
@@ -33,7 +34,7 @@ async function retry(id: string): Promise<void> {
   try {
     await reprocessRecord(id);
   } catch {
-    alert('这次没能重新整理，原音仍在，请稍后再试');
+    alertUser('这次没能重新整理，原音仍在，请稍后再试');
   } finally {
     setRetrying(id, false);
   }

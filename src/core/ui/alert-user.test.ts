@@ -1,0 +1,13 @@
+import { expect, test, vi } from 'vitest';
+import { App } from '../app';
+import { alertUser } from './alert-user';
+
+test('a failure doesn’t halt the page while it records', () => {
+  const alert = vi.spyOn(window, 'alert').mockImplementation(() => undefined);
+  alertUser('one');
+  App.recording = true;
+  alertUser('two');
+  App.recording = false;
+  expect([alert.mock.calls, document.getElementById('kx-toast')?.textContent]).toEqual([[['one']], 'two']);
+  alert.mockRestore();
+});
