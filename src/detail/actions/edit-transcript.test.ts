@@ -28,3 +28,14 @@ test('nobody is asked about their own words when only the answer to saving them 
   await save('周三发布。');
   expect(record.transcript).toBe('周三发布。');
 });
+
+test('what was written in the last second is kept before anybody else hears that the user looks at another app', () => {
+  let kept: string | null = null;
+  document.addEventListener('visibilitychange', () => (kept = localStorage.getItem('kx_unsaved_words')), { once: true });
+  editTranscript({ id: 'b', transcript: '周五发布。' });
+  const field = [...document.querySelectorAll<HTMLTextAreaElement>('#kx-tx-edit')].at(-1)!;
+  field.value = '周四发布。';
+  field.dispatchEvent(new Event('input'));
+  document.dispatchEvent(new Event('visibilitychange'));
+  expect(kept).toContain('周四发布。');
+});

@@ -86,7 +86,8 @@ export function editTranscript(record: Recording): void {
       </div>`,
   );
   editor = sheet;
-  document.addEventListener('visibilitychange', keep, { signal: sheet.signal });
+  // Capturing, it comes before all that is written is copied to the disk.
+  document.addEventListener('visibilitychange', keep, { capture: true, signal: sheet.signal });
   void startFromNewest().catch(() => undefined);
 
   /** The words may have been corrected on another device since the recording was opened. */
