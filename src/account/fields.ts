@@ -27,7 +27,7 @@ function keepNumber({ target }: Event): void {
 export function codeField(id: string, placeholder: string, sendId: string, button: SmsCodeButton, send: () => void): TemplateResult {
   return html`<div class="entry-field">
     ${icon('chat')}
-    <input id=${id} inputmode="numeric" autocomplete="one-time-code" maxlength="6" placeholder=${placeholder} aria-label=${placeholder} />
+    <input id=${id} inputmode="numeric" autocomplete="one-time-code" maxlength="6" size="6" placeholder=${placeholder} aria-label=${placeholder} />
     <button type="button" class="entry-send" id=${sendId} ?disabled=${button.disabled} @click=${send}>${button.label}</button>
   </div>`;
 }

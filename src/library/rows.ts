@@ -7,12 +7,12 @@ import type { TaskAction, TaskButton, TaskRow } from './task-rows';
 
 const BADGES: { [source in Source]?: string } = { import: '导入', card: '卡片' };
 
-function tagOf(condition: Condition, busy = false): TemplateResult | typeof nothing {
+function tagOf(condition: Condition, title: string, busy = false): TemplateResult | typeof nothing {
   switch (condition) {
     case 'silent':
       return html`<span class="kx-rl-tag w">未识别到人声</span>`;
     case 'failed':
-      return html`<button type="button" class="kx-rl-task-act" data-act="rec-retry" ?disabled=${busy}>${busy ? '重试中' : '重试'}</button>`;
+      return html`<button type="button" class="kx-rl-task-act" data-act="rec-retry" aria-description=${title} ?disabled=${busy}>${busy ? '重试中' : '重试'}</button>`;
     case 'processing':
       return html`<span class="kx-rl-tag w">处理中</span>`;
     case 'done':
@@ -46,7 +46,7 @@ export function recordRow(record: Recording, { busy, title, snippet }: RowExtras
         <span class="kx-rl-d">${metaLine(record)}</span>
         ${snippet ? html`<span class="kx-rl-snip">${snippet}</span>` : nothing}
       </button>
-      ${note ? currentNotes()!.actions(record) : tagOf(condition, busy)}
+      ${note ? currentNotes()!.actions(record) : tagOf(condition, nameOf(record), busy)}
     </div>
   </div>`;
 }
@@ -54,8 +54,9 @@ export function recordRow(record: Recording, { busy, title, snippet }: RowExtras
 /** What takes something away for good is never the one that catches the eye. */
 const QUIET: { [action in TaskAction]?: string } = { delete: 'danger', remove: 'danger', 'export-local': 'quiet' };
 
-const taskButton = ({ action, label }: TaskButton, isMain: boolean, run: () => void) =>
-  html`<button type="button" class="kx-rl-task-act ${isMain ? '' : (QUIET[action] ?? '')}" data-local-act=${action} @click=${run}>${label}</button>`;
+/** Several rows have the same buttons: keys and screen readers, which go from one to the next, are told whose it is. */
+const taskButton = ({ action, label }: TaskButton, title: string, isMain: boolean, run: () => void) =>
+  html`<button type="button" class="kx-rl-task-act ${isMain ? '' : (QUIET[action] ?? '')}" data-local-act=${action} aria-description=${title} @click=${run}>${label}</button>`;
 
 /** What a swipe uncovers: it lies under the row's face. Most rows are never swiped, so a row gets it when it first is. */
 export function putDeleteButton(row: HTMLElement): void {
@@ -79,6 +80,6 @@ export function taskRow(row: TaskRow, act: (row: TaskRow, action: string) => voi
     ${row.kind === 'contributed' && row.open
       ? html`<button type="button" class="kx-rl-task-copy" data-pen-live="1" @click=${row.open}>${copy}</button>${icon('forward')}`
       : html`<div class="kx-rl-task-copy">${copy}</div>`}
-    ${primary || secondary ? html`<div class="kx-rl-task-actions">${[primary, secondary].map((button) => button && taskButton(button, needs && button === primary && button.action === 'export-local', () => act(row, button.action)))}</div>` : nothing}
+    ${primary || secondary ? html`<div class="kx-rl-task-actions">${[primary, secondary].map((button) => button && taskButton(button, title, needs && button === primary && button.action === 'export-local', () => act(row, button.action)))}</div>` : nothing}
   </div>`;
 }
