@@ -13,6 +13,7 @@ test('what was written before the phone ended the app is there again, for its wr
   await keepWords();
   localStorage.removeItem('kx_unsaved_words');
   localStorage.setItem('kx_mem_typed_v1', 'written since');
+  localStorage.setItem('kx_native_recordings', 'hers');
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   document.dispatchEvent(new Event('visibilitychange'));
   await vi.waitFor(() => expect(localStorage.getItem('kx_words_at')).toBeTruthy());
@@ -22,8 +23,8 @@ test('what was written before the phone ended the app is there again, for its wr
     Object.assign(localStorage, onDisk);
     signIn(id);
     await keepWords();
-    return ['kx_unsaved_words', 'kx_mem_typed_v1'].map((key) => localStorage.getItem(key));
+    return ['kx_unsaved_words', 'kx_mem_typed_v1', 'kx_native_recordings'].map((key) => localStorage.getItem(key));
   };
-  expect(await startAgain('ben')).toEqual(['sent since', null]);
-  expect(await startAgain('anna')).toEqual([null, 'written since']);
+  expect(await startAgain('ben')).toEqual(['sent since', null, null]);
+  expect(await startAgain('anna')).toEqual([null, 'written since', 'hers']);
 });

@@ -10,7 +10,7 @@ import { dataOwner, isWords, whenUserLeaves } from './user-change';
 interface Copy {
   at: number;
   /** Nobody else gets to see them. */
-  owner?: string;
+  owner: string;
   words: { [key: string]: string };
 }
 
@@ -24,23 +24,27 @@ const LATEST = 'latest';
 /** When the copy was made that `localStorage` knows of. */
 const KNOWN = 'kx_words_at';
 
-const wordKeys = () => storedKeys().filter(isWords);
+/** Whose the shell's latest recordings are, and the keys that keep them from arriving twice. */
+const RECORDINGS = 'kx_native_recordings';
+
+const keptKeys = () => storedKeys().filter((key) => isWords(key) || key === RECORDINGS);
 
 async function copy(): Promise<void> {
+  const owner = dataOwner();
+  if (!owner) return;
   const at = Date.now();
-  const words = Object.fromEntries(wordKeys().map((key) => [key, loadItem(key) ?? '']));
-  await (await open()).put('copies', { at, owner: dataOwner(), words }, LATEST);
+  const words = Object.fromEntries(keptKeys().map((key) => [key, loadItem(key) ?? '']));
+  // First: the page may be gone before the copy is there, and the next one mustn't take that for a lost disk.
   saveItem(KNOWN, String(at));
+  await (await open()).put('copies', { at, owner, words }, LATEST);
 }
-
-const copySoon = () => void copy().catch(() => undefined);
 
 /** Brings back what the disk didn't have yet when the app ended, and takes away what had been handed over by then. */
 async function restore(): Promise<void> {
   const latest = await (await open()).get('copies', LATEST);
   if (!latest || latest.owner !== dataOwner() || latest.at <= Number(loadItem(KNOWN))) return;
   const { at, words } = latest;
-  const changed = [...new Set([...wordKeys(), ...Object.keys(words)])].filter((key) => loadItem(key) !== (words[key] ?? null));
+  const changed = [...new Set([...keptKeys(), ...Object.keys(words)])].filter((key) => loadItem(key) !== (words[key] ?? null));
   for (const key of changed) saveItem(key, words[key] ?? null);
   saveItem(KNOWN, String(at));
   // Some of it may be on screen as it was.
@@ -49,7 +53,6 @@ async function restore(): Promise<void> {
 
 export async function keepWords(): Promise<void> {
   await restore().catch(() => undefined);
-  document.addEventListener('visibilitychange', () => document.hidden && copySoon());
-  // What they leave behind is put aside in the same turn.
-  whenUserLeaves(() => setTimeout(copySoon));
+  document.addEventListener('visibilitychange', () => document.hidden && void copy().catch(() => undefined));
+  whenUserLeaves(() => void open().then((database) => database.delete('copies', LATEST)).catch(() => undefined));
 }
