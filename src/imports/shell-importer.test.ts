@@ -37,6 +37,18 @@ test('a recording of the card whose upload has failed goes out again by itself, 
   expect(retryImportTask).toHaveBeenCalledTimes(7);
 });
 
+test('one whose upload only lost its answer is taken from the list, not sent again', async () => {
+  const item: NativeImportItem = { id: 'heard', name: '会.wav', size: 1, mime: '', state: 'failed', errorMessage: 'timeout' };
+  const retryImportTask = vi.fn(async () => undefined);
+  window.KestroNative = { listImportTasks: async () => ({ items: [item] }), retryImportTask, cancelImportTask: async () => undefined };
+  App.records = [{ id: 'made', summary: '纪要', metadata: { client_ref: 'heard' } }];
+  await look();
+  pass(60_000);
+  await look();
+  expect(importTasks().find(({ nativeId }) => nativeId === 'heard')).toMatchObject({ recId: 'made', state: 'done' });
+  expect(retryImportTask).not.toHaveBeenCalled();
+});
+
 test('a file without a name keeps nothing back of those after it', async () => {
   const items = ['nameless', 'next'].map((id) => ({ id, name: id === 'next' ? '会.wav' : undefined, state: 'transcribing', recordId: `of ${id}` }));
   window.KestroNative = { listImportTasks: async () => ({ items: items as NativeImportItem[] }) };
@@ -50,7 +62,7 @@ test('all that the shell has imported in months is taken in at once', async () =
   const told = vi.fn();
   on('imports-changed', told);
   await look();
-  expect(importTasks().filter(({ state }) => state === 'done')).toHaveLength(300);
+  expect(importTasks().filter(({ nativeId, state }) => nativeId.startsWith('old') && state === 'done')).toHaveLength(300);
   expect(told).toHaveBeenCalledTimes(1);
   // It looks every two seconds.
   const read = vi.spyOn(Storage.prototype, 'getItem');

@@ -1,7 +1,8 @@
+import { listedUnder } from '../core/records/listed-under';
 import { apiBase, KestroAuth, ServiceError, within } from '../net';
 import { injected, type NativeImportItem, type StagedFile } from '../shell';
 import { afterFailure, isOwn, ownCheck, recordingOwner, rereadList } from '../pipeline';
-import { waitFor } from './follow-work';
+import { followWork, waitFor } from './follow-work';
 import { noteListed, noteNativeImports, type NativeImportNote } from './native-notes';
 import { ERRORS, extensionOf, humanImportError, isSentAgain, nameOf, normalizeRecordId, type ImportState, type ImportTask } from './task';
 import { addTask, changeTask, importTasks } from './task-list';
@@ -65,8 +66,13 @@ export async function retryInShell(task: ImportTask): Promise<void> {
 }
 
 /** The sign-in that the shell was given may have ended during a long transfer: each try gets a new one. */
-function retryDue(): void {
-  if (navigator.onLine) for (const task of importTasks()) if (task.native && isSentAgain(task)) void retryInShell(task);
+function goOnWithFailed(): void {
+  for (const task of importTasks().filter(({ native, state, recId }) => native && state === 'upload_failed' && recId === null)) {
+    // Only the answer was lost. Sent again, one that the user has deleted meanwhile would come back.
+    const record = listedUnder(task.clientRef);
+    if (record) followWork(task, record);
+    else if (navigator.onLine && isSentAgain(task)) void retryInShell(task);
+  }
 }
 
 /** Looks into the shell's list for the life of the page: the recording card fills it too. */
@@ -94,7 +100,7 @@ export async function sync(onStaged: (files: StagedFile[]) => void): Promise<voi
   const waiting = own.filter(({ state }) => state === 'staged');
   staged = new Set(waiting.map(({ id }) => id));
   startConfirmed();
-  retryDue();
+  goOnWithFailed();
   if (waiting.length) onStaged(waiting);
 }
 
