@@ -19,12 +19,12 @@ export async function sendSms(phone: string): Promise<SmsSendReply> {
 }
 
 export async function verifySms(phone: string, code: string): Promise<AuthReply> {
-  return stored(await replyTo(sendAccount('auth/sms/verify', { phone, code, device: buildDeviceBody() })));
+  return stored(await sendAccount('auth/sms/verify', { phone, code, device: buildDeviceBody() }));
 }
 
 /** Turns a session without a phone account into one. */
 export async function upgrade(phone: string, code: string): Promise<AuthReply> {
-  return stored(await replyTo(sendAccount('auth/upgrade', { phone, code }, await currentBearer())));
+  return stored(await sendAccount('auth/upgrade', { phone, code }, await currentBearer()));
 }
 
 /** The one SMS sign-in that screens call. */
@@ -65,20 +65,19 @@ async function currentBearer(): Promise<string> {
   return bearer();
 }
 
-const replyTo = async (asked: Promise<Response>) => (await asked).json() as Promise<AuthReply>;
-
-async function stored(reply: AuthReply): Promise<AuthReply> {
+async function stored(response: Response): Promise<AuthReply> {
+  const reply = (await response.json()) as AuthReply;
   saveTokens(reply);
-  // What is said while the user before is leaving reaches nobody.
-  await new Promise((resolve) => setTimeout(resolve));
   return reply;
 }
 
 /** Takes the present session along, whose data the service then adds to the account. */
 async function signIn(path: string, body: object): Promise<AuthReply> {
   const authorization = await currentBearer();
-  const reply = await replyTo(sendAccount(path, { ...body, device: buildDeviceBody() }, authorization));
-  return reply.access ? stored(reply) : reply;
+  const response = await sendAccount(path, { ...body, device: buildDeviceBody() }, authorization);
+  const reply = (await response.json()) as AuthReply;
+  if (reply.access) saveTokens(reply);
+  return reply;
 }
 
 async function withUserKept(asked: Promise<Response>): Promise<AccountReply> {

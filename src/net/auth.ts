@@ -19,9 +19,13 @@ export const refusalOf = ({ message, error }: Pick<AccountReply, 'message' | 'er
 
 type Calls = typeof import('./account-calls');
 
+/** A user may have left with the call. What is said while all that they had under way breaks off reaches nobody. */
+const untilBrokenOff = () => new Promise((resolve) => setTimeout(resolve));
+
 /** What needs the service anyway comes with the first call. */
 const fetched = <Name extends keyof Calls>(name: Name) =>
-  ((...args: never[]) => whileUserStays(import('./account-calls')).then((calls) => (calls[name] as (...args: never[]) => unknown)(...args))) as Calls[Name];
+  ((...args: never[]) =>
+    whileUserStays(import('./account-calls')).then((calls) => (calls[name] as (...args: never[]) => unknown)(...args)).finally(untilBrokenOff)) as Calls[Name];
 
 const oneKey = () => import('./one-key');
 

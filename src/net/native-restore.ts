@@ -3,11 +3,9 @@ import { whenReloadIsSafe } from './reload';
 import { MIRROR_KEYS } from './storage';
 import { SESSION_KEYS } from './tokens';
 import { dataOwner, putWordsAside, userLeaves } from './user-change';
-import { within } from './within';
 
 const SIGN_IN: readonly string[] = ['kestro_access', 'kestro_refresh', 'kestro_user'];
 const RELOADED = 'kx_kv_restored_reload';
-const LOOK_MS = 2000;
 
 interface Backup {
   [key: string]: string | undefined;
@@ -23,7 +21,7 @@ export async function restoreFromNative(): Promise<void> {
   try {
     const access = localStorage.getItem('kestro_access');
     const owner = dataOwner();
-    const bundle: Backup = (await within(LOOK_MS, store.getBackupBundle())) ?? {};
+    const bundle: Backup = (await store.getBackupBundle()) ?? {};
     // Signed in or out meanwhile: the shell has told of the time before.
     if (localStorage.getItem('kestro_access') !== access) return;
     if (access && isOutdated(bundle)) for (const key of SESSION_KEYS) if (key in bundle) localStorage.removeItem(key);

@@ -5,7 +5,7 @@ import { patchedFetch } from './request';
 import { ensureFreshToken } from './session';
 import { loadTokens, nowSec, saveTokens } from './tokens';
 import { mayRenew } from './unrepeatable';
-import { keepCachesFor, watchOtherPages, whenUserLeaves } from './user-change';
+import { keepCachesFor, userIsLeaving, watchOtherPages, whenUserLeaves } from './user-change';
 
 const path = '/api/v1/kestrix/records';
 const session = (name: string, seconds: number, refreshSeconds = 10_000) => ({
@@ -160,6 +160,15 @@ test('a refused account deletion keeps the session and tells why', async () => {
   service.answer = () => Response.json({ message: '还有未完成的订单' }, { status: 409 });
   await expect(KestroAuth.deleteAccount()).rejects.toThrow('还有未完成的订单');
   expect(loadTokens().access).toBe('old-access');
+});
+
+test('what is said once somebody has signed in after another, or deleted the account, is heard', async () => {
+  saveTokens({ ...session('anna', 3600), user: { id: 'anna' } });
+  service.answer = () => Response.json({ ...session('ben', 3600), user: { id: 'ben' } });
+  await KestroAuth.verifySms('13800138000', '123456');
+  expect(userIsLeaving()).toBe(false);
+  await KestroAuth.deleteAccount();
+  expect(userIsLeaving()).toBe(false);
 });
 
 test('caches go with the user who owned them, and stay for the one who comes back', async () => {
