@@ -35,7 +35,7 @@ async function copy(): Promise<void> {
   const at = Date.now();
   const words = Object.fromEntries(keptKeys().map((key) => [key, loadItem(key) ?? '']));
   // First: the page may be gone before the copy is there, and the next one mustn't take that for a lost disk.
-  saveItem(KNOWN, String(at));
+  if (!saveItem(KNOWN, String(at))) return;
   await (await open()).put('copies', { at, owner, words }, LATEST);
 }
 
