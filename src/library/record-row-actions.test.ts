@@ -4,15 +4,16 @@ import { reprocessRecord } from './record-row-actions';
 
 define({ loadList: async () => undefined });
 
-test.each<[string, Recording['metadata'], object]>([
-  ['corrected words are not heard anew for missing minutes', { summary_failed: true }, { summary_only: true }],
-  ['what could not be heard is heard again', { asr_failed: true, summary_failed: true }, {}],
-])('%s', async (name, metadata, expected) => {
-  const record = { id: name, transcript: '这是亲手改过的转写文字。', metadata };
+test.each<[string, Partial<Recording>, object]>([
+  ['corrected words are not heard anew for missing minutes', { metadata: { summary_failed: true } }, { summary_only: true }],
+  ['what could not be heard is heard again', { metadata: { asr_failed: true, summary_failed: true } }, {}],
+  ['a few words, for which nobody else asks again, are tried too', { transcript: '买牛奶。', metadata: { summary_failed: true } }, {}],
+])('%s', async (name, given, expected) => {
+  const record = { id: name, transcript: '这是亲手改过的转写文字。', ...given };
   recordings.put(record);
   const asked: unknown[] = [];
-  window.fetch = async (_, init) => {
-    if (init?.method === 'POST') asked.push(JSON.parse(init.body as string));
+  window.fetch = async (address, init) => {
+    if (init?.method === 'POST' && String(address).includes(encodeURIComponent(name))) asked.push(JSON.parse(init.body as string));
     return Response.json({ ok: true, data: init?.method === 'POST' ? { ...record, summary: '纪要', metadata: {} } : record });
   };
   await reprocessRecord(name);

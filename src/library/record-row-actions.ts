@@ -1,7 +1,7 @@
 import { kxConfirmDialog, recordings, reprocess, type Recording } from '../core';
 import { removeRecording } from '../core/records/remove';
 import { alertUser } from '../core/ui/alert-user';
-import { pending } from '../pipeline';
+import { isWorthMinutes, pending } from '../pipeline';
 import { setRetrying } from './list-screen';
 import { closeRow } from './row-gestures';
 
@@ -20,7 +20,7 @@ export function runRecordAction(row: HTMLElement, button: HTMLButtonElement): vo
 }
 
 const lacksOnlyMinutes = ({ metadata, transcript, transcript_preview }: Recording) =>
-  metadata?.summary_failed === true && !metadata.asr_failed && !metadata.pipeline_failed && Boolean(transcript || transcript_preview);
+  metadata?.summary_failed === true && !metadata.asr_failed && !metadata.pipeline_failed && isWorthMinutes({ transcript: transcript || transcript_preview });
 
 /** Has the service try again, and follows what it makes of it. */
 export async function reprocessRecord(id: string): Promise<void> {

@@ -4,6 +4,7 @@ export { offlineQueue } from './offline-queue';
 export { isOwn, ownCheck, recordingOwner } from './owner';
 export { pending } from './pending-queue';
 export { postRecording } from './post-recording';
+export { isWorthMinutes } from './record-state';
 export { rereadList } from './reread-list';
 export { afterFailure, isDue, isFinal, isThrottled, isUpToUser, reasonOf } from './retry-policy';
 export { DRAFT_LENGTH, longestUploadMs, RecorderBusy, refusalOf, sendFromPage, sendFromShell } from './send';

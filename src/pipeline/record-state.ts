@@ -6,6 +6,6 @@ export function hasReadableDraft({ metadata }: Recording): boolean {
 }
 
 /** A transcript that is long enough to ask for minutes when they are missing. */
-export function isWorthMinutes({ transcript }: Recording): boolean {
+export function isWorthMinutes({ transcript }: Pick<Recording, 'transcript'>): boolean {
   return (transcript?.trim().length ?? 0) >= 10;
 }
