@@ -6,25 +6,42 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
+/** A connection to a service that takes everything and says nothing by itself. */
+class Line {
+  static readonly OPEN = 1;
+  readyState = 1;
+  bufferedAmount = 0;
+  onopen?: () => void;
+  onmessage?: (event: { data: string }) => void;
+  onclose?: (event: { code: number }) => void;
+
+  protected opensIn(ms: number) {
+    setTimeout(() => this.onopen?.(), ms);
+  }
+
+  say(text: string, isFinal = false) {
+    this.onmessage?.({ data: JSON.stringify({ type: 'subtitle.source', text, isFinal }) });
+  }
+
+  cut(code = 1006) {
+    this.onclose?.({ code });
+  }
+
+  send(_: unknown) {}
+  close() {}
+}
+
 /** A service that takes all the sound and hangs up. Gives the times at which it was asked. */
 function serviceThatHangsUp(says?: object) {
   const opened: number[] = [];
-  vi.stubGlobal('WebSocket', class {
-    static readonly OPEN = 1;
-    readyState = 1;
-    onopen?: () => void;
-    onmessage?: (event: { data: string }) => void;
-    onclose?: (event: { code: number }) => void;
-
+  vi.stubGlobal('WebSocket', class extends Line {
     constructor() {
+      super();
       opened.push(Date.now());
-      setTimeout(() => this.onopen?.());
+      this.opensIn(0);
       if (says) setTimeout(() => this.onmessage?.({ data: JSON.stringify(says) }), 50);
-      setTimeout(() => this.onclose?.({ code: 1011 }), 100);
+      setTimeout(() => this.cut(1011), 100);
     }
-
-    send() {}
-    close() {}
   });
   return opened;
 }
@@ -61,29 +78,22 @@ test.each([
   vi.useFakeTimers();
   let cutMs = firstCutMs;
   // It understands ten times as fast as people speak.
-  vi.stubGlobal('WebSocket', class {
-    static readonly OPEN = 1;
-    readyState = 1;
-    bufferedAmount = 0;
-    onopen?: () => void;
-    onmessage?: (event: { data: string }) => void;
-    onclose?: (event: { code: number }) => void;
+  vi.stubGlobal('WebSocket', class extends Line {
     private sentences = 0;
 
     constructor() {
-      setTimeout(() => this.onopen?.(), 1000);
-      if (cutMs < Infinity) setTimeout(() => this.onclose?.({ code: 1006 }), 1000 + cutMs);
+      super();
+      this.opensIn(1000);
+      if (cutMs < Infinity) setTimeout(() => this.cut(), 1000 + cutMs);
       cutMs = Infinity;
     }
 
-    send(data: unknown) {
+    override send(data: unknown) {
       const [sample] = data as Int16Array;
       if (typeof data === 'string' || !sample) return;
       const text = `${sample}`.padEnd(100, '.');
-      setTimeout(() => this.onmessage?.({ data: JSON.stringify({ type: 'subtitle.source', text, isFinal: true }) }), ++this.sentences * 1000);
+      setTimeout(() => this.say(text, true), ++this.sentences * 1000);
     }
-
-    close() {}
   });
   const heard: number[] = [];
   const socket = new SpeechSocket({ from: 'en', to: 'zh' }, { onSource: (text) => heard.push(parseInt(text)) }, new AbortController().signal);
@@ -104,20 +114,12 @@ test.each([
 test('what was said in a short outage counts as heard only once the service has said something', async () => {
   vi.useFakeTimers();
   let answer: () => void = () => undefined;
-  vi.stubGlobal('WebSocket', class {
-    static readonly OPEN = 1;
-    readyState = 1;
-    bufferedAmount = 0;
-    onopen?: () => void;
-    onmessage?: (event: { data: string }) => void;
-
+  vi.stubGlobal('WebSocket', class extends Line {
     constructor() {
-      setTimeout(() => this.onopen?.(), 1000);
-      answer = () => this.onmessage?.({ data: JSON.stringify({ type: 'subtitle.source', text: 'Hi' }) });
+      super();
+      this.opensIn(1000);
+      answer = () => this.say('Hi');
     }
-
-    send() {}
-    close() {}
   });
   const socket = new SpeechSocket({ from: 'en', to: 'zh' }, {}, new AbortController().signal);
   socket.send(new Int16Array(16_000));
@@ -133,29 +135,19 @@ test.each([
   ['in an outage of seconds', 3500],
 ])('the next sentence, said %s before the first has its late text, survives a cut', async (_, openingMs) => {
   vi.useFakeTimers();
-  const sockets: { heard: number[]; say(text: string, isFinal: boolean): void; onclose?: (event: { code: number }) => void }[] = [];
-  vi.stubGlobal('WebSocket', class {
-    static readonly OPEN = 1;
-    readyState = 1;
-    bufferedAmount = 0;
+  const sockets: (Line & { heard: number[] })[] = [];
+  vi.stubGlobal('WebSocket', class extends Line {
     heard: number[] = [];
-    onopen?: () => void;
-    onmessage?: (event: { data: string }) => void;
 
     constructor() {
+      super();
       sockets.push(this);
-      setTimeout(() => this.onopen?.(), openingMs);
+      this.opensIn(openingMs);
     }
 
-    say(text: string, isFinal: boolean) {
-      this.onmessage?.({ data: JSON.stringify({ type: 'subtitle.source', text, isFinal }) });
-    }
-
-    send([sample]: Int16Array) {
+    override send([sample]: Int16Array) {
       if (sample) this.heard.push(sample);
     }
-
-    close() {}
   });
   const speech = new SpeechSocket({ from: 'en', to: 'zh' }, { retryDelay: () => 0 }, new AbortController().signal);
   const speak = async (sample: number) => {
@@ -171,7 +163,7 @@ test.each([
   sockets[0]!.say('hello there', false);
   sockets[0]!.say('who is it', false);
   sockets[0]!.say('Hello there.', true);
-  sockets[0]!.onclose!({ code: 1006 });
+  sockets[0]!.cut();
   await vi.advanceTimersByTimeAsync(openingMs + 100);
   expect(new Set(sockets[1]!.heard)).toEqual(new Set([1002]));
 });
@@ -183,20 +175,15 @@ test.each([
   vi.useFakeTimers();
   let connections = 0;
   let sentence = 'Good morning.';
-  vi.stubGlobal('WebSocket', class {
-    static readonly OPEN = 1;
-    readyState = 1;
-    bufferedAmount = 0;
+  vi.stubGlobal('WebSocket', class extends Line {
     private readonly isFirst = ++connections === 1;
-    onopen?: () => void;
-    onmessage?: (event: { data: string }) => void;
-    onclose?: (event: { code: number }) => void;
 
     constructor() {
-      setTimeout(() => this.onopen?.(), 50);
+      super();
+      this.opensIn(50);
     }
 
-    send(data: unknown) {
+    override send(data: unknown) {
       const isDead = this.isFirst && sentence !== 'Good morning.';
       if (typeof data === 'string' || (isDead && answeredPieces-- < 1)) return;
       const says = isDead ? { text: 'We', isFinal: false } : { text: sentence, isFinal: true };
@@ -204,8 +191,8 @@ test.each([
     }
 
     /** Only who still hears it answers a goodbye. */
-    close() {
-      if (!this.isFirst) setTimeout(() => this.onclose?.({ code: 1005 }), 50);
+    override close() {
+      if (!this.isFirst) setTimeout(() => this.cut(1005), 50);
     }
   });
   const heard = new Set<string>();
@@ -225,24 +212,19 @@ test.each([
 test('a line on which nothing moves any more is given up soon, and what was said into it is heard over another one', async () => {
   vi.useFakeTimers();
   const heard: Set<number>[] = [];
-  vi.stubGlobal('WebSocket', class {
-    static readonly OPEN = 1;
-    readyState = 1;
-    bufferedAmount = 0;
+  vi.stubGlobal('WebSocket', class extends Line {
     private readonly index = heard.push(new Set()) - 1;
-    onopen?: () => void;
 
     constructor() {
-      setTimeout(() => this.onopen?.(), 50);
+      super();
+      this.opensIn(50);
     }
 
-    send([sample]: Int16Array) {
+    override send([sample]: Int16Array) {
       const isDead = this.index === 0 && sample! > 10;
       if (isDead) this.bufferedAmount += 3200;
       else heard[this.index]!.add(sample!);
     }
-
-    close() {}
   });
   const scope = new AbortController();
   const socket = new SpeechSocket({ from: 'en', to: 'zh' }, { retryDelay: () => 0 }, scope.signal);
@@ -257,24 +239,19 @@ test('a line on which nothing moves any more is given up soon, and what was said
 
 test('what is said in an outage after a long silence is heard, and the silence isn’t sent again', async () => {
   vi.useFakeTimers();
-  const sockets: { heard: number[]; onclose?: (event: { code: number }) => void }[] = [];
-  vi.stubGlobal('WebSocket', class {
-    static readonly OPEN = 1;
-    readyState = 1;
-    bufferedAmount = 0;
+  const sockets: (Line & { heard: number[] })[] = [];
+  vi.stubGlobal('WebSocket', class extends Line {
     heard: number[] = [];
-    onopen?: () => void;
 
     constructor() {
+      super();
       sockets.push(this);
-      setTimeout(() => this.onopen?.(), 2000);
+      this.opensIn(2000);
     }
 
-    send([sample]: Int16Array) {
+    override send([sample]: Int16Array) {
       this.heard.push(sample!);
     }
-
-    close() {}
   });
   const scope = new AbortController();
   const speech = new SpeechSocket({ from: 'en', to: 'zh' }, { retryDelay: () => 0 }, scope.signal);
@@ -285,10 +262,10 @@ test('what is said in an outage after a long silence is heard, and the silence i
     }
   };
   await hear(300, 1);
-  sockets[0]!.onclose!({ code: 1006 });
+  sockets[0]!.cut();
   await hear(3, 9000);
   scope.abort();
-  const [, { heard }] = sockets as [unknown, { heard: number[] }];
+  const { heard } = sockets[1]!;
   expect(heard.filter((sample) => sample === 9000)).toHaveLength(3);
   expect(heard.length).toBeLessThan(100);
 });
@@ -299,25 +276,17 @@ test.each([
 ])('a line that is cut whenever everything was heard, in place of being closed, doesn’t keep anybody waiting%s', async (_, firstOpeningMs) => {
   vi.useFakeTimers();
   let openingMs = firstOpeningMs;
-  vi.stubGlobal('WebSocket', class {
-    static readonly OPEN = 1;
-    readyState = 1;
-    bufferedAmount = 0;
-    onopen?: () => void;
-    onmessage?: (event: { data: string }) => void;
-    onclose?: (event: { code: number }) => void;
-
+  vi.stubGlobal('WebSocket', class extends Line {
     constructor() {
-      setTimeout(() => this.onopen?.(), openingMs);
+      super();
+      this.opensIn(openingMs);
       openingMs = 50;
     }
 
-    send(data: unknown) {
-      if (typeof data === 'string') setTimeout(() => this.onclose?.({ code: 1006 }), 50);
-      else if ((data as Int16Array)[0]) setTimeout(() => this.onmessage?.({ data: '{"type":"subtitle.source","text":"Hello there.","isFinal":true}' }));
+    override send(data: unknown) {
+      if (typeof data === 'string') setTimeout(() => this.cut(), 50);
+      else if ((data as Int16Array)[0]) setTimeout(() => this.say('Hello there.', true));
     }
-
-    close() {}
   });
   const socket = new SpeechSocket({ from: 'en', to: 'zh' }, { retryDelay: () => 1000 }, new AbortController().signal);
   await vi.advanceTimersByTimeAsync(100);
