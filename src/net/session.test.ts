@@ -2,9 +2,9 @@ import { service } from './service.fixture';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { KestroAuth } from './auth';
 import { patchedFetch } from './request';
+import { mayReload } from './reload';
 import { ensureFreshToken } from './session';
 import { loadTokens, nowSec, saveTokens } from './tokens';
-import { mayRenew } from './unrepeatable';
 import { keepCachesFor, userIsLeaving, watchOtherPages, whenUserLeaves } from './user-change';
 
 const path = '/api/v1/kestrix/records';
@@ -76,16 +76,16 @@ async function silence(seconds: number) {
   for (let second = 0; second < seconds; second++) await vi.advanceTimersByTimeAsync(1000);
 }
 
-test('a new build waits for a refresh; one whose reply breaks off holds up nothing for good', async () => {
+test('the page isn\'t loaded anew during a refresh, whose reply would be lost; one that breaks off holds up nothing for good', async () => {
   vi.useFakeTimers();
   hold(session('old', 5));
   service.answer = () => new Response(new ReadableStream());
   const asked = Promise.allSettled([patchedFetch(path)]);
   await vi.waitFor(() => expect(service.to('auth/refresh')).toHaveLength(1));
-  expect(mayRenew()).toBe(false);
+  expect(mayReload()).toBe(false);
   await silence(12);
   expect(await asked).toMatchObject([{ status: 'rejected' }]);
-  expect(mayRenew()).toBe(true);
+  expect(mayReload()).toBe(true);
   vi.useRealTimers();
   service.answer = ({ url }) => Response.json(url.endsWith('auth/refresh') ? session('new', 3600) : { ok: true });
   expect((await patchedFetch(path)).status).toBe(200);

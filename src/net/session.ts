@@ -3,11 +3,10 @@ import { boundedOriginalFetch } from './bounded-fetch';
 import { fetchAhead } from './fetch-ahead';
 import { withLock } from './lock';
 import { whenRestored } from './restored';
-import { whenReloadIsSafe } from './reload';
+import { holdReload, whenReloadIsSafe } from './reload';
 import { API_PREFIX } from './settings';
 import { loadItem, saveItem } from './storage';
 import { clearTokens, EARLY_REFRESH_SEC, loadTokens, loadUser, nowSec, saveTokens, saveUser, type AuthReply, type TokenSet } from './tokens';
-import { beginWork } from './unrepeatable';
 import { keepCachesFor } from './user-change';
 
 /** "1" once the service knows this installation. */
@@ -23,9 +22,9 @@ export function refreshAccess(): Promise<void> {
   if (!inFlightRefresh) {
     const seen = loadTokens().refresh;
     // The old pair is spent by then: a page that starts anew without the reply would be signed out.
-    const end = beginWork();
+    const allowReload = holdReload('session is renewed');
     inFlightRefresh = inTurn(() => whenRestored().then(() => refreshOnce(seen))).finally(() => {
-      end();
+      allowReload();
       inFlightRefresh = null;
     });
   }
