@@ -37,6 +37,8 @@ test('from no card at all to the minutes of what it has recorded', async ({ page
   await page.waitForTimeout(2000);
   await expect(page.getByText('正在搜索…')).toBeVisible();
   await page.getByRole('button', { name: 'Halvane-07' }).tap();
+  // A screen reader goes on from what has come of it.
+  await expect(page.getByRole('heading', { name: '卡片已连接' })).toBeFocused();
   await act(page, 'guide-ok').tap();
   await expect(page.getByText('已全部同步')).toBeVisible();
   await page.locator('.kx-navback').tap();

@@ -36,7 +36,7 @@ export function viewOf(card: CardState): View {
 
 // Pieces
 
-const status = (title: string, sub = '') => html`<div class="kx-pen-state" role="status"><b>${title}</b>${sub ? html`<span>${sub}</span>` : nothing}</div>`;
+const status = (title: string, sub = '') => html`<div class="kx-pen-state" role="status"><h2>${title}</h2>${sub ? html`<span>${sub}</span>` : nothing}</div>`;
 
 const button = (label: string, act: string, run: () => unknown, look = 'primary') =>
   html`<button type="button" class="button wide ${look}" data-act=${act} @click=${run}>${label}</button>`;
@@ -119,7 +119,7 @@ const viewBluetoothOff: View = () => html`
 `;
 
 const viewFirstGuide: View = ({ paired }) => html`
-  <div class="state kx-pen-guide"><span class="ok">${icon('check')}</span><strong>卡片已连接</strong><span>接下来这样用它 ——</span></div>
+  <div class="state kx-pen-guide"><span class="ok">${icon('check')}</span><h2>卡片已连接</h2><span>接下来这样用它 ——</span></div>
   ${rows(
     row('录音键', '', { sub: html`长按 <b>2 秒</b> 起录 · 再 <b>2 秒</b> 停止` }),
     row('语音键', '', { sub: '长按说话，松开结束 · 边说边传' }),
