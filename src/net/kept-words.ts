@@ -46,9 +46,8 @@ async function restore(): Promise<void> {
   const { at, words } = latest;
   const changed = [...new Set([...keptKeys(), ...Object.keys(words)])].filter((key) => loadItem(key) !== (words[key] ?? null));
   for (const key of changed) saveItem(key, words[key] ?? null);
-  saveItem(KNOWN, String(at));
-  // Some of it may be on screen as it was.
-  if (changed.length) whenReloadIsSafe(() => location.reload());
+  // Some of it may be on screen as it was. Without room to note that it is back, each page would begin anew.
+  if (saveItem(KNOWN, String(at)) && changed.length) whenReloadIsSafe(() => location.reload());
 }
 
 export async function keepWords(): Promise<void> {
