@@ -65,7 +65,10 @@ test('all that the shell has imported in months is taken in at once', async () =
   expect(importTasks().filter(({ nativeId, state }) => nativeId.startsWith('old') && state === 'done')).toHaveLength(300);
   expect(told).toHaveBeenCalledTimes(1);
   // It looks every two seconds.
+  await look();
   const read = vi.spyOn(Storage.prototype, 'getItem');
+  const parse = vi.spyOn(JSON, 'parse');
   await look();
   expect(read.mock.calls.length).toBeLessThan(50);
+  expect(parse.mock.calls.filter(([text]) => text?.length > 10_000)).toHaveLength(0);
 });

@@ -92,8 +92,9 @@ export async function sync(onStaged: (files: StagedFile[]) => void): Promise<voi
   const own = items.filter(({ id }) => id && isMine(notes[id]?.owner));
   const known = new Map(importTasks().map((task) => [task.nativeId, task]));
   const ofRecord = new Map(importTasks().map((task) => [task.recId, task]));
+  const isOver = ({ id, state }: NativeImportItem) => state === 'done' && known.get(id)?.state === 'done';
   let created = false;
-  for (const item of own.filter(({ state }) => state !== 'staged')) {
+  for (const item of own.filter((one) => one.state !== 'staged' && !isOver(one))) {
     created = takeOver(item, known.get(item.id) ?? ofRecord.get(normalizeRecordId(item.recordId)), notes[item.id]) || created;
   }
   if (created) rereadList();
