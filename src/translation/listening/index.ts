@@ -1,6 +1,4 @@
 import { html, nothing, render } from 'lit-html';
-import { guard } from 'lit-html/directives/guard.js';
-import { repeat } from 'lit-html/directives/repeat.js';
 import { fmtDur, icon, publish, toast, type Visit } from '../../core';
 import { screenHead } from '../../core/ui/screen-head';
 import { languageOf } from '../languages';
@@ -9,8 +7,8 @@ import { ENDING, TalkScreen } from '../sessions/talk-screen';
 import { changeTalkConfig, talkConfig } from '../settings';
 import { banner } from '../speech/banner';
 import { NewestPill } from '../speech/newest-pill';
-import { joined } from '../speech/subtitles';
-import { addToCards, type Card } from './cards';
+import { cardBlocks } from './card-blocks';
+import { addToCards } from './cards';
 import { Lecture } from './lecture';
 import './listening.css';
 
@@ -74,7 +72,7 @@ export function enter(visit: Visit): void {
     const { cards, live } = lecture;
     const speaking = live.src || live.dst;
     if (cards.length === 0 && !speaking) return html`<div class="state od-ls-empty">${icon('microphone')}<span>聆听中…原文与译文会显示在这里</span></div>`;
-    return html`${repeat(cards, (card) => card, cardView)}${speaking
+    return html`${cardBlocks(cards)}${speaking
       ? html`<article id="od-ls-live" class="od-ltseg live" aria-busy="true"><p class="src">${live.src}<i class="od-cur"></i></p>${live.dst ? html`<p class="dst">${live.dst}</p>` : nothing}</article>`
       : nothing}`;
   };
@@ -126,13 +124,4 @@ export function enter(visit: Visit): void {
   const clock = setInterval(paint, 1000);
   screen.signal.addEventListener('abort', () => clearInterval(clock));
   void start();
-}
-
-/** A lecture has hundreds; only the one that changes is drawn again. */
-function cardView({ pairs }: Card) {
-  const letters = pairs.reduce((sum, { src, dst }) => sum + src.length + dst.length, 0);
-  return guard([letters, pairs.at(-1)?.src, pairs.at(-1)?.dst], () => {
-    const { src, dst } = joined(pairs);
-    return html`<article class="od-ltseg"><p class="src">${src}</p><p class="dst">${dst}</p></article>`;
-  });
 }

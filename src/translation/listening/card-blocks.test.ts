@@ -1,0 +1,13 @@
+import { render } from 'lit-html';
+import { expect, test } from 'vitest';
+import { cardBlocks } from './card-blocks';
+import './listening.css';
+
+test('after hours of a lecture, a browser has only some dozens of blocks to place at each new word', () => {
+  const cards = Array.from({ length: 2500 }, (_, index) => ({ pairs: [{ src: `${index}`, dst: '' }], t0: index, changedAt: 0 }));
+  const pane = document.body.appendChild(document.createElement('div'));
+  render(cardBlocks(cards), pane);
+  expect([...pane.querySelectorAll('.src')].map(({ textContent }) => Number(textContent))).toEqual(cards.map(({ t0 }) => t0));
+  expect([...pane.querySelectorAll('*')].filter((element) => getComputedStyle(element).contentVisibility === 'auto').length).toBeLessThan(100);
+  expect(pane.childElementCount).toBeLessThan(100);
+});

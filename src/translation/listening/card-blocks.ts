@@ -1,0 +1,22 @@
+import { html, type TemplateResult } from 'lit-html';
+import { guard } from 'lit-html/directives/guard.js';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { joined } from '../speech/subtitles';
+import type { Card } from './cards';
+
+const BLOCK_SIZE = 32;
+
+/** At each new word a browser looks where everything in the pane stands: after hours, at some dozens of blocks and not at thousands of cards. */
+export function cardBlocks(cards: Card[]): TemplateResult[] {
+  const blocks = Array.from({ length: Math.ceil(cards.length / BLOCK_SIZE) }, (_, block) => cards.slice(block * BLOCK_SIZE, (block + 1) * BLOCK_SIZE));
+  return blocks.map((block) => html`<div class="od-ltsegs">${repeat(block, (card) => card, cardView)}</div>`);
+}
+
+/** Only the one that changes is drawn again. */
+function cardView({ pairs }: Card) {
+  const letters = pairs.reduce((sum, { src, dst }) => sum + src.length + dst.length, 0);
+  return guard([letters, pairs.at(-1)?.src, pairs.at(-1)?.dst], () => {
+    const { src, dst } = joined(pairs);
+    return html`<article class="od-ltseg"><p class="src">${src}</p><p class="dst">${dst}</p></article>`;
+  });
+}
