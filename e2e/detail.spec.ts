@@ -294,6 +294,8 @@ test('a correction stays when only the new minutes fail', async ({ page, person,
   site.service.faults.add({ path: 'records/a/reprocess', status: 500 });
   await page.getByRole('button', { name: '保存' }).tap();
   await expect(page.getByText('保存失败')).toBeVisible();
+  // The button had rested meanwhile.
+  await expect(page.getByRole('dialog', { name: /编辑转写/ })).toBeFocused();
   await page.getByRole('button', { name: '取消' }).tap();
   await edit();
   await expect(field).toHaveValue('改过的话');

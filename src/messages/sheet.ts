@@ -76,7 +76,7 @@ function head(messages: Notification[], shown: Notification[]): Partial<SheetHea
   if (messages.length === 0) return { sub: undefined, actions: undefined };
   const unread = shown.filter(isUnread).length;
   return {
-    sub: unread > 0 ? html`<span class="kx-msgs-sub unread">${unread} 条未读</span>` : html`<span class="kx-msgs-sub">全部已读</span>`,
+    sub: html`<span class="kx-msgs-sub ${unread > 0 ? 'unread' : ''}" role="status">${unread > 0 ? `${unread} 条未读` : '全部已读'}</span>`,
     actions: html`<button type="button" class="icon-button kx-msgs-allread" title="全部标为已读" aria-label="全部标为已读" @click=${readAll}>${icon('checks')}</button>`,
   };
 }

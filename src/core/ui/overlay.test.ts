@@ -177,6 +177,13 @@ test('a sheet taller than the screen scrolls inside', () => {
   expect($('.sheet-body', element)!.scrollHeight).toBeGreaterThan(height);
 });
 
+test('when a sheet’s content takes the pressed button away, the focus stays in the sheet', () => {
+  const { element, update } = openSheet({ title: '删除' }, html`<button class="go">go</button>`);
+  $('.go', element)!.focus();
+  update(html`<p>done</p>`);
+  expect(document.activeElement).toBe(element);
+});
+
 test('a new toast replaces the one on screen and has its full time', () => {
   vi.useFakeTimers();
   const shown = () => $('#kx-toast.show')?.textContent;

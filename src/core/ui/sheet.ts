@@ -58,6 +58,8 @@ export function openSheet(options: SheetOptions, content: SheetContent): Sheet {
       </div>`,
       overlay.element,
     );
+    // A control that was pressed goes out of use or away with its work: keys and screen readers go on from the sheet.
+    if (document.activeElement === document.body) overlay.element.focus({ preventScroll: true });
   };
   update(content);
   return { ...overlay, update };

@@ -4,6 +4,7 @@ import { withChangesElsewhere } from '../../core/ask-which-words';
 import { takenUp, type Correction } from '../../core/carried-over';
 import { API, loadJson, saveJson, send, userSignal, whenUserLeaves } from '../../net';
 import { tellFailure } from '../failure-text';
+import { regainFocus } from '../regain-focus';
 import { newWords } from '../says/new-words';
 import { offerWords } from './offer-words';
 
@@ -138,6 +139,7 @@ export function editTranscript(record: Recording): void {
       return;
     } finally {
       button.disabled = false;
+      regainFocus(sheet);
     }
     toast('纪要已重新生成');
     if (!wroteOn) sheet.close();

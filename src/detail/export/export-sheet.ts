@@ -4,7 +4,6 @@ import { track } from '../../core/track';
 import { API } from '../../net';
 import { failureText } from '../failure-text';
 import { saveLanguage } from '../language/translations';
-import { regainFocus } from '../regain-focus';
 import { keepFile, shareFile } from './hand-over';
 import { fileName, FORMATS, loadPrefs, savePrefs, sectionsFor, sizeText, SUBTITLES, type Format, type Section, type Subtitles } from './prefs';
 import { readFile, readNamedFile } from './read-file';
@@ -85,10 +84,7 @@ export function openExportSheet(record: Recording): void {
       const isGone = await (act === 'share' ? shareFile : keepFile)(file);
       // A file that nobody has taken stays in reach.
       if (isGone) sheet.close();
-      else {
-        show({ is: 'done', file, format, isRefused: true });
-        regainFocus(sheet);
-      }
+      else show({ is: 'done', file, format, isRefused: true });
     };
     return html`
       <div class="kx-exp-done">
@@ -115,7 +111,6 @@ export function openExportSheet(record: Recording): void {
     // Whoever closed the sheet wants no file any more.
     if (sheet.signal.aborted) return;
     show(end);
-    regainFocus(sheet);
   }
 
   async function order(format: Format, sections: string, subLang: Subtitles): Promise<State> {

@@ -3,7 +3,6 @@ import { icon, openSheet, toast } from '../../core';
 import { typed } from '../../core/typed';
 import { API, ServiceError, SUPPORT_EMAIL } from '../../net';
 import { create } from '../../net/create';
-import { regainFocus } from '../regain-focus';
 import './report.css';
 
 export interface ReportOptions {
@@ -74,12 +73,10 @@ export function openReportSheet({ ref_id = '', title, scene = 'user_report' }: R
       why = isSignedOut ? '请先登录后再提交举报。' : `提交没成功，请检查网络后重试；也可发邮件到 ${SUPPORT_EMAIL}。`;
       // Whoever closed the sheet believes that it was sent.
       if (sheet.signal.aborted) return toast(why);
-      paint();
-      return regainFocus(sheet);
+      return paint();
     }
     typed.forget(written);
     sheet.update(thanks(), { title: '举报已提交', sub: '我们将尽快核查处理', icon: 'check' });
-    regainFocus(sheet);
   }
 
   const finish = () => {
