@@ -71,7 +71,7 @@ export const KestroAuth = {
 
   /** Signs out at once, whatever becomes of the request. */
   async logout(all = false): Promise<unknown> {
-    const sent = sendAccount('auth/logout', { all: Boolean(all), refresh_token: loadTokens().refresh ?? undefined }, bearer());
+    const sent = sendAccount('auth/logout', { all: Boolean(all), refresh_token: loadTokens().refresh ?? undefined }, bearer()).finally(untilBrokenOff);
     const user = dataOwner();
     signOut();
     putWordsAside(user);

@@ -162,12 +162,15 @@ test('a refused account deletion keeps the session and tells why', async () => {
   expect(loadTokens().access).toBe('old-access');
 });
 
-test('what is said once somebody has signed in after another, or deleted the account, is heard', async () => {
+test('what is said once somebody has signed in after another, signed out or deleted the account is heard', async () => {
   saveTokens({ ...session('anna', 3600), user: { id: 'anna' } });
   service.answer = () => Response.json({ ...session('ben', 3600), user: { id: 'ben' } });
   await KestroAuth.verifySms('13800138000', '123456');
   expect(userIsLeaving()).toBe(false);
   await KestroAuth.deleteAccount();
+  expect(userIsLeaving()).toBe(false);
+  service.answer = () => Promise.reject(new TypeError('no network'));
+  await KestroAuth.logout().catch(() => undefined);
   expect(userIsLeaving()).toBe(false);
 });
 
