@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { icon } from './icons';
 import { LAYER, openOverlay, type Overlay } from './overlay';
+import { regainFocus } from './regain-focus';
 import './page.css';
 import './screen-head.css';
 
@@ -44,6 +45,7 @@ export function openPage(options: PageOptions, content: TemplateResult): Page {
       </div>`,
       overlay.element,
     );
+    regainFocus(overlay.element);
   };
   update(content);
   return { ...overlay, update };

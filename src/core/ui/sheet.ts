@@ -2,6 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { define } from '../app';
 import { icon, type IconName } from './icons';
 import { LAYER, openOverlay, type Overlay } from './overlay';
+import { regainFocus } from './regain-focus';
 
 declare module '../app' {
   interface AppOperations {
@@ -58,8 +59,7 @@ export function openSheet(options: SheetOptions, content: SheetContent): Sheet {
       </div>`,
       overlay.element,
     );
-    // A control that was pressed goes out of use or away with its work: keys and screen readers go on from the sheet.
-    if (document.activeElement === document.body) overlay.element.focus({ preventScroll: true });
+    regainFocus(overlay.element);
   };
   update(content);
   return { ...overlay, update };

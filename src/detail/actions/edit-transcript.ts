@@ -2,9 +2,9 @@ import { html } from 'lit-html';
 import { $, hasMinutes, on, openSheet, recordings, reprocess, stateOf, toast, type Recording, type Sheet } from '../../core';
 import { withChangesElsewhere } from '../../core/ask-which-words';
 import { takenUp, type Correction } from '../../core/carried-over';
+import { regainFocus } from '../../core/ui/regain-focus';
 import { API, loadJson, saveJson, send, userSignal, whenUserLeaves } from '../../net';
 import { tellFailure } from '../failure-text';
-import { regainFocus } from '../regain-focus';
 import { newWords } from '../says/new-words';
 import { offerWords } from './offer-words';
 
@@ -139,7 +139,7 @@ export function editTranscript(record: Recording): void {
       return;
     } finally {
       button.disabled = false;
-      regainFocus(sheet);
+      regainFocus(sheet.element);
     }
     toast('纪要已重新生成');
     if (!wroteOn) sheet.close();

@@ -1,8 +1,8 @@
 import { html, nothing } from 'lit-html';
 import { $$, fmtPosition, on, openSheet, toast, type Recording } from '../../core';
 import { typed } from '../../core/typed';
+import { regainFocus } from '../../core/ui/regain-focus';
 import { tellFailure } from '../failure-text';
-import { regainFocus } from '../regain-focus';
 import { saveMetadata } from '../save-metadata';
 import { initialOf, MAX_NAME, sampleOf, speakersOf, toneOf } from '../says/speakers';
 
@@ -87,7 +87,7 @@ export function openSpeakerNames(record: Recording): void {
       saving.delete(id);
       button.disabled = false;
       button.textContent = '保存';
-      regainFocus(sheet);
+      regainFocus(sheet.element);
     }
   }
 }
