@@ -49,6 +49,21 @@ test('whoever is elsewhere hears of the pause for want of storage', async ({ pag
   await expect(page.getByText('录音已暂停 · 请回到录音页查看')).toBeVisible();
 });
 
+test('before a meeting grows too long to be sent, its user is told, wherever they are', async ({ page, person }) => {
+  await page.clock.install();
+  await person.open();
+  await page.getByRole('button', { name: '开始录音' }).first().tap();
+  await page.waitForFunction(() => window.__kx_app.recording);
+  await page.evaluate(() => window.__kxNavigateTo('me'));
+  await guardLooks(page);
+  const notice = page.locator('.kx-rec-notices').getByText('录音快到单条上限');
+  await expect(notice).toHaveCount(0);
+  await page.clock.fastForward('04:20:00');
+  await guardLooks(page);
+  await expect(page.getByText('请回到录音页查看')).toBeVisible();
+  await expect(notice).toHaveCount(1);
+});
+
 test('an interrupted recording is not said to go on, however silent its microphone is', async ({ page, person }) => {
   await page.clock.install();
   await person.openInShell();

@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html';
 import { App, fmtPosition, on, publish, telemetry, toast } from '../../core';
+import { UPLOAD_LIMITS } from '../../pipeline';
 import { injected } from '../../shell';
 import { currentRecording } from '../current';
 import { notices, type NoticeTone } from '../notices';
@@ -13,6 +14,9 @@ const POLL_MS = 3000;
 /** 16 kHz, 16 bits, mono: what the shell's recorder writes. */
 const BYTES_PER_SEC = 32_000;
 const NOTICE = 'od-rec-guard';
+/** The service takes nothing longer, nor a larger file. Told a quarter of an hour before, a meeting can go on as another recording. */
+const LONG_SEC = Math.min(UPLOAD_LIMITS.maxSec, UPLOAD_LIMITS.maxBytes / BYTES_PER_SEC) - 900;
+const LONG = 'kx-long';
 
 /** Watches a recording's storage and microphone, and says at most one thing about them at a time. */
 class Guard {
@@ -35,6 +39,10 @@ class Guard {
       // The stop banner explains this very pause. The others say that the recording goes on.
       if (this.shown !== 'stop' || recorder.hasEnded) this.show(null);
       return;
+    }
+    if (session.seconds() > LONG_SEC && !notices.has(LONG)) {
+      notices.show(LONG, '录音快到单条上限 · 请点「完成」保存，再开始新的录音');
+      tellElsewhere(session);
     }
     const microphone = this.microphone.look();
     const storage = storageLevel(await freeStorage(), BYTES_PER_SEC);
