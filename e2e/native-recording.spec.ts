@@ -133,7 +133,7 @@ test('a recorder that has ended by itself is told of, and what it had recorded i
 test('a failed native upload is sent by the offline queue alone, also after a restart', async ({ page, person, site }) => {
   await person.openInShell();
   await record(page, 2);
-  site.service.faults.add({ path: 'records', method: 'POST', drop: 'reply' });
+  site.service.faults.add({ path: 'records', method: 'POST', drop: 'request' });
   await control(page, 'done').tap();
   await expect(page.getByText('网络不稳 · 原音已存本机')).toBeVisible();
   site.service.faults.clear();

@@ -1,5 +1,5 @@
 export { follow, followRecord } from './follow-record';
-export { latestNative, listedRecordings, nativeNote, noteNative, recoverableRecordings, soundAddress } from './native-recordings';
+export { discardNative, latestNative, listedRecordings, nativeNote, noteNative, recoverableRecordings, soundAddress } from './native-recordings';
 export { offlineQueue } from './offline-queue';
 export { isOwn, ownCheck, recordingOwner } from './owner';
 export { pending } from './pending-queue';

@@ -44,3 +44,9 @@ export async function listedRecordings(ms = ANSWER_MS): Promise<RecoverableSessi
 
 /** As far as the shell tells. */
 export const recoverableRecordings = () => listedRecordings().catch((): RecoverableSession[] => []);
+
+/** Has the shell delete its copy of a recording; false when it hasn't. */
+export async function discardNative(id: string): Promise<boolean> {
+  const asked = injected()?.discardRecording?.(id);
+  return asked !== undefined && within(ANSWER_MS, asked).then(() => true, () => false);
+}

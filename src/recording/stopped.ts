@@ -1,9 +1,9 @@
 import { App, emit, showError, telemetry } from '../core';
 import { holdReload, within } from '../net';
-import { latestNative, nativeNote, offlineQueue, pending } from '../pipeline';
+import { discardNative, latestNative, nativeNote, offlineQueue, pending } from '../pipeline';
 import { injected, type NativeRecordingInfo } from '../shell';
 import { tellLost } from './lost-sound';
-import { ANSWER_MS, isOpen, longestMergeMs, shellStatus, unlessRefused } from './native-capture';
+import { isOpen, longestMergeMs, shellStatus, unlessRefused } from './native-capture';
 import { nativePayload } from './native-upload';
 import type { PageCapture } from './page-capture';
 import type { RecordingSession } from './session';
@@ -147,15 +147,13 @@ export async function stopShell(seconds: number, nativeId?: string): Promise<Fin
 /** Both the recorder and the clock here must say that there is nothing: a wrong report must not cost a meeting. */
 const MISTAP_SEC = 2;
 
-/** It would stay in the list as a failure that no retry mends. */
-const discard = (id: string) => within(ANSWER_MS, Promise.resolve(injected()?.discardRecording?.(id))).catch(() => undefined);
-
 async function sendFinished(info: FinishedRecording, session?: RecordingSession): Promise<void> {
   if (unended?.session === session) unended = null;
   // What wasn't measured speaks against nothing.
   const { id, durationSec, sizeBytes = Infinity, peakAbs = Infinity } = info;
   if (sizeBytes < 4000 || durationSec < 0.8) {
-    if (session && session.seconds() < MISTAP_SEC) await discard(id);
+    // It would stay in the list as a failure that no retry mends.
+    if (session && session.seconds() < MISTAP_SEC) await discardNative(id);
     return refused('too-short', '录音太短', `时长=${durationSec.toFixed(2)}s  大小=${sizeBytes}B`);
   }
   if (info.isSilent || peakAbs < 500) return refused('silent', '没收到声音');

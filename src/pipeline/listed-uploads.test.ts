@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { App, emit } from '../core';
+import { watchList } from './listed-uploads';
+import { enqueue, summary } from './queued-uploads';
+
+window.fetch = async () => Response.json({ ok: false, error: { code: 'NOT_FOUND' } });
+
+test('a recording of the shell that the list already has is neither sent again nor kept for the next start', async () => {
+  const kept = new Set(['listed', 'stubborn', 'unsent']);
+  window.KestroNative = {
+    async discardRecording(id) {
+      if (id === 'stubborn') throw new Error('busy');
+      kept.delete(id);
+    },
+  };
+  for (const id of kept) await enqueue('native', { id, client_ref: `key of ${id}`, title: '', duration_sec: 60, dft: '' });
+  watchList();
+  App.records = ['listed', 'stubborn'].map((id) => ({ id: `record of ${id}`, metadata: { client_ref: `key of ${id}` } }));
+  emit('records-changed', {});
+  await expect.poll(async () => (await summary()).items.map(({ nativeId }) => nativeId)).toEqual(['stubborn', 'unsent']);
+  expect([...kept]).toEqual(['stubborn', 'unsent']);
+});
