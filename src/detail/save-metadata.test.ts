@@ -1,5 +1,6 @@
 import { service } from '../net/service.fixture';
 import { expect, test } from 'vitest';
+import { todos } from '../core/todos';
 import { patchedFetch } from '../net/request';
 import { userLeaves } from '../net/user-change';
 import { saveMetadata } from './save-metadata';
@@ -21,9 +22,24 @@ test('two changes of one recording both stay, however quickly they follow each o
 
 test('a change that waits for its turn is never sent as the next user', async () => {
   service.reset(() => new Promise(() => undefined));
-  const saved = ['r1', 'r2'].map((id) => saveMetadata(id, () => ({ user_note: 'a note' })).then(() => 'saved', () => 'not saved'));
+  const saved = ['a note', 'another'].map((user_note) => saveMetadata('r1', () => ({ user_note })).then(() => 'saved', () => 'not saved'));
   await new Promise((resolve) => setTimeout(resolve));
   userLeaves();
   expect(await Promise.all(saved)).toEqual(['not saved', 'not saved']);
-  expect(service.to('r2')).toEqual([]);
+  expect(service.to('r1')).toHaveLength(1);
+});
+
+test('a todo that is ticked while the speakers are being named stays ticked', async () => {
+  let metadata: object = {};
+  service.reset(async ({ method, body }) => {
+    const isTick = method === 'POST';
+    if (isTick) metadata = { ...metadata, todo_status: { 0: 'done' } };
+    const data = { id: 'r3', metadata };
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    if (method === 'PATCH') ({ metadata } = body as { metadata: object });
+    return Response.json({ ok: true, data });
+  });
+  const named = saveMetadata('r3', () => ({ speaker_names: { A: '张三' } }));
+  await Promise.all([named, todos.change({ id: 't', record_id: 'r3' }, { status: 'done' })]);
+  expect(metadata).toEqual({ speaker_names: { A: '张三' }, todo_status: { 0: 'done' } });
 });

@@ -2,6 +2,7 @@ import { API, listOf, read, send, userSignal, whenUserLeaves, withoutNulls } fro
 import { keepFromRenewal } from '../../net/unrepeatable';
 import { emit, on } from '../events';
 import { recordings, type Recording } from '../records';
+import { inTurn } from '../records/in-turn';
 import { asNamedNow, placeIn, type KnownTodo } from './place';
 import { bucketOf, isOpen, type Todo, type TodoChange, type TodoCounts } from './todo';
 
@@ -120,7 +121,8 @@ export const todos = {
         const now = await asNamedNow(todo, readTodos);
         // Another one stands in its place.
         if (now.id !== id) takeBack();
-        await send('POST', API.wsTodo(now.id, field, record_id), { [field]: value, record_id });
+        const tell = () => send('POST', API.wsTodo(now.id, field, record_id), { [field]: value, record_id });
+        await (record_id ? inTurn(record_id, tell, false) : tell());
         return now;
       });
     sending.set(id, turn);

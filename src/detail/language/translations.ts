@@ -1,8 +1,9 @@
 import { recordings, toast, type Recording, type RecordTodo } from '../../core';
+import { inTurn } from '../../core/records/in-turn';
 import { nameInRecord } from '../../core/todos';
 import { languageName } from '../../core/ui/languages';
 import { API, send, whenUserLeaves } from '../../net';
-import { inTurn, saveMetadata } from '../save-metadata';
+import { saveMetadata } from '../save-metadata';
 import { isShown, repaint } from '../shown';
 import { chosenLanguage, MINUTES_LANGUAGE, spokenLanguage } from './languages';
 
@@ -169,7 +170,7 @@ const saving = new Map<string, Promise<boolean>>();
 /** One after another: on a bad line, the choice before would overtake the last one. */
 async function sendLanguages(id: string): Promise<boolean> {
   for (let lang = unsaved.get(id); lang; lang = unsaved.get(id)) {
-    const isSaved = await inTurn(() => send('POST', API.recordViewLanguage(id), { lang })).then(() => true, () => false);
+    const isSaved = await inTurn(id, () => send('POST', API.recordViewLanguage(id), { lang })).then(() => true, () => false);
     if (unsaved.get(id) !== lang) continue;
     if (!isSaved) return false;
     unsaved.delete(id);
