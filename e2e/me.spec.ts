@@ -21,7 +21,7 @@ test('a changed profile shows on the Me page; a refused change keeps what was ty
   const { user } = site.service.store.account(person.phone);
   // On another device. The line is slow to tell, and the user quick to save.
   Object.assign(user, { occupation: '产品经理', bio: '在杭州' });
-  site.service.faults.add({ method: 'GET', path: 'auth/me', delayMs: 2000 });
+  site.service.faults.add({ method: 'GET', path: 'auth/me', delayMs: 2000, times: 3 });
   await openMe(page, 'edit');
   const name = page.getByLabel('昵称');
   await name.fill('林知远');
@@ -34,9 +34,11 @@ test('a changed profile shows on the Me page; a refused change keeps what was ty
   await save.tap();
   await expect(toast(page)).toHaveText('昵称包含敏感词');
   await expect(name).toHaveValue('林知远');
+  // Nor is undone what changes elsewhere while the page is open.
+  user.bio = '在苏州';
   await save.tap();
   await expect(page.locator('.me-profile strong')).toHaveText('林知远');
-  expect(user).toMatchObject({ display_name: '林知远', gender: '保密', occupation: '产品经理', bio: '在杭州' });
+  expect(user).toMatchObject({ display_name: '林知远', gender: '保密', occupation: '产品经理', bio: '在苏州' });
 });
 
 test('a profile is saved though nobody tells what other devices have changed', async ({ page, person, site }) => {

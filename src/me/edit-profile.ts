@@ -47,11 +47,18 @@ export function openEditProfile(): void {
   open = page;
   page.element.id = 'kx-zedit';
 
+  let asking = new AbortController();
+  const refresh = () => {
+    // Browsers let whatever follows wait for a read of the same address.
+    asking.abort();
+    asking = new AbortController();
+    return refreshProfile(asking.signal);
+  };
   const value = (id: string) => $<HTMLInputElement>(`#${id}`, page.element)!.value.trim();
   const save = async () => {
     const refusal = await whileBusy(async () => {
-      // Browsers let a change wait for a read of the same address.
-      await within(REFRESH_MS, refreshed).catch(() => asking.abort());
+      // All fields are sent: what another device has changed while this page was open mustn't be undone.
+      await within(REFRESH_MS, refresh()).catch(() => asking.abort());
       const { avatar: picture, gender } = profile();
       const bio = value('kx-zedit-bio');
       const patch = { display_name: value('kx-zedit-name'), occupation: value('kx-zedit-occ'), bio };
@@ -119,8 +126,7 @@ export function openEditProfile(): void {
   };
   paint();
   on('profile-changed', paint, page.signal);
-  const asking = new AbortController();
-  const refreshed = refreshProfile(asking.signal);
+  void refresh();
 }
 
 /** Why the service hasn't taken the changes, or nothing when it has. */
