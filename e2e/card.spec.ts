@@ -285,9 +285,14 @@ test('what is spoken with the voice key becomes a note, and the note a todo', as
   const title = note!.transcript!.slice(0, 120);
   expect(note!.todos!.at(-1)).toMatchObject({ title, risk_level: 'L0' });
   expect(note!.todos!.filter((todo) => typeof todo !== 'string' && todo.title === title)).toHaveLength(1);
+  // A question that was begun in the chat stays.
+  const question = page.locator('#kx-chat-input');
+  await page.evaluate(() => window.__kx_app._switchTo('chat'));
+  await question.fill('谁来做：');
+  await page.evaluate(() => window.__kx_app._switchTo('rec'));
   await more.tap();
   await page.getByRole('button', { name: '问 AI' }).tap();
-  await expect(page.locator('#kx-chat-input')).toHaveValue(note!.transcript!.replace(/\n/g, ''));
+  await expect(question).toHaveValue(`谁来做： ${note!.transcript!.replace(/\n/g, '')}`);
 });
 
 test('what was made before somebody else signs in stays its maker’s; what they record is theirs', async ({ page, person, site }) => {

@@ -159,7 +159,10 @@ async function addToCalendar(text: string): Promise<void> {
 function askAbout(text: string): void {
   navigateTo('chat');
   whenAvailable(() => $<HTMLInputElement>('#kx-chat-input') ?? undefined, (input) => {
-    input.value = text;
+    // After a question that was begun there. The field has a single line.
+    const note = text.replaceAll('\n', '');
+    if (!input.value.includes(note)) input.value = `${input.value} ${note}`.trim();
+    input.dispatchEvent(new Event('input'));
     input.focus();
   });
 }
