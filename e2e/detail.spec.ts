@@ -399,20 +399,28 @@ test('speaker names that are typed while others are being saved stay', async ({ 
   expect(names()).toEqual({ 说话人1: 'Anna', 说话人2: 'Bo', 说话人3: 'Cy' });
 });
 
-test('speaker names that were typed outlive the page, until they are given up', async ({ page, person }) => {
+test('speaker names that were typed outlive the page, until they are given up', async ({ page, person, context }) => {
   person.has(meeting(10, { title: '会' }));
   await person.open();
   await open(page, '会');
-  const rename = async () => {
-    await tab(page, '转写');
-    await page.getByRole('button', { name: '改名' }).tap();
+  const rename = async (window = page) => {
+    await tab(window, '转写');
+    await window.getByRole('button', { name: '改名' }).tap();
   };
   const field = page.getByLabel('说话人2');
   await rename();
+  const other = await context.newPage();
+  await person.signInOn(other);
+  await other.goto('/odalen/app/');
+  await open(other, '会');
+  await rename(other);
+  await other.getByLabel('说话人1').fill('Anna');
   await field.fill('Bo');
+  await other.close();
   await page.reload();
   await rename();
   await expect(field).toHaveValue('Bo');
+  await expect(page.getByLabel('说话人1')).toHaveValue('Anna');
   await page.getByRole('button', { name: '取消' }).tap();
   await expect(field).toHaveCount(0);
   await rename();

@@ -45,4 +45,7 @@ export const typed = {
     keep(without(keys.filter((key) => texts()[key] === undefined || texts()[key] === now[key])));
     Object.assign(texts(), without(keys));
   },
+
+  /** All whose names begin so. */
+  forgetAll: (beginning: string): void => typed.forget(...Object.keys({ ...stored(), ...texts() }).filter((key) => key.startsWith(beginning))),
 };

@@ -10,10 +10,10 @@ interface Names {
   [label: string]: string;
 }
 
-/** Where names are kept that were typed and not saved: neither a stray tap nor a killed page costs them. */
-const unsavedOf = (id: string) => `speakers ${id}`;
+/** Where a name is kept that was typed and not saved: neither a stray tap nor a killed page costs it, nor other names in another window. */
+const unsavedOf = (id: string, label = '') => `speaker ${id} ${label}`;
 
-on('record-deleted', ({ id }) => typed.forget(unsavedOf(id)));
+on('record-deleted', ({ id }) => typed.forgetAll(unsavedOf(id)));
 
 /** Recordings whose names are on their way: a second sheet would begin with neither the old nor the new ones. */
 const saving = new Set<string>();
@@ -24,7 +24,6 @@ export function openSpeakerNames(record: Recording): void {
   if (saving.has(id)) return toast('刚才的修改正在保存，请稍候');
   /** As they are saved, or about to be. */
   let names: Names = record.metadata?.speaker_names ?? {};
-  const shown: Names = { ...names, ...(JSON.parse(typed.text(unsavedOf(id), '{}')) as Names) };
   const fields = () => $$<HTMLInputElement>('[data-spk]', sheet.element);
   /** Only these are saved: the others may have been given elsewhere meanwhile. */
   const changed = () => Object.fromEntries(
@@ -34,8 +33,12 @@ export function openSpeakerNames(record: Recording): void {
   );
   const keep = () => {
     const given = changed();
-    if (Object.keys(given).length) typed.set(unsavedOf(id), JSON.stringify(given));
-    else typed.forget(unsavedOf(id));
+    for (const { dataset } of fields()) {
+      const name = given[dataset.spk!];
+      const place = unsavedOf(id, dataset.spk);
+      if (name !== undefined) typed.set(place, name);
+      else if (typed.has(place)) typed.forget(place);
+    }
   };
   const cancel = () => {
     for (const field of fields()) field.value = names[field.dataset.spk!] ?? '';
@@ -53,7 +56,7 @@ export function openSpeakerNames(record: Recording): void {
             ${seconds ? html`<small>${share}% · ${fmtPosition(seconds)}</small>` : nothing}
             ${sample ? html`<small class="sample">“${sample}…”</small>` : nothing}
           </span>
-          <input class="field" size="9" data-spk=${label} .value=${shown[label] ?? ''} @input=${keep} placeholder=${label} maxlength=${MAX_NAME} />
+          <input class="field" size="9" data-spk=${label} .value=${typed.text(unsavedOf(id, label), names[label])} @input=${keep} placeholder=${label} maxlength=${MAX_NAME} />
         </label>`;
       })}
       <div class="sheet-buttons">
