@@ -41,10 +41,11 @@ export function show(place: Place, returning: boolean): void {
     noteChange();
     if (previous) window.__kxNavPrev = previous;
     keepingPlace(previous, target, returning, () => {
+      // Told after the place has been measured, it would have the whole new view styled a second time.
+      document.documentElement.dataset.kxMove = returning ? 'back' : viewOf(target)?.root ? 'tab' : 'deeper';
       for (const view of $$('.phone-view')) view.classList.toggle('active', view.dataset.protoState === target);
       paintFrame(target);
     });
-    document.documentElement.dataset.kxMove = returning ? 'back' : viewOf(target)?.root ? 'tab' : 'deeper';
   }
   arriveAt(place);
   emit('view-entered', { view: target, previous, returning, isOther });
