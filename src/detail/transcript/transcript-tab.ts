@@ -65,18 +65,14 @@ function likelyHeight({ sentences }: Turn): number {
   return 50 + Math.ceil(characters / 18.6) * 30;
 }
 
+/** Thousands are drawn at once, and each node counts: texts set as properties need no markers, and there is no space between the tags. */
 function turnView({ time, sentences }: Turn, reading: Reading, isCurrent: boolean, speaker?: { name: string; tone: string }): TemplateResult {
-  const head = speaker
-    ? html`<span class="z-av ${speaker.tone}" aria-hidden="true">${initialOf(speaker.name)}</span>
-        <p class="h">
-          <b>${speaker.name}</b>
-          <button type="button" class="t" data-seek=${sentences[0]?.second ?? nothing}>${time}</button>
-        </p>`
-    : html`<p class="h"><b>实时转写稿</b><span class="t">未分段 · 录音时逐句识别</span></p>`;
-  return html`<section class="turn ${speaker ? '' : 'captions'} ${isCurrent ? 'kx-zsrch-current' : ''}">
-    ${head}
-    ${paragraph(sentences, reading)}
-  </section>`;
+  const current = isCurrent ? 'kx-zsrch-current' : '';
+  const words = paragraph(sentences, reading);
+  if (!speaker) return html`<section class="turn captions ${current}"><p class="h"><b>实时转写稿</b><span class="t">未分段 · 录音时逐句识别</span></p>${words}</section>`;
+  const { name, tone } = speaker;
+  const begin = sentences[0]?.second ?? nothing;
+  return html`<section class="turn ${current}"><span class="z-av ${tone}" aria-hidden="true" .textContent=${initialOf(name)}></span><p class="h"><b .textContent=${name}></b><button type="button" class="t" data-seek=${begin} .textContent=${time}></button></p>${words}</section>`;
 }
 
 /** Made by hand: a template for each of thousands of sentences would take four times as many nodes. */
