@@ -1,4 +1,5 @@
 import { fetchAhead } from './core';
+import { wordsAtStart } from './net/user-change';
 
 // Features that the first screen works without. They are fetched as soon as it has been painted; what happened meanwhile
 // they read from `App`. A fault in one, even one that comes while its file is loaded, stops that one and what is built on it.
@@ -17,7 +18,7 @@ function feature<Module>(fetchIt: () => Promise<Module>, start: (module: Module)
 }
 
 const FEATURES = [
-  feature(() => import('./net/kept-words'), ({ keepWords }) => keepWords()),
+  feature(() => import('./net/kept-words'), ({ keepWords }) => keepWords(wordsAtStart)),
   feature(() => import('./detail'), ({ installDetail }) => installDetail()),
   feature(() => import('./imports/start'), ({ startImports }) => startImports()),
   feature(() => import('./pipeline/listed-uploads'), ({ watchList }) => watchList()),

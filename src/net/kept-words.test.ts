@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { keepWords } from './kept-words';
 import { holdReload } from './reload';
+import { storedWords } from './user-change';
 
 const signIn = (id: string) => localStorage.setItem('kestro_user', JSON.stringify({ id }));
 
@@ -10,21 +11,25 @@ test('what was written before the phone ended the app is there again, for its wr
   signIn('anna');
   localStorage.setItem('kx_unsaved_words', 'sent since');
   const onDisk = { ...localStorage };
-  await keepWords();
+  await keepWords(storedWords());
   localStorage.removeItem('kx_unsaved_words');
-  localStorage.setItem('kx_mem_typed_v1', 'written since');
+  localStorage.setItem('kx_mem_typed_v1', '{"question":"written since"}');
   localStorage.setItem('kx_native_recordings', 'hers');
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   document.dispatchEvent(new Event('visibilitychange'));
   await vi.waitFor(() => expect(localStorage.getItem('kx_words_at')).toBeTruthy());
 
-  const startAgain = async (id: string) => {
+  const startAgain = async (id: string, typedMeanwhile?: string) => {
     localStorage.clear();
     Object.assign(localStorage, onDisk);
     signIn(id);
-    await keepWords();
+    const found = storedWords();
+    if (typedMeanwhile) localStorage.setItem('kx_mem_typed_v1', typedMeanwhile);
+    await keepWords(found);
     return ['kx_unsaved_words', 'kx_mem_typed_v1', 'kx_native_recordings'].map((key) => localStorage.getItem(key));
   };
   expect(await startAgain('ben')).toEqual(['sent since', null, null]);
-  expect(await startAgain('anna')).toEqual([null, 'written since', 'hers']);
+  expect(await startAgain('anna')).toEqual([null, '{"question":"written since"}', 'hers']);
+  // She is quicker than what brings it back.
+  expect(await startAgain('anna', '{"bio":"written now"}')).toEqual([null, '{"question":"written since","bio":"written now"}', 'hers']);
 });

@@ -2,7 +2,7 @@ import type { DBSchema } from 'idb';
 import { databaseOf } from './database';
 import { whenReloadIsSafe } from './reload';
 import { loadItem, saveItem, storedKeys } from './storage';
-import { dataOwner, isWords, whenUserLeaves } from './user-change';
+import { dataOwner, isWords, whenUserLeaves, type Words } from './user-change';
 
 // A browser writes what is in `localStorage` to the disk up to a minute later. Whoever writes something and looks at another app meanwhile
 // would lose it when the phone needs the room: a database has it at once.
@@ -11,7 +11,7 @@ interface Copy {
   at: number;
   /** Nobody else gets to see them. */
   owner: string;
-  words: { [key: string]: string };
+  words: Words;
 }
 
 interface Schema extends DBSchema {
@@ -39,19 +39,30 @@ async function copy(): Promise<void> {
   await (await open()).put('copies', { at, owner, words }, LATEST);
 }
 
+/** What was written since the page began, laid into the copy of what was written before. */
+function withNewer(copied: string | null, found: string | null, now: string | null): string | null {
+  if (now === found) return copied;
+  const [before, begun, newer] = [copied, found, now].map((text) => JSON.parse(text ?? '{}') as { [name: string]: unknown });
+  if (Array.isArray(newer)) return now;
+  const names = Object.keys({ ...begun, ...newer }).filter((name) => JSON.stringify(newer![name]) !== JSON.stringify(begun![name]));
+  const both = JSON.stringify({ ...before, ...Object.fromEntries(names.map((name) => [name, newer![name]])) });
+  return both === '{}' ? null : both;
+}
+
 /** Brings back what the disk didn't have yet when the app ended, and takes away what had been handed over by then. */
-async function restore(): Promise<void> {
+async function restore(found: Words): Promise<void> {
   const latest = await (await open()).get('copies', LATEST);
   if (!latest || latest.owner !== dataOwner() || latest.at <= Number(loadItem(KNOWN))) return;
   const { at, words } = latest;
   const changed = [...new Set([...keptKeys(), ...Object.keys(words)])].filter((key) => loadItem(key) !== (words[key] ?? null));
-  for (const key of changed) saveItem(key, words[key] ?? null);
+  for (const key of changed) saveItem(key, withNewer(words[key] ?? null, found[key] ?? null, loadItem(key)));
   // Some of it may be on screen as it was. Without room to note that it is back, each page would begin anew.
   if (saveItem(KNOWN, String(at)) && changed.length) whenReloadIsSafe(() => location.reload());
 }
 
-export async function keepWords(): Promise<void> {
-  await restore().catch(() => undefined);
+/** `found` is what was stored when the page began: its user may have written on since. */
+export async function keepWords(found: Words): Promise<void> {
+  await restore(found).catch(() => undefined);
   document.addEventListener('visibilitychange', () => document.hidden && void copy().catch(() => undefined));
   whenUserLeaves(() => void open().then((database) => database.delete('copies', LATEST)).catch(() => undefined));
 }

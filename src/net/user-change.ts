@@ -23,6 +23,15 @@ const waitingFor = (user: string) => `of ${user}: `;
 /** Whether something of the kind is stored under `key`, whoever it belongs to. */
 export const isWords = (key: string): boolean => WORDS.test(key.replace(/^of \S+: /, ''));
 
+export interface Words {
+  [key: string]: string;
+}
+
+export const storedWords = (): Words => Object.fromEntries(storedKeys().filter(isWords).map((key) => [key, loadItem(key) ?? '']));
+
+/** As the page has found them. */
+export const wordsAtStart = storedWords();
+
 const handlers: (() => void)[] = [];
 
 /** Runs `handler` when what the page holds of its user must go. What is stored goes afterwards, by itself. */
