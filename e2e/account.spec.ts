@@ -330,3 +330,13 @@ test('a legal page waits for the network; a link inside it leaves one title bar 
   for (const name of ['idb', 'lit-html']) await expect(reader.getByRole('heading', { name })).toBeVisible();
   await expect(reader.getByText('Copyright (c) 2017 Google LLC')).toBeVisible();
 });
+
+test('a session is renewed though the part that asks the shell about it never comes', async ({ page, person }) => {
+  person.has({ title: '周会' });
+  await page.route(/native-restore/, () => undefined);
+  await person.putInShell();
+  await person.signInOn(page);
+  await page.addInitScript(() => top === self && localStorage.setItem('kestro_access_exp', '1'));
+  await page.goto('/odalen/app/?embed=android');
+  await expect(page.getByText('周会')).toBeVisible();
+});
