@@ -281,7 +281,7 @@ test('a recording stays with whoever made it when the account changes', async ({
   expect(site.service.shownRecords(next)).toHaveLength(0);
 });
 
-test('keys go on from the heading when a recording ends in the list, and when its row goes', async ({ page, person, site }) => {
+test('keys go on from the heading when a recording ends in the list, and from that of the list when its row goes', async ({ page, person, site }) => {
   site.service.faults.add({ path: 'records', method: 'POST', status: 400, body: '{"ok":false,"error":{"code":"TOO_LONG","message":"单条时长上限 300 分钟"}}' });
   await person.open();
   await record(page, 2);
@@ -295,7 +295,7 @@ test('keys go on from the heading when a recording ends in the list, and when it
   await expect(heading).toBeFocused();
   await page.getByRole('button', { name: '删除本机录音' }).press('Enter');
   await page.getByRole('button', { name: '确认删除' }).press('Enter');
-  await expect(heading).toBeFocused();
+  await expect(page.getByRole('heading', { name: '录音库' })).toBeFocused();
 });
 
 test('a second tap on Done opens nothing', async ({ page, person, context }) => {
