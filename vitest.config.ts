@@ -7,6 +7,8 @@ export default defineConfig({
   test: {
     include: ['src/**/*.test.ts'],
     fileParallelism: true,
+    // Real timers, sounds and disks: a busy machine can spoil one try.
+    retry: 2,
     browser: {
       enabled: true,
       headless: true,

@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
 import { App, emit } from '../core';
+import { takeTurnsOnDisk } from '../core/one-disk.fixture';
 import { watchList } from './listed-uploads';
 import { enqueue, summary } from './queued-uploads';
+
+takeTurnsOnDisk();
 
 window.fetch = async () => Response.json({ ok: false, error: { code: 'NOT_FOUND' } });
 
@@ -17,6 +20,8 @@ test('a recording of the shell that the list already has is neither sent again n
   watchList();
   App.records = ['listed', 'stubborn'].map((id) => ({ id: `record of ${id}`, metadata: { client_ref: `key of ${id}` } }));
   emit('records-changed', {});
-  await expect.poll(async () => (await summary()).items.map(({ nativeId }) => nativeId)).toEqual(['stubborn', 'unsent']);
+  // Other tests keep theirs in the same place.
+  const queued = async () => (await summary()).items.map(({ nativeId }) => nativeId).filter((id) => /listed|stubborn|unsent/.test(id));
+  await expect.poll(queued).toEqual(['stubborn', 'unsent']);
   expect([...kept]).toEqual(['stubborn', 'unsent']);
 });

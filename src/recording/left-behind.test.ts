@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { takeTurnsOnDisk } from '../core/one-disk.fixture';
 import { keyOf, takeLeftBehind } from './left-behind';
-import { takeTurnsOnDisk } from './one-disk.fixture';
 import { BEAT_MS, open, remove, StoredSound } from './stored-sound';
 
 takeTurnsOnDisk();

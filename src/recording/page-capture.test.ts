@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { takeTurnsOnDisk } from './one-disk.fixture';
+import { takeTurnsOnDisk } from '../core/one-disk.fixture';
 import { PageCapture } from './page-capture';
 import { RecordingSession } from './session';
 

@@ -1,5 +1,6 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { App, define } from '../core';
+import { takeTurnsOnDisk } from '../core/one-disk.fixture';
 import { saveTokens } from '../net/tokens';
 import { noteNative, offlineQueue } from '../pipeline';
 import type { RecoverableSession } from '../shell';
@@ -9,9 +10,11 @@ import { NativeCapture } from './native-capture';
 import { RecordingSession } from './session';
 import { finishStray, sendNativeRecording, strayLength } from './stopped';
 
+takeTurnsOnDisk();
+
 const { KestroNative } = window;
-afterEach(async () => {
-  window.KestroNative = KestroNative;
+afterEach(() => void (window.KestroNative = KestroNative));
+beforeEach(async () => {
   for (const { id } of (await offlineQueue.summary()).items) await offlineQueue.delete(id);
 });
 

@@ -1,8 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { App } from '../core';
+import { takeTurnsOnDisk } from '../core/one-disk.fixture';
 import { ServiceError } from '../net';
 import { offlineQueue, type WebUploadPayload } from '../pipeline';
 import { uploadFailed } from './upload';
+
+takeTurnsOnDisk();
 
 test('the button of a refused upload works on this recording, not on the one that is open', async () => {
   const asked: string[] = [];

@@ -1,6 +1,9 @@
 import { openDB } from 'idb';
 import { afterEach, expect, test, vi } from 'vitest';
+import { takeTurnsOnDisk } from '../../core/one-disk.fixture';
 import { TalkScreen, type SpokenTalk } from './talk-screen';
+
+takeTurnsOnDisk();
 
 afterEach(() => vi.useRealTimers());
 
@@ -22,5 +25,6 @@ test('last words that nobody can hear for long are left to a later visit, though
   await ended;
   expect(await (await openDB('od_unheard_speech')).count('speech')).toBe(1);
   expect(localStorage.getItem('od_talk_unsaved')).toContain('listen');
-  await expect.poll(async () => (await navigator.locks.query()).held).toEqual([]);
+  const held = async () => (await navigator.locks.query()).held!.filter(({ name }) => name!.startsWith('od-talk-'));
+  await expect.poll(held).toEqual([]);
 });
