@@ -70,18 +70,25 @@ test('one deleted in the list is the open one no longer', async ({ page, person 
   await expect.poll(() => page.evaluate(() => [window.__kx_app.activeId, window.__kx_app.activeRecord?.title])).toEqual(['r3', '会议 3']);
 });
 
-test('one found by a search and deleted in its detail is found no more', async ({ page, person }) => {
-  person.has(...meetings(12));
+test('one found by a search and deleted in its detail is found no more; what else was found isn’t all asked for again', async ({ page, person, site }) => {
+  person.has(...meetings(130));
   await person.open();
   await page.getByRole('button', { name: '搜索', exact: true }).tap();
-  await page.getByLabel('搜索录音').fill('会议 1');
-  await row(page, '会议 11').tap();
+  await page.getByLabel('搜索录音').fill('会议');
+  await scrollTo(page, '会议 130');
+  await row(page, '会议 126').tap();
   await choose(page, '删除录音');
   await page.locator('.kx-cfm-ok').tap();
-  await expect(heading(page)).toHaveText('会议 12');
+  await expect(heading(page)).toHaveText('会议 127');
+  const asked = () => site.service.log.filter(({ path }) => path.startsWith('records/search')).length;
+  const before = asked();
+  const isAsked = page.waitForResponse('**/records/search?*');
   await back(page);
-  await expect(page.locator('.kx-rl-found .kx-rl-row')).toHaveCount(3);
-  await expect(row(page, '会议 11')).toHaveCount(0);
+  await (await isAsked).finished();
+  await expect(page.getByText('· 没有更多了 ·').filter({ visible: true })).toBeVisible();
+  await expect(page.locator('.kx-rl-found .kx-rl-row')).toHaveCount(129);
+  await expect(row(page, '会议 126')).toHaveCount(0);
+  expect(asked()).toBeLessThan(before + 3);
 });
 
 test('a retry that changes nothing can be tried again, whatever becomes of another one', async ({ page, person, site }) => {

@@ -6,8 +6,10 @@ import { matches } from '../core/records/matches';
 import { nameOf } from '../core/records/name';
 import { isForInputMethod } from '../core/ui/input-method';
 import { PAUSE_IN_WORD_MS } from '../core/ui/pause-in-word';
+import { steadyTaps } from '../core/ui/steady-taps';
+import { userSignal } from '../net';
 import { browse, currentSearch, footer, paint, retrying, sectionHead, skeleton, update, type SearchScreen } from './list-screen';
-import { PagedList } from './paged-list';
+import { PAGE_SIZE, PagedList } from './paged-list';
 import { closeRow } from './row-gestures';
 import { recordRow } from './rows';
 import { snippetOf } from './search-text';
@@ -23,6 +25,7 @@ class Search implements SearchScreen {
   private local = false;
   private typed = '';
   private timer = 0;
+  private readonly keepSteady = steadyTaps();
 
   private readonly scope = new AbortController();
   private onScreen = new AbortController();
@@ -30,6 +33,7 @@ class Search implements SearchScreen {
   constructor(private readonly returnTo: number) {
     this.followBack();
     on('view-entered', () => this.followBack(), this.scope.signal);
+    userSignal().addEventListener('abort', this.close, { signal: this.scope.signal });
   }
 
   /** Over a recording that was found, the back key leads back here instead. */
@@ -41,12 +45,23 @@ class Search implements SearchScreen {
   }
 
   /** Each search has a list of its own, so a late answer of an older one touches nothing that is shown. */
+  private listOf(words: string): PagedList {
+    const list = new PagedList(() => {
+      if (this.list !== list) return;
+      paint();
+      // A finger may be on its way to a result when another one comes in its place.
+      const results = $('.kx-rl-found .kx-rl-card');
+      if (results) this.keepSteady(results, list.records.slice(0, PAGE_SIZE).map(({ id }) => id).join());
+    }, words);
+    return list;
+  }
+
   private async run(): Promise<void> {
     clearTimeout(this.timer);
     const words = this.typed.trim();
     if (!words) return;
     closeRow();
-    const list = new PagedList(() => this.list === list && paint(), words);
+    const list = this.listOf(words);
     this.list = list;
     this.local = !navigator.onLine;
     scrollTo(0);
@@ -55,16 +70,17 @@ class Search implements SearchScreen {
     paint();
   }
 
-  /** Asks again for as much as is shown; that stays where it is until the answer has come. */
+  /** Asks again for the first finds. They stay where they are until the answer has come, and what was loaded behind them stays there. */
   refresh = async (): Promise<void> => {
     const shown = this.list;
     if (!shown || this.local) return this.run();
-    const list = new PagedList(() => this.list === list && paint(), shown.words);
-    do await list.loadMore();
-    while (list.records.length < shown.records.length && !list.ended && !list.failed);
+    const list = this.listOf(shown.words!);
+    await list.loadMore();
     if (this.list !== shown || list.failed) return;
+    const { records: first, ended } = list;
+    const behind = ended ? [] : shown.records.slice(shown.records.indexOf(first.at(-1)!) + 1);
     this.list = list;
-    paint();
+    list.replace([...first, ...behind.filter((record) => !first.includes(record))]);
   };
 
   async online(): Promise<void> {
