@@ -92,12 +92,13 @@ async function remove(page: Page, title: string): Promise<void> {
   await expect(row(page, title)).toHaveCount(0);
 }
 
-test('a deleted recording goes at once, whatever the first answer', async ({ page, person, site }) => {
-  person.has(...meetings(3));
-  site.service.faults.add({ path: 'records/*', method: 'DELETE', status: 500, times: 1 });
+test('deleted recordings go at once, one as quickly after the other as a finger swipes, whatever the first answer', async ({ page, person, site }) => {
+  person.has(...meetings(4));
+  site.service.faults.add({ path: 'records/*', method: 'DELETE', status: 500, times: 2 });
   await person.open();
   await remove(page, '会议 2');
-  expect(site.service.shownRecords(person.phone)).toHaveLength(3);
+  await remove(page, '会议 3');
+  expect(site.service.shownRecords(person.phone)).toHaveLength(4);
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(2);
   await expect(rows(page)).toHaveCount(2);
 });
@@ -250,16 +251,29 @@ test('a failed import explains itself and can be removed', async ({ page, person
   await expect(task).toHaveCount(0);
 });
 
-test('nothing of a list is left for the next user, nor comes late', async ({ page, person, site }) => {
+test('nothing of a list or a search is left for the next user, nor comes late, nor waits for their back key', async ({ page, person, site }) => {
   person.has(...meetings(3));
+  await page.addInitScript(() => {
+    const awaited: AbortSignal[] = [];
+    window.CloseWatcher = class {
+      onclose = null;
+      constructor({ signal }: { signal: AbortSignal }) {
+        awaited.push(signal);
+      }
+    };
+    Object.assign(window, { backAwaited: () => awaited.filter(({ aborted }) => !aborted).length });
+  });
   await person.open();
   await expect(rows(page)).toHaveCount(3);
+  await page.getByRole('button', { name: '搜索', exact: true }).tap();
+  await expect.poll(() => page.evaluate('backAwaited()')).toBe(1);
   site.service.faults.add({ path: 'records/r1', delayMs: 1000 });
   await page.evaluate(() => Object.assign(window, { late: window.__kxReclib.refreshRecord('r1') }));
   await page.evaluate(() => window.KestroAuth.logout());
   await expect(rows(page)).toHaveCount(0);
   expect(await page.evaluate(() => (window as unknown as { late: Promise<boolean> }).late)).toBe(false);
   await expect(rows(page)).toHaveCount(0);
+  expect(await page.evaluate('backAwaited()')).toBe(0);
 });
 
 test('words that a keyboard goes on marking as unfinished are found after a rest', async ({ page, person }) => {

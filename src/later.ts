@@ -27,6 +27,7 @@ const FEATURES = [
   feature(() => import('./recording/stale-recording'), ({ installStaleCheck }) => installStaleCheck()),
   feature(() => import('./recording/recovery'), ({ installRecovery }) => installRecovery()),
   feature(() => import('./recording/waveform')),
+  feature(() => import('./library/row-gestures'), ({ followFingers }) => followFingers()),
   // The list is searched and tidied without a network too.
   feature(() => import('./library/record-row-actions')),
   feature(() => import('./library/search')),

@@ -1,15 +1,14 @@
-import { $, activeView, afterPaint, App, define, isListFresh, latest, navigateTo, on, publish, timeOf } from '../core';
-import { FIRST_API, read, whenUserLeaves } from '../net';
+import { $, activeView, afterPaint, App, define, isListFresh, navigateTo, on, publish, recordings } from '../core';
+import { whenUserLeaves } from '../net';
 import { pending } from '../pipeline';
-import { browse, catchUp, currentSearch, drawRest, forgetList, paint, readTasks, showTotal, takeTasks, update, watchHead } from './list-screen';
-import { refreshRecord, showRecord } from './refresh-record';
+import { browse, catchUp, currentSearch, drawRest, forgetList, paint, readTasks, refresh, takeTasks, update, watchHead } from './list-screen';
+import { listNew, refreshRecord } from './refresh-record';
 import { addRows, setNotes, type Notes } from './contributions';
-import { bindGestures, closeRow, endsMove } from './row-gestures';
 import { tapOnce } from './tap-once';
 import type { TaskRow } from './task-rows';
+import { countAgain } from './total';
 import './rows.css';
 
-export { refreshRecord };
 export type { TaskRow } from './task-rows';
 
 /** Adds rows of another feature's work to the list; call what it returns when they have changed. */
@@ -36,8 +35,7 @@ const library = {
   open(): void {
     navigateTo('rec');
   },
-  /** Never rejects: the list itself tells what failed. */
-  refresh: (): Promise<unknown> => currentSearch()?.refresh() ?? App.loadList().catch(() => undefined),
+  refresh,
   refreshRecord,
 };
 
@@ -57,46 +55,12 @@ function renderRecList(): void {
   if (list === drawn && isHead) browse.failed = false;
   else browse.refreshHead(App.records, App.recordsComplete);
   takeTasks();
-  update({ started: true, ...heldTotal() });
+  update({ started: true });
   // The same list needs no second look at the rest.
   if (list === drawn) return;
   drawn = list;
-  if (isListFresh()) void readTotal();
+  if (isListFresh()) void countAgain().then((isCounted) => (isCounted ? paint() : (drawn = '')));
   void afterPaint().then(() => readTasks(true));
-}
-
-const WEEK_MS = 7 * 86_400_000;
-
-let counted = false;
-const counting = latest();
-
-/** Until the service has counted, or without a network, the list on the device tells. */
-function heldTotal(): { total?: string } {
-  if (counted || App._recTotal === null) return {};
-  return { total: countsLine(App._recTotal, App.records.filter((record) => Date.now() - timeOf(record) < WEEK_MS).length) };
-}
-
-const countsLine = (total: number, week?: number) => (week === undefined ? `共 ${total} 段` : `共 ${total} 段 · 近 7 天 ${week} 段`);
-
-interface Stats {
-  total_records?: number;
-  total?: number;
-  records?: number;
-  week_records?: number;
-  recent_7d_records?: number;
-}
-
-async function readTotal(): Promise<void> {
-  const isNewest = counting.begin();
-  const data = await read<Stats>(FIRST_API.stats).catch(() => undefined);
-  if (!isNewest()) return;
-  if (!data) {
-    drawn = '';
-    return;
-  }
-  counted = true;
-  const total = data.total_records ?? data.total ?? data.records ?? browse.records.length;
-  showTotal(countsLine(total, data.week_records ?? data.recent_7d_records));
 }
 
 /** Where the list was when a row was opened. */
@@ -112,13 +76,12 @@ function returnToPlace(): void {
 function onClick(event: MouseEvent): void {
   const target = event.target as Element;
   const row = target.closest<HTMLElement>('.kx-rl-row');
-  if (!row || endsMove(event)) return;
+  if (!row) return;
   const action = target.closest<HTMLButtonElement>('[data-act]');
   if (action) {
     void tapOnce(`${row.dataset.id} ${action.dataset.act}`, () => import('./record-row-actions')).then((code) => code?.runRecordAction(row, action));
     return;
   }
-  if (closeRow()) return;
   row.classList.add('opening');
   place = $('.phone-rec-list')!.scrollTop;
   // While its minutes are awaited, it opens on how far they have come.
@@ -135,16 +98,12 @@ export function installLibrary(): void {
   queueMicrotask(() => {
     const host = $('.phone-rec-list')!;
     catchUp();
-    const root = $('.kx-rl-ov', host)!;
     watchHead(host);
-    root.addEventListener('click', onClick);
-    bindGestures(root, host, library.refresh);
+    $('.kx-rl-ov', host)!.addEventListener('click', onClick);
   });
   void afterPaint().then(drawRest);
 
   whenUserLeaves(() => {
-    counting.begin();
-    counted = false;
     drawn = '';
     forgetList();
   });
@@ -164,10 +123,11 @@ export function installLibrary(): void {
     if (document.hidden || activeView() !== 'rec') return;
     paint();
     void readTasks(true);
-    void library.refresh();
+    void refresh();
   });
   on('pending-changed', ({ state, data }) => {
-    if (data && (state === 'done' || state === 'tr_failed')) showRecord(data);
+    const record = data && recordings.get(data.id);
+    if (record && (state === 'done' || state === 'tr_failed')) listNew(record);
     void readTasks(false);
   });
   on('imports-changed', () => readTasks(false));
@@ -176,6 +136,6 @@ export function installLibrary(): void {
   addEventListener('offline', () => readTasks(true));
   addEventListener('online', () => {
     void readTasks(true);
-    void (currentSearch()?.online() ?? library.refresh());
+    void (currentSearch()?.online() ?? refresh());
   });
 }

@@ -1,7 +1,7 @@
 import { html, noChange, nothing, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, activeView, icon } from '../core';
+import { $, activeView, App, icon } from '../core';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { steadyTaps } from '../core/ui/steady-taps';
 import { imports } from '../imports';
@@ -13,6 +13,7 @@ import { BLOCK_SIZE, GroupedList, inBlocks, type Entry } from './sections';
 import { tapOnce } from './tap-once';
 import type { TaskRow } from './task-rows';
 import { readDevice, taskRows } from './tasks';
+import { totalLine } from './total';
 
 /** While it is set, the list shows what it found instead of the user's recordings. */
 export interface SearchScreen {
@@ -26,8 +27,6 @@ export interface SearchScreen {
 const initial = () => ({
   tasks: [] as TaskRow[],
   search: null as SearchScreen | null,
-  /** How many recordings there are, once known. */
-  total: '',
   /** Set once the stored list has been looked at; pages are asked for from then on. */
   started: false,
   /** Recordings that are being handed in again. */
@@ -49,13 +48,12 @@ export function forgetList(): void {
 const currentList = () => (state.search ? state.search.list : browse);
 export const currentSearch = () => state.search;
 
+/** Never rejects: the list itself tells what failed. */
+export const refresh = (): Promise<unknown> => state.search?.refresh() ?? App.loadList().catch(() => undefined);
+
 export function update(change: Partial<typeof state>): void {
   Object.assign(state, change);
   paint();
-}
-
-export function showTotal(total: string): void {
-  if (total !== state.total) update({ total });
 }
 
 export function setRetrying(id: string, retrying: boolean): void {
@@ -123,7 +121,7 @@ function draw(): void {
 }
 
 function browseView(): TemplateResult {
-  const total = state.total || (browse.records.length || browse.failed ? '' : '加载中…');
+  const total = totalLine() || (browse.records.length || browse.failed ? '' : '加载中…');
   return html`<header class="kx-rl-hd">
       <div class="tt">
         <h2 class="t1">录音库</h2>

@@ -1,7 +1,9 @@
+import { $ } from '../core';
+import { refresh } from './list-screen';
+import { putDeleteButton } from './rows';
+
 // A swipe to the left uncovers a row's delete button; a pull at the top refreshes the list. The browser never waits for
 // a listener here: it scrolls by itself, and rows let it scroll only upwards and downwards.
-
-import { putDeleteButton } from './rows';
 
 const OPEN_SHIFT = 136;
 const OPEN_BEYOND = 60;
@@ -32,12 +34,27 @@ export function closeRow(): boolean {
   return wasOpen;
 }
 
-/** True for the click that a browser sends after a finger that has swiped or scrolled. */
-export function endsMove(click: Event): boolean {
-  return click.timeStamp - lastMove < 400;
+/** Some clicks are no taps on a row: a browser may send one after a finger that has swiped or scrolled, and the first one beside an uncovered button only covers that again. */
+function keepFromRows(click: MouseEvent): void {
+  const target = click.target as Element;
+  if (!target.closest('.kx-rl-row')) return;
+  const endsMove = click.timeStamp - lastMove < 400;
+  if (endsMove || (!target.closest('[data-act], [data-note-act]') && closeRow())) click.stopPropagation();
 }
 
-export function bindGestures(list: HTMLElement, scroller: HTMLElement, refresh: () => Promise<unknown>): void {
+/** What is seen under a finger: a list that takes no taps for a moment is swiped all the same. */
+function seenUnder({ target, touches: [finger] }: TouchEvent): Element {
+  const resting = ([...(target as Element).children] as HTMLElement[]).find(({ style }) => style.pointerEvents === 'none');
+  if (!resting) return target as Element;
+  resting.style.pointerEvents = '';
+  const seen = document.elementFromPoint(finger!.clientX, finger!.clientY);
+  resting.style.pointerEvents = 'none';
+  return seen ?? resting;
+}
+
+export function followFingers(): void {
+  const scroller = $('.phone-rec-list')!;
+  const list = $('.kx-rl-ov', scroller)!;
   let finger: Finger | null = null;
 
   const drag = (row: HTMLElement, shift: number | null) => {
@@ -53,7 +70,7 @@ export function bindGestures(list: HTMLElement, scroller: HTMLElement, refresh: 
   const start = (event: TouchEvent) => {
     lastMove = -Infinity;
     const { clientX: x, clientY: y } = event.touches[0]!;
-    const target = event.target as Element;
+    const target = seenUnder(event);
     const button = target.closest<HTMLElement>('[data-act]');
     const row = button ? null : target.closest<HTMLElement>('.kx-rl-row');
     finger = { x, y, row, uncovered: button && openRow?.contains(button) ? button : null, shift: 0, startedAtTop: scroller.scrollTop <= 0, pull: 0 };
@@ -114,6 +131,7 @@ export function bindGestures(list: HTMLElement, scroller: HTMLElement, refresh: 
     showPull(0);
   };
 
+  list.addEventListener('click', keepFromRows, { capture: true });
   list.addEventListener('touchstart', start, { passive: true });
   list.addEventListener('touchmove', move, { passive: true });
   list.addEventListener('touchend', end);

@@ -25,13 +25,18 @@ export async function followEntry(entry: PendingEntry): Promise<void> {
   if (following.has(entry)) return;
   const scope = new AbortController();
   following.set(entry, scope);
-  const end = await followRecord(entry.recId, (record) => hasArrived(entry, record), {
+  const end = await followRecord(entry.recId, async (record, asked) => {
+    const isThere = await hasArrived(entry, record);
+    // Whoever hears of the end finds it in every list, and in the open record.
+    if (isThere) recordings.put(record, asked);
+    return isThere;
+  }, {
     signal: scope.signal,
     pauseMs,
     until: endOfLife(entry),
   });
   if (end === 'late') expire(entry);
-  else if (end !== 'stopped') await conclude(entry, end);
+  else if (end !== 'stopped') conclude(entry, end);
   following.delete(entry);
 }
 
@@ -89,16 +94,14 @@ function refresh(entry: PendingEntry): void {
   else rereadList();
 }
 
-async function conclude(entry: PendingEntry, record: Recording | 'gone'): Promise<void> {
+function conclude(entry: PendingEntry, record: Recording | 'gone'): void {
   if (record === 'gone') {
     announceEntry(entry);
     return leave(entry);
   }
   entry.state = stateOf(record) === 'tr_failed' ? 'tr_failed' : 'done';
-  // Whoever hears of the end finds it in the open record.
-  if (isOpen(entry)) await recordings.refresh(entry.recId);
-  // Its user has left, or has deleted it just now.
-  if (!pendingEntries().includes(entry) || recordings.isHidden(entry.recId)) return leave(entry);
+  // Its user has deleted it just now.
+  if (recordings.isHidden(entry.recId)) return leave(entry);
   announceEntry(entry, record);
   leave(entry);
   rereadList();

@@ -1,4 +1,4 @@
-import type { Recording } from '../core';
+import { recordings, type Recording } from '../core';
 import { FIRST_API, fetchTimed, readEnvelope, within } from '../net';
 
 interface FollowOptions {
@@ -67,16 +67,17 @@ async function lookAtRecord(id: string): Promise<Recording | 'gone' | undefined>
 
 /**
  * Follows a record until `settled` says that it has arrived, or until it is gone. This is the one way in which the
- * app waits for the service's work on a recording.
+ * app waits for the service's work on a recording. `asked` is the moment of the question, for whoever keeps the answer.
  */
 export function followRecord(
   id: string,
-  settled: (record: Recording) => boolean | Promise<boolean>,
+  settled: (record: Recording, asked: number) => boolean | Promise<boolean>,
   options: FollowOptions,
 ): Promise<Recording | 'gone' | Unanswered> {
   return follow(async () => {
+    const asked = recordings.moment();
     const record = await lookAtRecord(id);
     if (!record || record === 'gone' || options.signal.aborted) return record;
-    return (await settled(record)) ? record : 'wait';
+    return (await settled(record, asked)) ? record : 'wait';
   }, options);
 }

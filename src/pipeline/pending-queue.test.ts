@@ -40,3 +40,18 @@ test('a recording whose deletion was refused is waited for as before; one that i
   expect(rows()).toEqual(['kept']);
   await look(() => expect(ended).toEqual(['kept']));
 });
+
+test('what its user changes while the last answer about a recording is on its way stays changed', async () => {
+  records.set('named', { id: 'named', title: '录音', summary: '纪要' });
+  const { fetch } = window;
+  window.fetch = async (...args) => {
+    const answer = await fetch(...args);
+    recordings.amend('named', () => ({ title: '周会' }));
+    return answer;
+  };
+  const record: Recording = { id: 'named', title: '录音', enrichment_status: 'processing' };
+  recordings.put(record);
+  pending.enqueue(record);
+  await vi.waitFor(() => expect(pending.has('named')).toBe(false));
+  expect(recordings.get('named')).toMatchObject({ title: '周会', summary: '纪要' });
+});
