@@ -1,5 +1,5 @@
 import { service } from '../../net/service.fixture';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { userLeaves } from '../../net/user-change';
 import { decide, groups, load } from './approvals';
 
@@ -14,4 +14,32 @@ test('whoever signs out while copies of a mail are being dropped lets none go as
   expect(await decided).toBe(false);
   expect(service.to('approve')).toEqual([]);
   expect(Object.keys(localStorage).filter((key) => key.includes('unanswered'))).toEqual([]);
+});
+
+test('a mail whose answer was lost does not go out a second time as another draft of the same action', async () => {
+  vi.useFakeTimers();
+  const run = (id: string, updated_at: number) =>
+    ({ id, updated_at, pending_approvals: [{ id: '1', tool_name: 'draft_external_email', preview: { details: { to: '王总', subject: '报价', preview: `附上报价 ${id}` } } }] });
+  let runs = [run('a', 1)];
+  service.reset(({ method }) => (method === 'POST' ? Promise.reject(new TypeError('no network')) : Response.json({ ok: true, data: { runs } })));
+  const letGo = async () => {
+    const told = vi.fn();
+    void decide(groups()[0]!, true).then(told);
+    while (told.mock.calls.length === 0) await vi.advanceTimersByTimeAsync(100);
+    expect(told).toHaveBeenCalledWith(false);
+  };
+  await load('r');
+  await letGo();
+  // The user has it drafted anew.
+  runs = [run('a', 1), run('b', 2)];
+  await load('r');
+  expect(groups()).toMatchObject([{ run: { id: 'b' }, duplicates: [{ run: { id: 'a' } }] }]);
+  await letGo();
+  // The first one was on its way all the time.
+  runs = [run('b', 2)];
+  await vi.advanceTimersByTimeAsync(60_000);
+  await letGo();
+  expect(service.to('approve').map(({ url }) => url.split('/').at(-2))).toEqual(['a']);
+  await vi.waitFor(() => expect(document.querySelector('#kx-toast')?.textContent).toBe('「报价」这条已经处理过了'));
+  vi.useRealTimers();
 });

@@ -115,6 +115,7 @@ export async function load(recordId: string, keepOld = false): Promise<void> {
     const answer = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { retries: 2 });
     if (!isNewest()) return;
     const runs = withAges(recordId, withApprovals(answer.runs));
+    tellLateOnes(runs);
     const { ids } = givenUp;
     void dropDuplicates(waitingIn(runs).filter((draft) => ids.includes(idOf(draft))));
     for (const [id, { isBusy }] of decisions) if (!isBusy) decisions.delete(id);
@@ -123,6 +124,13 @@ export async function load(recordId: string, keepOld = false): Promise<void> {
   } catch (error) {
     if (isNewest() && !(keepOld && shown.state === 'ready')) set({ state: 'failed', problem: reasonOf(error, '请稍后再试') });
   }
+}
+
+/** What was called failed, because its answer was lost, may have been carried out after all. */
+function tellLateOnes(runs: AgentRun[]): void {
+  const waiting = waitingIn(runs).map(idOf);
+  const isLate = (id: string) => !waiting.includes(id) && !decisions.get(id)?.isBusy && unanswered.of(id).length > 0;
+  for (const draft of waitingIn(shown.runs)) if (isLate(idOf(draft))) done(shown.recordId, [idOf(draft)], nameOf(draft) + ALREADY_DONE);
 }
 
 // Decided here, or drafted in the chat while somebody waits for it on this screen.
@@ -197,7 +205,6 @@ const inTurn = <Result>(name: string, step: () => Promise<Result>) => withLock(`
 
 /** Undefined when the answer was lost: the service may be at it. */
 async function carryOut(recordId: string, group: ApprovalGroup, approved: boolean, text: { edited_body?: string }): Promise<boolean | undefined> {
-  const { approval, duplicates } = group;
   const id = idOf(group);
   const word = { approved, ...text };
   let isSent = false;
@@ -206,17 +213,16 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
     const drafts = await readDrafts(recordId, id);
     if (hasLeft(id)) return false;
     if (!drafts) return decided(recordId, group, ALREADY_DONE);
-    const seen = draftsOf(group).map(asRead);
-    if (approved && !drafts.every((draft) => seen.includes(asRead(draft)))) return showAnew(recordId, id);
-    // The first word's mail may still be going out: with another text it would go out twice.
-    if (unanswered.isAtAnother(id, JSON.stringify(word))) return failed(recordId, group, { approved }, '上一次操作可能还在处理，请一分钟后再试');
-    await dropDuplicates(duplicates);
+    if (approved && asRead(drafts) !== asRead(draftsOf(group))) return showAnew(recordId, id);
+    // The first word's mail may still be going out: with another text, or as another draft, it would go out twice.
+    const isAtAnother = (draft: Waiting) => unanswered.isAtAnother(idOf(draft), draft === group ? JSON.stringify(word) : '');
+    if (draftsOf(group).some(isAtAnother)) return failed(recordId, group, { approved }, '上一次操作可能还在处理，请一分钟后再试');
+    await dropDuplicates(group.duplicates);
     if (hasLeft(id)) return false;
     isSent = true;
     const { commit } = await tell(group, word);
     if (hasLeft(id)) return false;
-    if (approved && hasOwnText(approval)) sentOf.add(recordId);
-    return decided(recordId, group, saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
+    return carriedOut(recordId, group, approved, commit?.sent_artifact ? ' 已生成内容' : '');
   } catch (error) {
     const isRefused = error instanceof ServiceError && error.isRefusal;
     if (isSent && !isRefused) return undefined;
@@ -247,8 +253,12 @@ async function findOut(recordId: string, group: ApprovalGroup, approved: boolean
     if (hasLeft(id)) return false;
   }
   if (waits !== false) return failed(recordId, group, { approved, isUnsure: waits === undefined }, '网络异常');
+  return carriedOut(recordId, group, approved);
+}
+
+function carriedOut(recordId: string, group: ApprovalGroup, approved: boolean, made = ''): true {
   if (approved && hasOwnText(group.approval)) sentOf.add(recordId);
-  return decided(recordId, group, saidOf(approved));
+  return decided(recordId, group, approved ? `已确认 ✓${made}` : '已撤回');
 }
 
 function failed(recordId: string, group: ApprovalGroup, state: Decision, reason: string): false {
@@ -269,7 +279,6 @@ function showAnew(recordId: string, id: string): false {
   return false;
 }
 
-const saidOf = (approved: boolean) => (approved ? '已确认 ✓' : '已撤回');
 const ALREADY_DONE = '这条已经处理过了';
 
 /** All drafts of an action as they are now; undefined once the one called `id` is decided. */
@@ -280,8 +289,8 @@ async function readDrafts(recordId: string, id: string, timeoutMs?: number): Pro
   return groupsOf(withApprovals(runs)).map(draftsOf).find((drafts) => drafts.some((draft) => idOf(draft) === id));
 }
 
-/** Differs for a draft that is new, and for one that was written anew. */
-const asRead = (draft: Waiting) => idOf(draft) + wordingOf(draft.approval);
+/** Differs once a draft has come, gone, or been written anew. */
+const asRead = (drafts: Waiting[]) => drafts.map((draft) => idOf(draft) + wordingOf(draft.approval)).sort().join();
 
 /** Only one draft of an action may go out: the others are never offered again. The service is told until it has heard. */
 async function dropDuplicates(duplicates: Waiting[]): Promise<void> {
