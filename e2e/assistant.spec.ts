@@ -47,7 +47,7 @@ test('the tab shows what it knew at once, and a lost network takes nothing away'
   await expect(page.locator('#od-ag-top')).toContainText('发报价');
 });
 
-test('a todo that is done in one place is done everywhere, and can be taken back', async ({ page, person }) => {
+test('a todo that is done in one place is done everywhere, and can be taken back', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '周一例会', summary: '好', todos: [{ title: '写周报', due: day(0) }, { title: '订会议室', due: day(0) }] });
   await person.open();
   await go(page, 'todohub');
@@ -64,7 +64,16 @@ test('a todo that is done in one place is done everywhere, and can be taken back
   await page.getByRole('button', { name: '订会议室', exact: true }).tap();
   await page.getByRole('button', { name: '查看来源' }).tap();
   await expect(page.getByRole('checkbox', { name: '写周报' })).toBeChecked();
-  await expect(page.getByRole('checkbox', { name: '订会议室' })).not.toBeChecked();
+  const room = page.getByRole('checkbox', { name: '订会议室' });
+  await expect(room).not.toBeChecked();
+  // On a bad line the phone kills the page before the service has heard of it: nothing is tidied up.
+  site.service.faults.add({ path: 'workspace/todos/*', method: 'POST', drop: 'request', delayMs: 3000, times: 1 });
+  const isTold = page.waitForRequest(/status\?/);
+  await room.tap();
+  await isTold;
+  await page.evaluate(() => (Storage.prototype.removeItem = () => undefined));
+  await page.reload();
+  await expect.poll(() => site.service.store.account(person.phone).records[0]!.final.metadata?.todo_status).toMatchObject({ 1: 'done' });
 });
 
 test('todos that could not be read are not called none', async ({ page, person, site }) => {

@@ -3,7 +3,9 @@ import { keepFromRenewal } from '../../net/unrepeatable';
 import { emit, on } from '../events';
 import { recordings, type Recording } from '../records';
 import { inTurn } from '../records/in-turn';
-import { asNamedNow, placeIn, type KnownTodo } from './place';
+import { toast } from '../ui/toast';
+import { unanswered } from '../unanswered';
+import { asNamedNow, nameOf, placeIn, type KnownTodo } from './place';
 import { bucketOf, isOpen, type Todo, type TodoChange, type TodoCounts } from './todo';
 
 // The user's todos, once for the whole app: a change made on one screen shows on all of them. The service owns them.
@@ -33,6 +35,16 @@ let rereading = 0;
 /** Changes of one todo go out one after the other, so that the last wish is the one that stays. */
 const sending = new Map<string, Promise<unknown>>();
 keepFromRenewal(() => sending.size > 0);
+
+/** What the user wants. It outlives the page, which a phone may kill before the service has heard of it. */
+interface Wish {
+  todo: KnownTodo;
+  fields: TodoChange;
+  /** The same may be wished again while the first wish is on its way. */
+  at: number;
+}
+
+const WISH = 'todo';
 
 /** As the service has told them, or as the device had kept some of them. */
 interface Told {
@@ -90,6 +102,7 @@ export const todos = {
     }
     told = { all: todosOf(data.todos), counts: withoutNulls(data.counts ?? {}) };
     place();
+    carryOutLeft();
   },
 
   /** Shows todos kept from an earlier day until the service has answered. */
@@ -103,46 +116,60 @@ export const todos = {
    * Changes one field of a todo: at once on screen, taken back when the service doesn't accept it. Rejects then.
    * `readTodos` reads the todos anew from where this one was seen.
    */
-  async change(todo: KnownTodo, fields: TodoChange, readTodos: () => Promise<KnownTodo[]> = readAll): Promise<void> {
-    const { id, record_id } = todo;
-    const change: Change = { fields: fields.due === undefined ? fields : { ...fields, bucket: bucketOf(fields.due) } };
-    changes.set(id, [...(changes.get(id) ?? []), change]);
-    place();
-    const takeBack = () => {
-      changes.set(id, (changes.get(id) ?? []).filter((other) => other !== change));
-      place();
-    };
-    const [field, value] = Object.entries(fields)[0] as [keyof TodoChange, string];
-    const signal = userSignal();
-    const turn = (sending.get(id) ?? Promise.resolve())
-      .catch(() => undefined)
-      .then(async () => {
-        signal.throwIfAborted();
-        const now = await asNamedNow(todo, readTodos);
-        // Another one stands in its place.
-        if (now.id !== id) takeBack();
-        const tell = () => send('POST', API.wsTodo(now.id, field, record_id), { [field]: value, record_id });
-        await (record_id ? inTurn(record_id, tell, false) : tell());
-        return now;
-      });
-    sending.set(id, turn);
-    try {
-      const now = await turn;
-      change.accepted = ++moment;
-      if (record_id) recordings.amend(record_id, (record) => amended(record, now, fields));
-    } catch (error) {
-      takeBack();
-      throw error;
-    } finally {
-      if (sending.get(id) === turn) sending.delete(id);
-      rereadSoon();
-    }
-  },
+  change: (todo: KnownTodo, fields: TodoChange, readTodos?: () => Promise<KnownTodo[]>): Promise<void> =>
+    carryOut({ todo, fields, at: Date.now() }, readTodos),
 };
 
 const readAll = async () => todosOf((await read<{ todos?: Todo[] }>(API.wsTodos, { timeoutMs: LIMIT_MS })).todos);
 
 const todosOf = (all?: Todo[]) => listOf(all).filter(({ id }) => id);
+
+async function carryOut(wish: Wish, readTodos: () => Promise<KnownTodo[]> = readAll): Promise<void> {
+  const { todo, fields } = wish;
+  const { id, record_id } = todo;
+  const key = unanswered.tell(WISH, JSON.stringify(wish));
+  const change: Change = { fields: fields.due === undefined ? fields : { ...fields, bucket: bucketOf(fields.due) } };
+  changes.set(id, [...(changes.get(id) ?? []), change]);
+  place();
+  const takeBack = () => {
+    changes.set(id, (changes.get(id) ?? []).filter((other) => other !== change));
+    place();
+  };
+  const [field, value] = Object.entries(fields)[0] as [keyof TodoChange, string];
+  const signal = userSignal();
+  const turn = (sending.get(id) ?? Promise.resolve())
+    .catch(() => undefined)
+    .then(async () => {
+      signal.throwIfAborted();
+      const now = await asNamedNow(todo, readTodos);
+      // Another one stands in its place.
+      if (now.id !== id) takeBack();
+      const tell = () => send('POST', API.wsTodo(now.id, field, record_id), { [field]: value, record_id }, { key });
+      await (record_id ? inTurn(record_id, tell, false) : tell());
+      return now;
+    });
+  sending.set(id, turn);
+  try {
+    const now = await turn;
+    change.accepted = ++moment;
+    if (record_id) recordings.amend(record_id, (record) => amended(record, now, fields));
+  } catch (error) {
+    takeBack();
+    throw error;
+  } finally {
+    if (!signal.aborted) unanswered.forget(WISH, JSON.stringify(wish));
+    if (sending.get(id) === turn) sending.delete(id);
+    rereadSoon();
+  }
+}
+
+/** What an earlier page didn't live to see done. */
+function carryOutLeft(): void {
+  for (const { wish } of unanswered.of(WISH)) {
+    const left = JSON.parse(wish) as Wish;
+    if (!sending.has(left.todo.id)) void carryOut(left).catch(() => toast(`「${nameOf(left.todo)}」操作失败，请重试`));
+  }
+}
 
 const changed = <Known extends object>(todo: Known, made: Change[] = []) =>
   (made.length ? Object.assign({}, todo, ...made.map(({ fields }) => fields)) : todo) as Known & TodoChange;
