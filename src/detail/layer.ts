@@ -1,12 +1,12 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { $, App, fmtLength, icon, isArchivedTranslation, navigateBack, on, recordings, type Recording, type Visit } from '../core';
+import { noteSeen } from '../core/answers/answer-to';
 import { comingRecord } from '../core/records/coming';
 import { onReturn } from '../core/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { openMoreSheet } from './actions/more-sheet';
 import { askTab } from './ask/ask-tab';
-import { noteSeen } from './ask/conversations';
 import { openExport } from './export/export-record';
 import { keepFresh } from './keep-fresh';
 import { asRead } from './language/laid-over';

@@ -1,6 +1,6 @@
 import { define, emit } from '../../core';
 import { unanswered } from '../../core/unanswered';
-import { answerTo } from '../../core/answers/answer-to';
+import { answerTo, askedBefore } from '../../core/answers/answer-to';
 import { nothingYet, saidBy, type RunProgress } from '../../core/answers/progress';
 import { whenUserLeaves } from '../../net';
 import { perUser } from '../../net/per-user';
@@ -38,8 +38,8 @@ interface Turn {
   client_request_id?: string;
 }
 
-/** Under this name, questions that have no answer yet outlive the page. */
-const CHAT = 'chat';
+/** The name of this talk among all that the user has with the assistant. */
+export const CHAT = 'chat';
 
 const begin = (asked: Asked): Exchange => ({ ...asked, attempt: 0, state: 'answering', answer: nothingYet, documents: new Map() });
 
@@ -49,13 +49,10 @@ const talk = perUser(() => ({
   ),
   /** What has been asked and answered, in the order of the answers. */
   history: [] as Turn[],
-  /** Questions whose answers have come while nobody was looking. */
-  unseen: [] as Exchange[],
 }));
 export const exchangesNow = () => talk().exchanges;
 keepFromRenewal(() => exchangesNow().some(({ state, answer }) => state === 'answering' || answer !== nothingYet));
 
-const EARLIER_TURNS = 10;
 const MOST_TRIES = 3;
 /** Asked again so soon after its answer broke off or the page was killed, it is the same question: what the assistant enters or drafts for it is there once. */
 const SAME_MS = 10 * 60_000;
@@ -64,24 +61,18 @@ const DOUBLE_TAP_MS = 600;
 
 export function sendChat(question: string, { display = question }: { display?: string } = {}): Promise<void> {
   const exchanges = exchangesNow();
-  const same = exchanges.filter((one) => one.question === question).at(-1);
-  const age = Math.abs(Date.now() - (same?.askedAt ?? 0));
+  const ageOf = ({ askedAt }: Exchange) => Math.abs(Date.now() - askedAt);
   // On a slow line an impatient hand asks once more: everything would be entered and drafted twice.
-  if (same && (same.state === 'answering' || age < DOUBLE_TAP_MS)) return Promise.resolve();
-  if (same?.state === 'failed' && age < SAME_MS && !isOvertaken(same)) {
-    exchanges.push(...exchanges.splice(exchanges.indexOf(same), 1));
+  if (exchanges.some((one) => one.question === question && (one.state === 'answering' || ageOf(one) < DOUBLE_TAP_MS))) return Promise.resolve();
+  const failed = askedBefore(exchanges, question, ({ state }) => state === 'answered');
+  if (failed && ageOf(failed) < SAME_MS) {
+    exchanges.push(...exchanges.splice(exchanges.indexOf(failed), 1));
     // Asked once more by hand, it has all its tries again.
-    return askAgain(same, canRetry(same) ? same.attempt + 1 : 0);
+    return askAgain(failed, canRetry(failed) ? failed.attempt + 1 : 0);
   }
   const exchange = begin({ key: newKey(), question, label: display, askedAt: Date.now() });
   exchanges.push(exchange);
   return answer(exchange);
-}
-
-/** Another answer has come since: the same words ("go on") ask for something else now. */
-function isOvertaken(exchange: Exchange): boolean {
-  const exchanges = exchangesNow();
-  return exchanges.slice(exchanges.indexOf(exchange)).some(({ state }) => state === 'answered');
 }
 
 function newKey(): string {
@@ -102,32 +93,25 @@ function askAgain(exchange: Exchange, attempt: number): Promise<void> {
 
 async function answer(exchange: Exchange): Promise<void> {
   const { key, question, label, attempt, answer: earlier } = exchange;
-  const { history, unseen } = talk();
+  const { history } = talk();
   exchange.answer = nothingYet;
-  unanswered.tell(CHAT, question, { key, label });
   emit('chat-changed');
   const grown = (answer: RunProgress) => {
     exchange.answer = answer;
     loadDocuments(exchange);
     emit('chat-changed');
   };
-  const asked = { message: question, prior_messages: history.slice(-EARLIER_TURNS), retry_attempt: attempt };
-  const whole = await answerTo(asked, { key, grown }).catch(() => undefined);
+  const asked = { message: question, prior_messages: history, retry_attempt: attempt };
+  const whole = await answerTo(asked, { talk: CHAT, key, label, grown }).catch(() => undefined);
   exchange.state = whole ? 'answered' : 'failed';
   if (whole) {
     exchange.answer = whole;
-    unseen.push(exchange);
     history.push({ role: 'user', text: question, client_request_id: key }, { role: 'assistant', text: saidBy(whole) });
   } else if (exchange.answer.text.length < earlier.text.length) {
     // A try that didn't get as far takes nothing away.
     exchange.answer = earlier;
   }
   emit('chat-changed');
-}
-
-/** The answers are before the user's eyes. Until then their questions outlive the page, which may be killed in the background. */
-export function noteSeen(): void {
-  for (const { question } of talk().unseen.splice(0)) unanswered.forget(CHAT, question);
 }
 
 export const isReadable = (path: string) => /\.(md|txt)$/i.test(path);

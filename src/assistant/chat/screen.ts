@@ -1,6 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, activeView, define, icon, on, viewElement, type Visit } from '../../core';
+import { noteSeen } from '../../core/answers/answer-to';
 import { drawingPaced } from '../../core/ui/drawing-paced';
 import { followNewest } from '../../core/ui/follow-newest';
 import { whenUserLeaves } from '../../net';
@@ -11,7 +12,7 @@ import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import '../../core/ui/chip-line.css';
 import { answerBubble, questionBubble } from './bubbles';
 import './chat.css';
-import { exchangesNow, noteSeen, sendChat } from './conversation';
+import { CHAT, exchangesNow, sendChat } from './conversation';
 import { keepUnfinished } from './unfinished';
 import { AskKey } from './ask-key';
 
@@ -51,7 +52,7 @@ export function enter({ view, signal }: Visit): void {
     if (exchangesNow().at(-1) !== newest) messages.scrollTop = messages.scrollHeight;
     newest = exchangesNow().at(-1);
     follow();
-    if (activeView() === 'chat' && !document.hidden) noteSeen();
+    if (activeView() === 'chat' && !document.hidden) noteSeen(CHAT);
   };
   const paintSoon = drawingPaced(paint, signal);
   const voice = new AskKey(() => $<HTMLInputElement>('#kx-chat-input', view)!, paintSoon, signal);

@@ -2,7 +2,8 @@ import { service } from '../../net/service.fixture';
 import { expect, test, vi } from 'vitest';
 import { patchedFetch } from '../../net/request';
 import { unanswered } from '../../core/unanswered';
-import { ask, conversationOf, noteSeen } from './conversations';
+import { noteSeen } from '../../core/answers/answer-to';
+import { ask, conversationOf } from './conversations';
 
 test('a question that broke off is asked under the same key, but the same words after another answer are a new one', async () => {
   window.fetch = patchedFetch as typeof fetch;

@@ -1,5 +1,5 @@
 import { on } from '../../core';
-import { answerTo, BrokenOff } from '../../core/answers/answer-to';
+import { answerTo, askedBefore, BrokenOff } from '../../core/answers/answer-to';
 import { nothingYet, type RunProgress } from '../../core/answers/progress';
 import { typed } from '../../core/typed';
 import { drawingPaced } from '../../core/ui/drawing-paced';
@@ -25,8 +25,6 @@ export interface Exchange {
 export interface Conversation {
   exchanges: Exchange[];
   isAnswering: boolean;
-  /** Questions whose answers have come while nobody was looking. */
-  unseen: string[];
 }
 
 const conversations = new Map<string, Conversation>();
@@ -35,7 +33,7 @@ whenUserLeaves(() => conversations.clear());
 
 export function conversationOf(recordId: string): Conversation {
   let conversation = conversations.get(recordId);
-  if (!conversation) conversations.set(recordId, (conversation = { exchanges: interrupted(recordId), isAnswering: false, unseen: [] }));
+  if (!conversation) conversations.set(recordId, (conversation = { exchanges: interrupted(recordId), isAnswering: false }));
   return conversation;
 }
 
@@ -56,24 +54,16 @@ on('record-deleted', ({ id }) => {
   conversations.delete(id);
 });
 
-const EARLIER_TURNS = 10;
-
 const turnsOf = (exchange: Exchange) => [
   { role: 'user' as const, text: exchange.question },
   { role: 'assistant' as const, text: [saidIn(exchange), exchange.problem].filter(Boolean).join('\n\n') },
 ];
 
-/** Failed, and not overtaken by another answer: after that, the same words ("go on") ask for something else. */
-function justFailed({ exchanges }: Conversation, question: string): Exchange | undefined {
-  const lastAnswered = exchanges.map(({ problem }) => !problem).lastIndexOf(true);
-  return exchanges.slice(lastAnswered + 1).find((one) => one.question === question);
-}
-
 /** Asks, or has what `failed` answered after all. False when the question has to wait: an answer is still coming. */
 export function ask(recordId: string, question: string, failed?: Exchange): boolean {
   const conversation = conversationOf(recordId);
   if (conversation.isAnswering || !question) return false;
-  const again = failed ?? justFailed(conversation, question);
+  const again = failed ?? askedBefore(conversation.exchanges, question, ({ problem }) => !problem);
   // Asked again, it stands where its answer will.
   const earlier = conversation.exchanges.filter((one) => one !== again);
   const exchange = begin(question, again?.key);
@@ -81,29 +71,22 @@ export function ask(recordId: string, question: string, failed?: Exchange): bool
   repaint();
   void receive(recordId, exchange, earlier).finally(() => {
     conversation.isAnswering = false;
-    if (!exchange.problem) conversation.unseen.push(question);
     repaint();
   });
   return true;
-}
-
-/** Its answers are before the user's eyes. Until then their questions outlive the page, which may be killed in the background. */
-export function noteSeen(recordId: string): void {
-  for (const question of conversationOf(recordId).unseen.splice(0)) unanswered.forget(recordId, question);
 }
 
 const repaintSoon = drawingPaced(repaint);
 
 async function receive(recordId: string, exchange: Exchange, earlier: Exchange[]): Promise<void> {
   const { question, key } = exchange;
-  unanswered.tell(recordId, question, { key });
-  const asked = { message: question, prior_messages: earlier.flatMap(turnsOf).slice(-EARLIER_TURNS), record_id: recordId };
+  const asked = { message: question, prior_messages: earlier.flatMap(turnsOf), record_id: recordId };
   const grown = (answer: RunProgress) => {
     exchange.answer = answer;
     repaintSoon();
   };
   try {
-    const whole = await answerTo(asked, { key, grown });
+    const whole = await answerTo(asked, { talk: recordId, key, grown });
     exchange.answer = { ...whole, text: whole.text || SILENCE };
   } catch (error) {
     exchange.problem = problemOf(error, exchange.answer);
