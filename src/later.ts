@@ -1,5 +1,5 @@
 import { fetchAhead } from './core';
-import { wordsAtStart } from './net/user-change';
+import { wordsAtStart } from './net/user-data';
 
 // Features that the first screen works without. They are fetched as soon as it has been painted; what happened meanwhile
 // they read from `App`. A fault in one, even one that comes while its file is loaded, stops that one and what is built on it.

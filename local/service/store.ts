@@ -2,7 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Recording } from '../../src/core/records/recording';
-import type { UserProfile } from '../../src/net/tokens';
+import type { UserProfile } from '../../src/net/session/tokens';
 
 /** A recording as the service keeps it: what it will say once finished, and when the work on it began. */
 export interface StoredRecord {

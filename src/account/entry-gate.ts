@@ -25,7 +25,7 @@ const OFFLINE = '登录失败，检查网络';
 
 /** Renders the sign-in screen into the cover, which `uncover` takes away. Gives the way to start one-key sign-in after agreement. */
 export function showEntryGate(cover: HTMLElement, uncover: () => void): () => void {
-  void fetchAhead(() => import('../net/account-calls'));
+  void fetchAhead(() => import('../net/session/account-calls'));
   const hasOneKey = KestroAuth.hasOneKeyBridge();
   let screen: Screen = 'form';
   let mode: Mode = 'otp';

@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import { KestroAuth, refusalOf, whenReloadIsSafe, saveItem } from '../net';
+import { KestroAuth, refusalOf, reloadWhenSafe, saveItem } from '../net';
 import { showAccountForm } from './account-form';
 import { passwordField } from './fields';
 
@@ -13,7 +13,7 @@ export interface ForgotPasswordOptions {
 }
 
 /** Sets a new password with an SMS code, which signs the user in. */
-export function showForgotPassword({ phone, title = '找回密码', subtitle = '验证手机号后重置', enter = () => whenReloadIsSafe(() => location.reload()) }: ForgotPasswordOptions = {}): void {
+export function showForgotPassword({ phone, title = '找回密码', subtitle = '验证手机号后重置', enter = reloadWhenSafe }: ForgotPasswordOptions = {}): void {
   showAccountForm({
     id: 'kx-zforgot',
     title,

@@ -3,7 +3,7 @@ import { loadTokens, loadItem } from '../net';
 import { fetchAhead } from '../net/fetch-ahead';
 import { readWithIdleTimeout } from '../net/idle-read';
 import { loadFeatures } from '../net/load-features';
-import { installMediaTokens } from '../net/media-token';
+import { installMediaTokens } from '../net/session/media-token';
 import { restoreRawCapture } from '../net/raw-capture';
 import { isEmbedded } from '../shell';
 import { App, publish, whenDefined } from './app';

@@ -1,6 +1,6 @@
 import { emit, latest } from '../core';
 import { API, KestroAuth, type AccountReply, type UserProfile } from '../net';
-import { updateProfile } from '../net/account-calls';
+import { updateProfile } from '../net/session/account-calls';
 
 /** Tells a profile that was asked for before a change, and must not undo it. */
 const newest = latest();

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { create } from './create';
 import { patchedFetch } from './request';
 import { send } from './service';
-import { saveUser } from './tokens';
+import { saveUser } from './session/tokens';
 import { mayRenew } from './unrepeatable';
 
 test('what is asked for again without an answer is asked for under the same key', async () => {

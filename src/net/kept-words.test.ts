@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { keepWords } from './kept-words';
 import { holdReload } from './reload';
-import { storedWords } from './user-change';
+import { storedWords } from './user-data';
 
 const signIn = (id: string) => localStorage.setItem('kestro_user', JSON.stringify({ id }));
 

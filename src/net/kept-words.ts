@@ -1,8 +1,9 @@
 import type { DBSchema } from 'idb';
 import { databaseOf } from './database';
-import { whenReloadIsSafe } from './reload';
+import { reloadWhenSafe } from './reload';
 import { loadItem, saveItem, storedKeys } from './storage';
-import { dataOwner, isWords, whenUserLeaves, type Words } from './user-change';
+import { dataOwner, whenUserLeaves } from './user-change';
+import { isWords, type Words } from './user-data';
 
 // A browser writes what is in `localStorage` to the disk up to a minute later. Whoever writes something and looks at another app meanwhile
 // would lose it when the phone needs the room: a database has it at once.
@@ -57,7 +58,7 @@ async function restore(found: Words): Promise<void> {
   const changed = [...new Set([...keptKeys(), ...Object.keys(words)])].filter((key) => loadItem(key) !== (words[key] ?? null));
   for (const key of changed) saveItem(key, withNewer(words[key] ?? null, found[key] ?? null, loadItem(key)));
   // Some of it may be on screen as it was. Without room to note that it is back, each page would begin anew.
-  if (saveItem(KNOWN, String(at)) && changed.length) whenReloadIsSafe(() => location.reload());
+  if (saveItem(KNOWN, String(at)) && changed.length) reloadWhenSafe();
 }
 
 /** `found` is what was stored when the page began: its user may have written on since. */

@@ -2,7 +2,7 @@ import { API } from './endpoints';
 import { readEnvelope } from './envelope';
 import type { FeatureFlags } from './features';
 import { loadItem } from './storage';
-import { hasConsent } from './tokens';
+import { hasConsent } from './session/tokens';
 
 async function loadFeatureFlags(): Promise<FeatureFlags> {
   try {

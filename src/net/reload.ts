@@ -24,3 +24,5 @@ export function whenReloadIsSafe(step: () => void): void {
   if (mayReload()) setTimeout(() => (mayReload() ? step() : waiting.push(step)));
   else waiting.push(step);
 }
+
+export const reloadWhenSafe = (): void => whenReloadIsSafe(() => location.reload());

@@ -1,8 +1,8 @@
 import { isKestroApi, withApiBase } from './api-base';
 import { isAuthEndpoint } from './request';
-import { ensureFreshToken } from './session';
+import { ensureFreshToken } from './session/renewal';
 import { APP_KEY } from './settings';
-import { loadTokens } from './tokens';
+import { loadTokens } from './session/tokens';
 
 // The platform's request object, for what needs upload progress: it gets the API base, the key and the token too.
 

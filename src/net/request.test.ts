@@ -5,7 +5,7 @@ import { patchRequestObject } from './request-object';
 import { read } from './service';
 import { APP_KEY } from './settings';
 import { requestTimeoutMs } from './timeouts';
-import { nowSec, saveTokens } from './tokens';
+import { nowSec, saveTokens } from './session/tokens';
 
 const path = '/api/v1/kestrix/records';
 

@@ -1,10 +1,10 @@
 import { isKestroApi, withApiBase } from './api-base';
 import { fetchWithRetry } from './bounded-fetch';
 import type { ApiEnvelope } from './envelope';
-import { ensureFreshToken, refreshAccess } from './session';
+import { ensureFreshToken, refreshAccess } from './session/renewal';
 import { API_PREFIX, APP_KEY } from './settings';
 import { requestMethod, requestUrl, type Input, type KestroInit } from './timeouts';
-import { loadTokens } from './tokens';
+import { loadTokens } from './session/tokens';
 import { dataOwner } from './user-change';
 
 /** Takes the place of the platform's request function: every module calls the server with a bare API path. */

@@ -1,36 +1,11 @@
-import { loadItem, loadJson, saveItem, storedKeys } from './storage';
+import { loadItem, loadJson, saveItem } from './storage';
+import { forgetCopies, giveWordsBack, putWordsAside } from './user-data';
 
-// Cached copies of a user's data go when that user signs out, deletes the account or another one signs in. They
-// stay when the service ended the session: the same user usually comes back. What only this device has waits for its
-// user, whoever signs in meanwhile.
+// Who uses the page, and what happens when that is somebody else. A user leaves when they sign out, delete the account or
+// another one signs in. When the service has ended the session they usually come back: what is here of them stays.
 
-/** Whose caches are on the device while nobody is signed in. */
+/** Whose data is on the device while nobody is signed in. */
 const OWNER = 'kx_cache_owner';
-
-/**
- * What is stored of a user, all of it here: who leaves may never have opened what it belongs to, and that part of the
- * page may not even have come. Audio that the service has not accepted stays.
- */
-const THEIRS = /^(kx_(list_cache|active_cache|last_active|mem_cache|draft_ages|recent_searches|refl_)|kx7.memCache|od_(text_history|ag_cache))/;
-/** The sound that a user has kept on the device. */
-export const KEPT_AUDIO = 'kx_audio_db';
-
-/** What a user has written, or told the service to do, and the service doesn't have yet. */
-const WORDS = /^kx_(mem_typed|unsaved_words|unanswered|vocab_changes|profile_x)/;
-/** What stands before its names while it waits for a user who is signed out. */
-const waitingFor = (user: string) => `of ${user}: `;
-
-/** Whether something of the kind is stored under `key`, whoever it belongs to. */
-export const isWords = (key: string): boolean => WORDS.test(key.replace(/^of \S+: /, ''));
-
-export interface Words {
-  [key: string]: string;
-}
-
-export const storedWords = (): Words => Object.fromEntries(storedKeys().filter(isWords).map((key) => [key, loadItem(key) ?? '']));
-
-/** As the page has found them. */
-export const wordsAtStart = storedWords();
 
 const handlers: (() => void)[] = [];
 
@@ -62,6 +37,7 @@ export const userIsLeaving = (): boolean => isEnding;
 /** Whose data this page shows. */
 let shown: string | undefined;
 
+/** Ends all that the page has of its user. */
 export function userLeaves(): void {
   shown = undefined;
   saveItem(OWNER, null);
@@ -69,7 +45,7 @@ export function userLeaves(): void {
   setTimeout(() => (isEnding = false));
   stay.abort();
   stay = new AbortController();
-  for (const handler of [...handlers, forgetStored]) {
+  for (const handler of [...handlers, forgetCopies]) {
     try {
       handler();
     } catch (error) {
@@ -79,24 +55,10 @@ export function userLeaves(): void {
   }
 }
 
-/** To be called once they have left. Without a user, nobody will come back for it. */
-export function putWordsAside(user?: string): void {
-  moveWords('', user && waitingFor(user));
-}
-
-function moveWords(from: string, to?: string): void {
-  for (const place of storedKeys()) {
-    const key = place.slice(from.length);
-    if (!place.startsWith(from) || !WORDS.test(key)) continue;
-    const words = loadItem(place);
-    saveItem(place, null);
-    if (to !== undefined) saveItem(to + key, words);
-  }
-}
-
-function forgetStored(): void {
-  for (const key of storedKeys()) if (THEIRS.test(key)) saveItem(key, null);
-  indexedDB.deleteDatabase(KEPT_AUDIO);
+/** The same, and what they have written waits on the device for them: for `user`, if that one may come back. */
+export function userLeavesDevice(user?: string): void {
+  userLeaves();
+  putWordsAside(user);
 }
 
 interface StoredUser {
@@ -125,19 +87,19 @@ export function dataOwner(): string | undefined {
   return loadJson<StoredUser>('kestro_user')?.id ?? loadItem(OWNER) ?? undefined;
 }
 
-export function keepCachesFor(userId: string | undefined): void {
-  if (userId) saveItem(OWNER, userId);
+/** The service has ended their session. */
+export function keepDataFor(user: string | undefined): void {
+  if (user) saveItem(OWNER, user);
 }
 
-/** Another user than the one whose caches are here: they must not see them. */
+/** Somebody has signed in, or is known by now. Another user than the one whose data is here must not see it. */
 export function noteUser(next: string | undefined): void {
   if (!next) return;
   const owner = dataOwner();
   saveItem(OWNER, null);
-  if (owner && owner !== next) {
-    userLeaves();
-    putWordsAside(owner);
+  if (owner !== next) {
+    if (owner) userLeavesDevice(owner);
+    giveWordsBack(next);
   }
-  if (owner !== next) moveWords(waitingFor(next), '');
   shown = next;
 }

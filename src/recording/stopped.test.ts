@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { App, define } from '../core';
 import { takeTurnsOnDisk } from '../core/one-disk.fixture';
-import { saveTokens } from '../net/tokens';
+import { saveTokens } from '../net/session/tokens';
 import { noteNative, offlineQueue } from '../pipeline';
 import type { RecoverableSession } from '../shell';
 import { finishUnended } from './finish-unended';

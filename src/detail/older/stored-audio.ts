@@ -1,6 +1,6 @@
 import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
 import { API, dataOwner } from '../../net';
-import { KEPT_AUDIO } from '../../net/user-change';
+import { KEPT_AUDIO } from '../../net/user-data';
 
 // Sound that the user has kept on the device, by recording.
 

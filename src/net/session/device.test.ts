@@ -1,4 +1,4 @@
-import { service } from './service.fixture';
+import { service } from '../service.fixture';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { computeFingerprint, modelOf, platformOf, systemOf } from './device';
 import { syncDeviceInfoOnce } from './device-report';

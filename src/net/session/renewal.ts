@@ -1,13 +1,13 @@
-import { withApiBase } from './api-base';
-import { boundedOriginalFetch } from './bounded-fetch';
-import { fetchAhead } from './fetch-ahead';
-import { withLock } from './lock';
+import { withApiBase } from '../api-base';
+import { boundedOriginalFetch } from '../bounded-fetch';
+import { fetchAhead } from '../fetch-ahead';
+import { withLock } from '../lock';
+import { holdReload, reloadWhenSafe, whenReloadIsSafe } from '../reload';
+import { API_PREFIX } from '../settings';
+import { loadItem, saveItem } from '../storage';
+import { keepDataFor } from '../user-change';
 import { whenRestored } from './restored';
-import { holdReload, whenReloadIsSafe } from './reload';
-import { API_PREFIX } from './settings';
-import { loadItem, saveItem } from './storage';
-import { clearTokens, EARLY_REFRESH_SEC, loadTokens, loadUser, nowSec, saveTokens, saveUser, type AuthReply, type TokenSet } from './tokens';
-import { keepCachesFor } from './user-change';
+import { clearTokens, EARLY_REFRESH_SEC, loadTokens, loadUser, nowSec, saveTokens, saveUser, type AuthReply, type TokenSet, type UserProfile } from './tokens';
 
 /** "1" once the service knows this installation. */
 export const DEVICE_REPORTED = 'kestro_device_info_v2';
@@ -43,33 +43,34 @@ function inTurn(step: () => Promise<void>): Promise<void> {
   });
 }
 
-const askForPair = (refresh: string, timeoutMs?: number) =>
-  boundedOriginalFetch(withApiBase(`${API_PREFIX}auth/refresh`), {
+async function askForPair(refresh: string, timeoutMs?: number): Promise<{ status: number; pair?: AuthReply }> {
+  const response = await boundedOriginalFetch(withApiBase(`${API_PREFIX}auth/refresh`), {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     credentials: 'include',
     body: JSON.stringify({ refresh_token: refresh }),
     __kestroTimeoutMs: timeoutMs,
   });
+  return { status: response.status, pair: response.ok ? ((await response.json()) as AuthReply) : undefined };
+}
 
 async function refreshOnce(seen: string | null): Promise<void> {
   const sent = loadTokens().refresh;
   if (!sent) throw new Error('no refresh token');
   if (sent !== seen) return;
-  const response = await askForPair(sent);
-  const reply = response.ok ? ((await response.json()) as AuthReply) : undefined;
+  const { status, pair } = await askForPair(sent);
   const stored = loadTokens();
   if (stored.refresh !== sent) {
     // A logout or a new sign-in came first: this reply belongs to tokens that are gone.
     if (stored.access) return;
     throw new Error('session ended');
   }
-  if (response.status === 401) {
+  if (status === 401) {
     expireSession();
     throw new Error('refresh token expired');
   }
-  if (!reply) throw new Error(`refresh HTTP ${response.status}`);
-  saveTokens(reply);
+  if (!pair) throw new Error(`refresh HTTP ${status}`);
+  saveTokens(pair);
 }
 
 /** Waits until a request may go out; fails only when a refresh that it needed fails. */
@@ -97,22 +98,26 @@ export async function settleSpentSession(): Promise<void> {
   // Clearing what isn't there would also empty the shell's backup, just when the session is to come back from it.
   if (!access && !refresh) return;
   if (Math.max(access_exp, refresh_exp) > nowSec()) return;
-  const user = loadUser();
-  keepCachesFor(user?.id);
-  clearTokens();
+  const user = forgetSession();
   if (!refresh || !user) return;
-  const response = await askForPair(refresh, RETURN_MS);
-  const reply = response.ok ? ((await response.json()) as AuthReply) : undefined;
-  if (!reply?.access || loadTokens().access) return;
+  const { pair } = await askForPair(refresh, RETURN_MS);
+  if (!pair?.access || loadTokens().access) return;
   saveUser(user);
-  saveTokens(reply);
-  whenReloadIsSafe(() => location.reload());
+  saveTokens(pair);
+  reloadWhenSafe();
+}
+
+/** Gives its user, who usually comes back. */
+function forgetSession(): UserProfile | null {
+  const user = loadUser();
+  keepDataFor(user?.id);
+  clearTokens();
+  return user;
 }
 
 /** Ends a session that the service refuses to renew. Audio that exists only in the page delays the reload. */
 function expireSession(): void {
-  keepCachesFor(loadUser()?.id);
-  clearTokens();
+  forgetSession();
   saveItem('kestro_auth_expired', '1');
   window.dispatchEvent(new Event('kestro-auth-expired'));
   whenReloadIsSafe(() => {

@@ -1,6 +1,6 @@
-import { plugin } from '../shell';
-import { fetchAhead } from './fetch-ahead';
-import { within } from './within';
+import { plugin } from '../../shell';
+import { fetchAhead } from '../fetch-ahead';
+import { within } from '../within';
 
 /** Whatever needs a new session waits for it: neither a file that never comes nor a silent shell may hold that up for good. */
 const LOOK_MS = 5000;

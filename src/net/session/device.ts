@@ -1,5 +1,5 @@
-import { shellPlatform } from '../shell';
-import { loadItem, saveItem } from './storage';
+import { shellPlatform } from '../../shell';
+import { loadItem, saveItem } from '../storage';
 
 // Which device somebody signs in from. Built only for sign-in calls and with a stored token, so never before consent.
 

@@ -1,11 +1,11 @@
-import { plugin } from '../shell';
-import { withApiBase } from './api-base';
-import { boundedOriginalFetch } from './bounded-fetch';
-import { ensureFreshToken } from './session';
-import { API_PREFIX } from './settings';
-import { saveItem } from './storage';
+import { plugin } from '../../shell';
+import { withApiBase } from '../api-base';
+import { boundedOriginalFetch } from '../bounded-fetch';
+import { API_PREFIX } from '../settings';
+import { saveItem } from '../storage';
+import { dataOwner, userLeavesDevice, whileUserStays } from '../user-change';
+import { ensureFreshToken } from './renewal';
 import { clearTokens, hasConsent, loadTokens, loadUser, saveUser, type UserProfile } from './tokens';
-import { dataOwner, putWordsAside, userLeaves, whileUserStays } from './user-change';
 
 export interface AccountReply {
   ok?: boolean;
@@ -72,17 +72,16 @@ export const KestroAuth = {
   /** Signs out at once, whatever becomes of the request. */
   async logout(all = false): Promise<unknown> {
     const sent = sendAccount('auth/logout', { all: Boolean(all), refresh_token: loadTokens().refresh ?? undefined }, bearer()).finally(untilBrokenOff);
-    const user = dataOwner();
-    signOut();
-    putWordsAside(user);
+    signOut(dataOwner());
     return (await sent).json();
   },
 };
 
-export function signOut(): void {
+/** `user` may come back. */
+export function signOut(user?: string): void {
   clearTokens();
   saveItem('kx_entry', null);
-  userLeaves();
+  userLeavesDevice(user);
 }
 
 /** An empty value when nobody is signed in; the service accepts that on the calls that take a session along. */

@@ -1,8 +1,8 @@
-import { plugin } from '../shell';
-import { whenReloadIsSafe } from './reload';
-import { MIRROR_KEYS } from './storage';
+import { plugin } from '../../shell';
+import { reloadWhenSafe } from '../reload';
+import { MIRROR_KEYS } from '../storage';
+import { dataOwner, userLeavesDevice } from '../user-change';
 import { SESSION_KEYS } from './tokens';
-import { dataOwner, putWordsAside, userLeaves } from './user-change';
 
 const SIGN_IN: readonly string[] = ['kestro_access', 'kestro_refresh', 'kestro_user'];
 const RELOADED = 'kx_kv_restored_reload';
@@ -28,13 +28,12 @@ export async function restoreFromNative(): Promise<void> {
     const restored = MIRROR_KEYS.filter((key) => restore(key, bundle[key]));
     restore('kx_list_cache_v1', bundle.kx_list_cache_head);
     if (owner && owner !== dataOwner()) {
-      userLeaves();
-      putWordsAside(owner);
-      return whenReloadIsSafe(() => location.reload());
+      userLeavesDevice(owner);
+      return reloadWhenSafe();
     }
     if (access || !restored.some((key) => SIGN_IN.includes(key)) || sessionStorage.getItem(RELOADED)) return;
     sessionStorage.setItem(RELOADED, '1');
-    whenReloadIsSafe(() => location.reload());
+    reloadWhenSafe();
   } catch {
     // without storage or backup the user signs in again
   }

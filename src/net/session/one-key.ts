@@ -1,5 +1,5 @@
-import { plugin } from '../shell';
-import { within } from './within';
+import { plugin } from '../../shell';
+import { within } from '../within';
 
 // Sign-in with the phone number of the SIM card: the shell opens the carrier's page and hands back a token.
 

@@ -1,9 +1,9 @@
+import { ServiceError } from '../service';
+import { whileUserStays } from '../user-change';
 import { bearer, KestroAuth, refusalOf, sendAccount, signOut, type AccountReply } from './auth';
 import { buildDeviceBody, detectPlatform } from './device';
-import { ServiceError } from './service';
-import { ensureFreshToken } from './session';
+import { ensureFreshToken } from './renewal';
 import { loadTokens, saveTokens, type AuthReply, type UserProfile } from './tokens';
-import { putWordsAside, whileUserStays } from './user-change';
 
 // The calls of `KestroAuth` by which somebody signs in or changes the account.
 
@@ -56,7 +56,6 @@ export async function deleteAccount(): Promise<AccountReply> {
     throw new ServiceError(own ?? `HTTP ${response.status}`, response.status, own && 'REFUSED');
   }
   signOut();
-  putWordsAside();
   return reply;
 }
 

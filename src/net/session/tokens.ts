@@ -1,6 +1,6 @@
-import { noteUser } from './user-change';
-import { loadItem, loadJson, saveItem, saveJson } from './storage';
-import { tidy } from './tidy';
+import { loadItem, loadJson, saveItem, saveJson } from '../storage';
+import { tidy } from '../tidy';
+import { noteUser } from '../user-change';
 
 export interface TokenSet {
   access: string | null;

@@ -1,9 +1,9 @@
-import { withApiBase } from './api-base';
-import { boundedOriginalFetch } from './bounded-fetch';
-import { fetchAhead } from './fetch-ahead';
-import { DEVICE_REPORTED } from './session';
-import { API_PREFIX, APP_KEY } from './settings';
-import { loadItem, saveItem } from './storage';
+import { withApiBase } from '../api-base';
+import { boundedOriginalFetch } from '../bounded-fetch';
+import { fetchAhead } from '../fetch-ahead';
+import { API_PREFIX, APP_KEY } from '../settings';
+import { loadItem, saveItem } from '../storage';
+import { DEVICE_REPORTED } from './renewal';
 import type { TokenSet } from './tokens';
 
 const PAUSE_AFTER_FAILURE_MS = 60_000;

@@ -1,6 +1,6 @@
-import { isKestroApi } from './api-base';
+import { isKestroApi } from '../api-base';
+import { API_PREFIX } from '../settings';
 import { KestroAuth } from './auth';
-import { API_PREFIX } from './settings';
 
 const RECORDING_AUDIO = new RegExp(`${API_PREFIX}(agent/audio/|records/[^/]+/audio)`);
 const ACCESS = /([?&]access=)[^&]*/;

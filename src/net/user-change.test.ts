@@ -1,0 +1,89 @@
+import { service } from './service.fixture';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { KestroAuth } from './session/auth';
+import { nowSec, saveTokens } from './session/tokens';
+import { keepDataFor, userIsLeaving, watchOtherPages, whenUserLeaves } from './user-change';
+
+const sessionOf = (id: string) => ({ access: `${id}-access`, access_exp_sec: nowSec() + 3600, user: { id } });
+const signIn = (id: string) => saveTokens(sessionOf(id));
+
+beforeEach(() => {
+  service.reset();
+  localStorage.setItem('kestro_device_info_v2', '1');
+});
+
+test('what is said once somebody has signed in after another, signed out or deleted the account is heard', async () => {
+  signIn('anna');
+  service.answer = () => Response.json(sessionOf('ben'));
+  await KestroAuth.verifySms('13800138000', '123456');
+  expect(userIsLeaving()).toBe(false);
+  await KestroAuth.deleteAccount();
+  expect(userIsLeaving()).toBe(false);
+  service.answer = () => Promise.reject(new TypeError('no network'));
+  await KestroAuth.logout().catch(() => undefined);
+  expect(userIsLeaving()).toBe(false);
+});
+
+test('caches go with the user who owned them, and stay for the one who comes back', async () => {
+  const cleared = vi.fn();
+  whenUserLeaves(cleared);
+  const expire = () => {
+    keepDataFor('anna');
+    localStorage.removeItem('kestro_user');
+  };
+  signIn('anna');
+  expire();
+  signIn('anna');
+  expect(cleared).toHaveBeenCalledTimes(0);
+  // Written by parts of the page that the next sign-in may be sooner than.
+  for (const key of ['kx_mem_typed_v1', 'od_text_history', 'kx_refl_week', 'kx_vocab_changes', 'kx_profile_x_anna', 'od_talk_unsaved']) localStorage.setItem(key, 'of anna');
+  const kept = () => Object.keys(localStorage).filter((key) => localStorage.getItem(key) === 'of anna' && !key.startsWith('of anna')).sort();
+  expire();
+  signIn('ben');
+  expect(cleared).toHaveBeenCalledTimes(1);
+  expect(kept()).toEqual(['od_talk_unsaved']);
+  await KestroAuth.logout();
+  expect(cleared).toHaveBeenCalledTimes(2);
+  // What the service doesn't have yet has waited for her.
+  const hers = ['kx_mem_typed_v1', 'kx_profile_x_anna', 'kx_vocab_changes', 'od_talk_unsaved'];
+  signIn('anna');
+  expect(kept()).toEqual(hers);
+  await KestroAuth.logout();
+  expect(kept()).toEqual(['od_talk_unsaved']);
+  signIn('anna');
+  expect(kept()).toEqual(hers);
+  await KestroAuth.deleteAccount();
+  expect(Object.keys(localStorage).filter((key) => /typed|profile/.test(key))).toEqual([]);
+});
+
+test('a page whose session has ended holds its data for its user alone, whoever signs in on another one', () => {
+  const cleared = vi.fn();
+  whenUserLeaves(cleared);
+  watchOtherPages(() => undefined);
+  const anna = JSON.stringify({ id: 'anna' });
+  const change = (oldValue: string | null, newValue: string | null) => {
+    if (newValue) localStorage.setItem('kestro_user', newValue);
+    else localStorage.removeItem('kestro_user');
+    dispatchEvent(new StorageEvent('storage', { key: 'kestro_user', oldValue, newValue }));
+    return cleared.mock.calls.length;
+  };
+  saveTokens({ user: { id: 'anna' } });
+  keepDataFor('anna');
+  expect([change(anna, null), change(null, anna), change(anna, null), change(null, JSON.stringify({ id: 'ben' }))]).toEqual([0, 0, 0, 1]);
+});
+
+test('a page that the browser has kept shows nothing of its user to whoever goes back to it', () => {
+  const [cleared, restart] = [vi.fn(), vi.fn()];
+  whenUserLeaves(cleared);
+  watchOtherPages(restart);
+  const leaveAndGoBack = (meanwhile: () => void) => {
+    dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }));
+    meanwhile();
+    dispatchEvent(new PageTransitionEvent('pageshow', { persisted: true }));
+    return [cleared, restart].map(({ mock }) => mock.calls.length);
+  };
+  const signedIn = (id: string) => () => localStorage.setItem('kestro_user', JSON.stringify({ id }));
+  saveTokens({ user: { id: 'anna' } });
+  expect(leaveAndGoBack(signedIn('anna'))).toEqual([0, 0]);
+  expect(leaveAndGoBack(signedIn('ben'))).toEqual([1, 1]);
+});
