@@ -10,11 +10,12 @@ test('what was written before the phone ended the app is there again, for its wr
   localStorage.clear();
   signIn('anna');
   localStorage.setItem('kx_unsaved_words', 'sent since');
+  localStorage.setItem('kx_native_recordings', '{"a":{"marks":[1]}}');
   const onDisk = { ...localStorage };
   await keepWords(storedWords());
   localStorage.removeItem('kx_unsaved_words');
   localStorage.setItem('kx_mem_typed_v1', '{"question":"written since"}');
-  localStorage.setItem('kx_native_recordings', 'hers');
+  localStorage.setItem('kx_native_recordings', '{"a":{"marks":[1,2]}}');
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   document.dispatchEvent(new Event('visibilitychange'));
   await vi.waitFor(() => expect(localStorage.getItem('kx_words_at')).toBeTruthy());
@@ -28,8 +29,8 @@ test('what was written before the phone ended the app is there again, for its wr
     await keepWords(found);
     return ['kx_unsaved_words', 'kx_mem_typed_v1', 'kx_native_recordings'].map((key) => localStorage.getItem(key));
   };
-  expect(await startAgain('ben')).toEqual(['sent since', null, null]);
-  expect(await startAgain('anna')).toEqual([null, '{"question":"written since"}', 'hers']);
+  expect(await startAgain('ben')).toEqual(['sent since', null, '{"a":{"marks":[1]}}']);
+  expect(await startAgain('anna')).toEqual([null, '{"question":"written since"}', '{"a":{"marks":[1,2]}}']);
   // She is quicker than what brings it back.
-  expect(await startAgain('anna', '{"bio":"written now"}')).toEqual([null, '{"question":"written since","bio":"written now"}', 'hers']);
+  expect(await startAgain('anna', '{"bio":"written now"}')).toEqual([null, '{"question":"written since","bio":"written now"}', '{"a":{"marks":[1,2]}}']);
 });

@@ -1,9 +1,9 @@
 import type { DBSchema } from 'idb';
 import { databaseOf } from './database';
 import { reloadWhenSafe } from './reload';
-import { loadItem, saveItem, storedKeys } from './storage';
+import { loadItem, saveItem } from './storage';
 import { dataOwner, whenUserLeaves } from './user-change';
-import { isWords, type Words } from './user-data';
+import { storedWords, type Words } from './user-data';
 
 // A browser writes what is in `localStorage` to the disk up to a minute later. Whoever writes something and looks at another app meanwhile
 // would lose it when the phone needs the room: a database has it at once.
@@ -25,19 +25,13 @@ const LATEST = 'latest';
 /** When the copy was made that `localStorage` knows of. */
 const KNOWN = 'kx_words_at';
 
-/** Whose the shell's latest recordings are, and the keys that keep them from arriving twice. */
-const RECORDINGS = 'kx_native_recordings';
-
-const keptKeys = () => storedKeys().filter((key) => isWords(key) || key === RECORDINGS);
-
 async function copy(): Promise<void> {
   const owner = dataOwner();
   if (!owner) return;
-  const at = Date.now();
-  const words = Object.fromEntries(keptKeys().map((key) => [key, loadItem(key) ?? '']));
+  const latest = { at: Date.now(), owner, words: storedWords() };
   // First: the page may be gone before the copy is there, and the next one mustn't take that for a lost disk.
-  if (!saveItem(KNOWN, String(at))) return;
-  await (await open()).put('copies', { at, owner, words }, LATEST);
+  if (!saveItem(KNOWN, String(latest.at))) return;
+  await (await open()).put('copies', latest, LATEST);
 }
 
 /** What was written since the page began, laid into the copy of what was written before. */
@@ -55,7 +49,7 @@ async function restore(found: Words): Promise<void> {
   const latest = await (await open()).get('copies', LATEST);
   if (!latest || latest.owner !== dataOwner() || latest.at <= Number(loadItem(KNOWN))) return;
   const { at, words } = latest;
-  const changed = [...new Set([...keptKeys(), ...Object.keys(words)])].filter((key) => loadItem(key) !== (words[key] ?? null));
+  const changed = Object.keys({ ...storedWords(), ...words }).filter((key) => loadItem(key) !== (words[key] ?? null));
   for (const key of changed) saveItem(key, withNewer(words[key] ?? null, found[key] ?? null, loadItem(key)));
   // Some of it may be on screen as it was. Without room to note that it is back, each page would begin anew.
   if (saveItem(KNOWN, String(at)) && changed.length) reloadWhenSafe();

@@ -18,14 +18,17 @@ const WORDS = /^kx_(mem_typed|unsaved_words|unanswered|vocab_changes|profile_x)/
 /** What stands before its names while it waits for a user who is signed out. */
 const waitingFor = (user: string) => `of ${user}: `;
 
-/** Whether something of the kind is stored under `key`, whoever it belongs to. */
-export const isWords = (key: string): boolean => WORDS.test(key.replace(/^of \S+: /, ''));
+/** Whose the shell's latest recordings are, and the keys that keep them from arriving twice. */
+const RECORDINGS = 'kx_native_recordings';
+
+const isNowhereElse = (key: string): boolean => key === RECORDINGS || WORDS.test(key.replace(/^of \S+: /, ''));
 
 export interface Words {
   [key: string]: string;
 }
 
-export const storedWords = (): Words => Object.fromEntries(storedKeys().filter(isWords).map((key) => [key, loadItem(key) ?? '']));
+/** What is nowhere else, whoever it belongs to. */
+export const storedWords = (): Words => Object.fromEntries(storedKeys().filter(isNowhereElse).map((key) => [key, loadItem(key) ?? '']));
 
 /** As the page has found them. */
 export const wordsAtStart = storedWords();
