@@ -1,6 +1,6 @@
 import type { Recording } from '../../core';
 import { saveFile } from '../../core/save-file';
-import { API, dataOwner, holdReload } from '../../net';
+import { API, dataOwner, holdReload, userSignal } from '../../net';
 import { allMinutes, allRecordings, readPatiently } from './read-all';
 
 export type Format = 'md' | 'json';
@@ -38,13 +38,15 @@ export function exportData(choice: Choice, progress: Progress = () => undefined)
 
 async function makeFile({ format, records }: Choice, progress: Progress): Promise<number> {
   const release = holdReload('export');
-  const user = dataOwner();
+  const signal = userSignal();
   try {
     const { word, content, unread = 0 } = await (format === 'md' ? minutesOf(records, progress) : records ? dataOf(records) : wholeAccount());
-    // It may hold parts of two accounts, and the phone may be in other hands.
-    if (dataOwner() !== user) throw new Error('已退出登录，没有导出');
+    signal.throwIfAborted();
     await save(word, format, content);
     return unread;
+  } catch (error) {
+    // The phone may be in other hands.
+    throw signal.aborted ? new Error('已退出登录，没有导出') : error;
   } finally {
     release();
   }

@@ -1,5 +1,5 @@
 import type { Recording } from '../../core';
-import { API, fetchJson, read } from '../../net';
+import { API, fetchJson, read, userSignal } from '../../net';
 
 // An export reads everything from the service, however long that takes: a backup that silently lacks recordings is none.
 
@@ -37,10 +37,10 @@ let resumeAt = 0;
 const until = (time: number) => new Promise((resolve) => setTimeout(resolve, time - Date.now()));
 
 /** Reads an address; the service's limit of requests only makes it wait. */
-export async function readPatiently(address: string): Promise<Response> {
+export async function readPatiently(address: string, signal = userSignal()): Promise<Response> {
   for (const deadline = Date.now() + PATIENCE_MS; ; ) {
     if (Date.now() < resumeAt) await until(resumeAt);
-    const response = await fetchJson(address, 1, { __kestroTimeoutMs: ANSWER_MS } as RequestInit);
+    const response = await fetchJson(address, 1, { signal, __kestroTimeoutMs: ANSWER_MS } as RequestInit);
     // The page of a gateway or a hotel's network is nobody's data.
     if (response.ok && response.headers.get('Content-Type')?.includes('text/html')) throw new Error('服务暂时不可用，请稍后重试');
     if (response.status !== 429 || Date.now() > deadline) return response;
@@ -51,13 +51,14 @@ export async function readPatiently(address: string): Promise<Response> {
 
 /** The minutes of each recording as Markdown, in the given order; undefined where they can't be read. */
 export async function allMinutes(ids: string[], progress: (done: number) => void): Promise<(string | undefined)[]> {
+  const signal = userSignal();
   const texts: (string | undefined)[] = [];
   let next = 0;
   let done = 0;
   const work = async () => {
     while (next < ids.length) {
       const index = next++;
-      texts[index] = await minutesOf(ids[index]!);
+      texts[index] = await minutesOf(ids[index]!, signal);
       progress(++done);
     }
   };
@@ -65,11 +66,13 @@ export async function allMinutes(ids: string[], progress: (done: number) => void
   return texts;
 }
 
-async function minutesOf(id: string): Promise<string | undefined> {
+async function minutesOf(id: string, signal: AbortSignal): Promise<string | undefined> {
   try {
-    const response = await readPatiently(API.recordExport(id));
+    const response = await readPatiently(API.recordExport(id), signal);
     return response.ok ? await response.text() : undefined;
   } catch {
+    // Thousands of others would still be asked for, as the next user.
+    signal.throwIfAborted();
     return undefined;
   }
 }
