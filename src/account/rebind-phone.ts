@@ -1,11 +1,23 @@
 import { html } from 'lit-html';
-import { emit, icon, kxMaskPhone } from '../core';
-import { API, KestroAuth, send, type AccountReply, type ServiceError } from '../net';
+import { emit, icon, kxMaskPhone, phoneNumber } from '../core';
+import { API, KestroAuth, send, type AccountReply, type ServiceError, type UserProfile } from '../net';
+import { readProfile } from '../net/session/account-calls';
 import { showAccountForm } from './account-form';
+
+async function bind(phone: string, code: string): Promise<UserProfile | undefined> {
+  try {
+    return (await send<AccountReply>('POST', API.phoneRebind, { phone, code })).user;
+  } catch (error) {
+    // When only the answer was lost, the code is spent, and whoever signs in with the old number later begins a new account.
+    const user = await readProfile().catch(() => undefined);
+    if (phoneNumber(user?.phone) === phone) return user;
+    throw error;
+  }
+}
 
 /** Binds another phone number to the account. */
 export function showRebindPhone(): void {
-  const current = (KestroAuth.getUser()?.phone ?? '').replace(/^\+?86(?=\d{11}$)/, '');
+  const current = phoneNumber(KestroAuth.getUser()?.phone);
   showAccountForm({
     id: 'kx-zrebind',
     title: '换绑手机',
@@ -25,8 +37,7 @@ export function showRebindPhone(): void {
     refusePhone: (phone) => (phone === current ? '新号码与当前号码相同' : undefined),
     async submit(phone, code) {
       try {
-        const { user } = await send<AccountReply>('POST', API.phoneRebind, { phone, code });
-        KestroAuth._setUser(user);
+        KestroAuth._setUser(await bind(phone, code));
       } catch (error) {
         const { status, isRefusal, message } = error as ServiceError;
         if (status === 0) throw error;

@@ -83,8 +83,11 @@ export function parseTime(time: string | number | undefined | null): Date | null
 }
 
 /** 138****5678 */
+/** Without its country code. */
+export const phoneNumber = (phone: string | undefined): string => String(phone ?? '').replace(/^\+?86/, '');
+
 export function kxMaskPhone(phone: string | undefined): string {
-  const digits = String(phone ?? '').replace(/^\+?86/, '');
+  const digits = phoneNumber(phone);
   return digits.length >= 7 ? `${digits.slice(0, 3)}****${digits.slice(-4)}` : digits;
 }
 

@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html';
 import { openForgotPassword, openRebindPhone } from '../account';
-import { $, activeView, emit, kxMaskPhone, on, toast } from '../core';
+import { $, activeView, emit, kxMaskPhone, on, phoneNumber, toast } from '../core';
 import { typed } from '../core/typed';
 import { openPage, type Page } from '../core/ui/page';
 import { KestroAuth, refusalOf, within, type UserProfile } from '../net';
@@ -81,7 +81,7 @@ export function openEditProfile(): void {
     });
   };
   const changePassword = () =>
-    openForgotPassword({ phone: (profile().phone ?? '').replace(/^\+?86(?=\d{11}$)/, ''), title: '修改密码', subtitle: '验证手机号后设置新密码' });
+    openForgotPassword({ phone: phoneNumber(profile().phone), title: '修改密码', subtitle: '验证手机号后设置新密码' });
 
   const paint = () => {
     const user = profile();

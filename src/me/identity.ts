@@ -1,9 +1,9 @@
-import { kxMaskPhone } from '../core';
+import { kxMaskPhone, phoneNumber } from '../core';
 import type { UserProfile } from '../net';
 
 /** Under which name and number the Me page shows the user. */
 export function identity({ display_name, phone }: UserProfile): { name: string; line: string } {
-  const number = (phone ?? '').replace(/^\+?86/, '');
+  const number = phoneNumber(phone);
   const masked = number.length === 11 ? kxMaskPhone(number) : number;
   return {
     name: display_name?.trim() || (number && `${number.slice(0, 3)}****${number.slice(7)}`) || 'Odalen 账户',

@@ -1,6 +1,6 @@
 import { emit, latest } from '../core';
-import { API, KestroAuth, type AccountReply, type UserProfile } from '../net';
-import { updateProfile } from '../net/session/account-calls';
+import { KestroAuth, type AccountReply, type UserProfile } from '../net';
+import { readProfile, updateProfile } from '../net/session/account-calls';
 
 /** Tells a profile that was asked for before a change, and must not undo it. */
 const newest = latest();
@@ -8,15 +8,10 @@ const newest = latest();
 /** Brings what was changed on another device. Nobody waits for it. */
 export async function refreshProfile(signal?: AbortSignal): Promise<void> {
   const isNewest = newest.begin();
-  try {
-    const response = await fetch(API.me, { signal });
-    const { user } = (await response.json()) as { user?: UserProfile };
-    if (!response.ok || !user || !isNewest() || user.id !== KestroAuth.getUser()?.id) return;
-    KestroAuth._setUser(user);
-    emit('profile-changed');
-  } catch {
-    // What is known stays.
-  }
+  const user = await readProfile(signal).catch(() => undefined);
+  if (!user || !isNewest() || user.id !== KestroAuth.getUser()?.id) return;
+  KestroAuth._setUser(user);
+  emit('profile-changed');
 }
 
 export function changeProfile(patch: Partial<UserProfile>): Promise<AccountReply> {

@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html';
 import { openRebindPhone } from '../../account';
-import { $, on, type Visit } from '../../core';
+import { $, on, phoneNumber, type Visit } from '../../core';
 import { KestroAuth } from '../../net';
 import { avatar } from '../avatar';
 import { row } from '../rows';
@@ -9,8 +9,8 @@ import './older.css';
 import { ROWS } from './rows';
 
 /** +86 138 0013 8000 */
-function grouped(phone = ''): string {
-  const number = phone.replace(/^\+?86/, '');
+function grouped(phone?: string): string {
+  const number = phoneNumber(phone);
   return number && `+86 ${number.length === 11 ? number.replace(/^(...)(....)/, '$1 $2 ') : number}`;
 }
 

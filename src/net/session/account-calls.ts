@@ -1,3 +1,5 @@
+import { API } from '../endpoints';
+import { readEnvelope } from '../envelope';
 import { ServiceError } from '../service';
 import { whileUserStays } from '../user-change';
 import { bearer, KestroAuth, refusalOf, sendAccount, signOut, type AccountReply } from './auth';
@@ -38,6 +40,13 @@ export const onekey = (token: string, platform = detectPlatform()) => signIn('au
 export const passwordLogin = (phone: string, password: string) => signIn('auth/password/login', { phone, password });
 
 export const passwordReset = (phone: string, code: string, newPassword: string) => signIn('auth/password/reset', { phone, code, new_password: newPassword });
+
+/** As the service has it now. */
+export async function readProfile(signal?: AbortSignal): Promise<UserProfile | undefined> {
+  const response = await fetch(API.me, { signal });
+  const { user } = (await readEnvelope(response)) as AccountReply;
+  return response.ok ? user : undefined;
+}
 
 export async function updateProfile(patch: Partial<UserProfile> = {}): Promise<AccountReply> {
   return withUserKept(sendAccount('auth/me', patch, await currentBearer(), 'PATCH'));
