@@ -116,15 +116,15 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
   };
 
   const runOneKey = async () => {
-    if (hasOneKey) {
-      screen = 'one-key';
-      paint();
-      const reply = await KestroAuth.getOneKeyToken().then((token) => KestroAuth.onekey(token)).catch(() => undefined);
-      if (reply?.access) return enter();
-      // The user went on to the form meanwhile.
-      if (screen !== 'one-key') return;
-    }
-    showForm();
+    if (!hasOneKey) return showForm();
+    screen = 'one-key';
+    paint();
+    const token = await KestroAuth.getOneKeyToken().catch(() => undefined);
+    // Who went on to the form meanwhile may want to sign in with another number.
+    if (screen !== 'one-key') return;
+    const reply = token ? await KestroAuth.onekey(token).catch(() => undefined) : undefined;
+    if (reply?.access) return enter();
+    if (screen === 'one-key') showForm();
   };
 
   const showForm = () => {
