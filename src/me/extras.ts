@@ -5,10 +5,10 @@ type Extras = Pick<UserProfile, 'gender' | 'bio'>;
 
 const keyOf = (user: UserProfile | null) => `kx_profile_x_${user?.id || 'me'}`;
 
-/** What the service says counts. */
+/** What the service says counts: a text that was taken out on another device stays out. */
 export function extrasOf(user: UserProfile): Extras {
   const kept = loadJson<Extras>(keyOf(user)) ?? {};
-  return { gender: user.gender || kept.gender || '', bio: user.bio || kept.bio || '' };
+  return { gender: user.gender ?? kept.gender ?? '', bio: user.bio ?? kept.bio ?? '' };
 }
 
 export function keepExtras(extras: Extras): void {

@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest';
-import { changed } from './vocabulary';
+import { service } from '../net/service.fixture';
+import { expect, test, vi } from 'vitest';
+import { patchedFetch } from '../net/request';
+import { changed, ownVocabulary } from './vocabulary';
 
 test.each([
   ['a word that is new', { list: 'terms', value: 'c', on: true }, ['p'], ['a', 'b', 'c']],
@@ -7,3 +9,24 @@ test.each([
   ['a word taken out', { list: 'terms', value: 'a', on: false }, ['p'], ['b']],
   ['a pack that is off already', { list: 'packs', value: 'q', on: false }, ['p'], ['a', 'b']],
 ] as const)('%s', (_, change, packs, terms) => expect(changed({ packs: ['p'], terms: ['a', 'b'] }, change)).toEqual({ packs, terms }));
+
+test('a word that is stored while the industry packs are slow to come stays in the list', async () => {
+  window.fetch = patchedFetch as typeof fetch;
+  let stored: unknown = { packs: [], terms: ['a'] };
+  let packs = Promise.resolve();
+  service.reset(async ({ url, method, body }) => {
+    if (method === 'PUT') stored = body;
+    if (url.endsWith('packs')) await packs;
+    return Response.json({ ok: true, data: stored });
+  });
+  const vocabulary = ownVocabulary();
+  await vocabulary.load();
+  let packsCome!: () => void;
+  packs = new Promise((resolve) => (packsCome = resolve));
+  const again = vocabulary.load();
+  vocabulary.change({ list: 'terms', value: 'b', on: true });
+  await vi.waitFor(() => expect(vocabulary.isStored).toBe(true));
+  packsCome();
+  await again;
+  expect(vocabulary.shown!.terms).toEqual(['a', 'b']);
+});

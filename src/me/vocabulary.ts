@@ -83,12 +83,14 @@ class VocabularyCopy {
   }
 
   async load(): Promise<void> {
+    const before = this.held;
     const [offer, stored] = await Promise.all([
       // The user's own terms are of use without the packs.
       read<{ packs?: Pack[]; base?: { count?: number } }>(API.vocabPacks, { retries: 2 }).catch(() => undefined),
       readVocabulary({ retries: 2 }),
     ]);
-    this.held = listsOf(stored);
+    // A change that has been stored meanwhile may not be in it.
+    if (this.held === before) this.held = listsOf(stored);
     if (offer?.packs) this.packs = listOf(offer.packs).filter(({ id }) => id);
     this.baseCount = Number(offer?.base?.count ?? stored.base_count ?? this.baseCount) || 0;
     emit('vocabulary-changed', {});
