@@ -144,7 +144,27 @@ test('the shell signs in with one key after agreement, and again after the web v
   await person.putInShell();
   await page.goto('/odalen/app/?embed=android');
   await expect(page.locator('#kx-gate-login')).toBeAttached();
+  // The carrier takes its time. Whoever has gone on to the form by then may want another number.
+  const carrier = await page.evaluateHandle(() => {
+    const shell = window.Capacitor!.Plugins!.OneKey!;
+    const { login } = shell;
+    let answer!: () => void;
+    shell.login = () => new Promise((resolve) => {
+      shell.login = login;
+      answer = () => resolve({ token: '13800000000' });
+    });
+    return { answer: () => answer() };
+  });
+  const before = site.service.log.length;
   await agree(page);
+  await page.getByRole('button', { name: '验证码登录' }).tap();
+  await carrier.evaluate(({ answer }) => answer());
+  await page.getByLabel('我已阅读并同意').check();
+  await page.getByLabel('请输入手机号').fill(person.phone);
+  await page.getByRole('button', { name: '获取验证码' }).tap();
+  await expect(message(page)).toHaveText('验证码已发送');
+  expect(site.service.log.slice(before).map(({ path }) => path)).not.toContain('auth/onekey');
+  await page.evaluate(() => window.__kxRunOneKey!());
   // Beneath it, the list says the same before the page has started anew.
   await expect(page.locator('#kx-entry-gate')).toHaveCount(0);
   await expect(page.getByText('还没有录音')).toBeVisible();
@@ -258,7 +278,7 @@ test('two open tabs renew an expired session together', async ({ page, person, s
   expect(await Promise.all([read(page), read(other)])).toEqual([200, 200]);
 });
 
-test('another phone number can be bound', async ({ page, person }) => {
+test('another phone number can be bound', async ({ page, person, site }) => {
   await person.open();
   await page.locator('.phone-bottombar [data-proto-go="me"]').tap();
   await page.locator('[data-odme="edit"]').tap();
@@ -271,6 +291,8 @@ test('another phone number can be bound', async ({ page, person }) => {
   };
   await bind(person.phone);
   await expect(form.getByRole('alert')).toHaveText('新号码与当前号码相同');
+  // Nobody has to guess which number it is when only the answer gets lost.
+  site.service.faults.add({ path: 'auth/phone/rebind', drop: 'reply' });
   // As it stands in a message or the phone's contacts.
   await bind('+86 199-1234 5678');
   await expect(form).toHaveCount(0);

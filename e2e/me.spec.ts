@@ -112,13 +112,15 @@ test('an export waits out the service\'s limit, and says what it could not read'
   }
   // Whoever signs out meanwhile leaves no file to the next person.
   await context.setOffline(false);
-  site.service.faults.add({ path: 'records/r9/export', delayMs: 1500 });
+  site.service.faults.add({ path: 'records/*', delayMs: 1500 });
   await page.getByRole('radio', { name: 'Markdown' }).tap();
-  const asked = page.waitForRequest(/r9\/export/);
+  const asked: string[] = [];
+  page.on('request', (request) => request.url().endsWith('/export') && asked.push(request.url()));
   await page.getByRole('button', { name: /开始导出|重试/ }).tap();
-  await asked;
+  await expect.poll(() => asked.length).toBe(4);
   await page.evaluate(() => void window.KestroAuth.logout());
   await expect(status).toHaveText('已退出登录，没有导出');
+  expect(asked).toHaveLength(4);
 });
 
 test('an export that is asked for again while it is under way makes one file', async ({ page, person, site }) => {
