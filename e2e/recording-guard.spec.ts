@@ -19,6 +19,21 @@ test('a full disk pauses the recording once and says up to where it is saved', a
   await page.getByRole('button', { name: '开始录音' }).first().tap();
   await page.waitForFunction(() => window.__kx_app.recording);
   const banner = page.locator('.od-rec-guard');
+  // The page's share of the disk is free, and others have filled the phone.
+  await page.evaluate(() => {
+    const { put } = IDBObjectStore.prototype;
+    IDBObjectStore.prototype.put = () => {
+      throw new DOMException('disk full', 'QuotaExceededError');
+    };
+    addEventListener('room', () => (IDBObjectStore.prototype.put = put));
+  });
+  const looksUntil = (seen: () => Promise<void>) => expect(async () => {
+    await guardLooks(page);
+    await seen();
+  }).toPass();
+  await looksUntil(() => expect(banner).toContainText('存储空间偏低', { timeout: 100 }));
+  await page.evaluate(() => dispatchEvent(new Event('room')));
+  await looksUntil(() => expect(banner).toBeHidden({ timeout: 100 }));
   await leave(page, 10_000_000);
   await expect(banner).toContainText('存储空间偏低');
   await leave(page, 1_000_000);

@@ -1,7 +1,7 @@
 import { App, fmtDur, kxConfirmDialog, openRecord, publish, telemetry, toast } from '../core';
 import { currentRecording, recordingChanged } from './current';
-import { cancelRecording, isStarting, noteSession, togglePause, vibrate } from './recording';
-import { finishStray, strayLength } from './stopped';
+import { cancelRecording, noteSession, togglePause, vibrate } from './recording';
+import { finishStray, strayLength } from './stray';
 
 // What the recording's controls do, on screen and in the shell's notification.
 
@@ -55,7 +55,7 @@ const CONTROLS: { [action: string]: () => unknown } = { mark, pause: togglePause
 const NOTIFICATION: { [action: string]: () => unknown } = { mark, pause: togglePause, finish };
 
 async function finish(): Promise<void> {
-  const stray = isStarting() ? null : await strayLength();
+  const stray = await strayLength();
   if (stray !== null) await finishStray(stray);
   // Nobody's page is turned from outside.
   else if (App.recording) done();

@@ -81,40 +81,38 @@ export class Follower {
     return this.isPaused && this.wish === 'recording';
   }
 
-  /** While the recorder still answers the last wish, a new one waits for its turn: the last one holds. */
+  /** The last wish holds: one that comes while the recorder still answers waits for its turn. */
   async want(wish: Wish): Promise<void> {
     if (this.hasEnded) return;
     this.wish = wish;
     this.word = null;
     this.turn++;
-    const isBusy = this.isChanging;
+    const isAnswering = this.isChanging;
     this.told ??= wish;
     this.update();
-    if (isBusy) return this.listener?.changed(this.state);
-    for (let done: Wish | null = null; done !== this.wish && this.listener; ) done = await this.tell(this.wish);
-    this.told = null;
+    if (!isAnswering) {
+      do await this.tell((this.told = this.wish));
+      while (this.told !== this.wish && this.listener);
+      this.told = null;
+    }
     this.listener?.changed(this.state);
   }
 
-  /** Resolves to what the recorder does from then on, as far as it was told. */
-  private async tell(wish: Wish): Promise<Wish> {
-    this.told = wish;
+  private async tell(wish: Wish): Promise<void> {
     try {
       await (wish === 'paused' ? this.capture.pause() : this.capture.resume());
       if (this.wish === wish) this.hear(wish);
     } catch (error) {
       // It also refuses what it does already.
       const found = await within(CONFIRM_MS, this.capture.ask()).catch(() => undefined);
-      if (this.wish !== wish || !this.listener) return wish;
+      if (this.wish !== wish || !this.listener) return;
       if (found?.word !== wish) {
-        this.wish = wish === 'paused' ? 'recording' : 'paused';
+        this.wish = this.told = wish === 'paused' ? 'recording' : 'paused';
         this.listener.refused(wish, error);
       }
       if (found) this.hear(found.word);
       else this.update();
-      return this.wish;
     }
-    return wish;
   }
 
   /** A warning, or the answer to a wish. Either may be wrong: it holds until the next look, and only looks make sure. */

@@ -1,14 +1,38 @@
 import { App, kxConfirmDialog, toast } from '../core';
+import { endSound } from '../core/media';
+import { isOwn, recordingOwner } from '../pipeline';
+import { NativeCapture } from './native-capture';
 import { sayAtRest } from './record-row';
+import { shellRecorder } from './shell-recorder';
+import { finishStray, strayLength } from './stray';
 import { whenNobodyTalks } from './talks';
 
-// A recording that can't begin yet, as the shell still saves the last one.
+// A shell that still saves the last recording, or records what it was to end, refuses the next one: that begins as soon
+// as it can.
+
+/** Null when whoever wanted it has signed out before it could begin, or no longer wants it. */
+export async function openNative(): Promise<NativeCapture | null> {
+  const owner = recordingOwner();
+  for (let hasEnded = false; ; hasEnded = true) {
+    // It must not begin with the sound of an old one.
+    endSound();
+    try {
+      return await NativeCapture.open();
+    } catch (error) {
+      // Its upload may take an hour: only the recorder is waited for.
+      const stray = await strayLength();
+      if (stray !== null && !hasEnded) void finishStray(stray);
+      const { ending } = shellRecorder;
+      if (!ending) throw error;
+      if (!(await isStillWantedAfter(ending)) || !isOwn(owner)) return null;
+    }
+  }
+}
 
 /** Ends the wait; null while nothing waits. */
 let giveUp: (() => void) | null = null;
 
-/** False when the user no longer wants to record. */
-export async function whenRecorderIsFree(ending: Promise<void>): Promise<boolean> {
+async function isStillWantedAfter(ending: Promise<void>): Promise<boolean> {
   const stopSaying = sayAtRest('上一段录音正在保存 · 稍后自动开始');
   const isWanted = await new Promise<boolean>((resolve) => {
     giveUp = () => resolve(false);

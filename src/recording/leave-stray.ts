@@ -1,7 +1,7 @@
 import { latestNative, listedRecordings, offlineQueue } from '../pipeline';
 import { injected } from '../shell';
 import { nativePayload } from './native-upload';
-import { Nameless, stopShell } from './stopped';
+import { Nameless, stopShell } from './shell-recorder';
 
 /** Nothing when the shell doesn't tell. */
 const readyRecordings = () => listedRecordings().then((items) => items.filter(({ state }) => state === 'ready'), () => undefined);

@@ -1,7 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { takeTurnsOnDisk } from '../core/one-disk.fixture';
-import { keyOf, takeLeftBehind } from './left-behind';
-import { BEAT_MS, open, remove, StoredSound } from './stored-sound';
+import { takeLeftBehind } from './left-behind';
+import { BEAT_MS, keyOf } from './ownership';
+import { open, remove } from './sound-on-disk';
+import { StoredSound } from './stored-sound';
 
 takeTurnsOnDisk();
 

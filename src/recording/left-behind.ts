@@ -1,30 +1,5 @@
-import { BEAT_MS, isRunningHere, lockOf, open, readWhatIsLeft, remove, type StoredNotes } from './stored-sound';
-
-// What the pages of ended recordings have left on the disk.
-
-/** Without locks, a page that has been silent for so long counts as gone. */
-const SILENT_MS = 4 * BEAT_MS;
-
-/** Without locks, what this page has taken and not yet stored elsewhere. */
-const taking = new Set<string>();
-
-async function whenNobodyOwns(id: string, take: () => Promise<void>): Promise<void> {
-  if (navigator.locks) return navigator.locks.request(lockOf(id), { ifAvailable: true }, (lock) => (lock ? take() : undefined));
-  const notes = await (await open()).get('recordings', id);
-  // The phone's clock may have been set back since.
-  if (isRunningHere(id) || taking.has(id) || Math.abs(Date.now() - (notes?.savedAt ?? 0)) <= SILENT_MS) return;
-  taking.add(id);
-  await take().finally(() => taking.delete(id));
-}
-
-/**
- * The upload key of what was left behind. Without locks, the page of a running recording may only sleep: what is said
- * after it wakes must not be taken for the same recording, neither when it sends that nor when it is killed then. Pages
- * that take up the same have the same key for it.
- */
-export function keyOf({ clientRef, savedAt = 0, hasEnded }: StoredNotes): string {
-  return navigator.locks || hasEnded ? clientRef : savedAt.toString(36) + clientRef.slice(8);
-}
+import { ifNobodyOwns } from './ownership';
+import { open, readWhatIsLeft, remove, type StoredNotes } from './sound-on-disk';
 
 export interface LeftBehind {
   notes: StoredNotes;
@@ -34,42 +9,44 @@ export interface LeftBehind {
   lostSeconds: number;
 }
 
+/** `done` is to be called once it is safe elsewhere; resolves to whether the user is to hear of it. */
+type Take = (found: LeftBehind, done: () => void) => Promise<boolean>;
+
+/**
+ * Gives every recording whose page is gone to `take`, and deletes it here once it is safe elsewhere. Resolves to how many
+ * the user is to hear of.
+ */
+export async function takeLeftBehind(smallest: number, take: Take): Promise<number> {
+  const ids = await (await open()).getAllKeys('recordings');
+  const taken = await Promise.all(ids.map((id) => new Promise<boolean>((answer) => {
+    const takeUp = async () => {
+      const found = await read(id);
+      if (!found) return;
+      if (found.sound.size >= smallest) await new Promise<void>((done, fail) => void take(found, done).then(answer, fail));
+      // Too little was read, not recorded: it stays.
+      else if (found.lostSeconds > 0) return;
+      await remove(id);
+    };
+    // One that can't be read must not keep the others.
+    ifNobodyOwns(id, takeUp).catch(reportError).finally(() => answer(false));
+  })));
+  return taken.filter((isTaken) => isTaken).length;
+}
+
+async function read(id: string): Promise<LeftBehind | undefined> {
+  const notes = await (await open()).get('recordings', id);
+  if (!notes) return undefined;
+  const { readable, lost } = await readWhatIsLeft(id);
+  const parts = readable.map(({ sound }) => sound);
+  return {
+    notes,
+    sound: new Blob(lost[0]?.number === 0 ? begunAnew(parts, notes) : parts, { type: notes.mimeType }),
+    seconds: readable.at(-1)?.seconds ?? 0,
+    lostSeconds: lost.reduce((sum, { seconds }) => sum + seconds, 0),
+  };
+}
+
 /** Nothing when it couldn't be played. */
 function begunAnew(parts: Blob[], { beginning }: StoredNotes): BlobPart[] {
   return beginning && parts.length > 0 ? [beginning, ...parts] : [];
-}
-
-/**
- * Gives every recording whose page is gone to `take`, which calls `done` once it is safe elsewhere: then it is deleted
- * here. One that still runs in another open page, or that was given away before, is left alone. Resolves to how many
- * were taken.
- */
-export async function takeLeftBehind(smallest: number, take: (found: LeftBehind, done: () => void) => Promise<boolean>): Promise<number> {
-  const recover = async (id: string, given: () => void) => {
-    const notes = await (await open()).get('recordings', id);
-    if (!notes) return;
-    const { readable, lost } = await readWhatIsLeft(id);
-    const parts = readable.map((slice) => slice.sound);
-    const sound = new Blob(lost[0]?.from === 0 ? begunAnew(parts, notes) : parts, { type: notes.mimeType });
-    // Too little was read, not recorded: it stays.
-    if (sound.size < smallest && lost.length > 0) return;
-    if (sound.size >= smallest) {
-      await new Promise<void>((done) => {
-        void take({ notes, sound, seconds: readable.at(-1)?.seconds ?? 0, lostSeconds: lost.reduce((sum, { seconds }) => sum + seconds, 0) }, done).then((isTaken) => isTaken && given());
-      });
-    }
-    await remove(id);
-  };
-  let count = 0;
-  const ids = await (await open()).getAllKeys('recordings');
-  const asked = ids.map((id) => new Promise<void>((resolve) => {
-    const given = () => {
-      count++;
-      resolve();
-    };
-    // One that can't be read must not keep the others.
-    whenNobodyOwns(id, () => recover(id, given)).catch(reportError).finally(resolve);
-  }));
-  await Promise.all(asked);
-  return count;
 }

@@ -1,44 +1,20 @@
 import { within } from '../net';
 import { nativeNote, recoverableRecordings } from '../pipeline';
-import { injected, type NativeRecordingStatus } from '../shell';
+import { injected } from '../shell';
 import type { Capture } from './capture';
 import { wordOf } from './recorder-state';
+import { ANSWER_MS, isOpen, shellRecorder, shellStatus, unlessRefused } from './shell-recorder';
 
 export function canRecordNatively(): boolean {
   const shell = injected();
   return Boolean((shell?.isAndroid || shell?.isIOS) && shell.startRecording);
 }
 
-/** How long the shell may take to make one file of a recording. */
-export const longestMergeMs = (seconds = 0) => Math.max(90_000, Math.round(seconds * 300));
-
-/** The shell has only to tell its recorder. */
-export const ANSWER_MS = 10_000;
 /** The first time, the system asks the user for the microphone. */
 const START_MS = 30_000;
 
-/** The shell refuses in two ways: it rejects, or its answer says so. */
-export function unlessRefused<Answer>(answer: Answer): Answer {
-  if ((answer as { ok?: boolean } | undefined)?.ok === false) throw new Error('native returned ok=false');
-  return answer;
-}
-
-/** What the shell records, for this page or an ended one; nothing when it doesn't tell. */
-export function shellStatus(): Promise<NativeRecordingStatus | undefined> {
-  return within(ANSWER_MS, Promise.resolve(injected()?.getRecordingStatus?.())).catch(() => undefined);
-}
-
-/** Some shells call a paused recording none. */
-export const isOpen = (status?: NativeRecordingStatus) => Boolean(status?.recording || status?.paused);
-
-export const shellRecords = async () => isOpen(await shellStatus());
-
 /** It has one recorder: once another start was asked for, a late answer to an earlier one ends nothing. */
 let starts = 0;
-let isOpening = false;
-
-/** What the shell records may already be what it was asked to begin. */
-export const recorderOpens = () => isOpening;
 
 /** Some shells also call one that was interrupted long ago a running one: this page has a note of it. */
 async function runningId(): Promise<string> {
@@ -57,7 +33,7 @@ export class NativeCapture implements Capture {
     const begun = Promise.resolve(shell?.startRecording?.()).then(unlessRefused);
     const askedAt = performance.now();
     const own = ++starts;
-    isOpening = true;
+    shellRecorder.isOpening = true;
     try {
       const started = await within(START_MS, begun, 'native start gave no answer');
       if (!started) throw new Error('native start gave no result');
@@ -71,7 +47,7 @@ export class NativeCapture implements Capture {
       void begun.then((late) => late && own === starts && shell?.cancelRecording?.()).catch(() => undefined);
       throw error;
     } finally {
-      isOpening = false;
+      shellRecorder.isOpening = false;
     }
   }
 

@@ -1,26 +1,23 @@
 import { activeView, App, emit, focusHeading, isInOverlay, noteChange, showError, telemetry, toast, viewElement } from '../core';
-import { endSound } from '../core/media';
 import { holdReload } from '../net';
 import { isOwn, noteNative, pending, recordingOwner } from '../pipeline';
 import { injected } from '../shell';
 import { holdKeepAlive } from '../shell/keep-alive';
 import { captions } from './captions';
 import { currentRecording, setCurrentRecording } from './current';
-import { askToGiveUp, whenRecorderIsFree } from './late-start';
+import { askToGiveUp, openNative } from './late-start';
 import { canRecordNatively, NativeCapture } from './native-capture';
 import { notices } from './notices';
 import { canRecordInPage, PageCapture } from './page-capture';
 import { RecordingSession } from './session';
-import { finishStray, forgetUnended, noteEnding, recorderEnds, sendNativeRecording, sendPageRecording, strayLength } from './stopped';
+import { noteEnding, shellRecorder } from './shell-recorder';
+import { sendNativeRecording, sendPageRecording } from './stopped';
 import { messageOf } from './upload';
 import { follow, heldChanged, warnOfLowStorage } from './warnings';
 
 // The road of every recording: start, pause and resume, done or cancel. What follows a stop is in stopped.ts.
 
 let starting: Promise<void> | null = null;
-
-/** The recorder may run already, and hasn't answered yet. */
-export const isStarting = () => starting !== null;
 
 export async function startRecording(): Promise<void> {
   if (currentRecording()) return;
@@ -72,7 +69,7 @@ export async function startNative(): Promise<void> {
     return lookForStray();
   }
   if (!capture) return;
-  forgetUnended();
+  shellRecorder.unended = null;
   const session = new RecordingSession(capture, App._newClientRef());
   noteSession(session);
   begin(session, from);
@@ -84,28 +81,6 @@ const lookForStray = () => void import('./stale-recording').then(({ checkLater }
 /** What the shell doesn't know of a recording outlives the page. */
 export function noteSession({ capture: { nativeId }, clientRef, owner, marks }: RecordingSession): void {
   if (nativeId) noteNative(nativeId, { clientRef, owner, marks });
-}
-
-/**
- * A shell that still saves the last recording, or records what it was to end, refuses the next one. Null when whoever
- * wanted it has signed out before it could begin, or no longer wants it.
- */
-async function openNative(): Promise<NativeCapture | null> {
-  const owner = recordingOwner();
-  for (let hasEnded = false; ; hasEnded = true) {
-    // It must not begin with the sound of an old one.
-    endSound();
-    try {
-      return await NativeCapture.open();
-    } catch (error) {
-      // Its upload may take an hour: only the recorder is waited for.
-      const stray = recorderEnds() ? null : await strayLength();
-      if (stray !== null && !hasEnded) void finishStray(stray);
-      const ending = recorderEnds();
-      if (!ending) throw error;
-      if (!(await whenRecorderIsFree(ending)) || !isOwn(owner)) return null;
-    }
-  }
 }
 
 /** `from` is where the user was when they wanted it: whoever has gone elsewhere meanwhile, or opened something, stays there. */
@@ -126,13 +101,13 @@ export async function finishRecording(): Promise<void> {
   const session = currentRecording();
   if (!session) return;
   const removePlaceholder = pending.placeholder({ nativeId: session.capture.nativeId, owner: session.owner });
-  const words = lastWords(session);
+  session.words = lastWords(session);
   end(session);
   toast('已保存至本机 · 正在转写');
   try {
     await (session.capture instanceof NativeCapture
-      ? sendNativeRecording(session, words)
-      : sendPageRecording(session, session.capture, words));
+      ? sendNativeRecording(session)
+      : sendPageRecording(session, session.capture));
   } finally {
     removePlaceholder();
     session.release();

@@ -1,19 +1,15 @@
 import { App, emit, publish, telemetry, toast } from '../core';
 import { loadTokens, within } from '../net';
-import { isOwn, listedRecordings, offlineQueue, pending, readyClaimReject, recoverableRecordings } from '../pipeline';
-import { injected, type NativeRecordingInfo, type RecoverableSession } from '../shell';
-import { keyOf, takeLeftBehind, type LeftBehind } from './left-behind';
-import { tellLost } from './lost-sound';
-import { longestMergeMs, shellRecords, unlessRefused } from './native-capture';
-import { SMALLEST_BYTES, webPayload } from './page-upload';
+import { listedRecordings, offlineQueue, pending, readyClaimReject, recoverableRecordings } from '../pipeline';
+import { injected, type RecoverableSession } from '../shell';
+import { recoverFromPages } from './page-recovery';
 import { showRecovered } from './recovered-toast';
 import type { RecordingSession } from './session';
-import { recorderEnds } from './stopped';
-import { isTalking } from './talks';
+import { longestMergeMs, shellRecords, unlessRefused } from './shell-recorder';
+import { isCapturing } from './talks';
 import { messageOf } from './upload';
 
-// Recordings that a killed page or app has left behind are finished and sent at the next start, without asking; those
-// of a tab that was closed, also by another open page.
+// Recordings that a killed page or app has left with the shell are finished and sent at the next start, without asking.
 
 const FIRST_RUN_MS = 2500;
 const WAIT_MS = 15_000;
@@ -26,60 +22,22 @@ const UNFINISHED = ['recording', 'paused', 'paused_storage', 'interrupted', 'fin
 declare global {
   interface Window {
     __kxShowNativeRecovery: typeof recoverByHand;
-    __kxAutoFinalizeRecoverable: typeof recoverNative;
-    __kxNativeRecoveryCheck: typeof recoverNative;
+    __kxAutoFinalizeRecoverable: typeof recover;
+    __kxNativeRecoveryCheck: typeof recover;
   }
-}
-
-/** Merging is heavy for a phone; nothing that is being captured, or just saved, may suffer from it. */
-const isCapturing = () => App.recording || recorderEnds() !== null || isTalking();
-
-/** Told once: some browsers never give the page its store. */
-let hasFailed = false;
-
-/** What ended pages had recorded goes to the offline queue like any upload that failed. */
-async function recoverFromPages(): Promise<void> {
-  const take = async ({ notes, sound, seconds, lostSeconds }: LeftBehind, done: () => void) => {
-    // Its page was ended between storing it there and deleting it here.
-    if (await offlineQueue.holds(notes.clientRef)) {
-      done();
-      return false;
-    }
-    void offlineQueue.enqueue('web', webPayload(sound, seconds, { ...notes, clientRef: keyOf(notes) }), { isUntried: true, owner: notes.owner, whenSafe: done });
-    if (isOwn(notes.owner)) tellLost(lostSeconds);
-    return true;
-  };
-  try {
-    if (!isCapturing()) showRecovered(await takeLeftBehind(SMALLEST_BYTES, take));
-  } catch (error) {
-    // A phone that has just started may be too slow for its own disk: it is asked again.
-    if (!hasFailed) telemetry('page_recovery_fail', 'warn', messageOf(error));
-    hasFailed = true;
-  }
-  setTimeout(recoverFromPages, WAIT_MS);
-}
-
-/** One that the shell still records for an ended page is the user's to decide on; the others wait until then. */
-async function whenQuiet(): Promise<void> {
-  const finished = await recoverOnce();
-  showRecovered(finished ?? 0);
-  // No answer doesn't mean that nothing is there.
-  if (finished === null || isCapturing() || (await shellRecords())) recoverLater();
 }
 
 let nextRun = 0;
 
 export function recoverLater(): void {
   clearTimeout(nextRun);
-  nextRun = window.setTimeout(whenQuiet, WAIT_MS);
+  nextRun = window.setTimeout(recover, WAIT_MS);
 }
 
-let running: Promise<number | null> | null = null;
+let running: Promise<number> | null = null;
 
 /** Finishes the shell's interrupted recordings; the number of those that it could finish. */
-const recoverNative = async (): Promise<number> => (await recoverOnce()) ?? 0;
-
-function recoverOnce(): Promise<number | null> {
+function recover(): Promise<number> {
   running ??= recoverSessions().finally(() => (running = null));
   return running;
 }
@@ -87,27 +45,38 @@ function recoverOnce(): Promise<number | null> {
 /** The shell wouldn't finish these: it is at it already, for an ended page. They are sent once they are ready. */
 const beingMade = new Set<string>();
 
-/** Null when the shell didn't tell what it has. */
-async function recoverSessions(): Promise<number | null> {
+async function recoverSessions(): Promise<number> {
   // Signed out, a whole recording would be sent only to be refused.
-  if (isCapturing() || !loadTokens().access) return 0;
-  const items = await listedRecordings(FIRST_LIST_MS).catch(() => null);
-  if (!items || isCapturing()) return null;
+  const mayBegin = () => !isCapturing() && Boolean(loadTokens().access);
+  const items = mayBegin() ? await listedRecordings(FIRST_LIST_MS).catch(() => null) : null;
+  // No answer doesn't mean that nothing is there.
+  if (!items || !mayBegin()) {
+    recoverLater();
+    return 0;
+  }
   await claimReady(items.filter(({ state }) => state === 'ready'));
-  const isStillMade = ({ id, state }: RecoverableSession) => state === 'finalizing' && beingMade.has(id);
-  if (items.some(isStillMade)) recoverLater();
-  const unfinished = items.filter((item) => UNFINISHED.includes(item.state ?? '') && (item.finalizeAttempts ?? 0) < MAX_ATTEMPTS && !isStillMade(item));
-  if (unfinished.length === 0 || (await shellRecords())) return 0;
+  // What it still records for an ended page is the user's to decide on; the others wait until then.
+  if (await shellRecords()) {
+    recoverLater();
+    return 0;
+  }
+  const unfinished = items.filter(({ state = '', finalizeAttempts = 0 }) => UNFINISHED.includes(state) && finalizeAttempts < MAX_ATTEMPTS);
   let finished = 0;
   for (const item of unfinished) {
+    if (!mayBegin()) {
+      recoverLater();
+      break;
+    }
     if (hasRow(item)) continue;
-    if (await withinDeadline(item)) finished++;
+    const isStillMade = item.state === 'finalizing' && beingMade.has(item.id);
+    if (!isStillMade && (await withinDeadline(item))) finished++;
     else if (item.state === 'finalizing') {
       beingMade.add(item.id);
       recoverLater();
     }
   }
-  emit('offline-changed');
+  showRecovered(finished);
+  if (unfinished.length > 0) emit('offline-changed');
   return finished;
 }
 
@@ -149,21 +118,19 @@ function withinDeadline(item: RecoverableSession): Promise<boolean> {
   });
 }
 
+/** False when the shell can't make a file of it in time. What it makes later is sent all the same. */
 async function finishSession({ id, durationSec }: RecoverableSession, origin?: RecordingSession): Promise<boolean> {
   const shell = injected();
   if (!shell?.recoverRecording) return false;
-  const send = (info?: NativeRecordingInfo) => {
+  const making = Promise.resolve(shell.recoverRecording(id)).then(unlessRefused);
+  const sending = making.then((info) => {
     if (!info) throw new Error('RECOVER_FAILED');
     return App._uploadNative(info.id ?? id, info.durationSec ?? durationSec ?? 0, info, origin);
-  };
-  const making = Promise.resolve(shell.recoverRecording(id)).then(unlessRefused);
+  });
+  sending.catch(() => undefined);
   try {
-    const info = await within(longestMergeMs(durationSec), making).catch((error) => {
-      // Late work isn't lost.
-      void making.then(send).catch(() => undefined);
-      throw error;
-    });
-    await send(info);
+    await within(longestMergeMs(durationSec), making);
+    await sending;
     return true;
   } catch (error) {
     reportFailure(id, messageOf(error) || 'RECOVER_FAILED');
@@ -205,9 +172,9 @@ function reportFailure(id: string, message: string, stage?: string): void {
 }
 
 export function installRecovery(): void {
-  publish({ __kxShowNativeRecovery: recoverByHand, __kxAutoFinalizeRecoverable: recoverNative, __kxNativeRecoveryCheck: recoverNative });
+  publish({ __kxShowNativeRecovery: recoverByHand, __kxAutoFinalizeRecoverable: recover, __kxNativeRecoveryCheck: recover });
   setTimeout(() => {
-    void whenQuiet();
+    void recover();
     void recoverFromPages();
   }, FIRST_RUN_MS);
 }

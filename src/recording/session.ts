@@ -30,6 +30,8 @@ export class RecordingSession {
   readonly marks: number[] = [];
   /** The live captions, sent along as a first transcript. */
   draft = '';
+  /** Resolves when the last captions are in the draft. */
+  words = Promise.resolve();
   /** What was spoken, as far as a language detection has found out. */
   language = 'zh';
 

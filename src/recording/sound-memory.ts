@@ -1,4 +1,4 @@
-import type { Slice } from './stored-sound';
+import type { Slice } from './sound-on-disk';
 
 /** Some 25 minutes at 64 kbit/s. The browser needs twice as much for them, and a phone ends pages that need a lot. */
 const KEPT_BYTES = 12_582_912;

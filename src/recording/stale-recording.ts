@@ -1,13 +1,10 @@
-import { $, App, showError, toast } from '../core';
+import { $, showError, toast } from '../core';
 import { injected } from '../shell';
 import { leaveStray } from './leave-stray';
-import { isOpen, shellStatus } from './native-capture';
-import { isStarting } from './recording';
-import { finishStray, recorderEnds } from './stopped';
+import { isOpen, isRecorderBusy, shellStatus } from './shell-recorder';
+import { finishStray } from './stray';
 
 const AGAIN_MS = 15_000;
-
-const isBusy = () => App.recording || isStarting() || recorderEnds() !== null;
 
 /** What the older of the shell's two objects says. Not every shell has it, and some have nothing to say. */
 function olderStatus(): { recording?: boolean; durSec?: number } | null {
@@ -29,8 +26,8 @@ async function recordedSeconds(): Promise<number | null | undefined> {
 
 /** The shell may still record for a page that is gone. The user decides: finish and send it, or just stop it. */
 async function checkForStaleRecording(): Promise<void> {
-  const seconds = isBusy() ? null : await recordedSeconds().catch(() => null);
-  if (seconds === null || isBusy()) return;
+  const seconds = isRecorderBusy() ? null : await recordedSeconds().catch(() => null);
+  if (seconds === null || isRecorderBusy()) return;
   // Another card may take the place of this one, and nobody has decided then.
   checkLater();
   if (seconds === undefined || $('#kxRecErr')) return;
@@ -38,12 +35,12 @@ async function checkForStaleRecording(): Promise<void> {
     subOverride: `系统检测到后台还有一段录音在跑（${seconds || '?'}s）。选"继续"会接管这段；"丢弃"会停掉它。`,
     // A recording that was begun meanwhile is none of this card's business.
     onPrimary() {
-      if (isBusy()) return;
+      if (isRecorderBusy()) return;
       void finishStray(seconds);
       // Its button may be understood otherwise, in the middle of a meeting.
       toast('这一段已结束，正在保存 · 会议还在进行请重新开始录音', 8000);
     },
-    onClose: () => void (isBusy() || leaveStray(seconds).catch(checkLater)),
+    onClose: () => void (isRecorderBusy() || leaveStray(seconds).catch(checkLater)),
   });
 }
 

@@ -8,7 +8,8 @@ import { finishUnended } from './finish-unended';
 import { leaveStray } from './leave-stray';
 import { NativeCapture } from './native-capture';
 import { RecordingSession } from './session';
-import { finishStray, sendNativeRecording, strayLength } from './stopped';
+import { sendNativeRecording } from './stopped';
+import { finishStray, strayLength } from './stray';
 
 takeTurnsOnDisk();
 
@@ -34,7 +35,7 @@ test.each([
     getRecordingStatus: async () => ({ recording, paused: false }),
     listRecoverable: async () => ({ items: [] }),
   };
-  await sendNativeRecording(new RecordingSession(await NativeCapture.open(), 'ref'), Promise.resolve());
+  await sendNativeRecording(new RecordingSession(await NativeCapture.open(), 'ref'));
   expect(await strayLength()).not.toBeNull();
   refuses = false;
   await finishUnended('one');
@@ -78,7 +79,7 @@ test.each([['its name', { id: 'later', durationSec: 60 }, ['later', undefined]],
       getRecordingStatus: async () => ({ recording: true, paused: false }),
       listRecoverable: async () => ({ items: [] }),
     };
-    await sendNativeRecording(new RecordingSession(await NativeCapture.open(), 'ref'), Promise.resolve());
+    await sendNativeRecording(new RecordingSession(await NativeCapture.open(), 'ref'));
     refuses = false;
     await finishStray(60);
     expect(upload.mock.calls.map(([id, , , session]) => [id, session])).toEqual(expected ? [expected] : []);
@@ -97,7 +98,7 @@ test('what the shell begins just now is not ended in place of the last recording
     getRecordingStatus: async () => ({ recording: true, paused: false }),
     listRecoverable: async () => ({ items: [] }),
   });
-  await sendNativeRecording(new RecordingSession(await NativeCapture.open(), 'ref'), Promise.resolve());
+  await sendNativeRecording(new RecordingSession(await NativeCapture.open(), 'ref'));
   shell.startRecording = () => new Promise((resolve) => (answer = resolve));
   const next = NativeCapture.open();
   await expect(finishUnended('last')).rejects.toThrow('busy');
@@ -129,6 +130,6 @@ test.each([[0, ['one']], [600, []]])('a mis-tap leaves nothing behind; a report 
   };
   const session = new RecordingSession(await NativeCapture.open(), 'ref');
   session.correctClock(seconds);
-  await sendNativeRecording(session, Promise.resolve());
+  await sendNativeRecording(session);
   expect(discarded).toEqual(expected);
 });

@@ -1,7 +1,8 @@
 import { openDB } from 'idb';
 import { afterEach, expect, test, vi } from 'vitest';
 import { takeTurnsOnDisk } from '../core/one-disk.fixture';
-import { StoredSound } from './stored-sound';
+import { mayReload } from '../net';
+import { isDiskFull, StoredSound } from './stored-sound';
 
 takeTurnsOnDisk();
 
@@ -73,6 +74,31 @@ test('a part that the disk can no longer read takes nothing else along, and is h
   for (let tries = 0; tries < 2; tries++) await expect(sound.whole()).rejects.toThrow('damaged');
   const whole = await sound.whole();
   expect([await whole.sound.text(), whole.missing]).toEqual(['abdef', expect.closeTo(1 / 6)]);
+  await sound.drop();
+});
+
+test('a new build waits until what was sent is deleted: it would be taken for interrupted, and sent again', async () => {
+  const sound = new StoredSound({ id: 'sent', mimeType: 'audio/webm', clientRef: 'sent', marks: [], draft: '', language: 'zh' });
+  const dropping = sound.drop();
+  expect(mayReload()).toBe(false);
+  await dropping;
+  expect(mayReload()).toBe(true);
+});
+
+test('a disk that takes no more counts as full until it has taken all', async () => {
+  const sound = new StoredSound({ id: 'full', mimeType: 'audio/webm', clientRef: 'full', marks: [], draft: '', language: 'zh' });
+  sound.add(new Blob(['said']), 1);
+  await expect.poll(() => sound.isUnsaved).toBe(false);
+  expect(isDiskFull()).toBe(false);
+  const refuse = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('disk full', 'QuotaExceededError');
+  });
+  sound.add(new Blob(['more']), 2);
+  await expect.poll(isDiskFull).toBe(true);
+  refuse.mockRestore();
+  sound.add(new Blob(['most']), 3);
+  await expect.poll(isDiskFull).toBe(false);
+  expect(sound.isUnsaved).toBe(false);
   await sound.drop();
 });
 

@@ -1,8 +1,12 @@
 import { activeView, on, viewOf } from '../core';
+import { isRecorderBusy } from './shell-recorder';
 
 // A conversation or an interpretation that is open has the microphone.
 
 export const isTalking = () => viewOf(activeView())?.talking ?? false;
+
+/** Merging is heavy for a phone; nothing that is being captured, or just saved, may suffer from it. */
+export const isCapturing = () => isRecorderBusy() || isTalking();
 
 export function whenNobodyTalks(): Promise<void> {
   return new Promise((resolve) => {

@@ -5,6 +5,7 @@ import { injected } from '../../shell';
 import { currentRecording } from '../current';
 import { notices, type NoticeTone } from '../notices';
 import type { RecordingSession } from '../session';
+import { isDiskFull } from '../stored-sound';
 import { LOW_STORAGE, tellElsewhere } from '../warnings';
 import { bannerFor, micQualityState, storageLevel, type Banner } from './rules';
 import { SignalWatch } from './signal-watch';
@@ -45,7 +46,9 @@ class Guard {
       tellElsewhere(session);
     }
     const microphone = this.microphone.look();
-    const storage = storageLevel(await freeStorage(), BYTES_PER_SEC);
+    const share = storageLevel(await freeStorage(), BYTES_PER_SEC);
+    // The page may have room in its share of a disk that others have filled.
+    const storage = share !== 'stop' && isDiskFull() ? 'warn' : share;
     if (session !== guard?.session || recorder.state !== 'recording') return;
     this.show(bannerFor(storage, microphone, session.seconds()));
     if (storage === 'stop' && !this.hasPaused) {

@@ -1,0 +1,65 @@
+import { App } from '../core';
+import { holdReload, within } from '../net';
+import { injected, type NativeRecordingInfo, type NativeRecordingStatus } from '../shell';
+import type { RecordingSession } from './session';
+
+/** What the page knows of the shell's one recorder, besides what that says itself. */
+export const shellRecorder: {
+  /** It may already record what it was asked to begin. */
+  isOpening: boolean;
+  /** Settles when it has let go of the last recording; until then it may refuse the next one. */
+  ending: Promise<void> | null;
+  /** The recording whose end it has refused: it may still run, until another has begun. */
+  unended: RecordingSession | null;
+} = { isOpening: false, ending: null, unended: null };
+
+/** What it records now is the page's own, or is just being saved. */
+export const isRecorderBusy = () => App.recording || shellRecorder.isOpening || shellRecorder.ending !== null;
+
+/** The shell has only to tell its recorder. */
+export const ANSWER_MS = 10_000;
+
+/** How long it may take to make one file of a recording. */
+export const longestMergeMs = (seconds = 0) => Math.max(90_000, Math.round(seconds * 300));
+
+/** The shell refuses in two ways: it rejects, or its answer says so. */
+export function unlessRefused<Answer>(answer: Answer): Answer {
+  if ((answer as { ok?: boolean } | undefined)?.ok === false) throw new Error('native returned ok=false');
+  return answer;
+}
+
+/** What it records, for this page or an ended one; nothing when it doesn't tell. */
+export function shellStatus(): Promise<NativeRecordingStatus | undefined> {
+  return within(ANSWER_MS, Promise.resolve(injected()?.getRecordingStatus?.())).catch(() => undefined);
+}
+
+/** Some shells call a paused recording none. */
+export const isOpen = (status?: NativeRecordingStatus) => Boolean(status?.recording || status?.paused);
+
+export const shellRecords = async () => isOpen(await shellStatus());
+
+export function noteEnding<Result>(work: Promise<Result>): Promise<Result> {
+  const allowReload = holdReload('recorder ends');
+  const settled = work.then(() => undefined, () => undefined).finally(() => {
+    allowReload();
+    if (shellRecorder.ending === settled) shellRecorder.ending = null;
+  });
+  shellRecorder.ending = settled;
+  return work;
+}
+
+export type FinishedRecording = NativeRecordingInfo & Required<Pick<NativeRecordingInfo, 'id' | 'durationSec'>>;
+
+export class Nameless extends Error {}
+
+/** The shell keeps the file until it was uploaded. What its report lacks is what the page knows: the length and the id. */
+export async function stopShell(seconds: number, nativeId?: string): Promise<FinishedRecording> {
+  const stopping = Promise.resolve(injected()?.stopRecording?.());
+  // An answer that never comes holds up neither the next recording nor what is left of this one.
+  void noteEnding(within(longestMergeMs(seconds), stopping));
+  const info = unlessRefused(await stopping);
+  if (!info || Object.keys(info).length === 0) throw new Error('native returned empty info');
+  const id = info.id || nativeId;
+  if (!id) throw new Nameless('native returned no id');
+  return { ...info, id: String(id), durationSec: info.durationSec ?? seconds };
+}
