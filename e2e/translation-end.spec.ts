@@ -107,6 +107,33 @@ test('so it is where the browser denies the page its stores', async ({ page, per
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['one two three four']);
 });
 
+test('a lecture that was saved isn’t saved again by an app that was killed before its disk knew of it', async ({ page, person, site }) => {
+  const kept = () => page.evaluate(() => localStorage.getItem('od_talk_unsaved'));
+  await expect.poll(kept).toContain('one two three four');
+  const onDisk = await kept();
+  await page.getByRole('button', { name: '结束' }).tap();
+  await expect(page.getByText('已自动存档')).toBeVisible();
+  const address = page.url();
+  await page.evaluate(async () => {
+    Object.defineProperty(document, 'hidden', { value: true });
+    document.dispatchEvent(new Event('visibilitychange'));
+    // The copy has its place in the same order.
+    await new Promise((resolve) => {
+      const opening = indexedDB.open('kx_words');
+      opening.onsuccess = () => (opening.result.transaction('copies', 'readwrite').oncomplete = resolve);
+    });
+  });
+  await page.goto('/odalen/manifest.json');
+  await page.evaluate((talk) => {
+    localStorage.setItem('od_talk_unsaved', talk!);
+    localStorage.removeItem('kx_words_at');
+  }, onDisk);
+  await page.goto(address);
+  await expect.poll(kept).toBeNull();
+  await page.waitForTimeout(1000);
+  expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+});
+
 test('what was said in an outage is heard later, though the page was killed before the network was back', async ({ page, person, site }) => {
   await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
   speech.openingMs = 60_000;

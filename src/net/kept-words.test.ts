@@ -11,11 +11,13 @@ test('what was written before the phone ended the app is there again, for its wr
   signIn('anna');
   localStorage.setItem('kx_unsaved_words', 'sent since');
   localStorage.setItem('kx_native_recordings', '{"a":{"marks":[1]}}');
+  localStorage.setItem('od_talk_unsaved', '["the beginning of a talk"]');
   const onDisk = { ...localStorage };
   await keepWords(storedWords());
   localStorage.removeItem('kx_unsaved_words');
   localStorage.setItem('kx_mem_typed_v1', '{"question":"written since"}');
   localStorage.setItem('kx_native_recordings', '{"a":{"marks":[1,2]}}');
+  localStorage.setItem('od_talk_unsaved', '["all of it"]');
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   document.dispatchEvent(new Event('visibilitychange'));
   await vi.waitFor(() => expect(localStorage.getItem('kx_words_at')).toBeTruthy());
@@ -27,10 +29,10 @@ test('what was written before the phone ended the app is there again, for its wr
     const found = storedWords();
     if (typedMeanwhile) localStorage.setItem('kx_mem_typed_v1', typedMeanwhile);
     await keepWords(found);
-    return ['kx_unsaved_words', 'kx_mem_typed_v1', 'kx_native_recordings'].map((key) => localStorage.getItem(key));
+    return ['kx_unsaved_words', 'kx_mem_typed_v1', 'kx_native_recordings', 'od_talk_unsaved'].map((key) => localStorage.getItem(key));
   };
-  expect(await startAgain('ben')).toEqual(['sent since', null, '{"a":{"marks":[1]}}']);
-  expect(await startAgain('anna')).toEqual([null, '{"question":"written since"}', '{"a":{"marks":[1,2]}}']);
+  expect(await startAgain('ben')).toEqual(['sent since', null, '{"a":{"marks":[1]}}', '["the beginning of a talk"]']);
+  expect(await startAgain('anna')).toEqual([null, '{"question":"written since"}', '{"a":{"marks":[1,2]}}', '["all of it"]']);
   // She is quicker than what brings it back.
-  expect(await startAgain('anna', '{"bio":"written now"}')).toEqual([null, '{"question":"written since","bio":"written now"}', '{"a":{"marks":[1,2]}}']);
+  expect(await startAgain('anna', '{"bio":"written now"}')).toEqual([null, '{"question":"written since","bio":"written now"}', '{"a":{"marks":[1,2]}}', '["all of it"]']);
 });

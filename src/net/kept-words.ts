@@ -3,7 +3,7 @@ import { databaseOf } from './database';
 import { reloadWhenSafe } from './reload';
 import { loadItem, saveItem } from './storage';
 import { dataOwner, whenUserLeaves } from './user-change';
-import { storedWords, type Words } from './user-data';
+import { storedWords, wordsAtStart, type Words } from './user-data';
 
 // A browser writes what is in `localStorage` to the disk up to a minute later. Whoever writes something and looks at another app meanwhile
 // would lose it when the phone needs the room: a database has it at once.
@@ -34,6 +34,17 @@ async function copy(): Promise<void> {
   await (await open()).put('copies', latest, LATEST);
 }
 
+const SOON_MS = 5000;
+let soon: ReturnType<typeof setTimeout> | undefined;
+
+/** For words that come while nobody touches the page, and may come for hours. */
+export function copyWordsSoon(): void {
+  soon ??= setTimeout(() => {
+    soon = undefined;
+    copy().catch(() => undefined);
+  }, SOON_MS);
+}
+
 /** What was written since the page began, laid into the copy of what was written before. */
 function withNewer(copied: string | null, found: string | null, now: string | null): string | null {
   if (now === found) return copied;
@@ -55,9 +66,16 @@ async function restore(found: Words): Promise<void> {
   if (saveItem(KNOWN, String(at)) && changed.length) reloadWhenSafe();
 }
 
+let restoring: Promise<void> | undefined;
+
+const bringBack = (found: Words) => (restoring = restore(found).catch(() => undefined));
+
+/** For what goes to the service by itself: before, it may be older than what was written last, or have been sent already. */
+export const wordsAreBack = (): Promise<void> => restoring ?? bringBack(wordsAtStart);
+
 /** `found` is what was stored when the page began: its user may have written on since. */
 export async function keepWords(found: Words): Promise<void> {
-  await restore(found).catch(() => undefined);
+  await bringBack(found);
   document.addEventListener('visibilitychange', () => document.hidden && void copy().catch(() => undefined));
   whenUserLeaves(() => void open().then((database) => database.delete('copies', LATEST)).catch(() => undefined));
 }

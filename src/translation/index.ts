@@ -1,6 +1,7 @@
 import { openSheet, publish } from '../core';
 import { onReturn } from '../core/on-return';
 import { loadItem } from '../net';
+import { wordsAreBack } from '../net/kept-words';
 import { measureLoudness } from './aloud/loudness';
 import { unlockSound } from './aloud/playback';
 import { readAloud } from './aloud/reading';
@@ -52,8 +53,11 @@ declare global {
 }
 
 /** The page was closed in the middle of a talk, or there was no network when it ended. */
-function saveLost(): void {
-  if (loadItem('od_talk_unsaved')) void import('./sessions/save-talk').then(({ saveLostTalks }) => saveLostTalks());
+async function saveLost(): Promise<void> {
+  await wordsAreBack();
+  if (!loadItem('od_talk_unsaved')) return;
+  const { saveLostTalks } = await import('./sessions/save-talk');
+  await saveLostTalks();
 }
 
 export function installTranslation(): void {
@@ -67,6 +71,6 @@ export function installTranslation(): void {
     __odOpenTextTranslation: ({ prefill } = {}) => openTyping(prefill),
   });
   installInterpretation();
-  saveLost();
+  void saveLost();
   onReturn(saveLost);
 }

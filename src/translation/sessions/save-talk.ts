@@ -1,5 +1,6 @@
-import { API, dataOwner, listOf, loadJson, read, saveItem, saveJson } from '../../net';
+import { API, dataOwner, listOf, loadJson, read, saveItem } from '../../net';
 import { create } from '../../net/create';
+import { copyWordsSoon, wordsAreBack } from '../../net/kept-words';
 import { withLock } from '../../net/lock';
 import { archiveSession, isNewlySaved } from './archive';
 import { sessionsOf, withoutGaps, type SessionDraft, type TranslateSession } from './session';
@@ -61,15 +62,15 @@ function keptTalks(): KeptTalk[] {
   return Array.isArray(kept) ? kept : [];
 }
 
-function keep(talk: KeptTalk): void {
-  saveJson(UNSAVED, [...keptTalks().filter(({ id }) => id !== talk.id), talk]);
+const othersThan = (id: string) => keptTalks().filter((talk) => talk.id !== id);
+
+function store(talks: KeptTalk[]): void {
+  saveItem(UNSAVED, talks.length > 0 ? JSON.stringify(talks) : null);
+  copyWordsSoon();
 }
 
-function removeCopy(id: string): void {
-  const others = keptTalks().filter((talk) => talk.id !== id);
-  if (others.length > 0) saveJson(UNSAVED, others);
-  else saveItem(UNSAVED, null);
-}
+const keep = (talk: KeptTalk) => store([...othersThan(talk.id), talk]);
+const removeCopy = (id: string) => store(othersThan(id));
 
 /** Call it as the talk changes; a newer state takes the place of the older one. What was taken back is gone from it. */
 export function keepTalk(talk: OwnTalk, draft: SessionDraft): void {
@@ -154,6 +155,7 @@ export async function saveQuietly(talk: OwnTalk, draft: SessionDraft): Promise<b
 
 /** Waits for what is being saved already, and saves what earlier visits couldn't; true when there was something. */
 export async function saveLostTalks(): Promise<boolean> {
+  await wordsAreBack();
   const lost = keptTalks().filter(({ id }) => !held.has(id));
   const own = [...held.values()].map(({ over }) => over);
   await Promise.all(own);
