@@ -92,8 +92,7 @@ function openSubtitles(earlier: Subtitles | null = null): Subtitles {
       if (isCurrent()) changeCard({ transErr: '翻译已断开 · 转写不受影响' });
       closeSubtitles();
     },
-  }, scope.signal);
-  earlier?.interpreter.passOn(interpreter);
+  }, scope.signal, earlier?.interpreter.passOn());
   return { interpreter, from, to, pairs, scope };
 }
 

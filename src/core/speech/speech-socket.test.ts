@@ -31,6 +31,25 @@ class Line {
   close() {}
 }
 
+/** A service that says nothing. Gives the lines to it, each with the first sample of all that came over it. */
+function silentService(openingMs: number) {
+  const lines: (Line & { heard: number[] })[] = [];
+  vi.stubGlobal('WebSocket', class extends Line {
+    heard: number[] = [];
+
+    constructor() {
+      super();
+      lines.push(this);
+      this.opensIn(openingMs);
+    }
+
+    override send([sample]: Int16Array) {
+      this.heard.push(sample!);
+    }
+  });
+  return lines;
+}
+
 /** A service that takes all the sound and hangs up. Gives the times at which it was asked. */
 function serviceThatHangsUp(says?: object) {
   const opened: number[] = [];
@@ -113,20 +132,13 @@ test.each([
 
 test('what was said in a short outage counts as heard only once the service has said something', async () => {
   vi.useFakeTimers();
-  let answer: () => void = () => undefined;
-  vi.stubGlobal('WebSocket', class extends Line {
-    constructor() {
-      super();
-      this.opensIn(1000);
-      answer = () => this.say('Hi');
-    }
-  });
+  const lines = silentService(1000);
   const socket = new SpeechSocket({ from: 'en', to: 'zh' }, {}, new AbortController().signal);
   socket.send(new Int16Array(16_000));
   await vi.advanceTimersByTimeAsync(2000);
   // The page may be closed now, and its copy of the words is the only one.
   expect(socket.unheard).toHaveLength(1);
-  answer();
+  lines[0]!.say('Hi');
   expect(socket.unheard).toEqual([]);
 });
 
@@ -135,20 +147,7 @@ test.each([
   ['in an outage of seconds', 3500],
 ])('the next sentence, said %s before the first has its late text, survives a cut', async (_, openingMs) => {
   vi.useFakeTimers();
-  const sockets: (Line & { heard: number[] })[] = [];
-  vi.stubGlobal('WebSocket', class extends Line {
-    heard: number[] = [];
-
-    constructor() {
-      super();
-      sockets.push(this);
-      this.opensIn(openingMs);
-    }
-
-    override send([sample]: Int16Array) {
-      if (sample) this.heard.push(sample);
-    }
-  });
+  const lines = silentService(openingMs);
   const speech = new SpeechSocket({ from: 'en', to: 'zh' }, { retryDelay: () => 0 }, new AbortController().signal);
   const speak = async (sample: number) => {
     for (let tenth = 0; tenth < 15; tenth++) {
@@ -157,15 +156,15 @@ test.each([
     }
   };
   await speak(1001);
-  if (openingMs === 0) sockets[0]!.say('hello there', false);
+  if (openingMs === 0) lines[0]!.say('hello there', false);
   await speak(1002);
   await vi.advanceTimersByTimeAsync(600);
-  sockets[0]!.say('hello there', false);
-  sockets[0]!.say('who is it', false);
-  sockets[0]!.say('Hello there.', true);
-  sockets[0]!.cut();
+  lines[0]!.say('hello there', false);
+  lines[0]!.say('who is it', false);
+  lines[0]!.say('Hello there.', true);
+  lines[0]!.cut();
   await vi.advanceTimersByTimeAsync(openingMs + 100);
-  expect(new Set(sockets[1]!.heard)).toEqual(new Set([1002]));
+  expect(new Set(lines[1]!.heard)).toEqual(new Set([0, 1002]));
 });
 
 test.each([
@@ -239,20 +238,7 @@ test('a line on which nothing moves any more is given up soon, and what was said
 
 test('what is said in an outage after a long silence is heard, and the silence isn’t sent again', async () => {
   vi.useFakeTimers();
-  const sockets: (Line & { heard: number[] })[] = [];
-  vi.stubGlobal('WebSocket', class extends Line {
-    heard: number[] = [];
-
-    constructor() {
-      super();
-      sockets.push(this);
-      this.opensIn(2000);
-    }
-
-    override send([sample]: Int16Array) {
-      this.heard.push(sample!);
-    }
-  });
+  const lines = silentService(2000);
   const scope = new AbortController();
   const speech = new SpeechSocket({ from: 'en', to: 'zh' }, { retryDelay: () => 0 }, scope.signal);
   const hear = async (seconds: number, sample: number) => {
@@ -262,12 +248,27 @@ test('what is said in an outage after a long silence is heard, and the silence i
     }
   };
   await hear(300, 1);
-  sockets[0]!.cut();
+  lines[0]!.cut();
   await hear(3, 9000);
   scope.abort();
-  const { heard } = sockets[1]!;
+  const { heard } = lines[1]!;
   expect(heard.filter((sample) => sample === 9000)).toHaveLength(3);
   expect(heard.length).toBeLessThan(100);
+});
+
+test('who goes on in another language hears all that waits, also when an outage of minutes was just over', async () => {
+  vi.useFakeTimers();
+  const lines = silentService(180_000);
+  const scope = new AbortController();
+  const speech = new SpeechSocket({ from: 'en', to: 'zh' }, {}, scope.signal);
+  for (let piece = 0; piece < 24; piece++) {
+    speech.send(new Int16Array(160_000).fill(9000));
+    await vi.advanceTimersByTimeAsync(10_000);
+  }
+  new SpeechSocket({ from: 'de', to: 'zh' }, {}, scope.signal, speech.passOn());
+  await vi.advanceTimersByTimeAsync(180_000);
+  scope.abort();
+  expect(lines[1]!.heard).toHaveLength(24);
 });
 
 test.each([

@@ -72,8 +72,10 @@ export class SpeechSocket {
   } | undefined;
   private endTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(private readonly task: SpeechTask, private readonly events: SpeechEvents, private readonly signal: AbortSignal) {
+  /** `before`: what was said already, and that nobody has understood. */
+  constructor(private readonly task: SpeechTask, private readonly events: SpeechEvents, private readonly signal: AbortSignal, before: Pcm[] = []) {
     this.kept = new KeptAudio('sampleRate' in task ? task.sampleRate : TRANSLATION_RATE);
+    for (const frame of before) this.kept.add(frame, true);
     this.socket = new LiveSocket({
       address: () => this.address(),
       // Only the recogniser says by itself when it is ready.
@@ -135,6 +137,7 @@ export class SpeechSocket {
     clearTimeout(this.endTimer);
     this.socket.close();
     this.settle();
+    this.kept.clear();
     return isHeard;
   }
 
@@ -142,7 +145,9 @@ export class SpeechSocket {
   passOn(): Pcm[] {
     this.socket.close();
     this.dropTorn();
-    return this.kept.frames;
+    const { frames } = this.kept;
+    this.kept.clear();
+    return frames;
   }
 
   private async address(): Promise<string> {

@@ -5,7 +5,7 @@ import { titleOf, type SessionDraft } from '../sessions/session';
 import type { SpokenTalk } from '../sessions/talk-screen';
 import type { UnheardSpeech } from '../sessions/unheard-speech';
 import { talkConfig } from '../settings';
-import type { Notice } from '../speech/banner';
+import type { Troubles } from '../speech/banner';
 import { TalkMicrophone } from '../speech/talk-microphone';
 import { watchHeadset } from '../speech/watch-headset';
 import { Turn, type Side } from './turn';
@@ -29,28 +29,21 @@ export class Conversation implements SpokenTalk {
   readonly turns: Turn[] = [];
   held: Turn | null = null;
   private readonly microphone: TalkMicrophone;
-  /** The microphone is open: who holds a key is heard. */
-  listening = false;
+  troubles: Troubles = {};
   /** What is being spoken. */
   speaking: Turn | null = null;
-  /** Of this one the speaker was told that nothing was understood. */
-  private unheard: Turn | null = null;
   /** The other person's words are heard in it; empty without one. */
   headset = '';
   private heldAt = 0;
   /** Released a moment ago. The end of what was said is still on its way here, ahead of whatever the next one says. */
   private readonly trailing: Turn[] = [];
   private lastPiece = Promise.resolve();
-  private opening = false;
   private speakTimer = 0;
 
-  constructor(private readonly changed: () => void, private readonly notify: (notice: Notice) => void, private readonly signal: AbortSignal) {
+  constructor(private readonly changed: () => void, private readonly signal: AbortSignal) {
     this.microphone = new TalkMicrophone({
       onFrame: (frame) => (this.trailing[0] ?? this.held)?.send(frame),
-      onLost: () => {
-        this.listening = false;
-        if (this.held) void this.openMicrophone(true);
-      },
+      onLost: () => this.held && void this.openMicrophone(),
       // No longer than the microphone is open: a recording that begins next mustn't lose its own to the headset's.
       onBegin: (open) => void watchHeadset((headset) => {
         this.headset = headset;
@@ -59,9 +52,17 @@ export class Conversation implements SpokenTalk {
     }, signal);
     signal.addEventListener('abort', () => {
       this.held = null;
-      this.listening = false;
       for (const turn of this.turns) turn.close();
     }, { once: true });
+  }
+
+  /** Whoever holds a key is heard. */
+  get listening(): boolean {
+    return this.microphone.isOpen;
+  }
+
+  private get isCut(): boolean {
+    return this.turns.some(({ offlineSince }) => offlineSince > 0);
   }
 
   /** No connection for so long that nobody should go on speaking. */
@@ -80,15 +81,11 @@ export class Conversation implements SpokenTalk {
   press(side: Side): void {
     if (this.held || this.signal.aborted) return;
     this.hush();
-    this.notify({ kind: 'nothing' });
+    this.troubles = {};
     this.heldAt = Date.now();
     const turn = new Turn(side, Math.round(this.microphone.seconds), {
       onText: () => {
-        this.notify({ kind: 'heard' });
-        if (this.unheard === turn && !turn.isEmpty) {
-          this.unheard = null;
-          this.notify({ kind: 'nothing' });
-        }
+        if (!turn.isEmpty) Object.assign(this.troubles, { complaint: undefined, isUnheard: false });
         this.changed();
       },
       onTranslated: (text) => {
@@ -99,7 +96,10 @@ export class Conversation implements SpokenTalk {
       },
       onReady: () => this.online(turn),
       onLost: () => this.lost(turn),
-      onComplaint: (message) => this.notify({ kind: 'complaint', message }),
+      onComplaint: (complaint) => {
+        this.troubles.complaint = complaint;
+        this.changed();
+      },
       retryDelay: () => (this.isOffline ? OFFLINE_RETRY_MS : RETRY_MS),
     });
     this.held = turn;
@@ -162,23 +162,17 @@ export class Conversation implements SpokenTalk {
     return this.turns.filter((turn) => !turn.isEmpty || turn.unheard);
   }
 
-  /** `again`: a call or a headset has taken it away while somebody speaks. */
-  private async openMicrophone(again = false): Promise<void> {
-    if (this.listening || this.opening) return;
-    this.opening = true;
+  private async openMicrophone(): Promise<void> {
     try {
       await this.microphone.open();
-      this.listening = true;
     } catch {
       if (this.microphone.signal.aborted) return;
       const turn = this.held;
       this.held = null;
-      // What was said before counts.
-      if (turn && again) void this.complete(turn);
+      // What was said before a call or a headset took the microphone away counts.
+      if (turn?.hasSound) void this.complete(turn);
       else if (turn) this.drop(turn);
-      this.notify({ kind: 'microphone' });
-    } finally {
-      this.opening = false;
+      this.troubles.isDeaf = true;
     }
     this.changed();
   }
@@ -200,14 +194,15 @@ export class Conversation implements SpokenTalk {
   private missed(turn: Turn): void {
     if (this.turns.at(-1) !== turn || this.microphone.signal.aborted) return;
     // Nobody has heard it yet.
-    if (turn.offlineSince > 0) return this.notify({ kind: this.isOffline ? 'offline' : 'reconnecting' });
-    this.unheard = turn;
-    this.notify({ kind: 'not-heard' });
+    if (turn.offlineSince > 0) return this.lost(turn);
+    this.troubles.isUnheard = true;
+    this.changed();
   }
 
   private drop(turn: Turn): void {
     turn.close();
     this.turns.splice(this.turns.indexOf(turn), 1);
+    if (!this.isCut) this.troubles.line = undefined;
     this.changed();
   }
 
@@ -239,7 +234,7 @@ export class Conversation implements SpokenTalk {
 
   private lost(turn: Turn): void {
     turn.offlineSince ||= Date.now();
-    this.notify({ kind: this.isOffline ? 'offline' : 'reconnecting' });
+    this.troubles.line = this.isOffline ? 'offline' : 'reconnecting';
     this.changed();
   }
 
@@ -247,8 +242,8 @@ export class Conversation implements SpokenTalk {
     if (!turn.offlineSince) return;
     const wasOffline = this.isOffline;
     turn.offlineSince = 0;
-    if (this.turns.some(({ offlineSince }) => offlineSince > 0)) return;
-    this.notify({ kind: 'connected' });
+    if (this.isCut) return;
+    this.troubles.line = undefined;
     if (wasOffline && !this.microphone.signal.aborted) toast('网络已恢复，可继续对话');
     this.changed();
   }

@@ -100,9 +100,13 @@ export function enter(visit: Visit): void {
     });
   }
 
+  const dismiss = () => {
+    conversation.troubles = {};
+    paint();
+  };
+
   function draw(): void {
-    const { turns, mayHaveWords: hasBegun, headset } = conversation;
-    const { notice, notify } = screen;
+    const { turns, mayHaveWords: hasBegun, headset, troubles } = conversation;
     const shown = turns.filter((turn) => !turn.isEmpty).length;
     render(
       html`<div id="od-talk-live-root" class="od-scr" ?inert=${screen.isWaiting}>
@@ -114,13 +118,13 @@ export function enter(visit: Visit): void {
             ${hasBegun ? html`<button type="button" id="od-cv-endbtn" class="chip danger" @click=${end}>${screen.isWaiting ? html`<span class="od-spin"></span>` : '结束'}</button>` : nothing}`,
         })}
         <div id="od-cv-flow" class="od-scroll" role="log">${shown > 0
-          ? bubbles(conversation, { replay: (turn, control) => void conversation.replay(turn, control), edit: (turn) => correctTurn(turn, paint) })
+          ? bubbles(conversation, { replay: (turn, control) => void conversation.replay(turn, control), edit: (turn) => correctTurn(turn, screen.changed) })
           : guide()}</div>
         <div class="od-hdock">
           ${newest.button('od-cv-newpill', shown)}
           <div id="od-cv-banner">${flash
             ? html`<p class="od-flash" role="alert">${flash}</p>`
-            : banner(notice, () => notify({ kind: 'nothing' }), html`<p id="od-cv-hint" aria-live="polite">${screen.isEnding ? ENDING : hint(conversation, keyState)}</p>`)}</div>
+            : banner(troubles, dismiss, html`<p id="od-cv-hint" aria-live="polite">${screen.isEnding ? ENDING : hint(conversation, keyState)}</p>`)}</div>
           ${screen.isEnding
             ? nothing // Whoever held a key now would speak to nobody.
             : html`${keys(conversation, keyState, actions)}

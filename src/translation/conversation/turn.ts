@@ -24,16 +24,14 @@ const SLOW_WORDS_MS = 10_000;
  */
 export class Turn {
   readonly languages: { from: string; to: string };
-  /** The last words are in. */
-  complete = false;
   /** Since when it has had no connection; 0 while there is one, or none is needed any more. */
   offlineSince = Date.now();
   /** False until the microphone is open: nothing can have been said. */
   hasSound = false;
   /** Translated but not yet spoken. */
   unspoken = '';
-  /** What the user has made of it by hand. */
-  private corrected: Pair | undefined;
+  /** Once the last words are in; the user may change it by hand. */
+  private whole: Pair | undefined;
   private corrections = 0;
   private ending: Promise<void> | undefined;
   private readonly scope = new AbortController();
@@ -45,7 +43,11 @@ export class Turn {
   }
 
   get text(): Pair {
-    return this.corrected ?? this.interpreter.subtitles.text;
+    return this.whole ?? this.interpreter.subtitles.text;
+  }
+
+  get complete(): boolean {
+    return this.whole !== undefined;
   }
 
   /** How many of its pieces are finished; a correction counts as one more. */
@@ -75,13 +77,13 @@ export class Turn {
 
   /** At once: what is there stays as it is. */
   close(): void {
-    this.complete = true;
+    this.whole ??= this.text;
     this.offlineSince = 0;
     this.scope.abort();
   }
 
   correct(src: string, dst: string): void {
-    this.corrected = { src, dst };
+    this.whole = { src, dst };
     this.corrections++;
   }
 }

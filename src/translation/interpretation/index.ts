@@ -104,9 +104,8 @@ class Interpretation {
         captions.repaint();
       },
       onComplaint: () => this.giveUp(),
-    }, this.stream.signal);
-    if (earlier) earlier.passOn(this.interpreter);
-    else if (!captions.listen((frame, sampleRate) => this.interpreter?.send(to16k(frame, sampleRate)), this.stream.signal)) this.giveUp();
+    }, this.stream.signal, earlier?.passOn());
+    if (!earlier && !captions.listen((frame, sampleRate) => this.interpreter?.send(to16k(frame, sampleRate)), this.stream.signal)) this.giveUp();
   }
 
   /** The service is told that this was all; what it still says is read by nobody. */

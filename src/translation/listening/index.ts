@@ -1,5 +1,5 @@
 import { html, nothing, render } from 'lit-html';
-import { fmtDur, icon, publish, toast, type Visit } from '../../core';
+import { fmtDur, icon, publish, type Visit } from '../../core';
 import { screenHead } from '../../core/ui/screen-head';
 import { languageOf } from '../languages';
 import { pairPill, pickLanguage } from '../parts';
@@ -22,27 +22,10 @@ declare global {
 
 /** Listening begins when the screen is entered, and ends with it. */
 export function enter(visit: Visit): void {
-  const { view, signal } = visit;
-  let state: 'starting' | 'refused' | 'live' = 'starting';
+  const { view } = visit;
   const screen = new TalkScreen(visit, Lecture, draw);
   const { talk: lecture, paint } = screen;
   const newest = new NewestPill(paint);
-
-  async function start(): Promise<void> {
-    // What was said already stays in sight while the microphone is asked for again.
-    if (state !== 'live') state = 'starting';
-    paint();
-    try {
-      await lecture.listen();
-      state = 'live';
-    } catch {
-      if (signal.aborted) return;
-      if (state === 'live') screen.notify({ kind: 'microphone' });
-      else state = 'refused';
-      toast('无法访问麦克风，请授权后重试');
-    }
-    paint();
-  }
 
   function end(): void {
     const { listenSrc, listenDst } = talkConfig;
@@ -78,18 +61,18 @@ export function enter(visit: Visit): void {
   };
 
   const body = () => {
-    if (state === 'starting') return html`<div class="state" role="status"><span class="od-spin"></span>正在开启同声传译…</div>`;
-    if (state === 'refused') return html`<div class="state">${icon('microphone')}<strong>无法访问麦克风</strong><button type="button" class="button primary" @click=${start}>重试</button></div>`;
+    const { hasBegun, troubles } = lecture;
+    if (!hasBegun && troubles.isDeaf) return html`<div class="state">${icon('microphone')}<strong>无法访问麦克风</strong><button type="button" class="button primary" @click=${() => lecture.listen()}>重试</button></div>`;
+    if (!hasBegun) return html`<div class="state" role="status"><span class="od-spin"></span>正在开启同声传译…</div>`;
     const pair = `${languageOf(talkConfig.listenSrc).short} → ${languageOf(talkConfig.listenDst).short}`;
-    const { notice, notify } = screen;
     const dismiss = () => {
-      const again = notice.kind === 'microphone';
-      notify({ kind: 'nothing' });
-      if (again) void start();
+      if (troubles.isDeaf) return void lecture.listen();
+      troubles.complaint = undefined;
+      paint();
     };
     return html`<div id="od-ls-flow" class="od-scroll" role="log">${subtitles()}</div>
       <div class="od-tstate">${newest.button('od-ls-newpill', lecture.cards.length)}
-        ${banner(notice, dismiss, screen.isEnding
+        ${banner(troubles, dismiss, screen.isEnding
           ? html`<span class="copy" role="status"><b>${ENDING}</b></span>`
           : html`<span class="od-ears">${icon('microphone')}</span><span class="copy"><b>正在收听 · ${pair}</b><small>手机朝向声源即可</small></span>`)}
         <button type="button" class="button danger" @click=${end}>${screen.isWaiting ? html`<span class="od-spin"></span>` : '结束'}</button>
@@ -97,7 +80,7 @@ export function enter(visit: Visit): void {
   };
 
   function draw(): void {
-    const isLive = state === 'live';
+    const isLive = lecture.hasBegun;
     render(
       html`<div id="od-talk-listen-root" class="od-scr" ?inert=${screen.isWaiting}>
         ${screenHead({
@@ -118,10 +101,11 @@ export function enter(visit: Visit): void {
     __odListenState: () => lecture,
     __odListenAppendFinal: (src, dst) => {
       addToCards(lecture.cards, { src, dst }, lecture.seconds, Date.now());
-      paint();
+      screen.changed();
     },
   });
   const clock = setInterval(paint, 1000);
   screen.signal.addEventListener('abort', () => clearInterval(clock));
-  void start();
+  paint();
+  void lecture.listen();
 }

@@ -1,10 +1,11 @@
 import { toast } from '../../core';
+import { onReturn } from '../../core/on-return';
 import { SoundQueue } from '../aloud/sound-queue';
 import { titleOf, type SessionDraft } from '../sessions/session';
 import type { SpokenTalk } from '../sessions/talk-screen';
 import type { UnheardSpeech } from '../sessions/unheard-speech';
 import { talkConfig } from '../settings';
-import type { Notice } from '../speech/banner';
+import type { Troubles } from '../speech/banner';
 import { connectedHeadset } from '../speech/headset';
 import { Interpreter } from '../speech/interpreter';
 import { joined, type Pair } from '../speech/subtitles';
@@ -26,19 +27,22 @@ export class Lecture implements SpokenTalk {
   readonly cards: Card[] = [];
   /** The translation is spoken into it. Without one the phone stays silent: it is among other people. */
   headset = '';
+  troubles: Troubles = {};
   private lostAt = 0;
   private readonly microphone: TalkMicrophone;
   /** One for each pair of languages, one after another. */
   private interpreter!: Interpreter;
   private readonly sounds: SoundQueue;
 
-  constructor(private readonly changed: () => void, private readonly notify: (notice: Notice) => void, private readonly signal: AbortSignal) {
+  constructor(private readonly changed: () => void, private readonly signal: AbortSignal) {
     this.microphone = new TalkMicrophone({
       onFrame: (frame) => this.interpreter.send(frame),
       // The lecture goes on.
-      onLost: () => void this.listen().catch(() => this.microphone.signal.aborted || this.notify({ kind: 'microphone' })),
+      onLost: () => void this.listen(),
       onBegin: (open) => void followHeadset((headset, isFirst) => this.follow(headset, isFirst), open),
     }, signal);
+    // After a phone call, nobody thinks of the microphone.
+    onReturn(() => this.troubles.isDeaf && this.listen(), this.microphone.signal);
     this.sounds = new SoundQueue(() => this.askForTouch(), this.microphone.signal);
     this.connect();
   }
@@ -60,16 +64,27 @@ export class Lecture implements SpokenTalk {
     return this.microphone.seconds;
   }
 
-  /** Fails when the microphone can't be had. */
-  listen(): Promise<void> {
-    return this.microphone.open();
+  /** False until the microphone is open for the first time. */
+  get hasBegun(): boolean {
+    return this.microphone.hasBegun;
+  }
+
+  async listen(): Promise<void> {
+    this.troubles.isDeaf = false;
+    this.changed();
+    try {
+      await this.microphone.open();
+    } catch {
+      if (this.microphone.signal.aborted) return;
+      this.troubles.isDeaf = true;
+      toast('无法访问麦克风，请授权后重试');
+    }
+    this.changed();
   }
 
   /** The languages have changed: from now on it hears and translates in the new ones. */
   reconnect(): void {
-    const earlier = this.interpreter;
-    this.connect();
-    earlier.passOn(this.interpreter);
+    this.connect(this.interpreter.passOn());
     this.changed();
   }
 
@@ -99,27 +114,33 @@ export class Lecture implements SpokenTalk {
     return frames.length > 0 ? [{ at: this.cards.length, understood: subtitles.settled, languages: { from, to }, frames }] : [];
   }
 
-  private connect(): void {
+  private connect(earlier?: ReturnType<Interpreter['passOn']>): void {
     const { listenSrc: from, listenDst: to } = talkConfig;
     const aloud = async () => Boolean((this.headset = await connectedHeadset()));
     this.interpreter = new Interpreter({ from, to, aloud }, {
       onText: () => {
-        this.notify({ kind: 'heard' });
+        // Refusing, a service may hang up and answer the next call all the same; that it hears again only words tell.
+        this.troubles.complaint = undefined;
         this.changed();
       },
       onPair: (pair) => this.add(pair),
       onAudio: (sound) => this.headset && this.sounds.add(sound),
-      onComplaint: (message) => this.notify({ kind: 'complaint', message }),
+      onComplaint: (complaint) => {
+        this.troubles.complaint = complaint;
+        this.changed();
+      },
       onLost: () => {
         this.lostAt ||= Date.now();
-        this.notify({ kind: Date.now() - this.lostAt < OFFLINE_MS ? 'reconnecting' : 'offline' });
+        this.troubles.line = Date.now() - this.lostAt < OFFLINE_MS ? 'reconnecting' : 'offline';
+        this.changed();
       },
       onReady: () => {
         this.lostAt = 0;
-        this.notify({ kind: 'connected' });
+        this.troubles.line = undefined;
+        this.changed();
       },
       retryDelay: () => RETRY_MS,
-    }, this.signal);
+    }, this.signal, earlier);
   }
 
   private follow(headset: string, isFirst: boolean): void {

@@ -2,7 +2,6 @@ import { nothing, render } from 'lit-html';
 import { navigateBack, navigateTo, toast, type Visit } from '../../core';
 import { holdReload, whenUserLeaves } from '../../net';
 import { holdKeepAlive } from '../../shell/keep-alive';
-import type { Notice } from '../speech/banner';
 import { showEnd, type EndTexts } from './end-screen';
 import { forgetTalk, keepTalk, letGo, ownTalk, saveQuietly } from './save-talk';
 import type { SessionDraft } from './session';
@@ -32,10 +31,7 @@ const COPY_MS = 2000;
 /** Stands where the screen otherwise says that it listens. */
 export const ENDING = '正在整理最后几句…';
 
-/** A service that refuses may hang up and answer the next call all the same; that it hears again only words tell. */
-const HIDES_NO_COMPLAINT: Notice['kind'][] = ['not-heard', 'reconnecting', 'connected'];
-
-type TalkClass<Talk> = new (changed: () => void, notify: (notice: Notice) => void, signal: AbortSignal) => Talk;
+type TalkClass<Talk> = new (changed: () => void, signal: AbortSignal) => Talk;
 
 /** How to end each talk whose last words aren't in yet. */
 const unfinished = new Set<() => void>();
@@ -44,13 +40,10 @@ whenUserLeaves(() => unfinished.forEach((end) => end()));
 /** A talk on its screen. What was said is kept on the device as it grows, and saved however the screen is left. */
 export class TalkScreen<Talk extends SpokenTalk> {
   readonly talk: Talk;
-  notice: Notice = { kind: 'nothing' };
   /** The last words are awaited; then the end screen follows. */
   isEnding = false;
   /** They take so long that the user may go on without them. */
   private mayLeave = false;
-  /** Nobody has waited for them: they are on the device, and have their turn with the talks that a killed page leaves. */
-  private isOwedWords = false;
   private hurry: () => void = () => undefined;
   private readonly scope = new AbortController();
   private readonly own = ownTalk();
@@ -63,14 +56,7 @@ export class TalkScreen<Talk extends SpokenTalk> {
   private languages: Pick<SessionDraft, 'lang_pair'> = {};
 
   constructor(private readonly visit: Visit, Kind: TalkClass<Talk>, private readonly draw: () => void) {
-    // Words come many times a second; the screen shows them once a frame.
-    const changed = () => {
-      this.hasNews = true;
-      // A page out of sight gets no frames, and may never come back.
-      this.keep();
-      this.frame ||= requestAnimationFrame(this.paint);
-    };
-    this.talk = new Kind(changed, this.notify, this.signal);
+    this.talk = new Kind(this.changed, this.signal);
     visit.signal.addEventListener('abort', () => {
       void this.leave();
       // The next talk doesn't begin with the sight of this one.
@@ -92,28 +78,23 @@ export class TalkScreen<Talk extends SpokenTalk> {
     return this.isEnding && !this.mayLeave;
   }
 
-  readonly notify = (notice: Notice): void => {
-    const isRefused = this.notice.kind === 'complaint';
-    if (isRefused ? HIDES_NO_COMPLAINT.includes(notice.kind) : notice.kind === 'heard') return;
-    this.notice = notice;
-    this.paint();
+  /** Words come many times a second; the screen shows them once a frame. */
+  readonly changed = (): void => {
+    this.hasNews = true;
+    const { finished } = this.talk;
+    // A page out of sight gets no frames, and may never come back.
+    if (finished !== this.kept && !this.signal.aborted) keepTalk(this.own, this.draftNow());
+    this.kept = finished;
+    this.frame ||= requestAnimationFrame(this.paint);
   };
 
   readonly paint = (): void => {
     this.frame = 0;
-    if (this.signal.aborted || this.visit.signal.aborted) return;
-    this.keep();
-    this.draw();
+    if (!this.signal.aborted && !this.visit.signal.aborted) this.draw();
   };
 
   private draftNow(): SessionDraft {
     return { ...this.talk.draft(), ...this.languages };
-  }
-
-  private keep(): void {
-    const { finished } = this.talk;
-    if (finished !== this.kept && !this.signal.aborted) keepTalk(this.own, this.draftNow());
-    this.kept = finished;
   }
 
   /** True when something has to be heard later. */
@@ -131,11 +112,8 @@ export class TalkScreen<Talk extends SpokenTalk> {
     if (!this.talk.mayHaveWords) return navigateBack('talk');
     const draft = await this.lastWords();
     const { view, signal } = this.visit;
-    if (signal.aborted || this.isOwedWords) {
-      void this.saveLeft(draft);
-      if (!signal.aborted) this.goOn();
-      return;
-    }
+    if (signal.aborted) return void (draft && saveQuietly(this.own, draft));
+    if (!draft) return this.goOn();
     if (draft.segments?.length) return showEnd(view, this.own, draft, textsOf(draft), signal);
     forgetTalk(this.own);
     toast(nothing);
@@ -158,15 +136,12 @@ export class TalkScreen<Talk extends SpokenTalk> {
     if (this.signal.aborted || this.isEnding) return;
     // The page may be closed before the last words are in.
     keepTalk(this.own, this.draftNow());
-    await this.saveLeft(await this.lastWords());
+    const draft = await this.lastWords();
+    if (draft) await saveQuietly(this.own, draft);
   }
 
-  private async saveLeft(draft: SessionDraft): Promise<void> {
-    if (this.isOwedWords) letGo(this.own.id);
-    else await saveQuietly(this.own, draft);
-  }
-
-  private async lastWords(): Promise<SessionDraft> {
+  /** The whole talk. Nothing when its end can't be heard for long: it is on the device, and has its turn with the talks that a killed page leaves. */
+  private async lastWords(): Promise<SessionDraft | undefined> {
     this.isEnding = true;
     this.languages = { lang_pair: this.talk.draft().lang_pair };
     this.paint();
@@ -181,10 +156,11 @@ export class TalkScreen<Talk extends SpokenTalk> {
     clearTimeout(timer);
     clearTimeout(longest);
     unfinished.delete(this.endAtOnce);
-    this.isOwedWords = await this.copy();
+    const isOwedWords = await this.copy();
     const draft = this.draftNow();
     this.scope.abort();
     for (const release of releases) release();
-    return draft;
+    if (isOwedWords) letGo(this.own.id);
+    return isOwedWords ? undefined : draft;
   }
 }

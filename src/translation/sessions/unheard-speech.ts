@@ -74,10 +74,9 @@ async function translated(segment: TranslateSegment, [mine, theirs]: [string, st
   return { ...segment, dst: await translateText(src, from, to).catch(() => '') };
 }
 
-async function hear(frames: Pcm[], languages: { from: string; to: string }): Promise<Pair> {
+async function hear(speech: Pcm[], languages: { from: string; to: string }): Promise<Pair> {
   const scope = new AbortController();
-  const interpreter = new Interpreter(languages, { onText: () => undefined }, scope.signal);
-  for (const frame of frames) interpreter.send(frame);
+  const interpreter = new Interpreter(languages, { onText: () => undefined }, scope.signal, { speech });
   const isHeard = await interpreter.finish(LAST_WORDS_MS, CONNECT_MS, SLOW_WORDS_MS);
   scope.abort();
   if (!isHeard) throw new Error('nobody listens');

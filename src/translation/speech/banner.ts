@@ -1,33 +1,31 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { friendlyStreamError } from './complaints';
 
-/** What the screen tells people about their connection and their microphone. */
-export type Notice =
-  | { kind: 'microphone' | 'not-heard' | 'reconnecting' | 'connected' | 'heard' | 'offline' | 'nothing' }
-  | { kind: 'complaint'; message: string };
+/** What people have to know of their talk. The first of these that there is gets shown. */
+export interface Troubles {
+  /** The microphone can't be had. */
+  isDeaf?: boolean;
+  /** The translation service's own words. */
+  complaint?: string;
+  line?: 'reconnecting' | 'offline';
+  /** Nothing was understood of what was said last. */
+  isUnheard?: boolean;
+}
 
 type Shown = [kind: 'rec' | 'warn' | 'info', copy: unknown, action?: string];
 
-function textOf(notice: Notice): Shown | undefined {
-  switch (notice.kind) {
-    case 'microphone':
-      return ['rec', '🎙️ 需要麦克风权限才能对话 · 请在系统设置中允许', '知道了'];
-    case 'not-heard':
-      return ['warn', html`<b>未识别到这句话</b><small>靠近麦克风后再说一次</small>`, '再说一次'];
-    case 'reconnecting':
-      return ['info', html`<span class="od-spin"></span> 正在重连 · 已采集音频不会丢失，字幕稍后补齐`];
-    case 'offline':
-      return ['warn', '网络不可用 · 已暂停并保留已译内容，恢复后自动继续'];
-    case 'complaint':
-      return ['warn', friendlyStreamError(notice.message), '知道了'];
-    default:
-      return undefined;
-  }
+function mostUrgent({ isDeaf, complaint, line, isUnheard }: Troubles): Shown | undefined {
+  if (isDeaf) return ['rec', '🎙️ 需要麦克风权限才能对话 · 请在系统设置中允许', '知道了'];
+  if (complaint !== undefined) return ['warn', friendlyStreamError(complaint), '知道了'];
+  if (line === 'offline') return ['warn', '网络不可用 · 已暂停并保留已译内容，恢复后自动继续'];
+  if (line) return ['info', html`<span class="od-spin"></span> 正在重连 · 已采集音频不会丢失，字幕稍后补齐`];
+  if (isUnheard) return ['warn', html`<b>未识别到这句话</b><small>靠近麦克风后再说一次</small>`, '再说一次'];
+  return undefined;
 }
 
 /** One line with at most one thing to do, in a place of its own so that no word moves; `quiet` stands there otherwise. */
-export function banner(notice: Notice, dismiss: () => void, quiet: TemplateResult): TemplateResult {
-  const shown = textOf(notice);
+export function banner(troubles: Troubles, dismiss: () => void, quiet: TemplateResult): TemplateResult {
+  const shown = mostUrgent(troubles);
   if (!shown) return quiet;
   const [kind, copy, action] = shown;
   return html`<div class="od-banner ${kind}" role="status"><span class="copy">${copy}</span>${action

@@ -1,7 +1,7 @@
 import type { Pcm } from '../../core/media';
 import { SpeechSocket, type SpeechEvents } from '../../core/speech';
-import { translateText } from '../translate-text';
 import { Subtitles, type Pair } from './subtitles';
+import { Untranslated } from './untranslated';
 
 export interface InterpreterEvents extends Omit<SpeechEvents, 'onTranslation'> {
   /** Some text has changed. */
@@ -11,21 +11,26 @@ export interface InterpreterEvents extends Omit<SpeechEvents, 'onTranslation'> {
   onTranslated?(text: string): void;
 }
 
+/** What one interpreter leaves to the next. */
+interface Unfinished {
+  /** The sentence under way, which is heard anew. */
+  speech: Pcm[];
+  untranslated: Untranslated;
+}
+
 /** Speech of one language on its way into another, and the text of both. */
 export class Interpreter {
   readonly subtitles = new Subtitles();
   private readonly socket: SpeechSocket;
-  /** Understood before a connection broke. It isn't heard again; its text is enough for a translation. */
-  private untranslated: Pair[] = [];
-  private translating = Promise.resolve();
-  /** Of the languages before: what it still has to translate is awaited here, and tried again. */
-  private earlier: Interpreter | undefined;
+  private readonly untranslated: Untranslated;
 
   constructor(
     readonly languages: { from: string; to: string; aloud?: () => Promise<boolean> },
     private readonly events: InterpreterEvents,
     private readonly signal: AbortSignal,
+    { speech, untranslated = new Untranslated() }: Partial<Unfinished> = {},
   ) {
+    this.untranslated = untranslated;
     this.socket = new SpeechSocket(languages, {
       ...events,
       onSource: (text, final) => {
@@ -35,8 +40,10 @@ export class Interpreter {
       },
       onTranslation: (text, final) => {
         const pair = this.subtitles.takeTranslation(text, final);
-        if (pair) events.onPair?.(pair);
-        if (pair) events.onTranslated?.(pair.dst);
+        if (pair) {
+          events.onPair?.(pair);
+          events.onTranslated?.(pair.dst);
+        }
         events.onText();
       },
       onLost: (lost) => {
@@ -47,7 +54,7 @@ export class Interpreter {
         void this.translateRest();
         events.onReady?.();
       },
-    }, signal);
+    }, signal, speech);
   }
 
   get unheard(): Pcm[] {
@@ -66,40 +73,25 @@ export class Interpreter {
     return isHeard;
   }
 
-  /** The languages have changed: another one hears the sentence under way anew, and goes on. */
-  passOn(next: Interpreter): void {
-    for (const frame of this.socket.passOn()) next.send(frame);
+  /** The languages have changed: ends at once, and leaves the rest to another one. */
+  passOn(): Unfinished {
+    const speech = this.socket.passOn();
     this.setRestAside();
-    next.earlier = this;
-    void this.translateRest();
+    return { speech, untranslated: this.untranslated };
   }
 
   private setRestAside(): void {
     const pair = this.signal.aborted ? undefined : this.subtitles.takeUntranslated();
     if (!pair) return;
-    this.untranslated.push(pair);
+    this.untranslated.add(pair, this.languages);
     this.events.onPair?.(pair);
   }
 
-  /** One that fails has its next turn when the connection is back, or at the end, which waits for what is under way. */
+  /** It is tried at each connection, and at the end. */
   private translateRest(): Promise<void> {
-    return (this.translating = this.translating.then(async () => {
-      await Promise.all([this.earlier?.translateRest(), this.translateUntranslated()]);
-    }));
-  }
-
-  private async translateUntranslated(): Promise<void> {
-    const pairs = this.untranslated;
-    this.untranslated = [];
-    await Promise.all(pairs.map(async (pair) => {
-      try {
-        pair.dst = await translateText(pair.src, this.languages.from, this.languages.to, { signal: this.signal });
-        this.events.onTranslated?.(pair.dst);
-        this.events.onText();
-      } catch {
-        // Until then the source stands alone.
-        this.untranslated.push(pair);
-      }
-    }));
+    return this.untranslated.translate(({ dst }) => {
+      this.events.onTranslated?.(dst);
+      this.events.onText();
+    }, this.signal);
   }
 }

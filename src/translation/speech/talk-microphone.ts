@@ -14,9 +14,12 @@ interface TalkEvents {
 /** The microphone of one talk, from its first words to the last, however often it is taken away meanwhile. */
 export class TalkMicrophone {
   hasBegun = false;
+  /** Whoever speaks is heard. */
+  isOpen = false;
   /** While it was open. A phone that sleeps has heard nobody. */
   seconds = 0;
   delivered: Delivered = async () => undefined;
+  private opening: Promise<void> | undefined;
   private readonly scope = new AbortController();
 
   constructor(private readonly events: TalkEvents, talk: AbortSignal) {
@@ -27,20 +30,36 @@ export class TalkMicrophone {
     return this.scope.signal;
   }
 
-  /** Fails when it can't be had. */
-  async open(): Promise<void> {
+  /** Fails when it can't be had. Whoever asks for it while it is open, or opens, has the same. */
+  open(): Promise<void> {
+    if (this.opening) return this.opening;
+    const opening = this.listen();
+    opening.catch(() => this.opening === opening && this.forget());
+    return (this.opening = opening);
+  }
+
+  close(): void {
+    this.scope.abort();
+  }
+
+  private async listen(): Promise<void> {
     const { events, signal } = this;
     this.delivered = await listenToMicrophone((frame) => {
       this.seconds += frame.length / SPEECH_RATE;
       events.onFrame(frame);
-    }, signal, events.onLost);
+    }, signal, () => {
+      this.forget();
+      events.onLost();
+    });
+    this.isOpen = true;
     if (this.hasBegun) return;
     this.hasBegun = true;
     stayAwake(signal);
     events.onBegin(signal);
   }
 
-  close(): void {
-    this.scope.abort();
+  private forget(): void {
+    this.opening = undefined;
+    this.isOpen = false;
   }
 }

@@ -1,0 +1,39 @@
+import { expect, test, vi } from 'vitest';
+import { Lecture } from './lecture';
+
+/** Lines to a service that says nothing. */
+const lines: { onclose?(event: object): void; onopen?: () => void }[] = [];
+
+vi.stubGlobal('WebSocket', class {
+  static readonly OPEN = 1;
+  readyState = 1;
+  bufferedAmount = 0;
+  onopen?: () => void;
+
+  constructor() {
+    lines.push(this);
+    setTimeout(() => this.onopen?.());
+  }
+
+  send() {}
+  close() {}
+});
+
+test('whose microphone a phone call has taken says so, whatever its line does, and hears again once the user is back', async () => {
+  const ask = vi.spyOn(navigator.mediaDevices, 'getUserMedia');
+  const scope = new AbortController();
+  const lecture = new Lecture(() => undefined, scope.signal);
+  await lecture.listen();
+  const stream = (await ask.mock.results[0]!.value) as MediaStream;
+  ask.mockRejectedValue(new Error('in use'));
+  stream.getAudioTracks()[0]!.dispatchEvent(new Event('ended'));
+  await vi.waitFor(() => expect(lecture.troubles.isDeaf).toBe(true));
+  lines[0]!.onclose!({ code: 1006 });
+  await vi.waitFor(() => expect(lines).toHaveLength(2), 5000);
+  await vi.waitFor(() => expect(lecture.troubles.line).toBeUndefined());
+  expect(lecture.troubles.isDeaf).toBe(true);
+  ask.mockRestore();
+  document.dispatchEvent(new Event('visibilitychange'));
+  await vi.waitFor(() => expect(lecture.troubles.isDeaf).toBe(false));
+  scope.abort();
+});
