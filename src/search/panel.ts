@@ -11,6 +11,8 @@ import './search.css';
 import * as views from './views';
 
 const TYPING_PAUSE_MS = 220;
+/** A single letter is found in thousands of places, which take seconds to draw: more rows are drawn as they are scrolled to. */
+const ROWS = 60;
 
 let isOpen = false;
 
@@ -38,9 +40,15 @@ export function openSearch(kinds: ResultKind[]): void {
     remember(query);
     if (!navigator.onLine) return paint(views.foundOffline(loadedRows(query), open));
     paint(views.searching());
+    let most = ROWS;
     void gather(query, kinds, ({ sections, waiting, failed }) => {
       if (!isNewest() || signal.aborted) return;
-      if (sections.length > 0) paint(views.found(sections, waiting > 0, open));
+      const show = () => paint(views.found(sections, most, waiting > 0, open), () => {
+        if (most >= sections.flatMap(({ rows }) => rows).length) return;
+        most += ROWS;
+        show();
+      });
+      if (sections.length > 0) show();
       else if (waiting > 0) return;
       else if (failed < kinds.length) paint(views.nothingFound(query));
       else paint(views.failed(query, () => search(query)));
@@ -87,7 +95,11 @@ export function openSearch(kinds: ResultKind[]): void {
   );
   const input = $<HTMLInputElement>('#kx-gsearch-input', element)!;
   const results = $('#kx-gsearch-results', element)!;
-  const paint = (view: TemplateResult) => void render(view, results);
+  /** `more` draws what follows, once the end comes near. */
+  const paint = (view: TemplateResult, more?: () => void) => {
+    render(view, results);
+    results.onscroll = () => results.scrollHeight - results.scrollTop < 3 * results.clientHeight && more?.();
+  };
 
   addEventListener('online', () => typed() && search(typed()), { signal });
   paint(recent());

@@ -21,8 +21,15 @@ export const failed = (query: string, retry: () => void) =>
     <strong>搜索不可用</strong>关键词“${query}”已保留，点击重试
   </button>`;
 
-export const found = (sections: Section[], goesOn: boolean, open: Open) =>
-  html`${sections.map(({ type, heading, rows }) => section(type, `${heading} (${rows.length})`, rows, open))}${goesOn ? searching() : nothing}`;
+/** The first `most` rows of what was found. */
+export function found(sections: Section[], most: number, goesOn: boolean, open: Open): TemplateResult {
+  let left = most;
+  return html`${sections.map(({ type, heading, rows }) => {
+    const drawn = rows.slice(0, left);
+    left -= drawn.length;
+    return drawn.length > 0 ? section(type, `${heading} (${rows.length})`, drawn, open) : nothing;
+  })}${goesOn && left > 0 ? searching() : nothing}`;
+}
 
 export function foundOffline(rows: ResultRow[], open: Open): TemplateResult {
   if (rows.length === 0) return tip('当前离线 · 本机已有内容中没有匹配，联网后将自动补全');
