@@ -1,5 +1,5 @@
 import { html, nothing, render } from 'lit-html';
-import { $, beginningOf, icon, kxConfirmDialog, on, type Visit } from '../core';
+import { $, afterPaint, beginningOf, icon, kxConfirmDialog, on, type Visit } from '../core';
 import { onReturn } from '../core/on-return';
 import { awaited } from '../core/ui/state';
 import { textsOf } from '../net';
@@ -9,10 +9,22 @@ import { MAX_TERM, ownVocabulary, type Pack, type Vocabulary } from './vocabular
 
 const SAMPLES = 5;
 
+/** How many terms are drawn. A slow phone takes seconds for thousands: the first are there at once, and the others follow. */
+let drawn = 100;
+
 export async function enter({ view, signal }: Visit): Promise<void> {
   const vocabulary = ownVocabulary();
   let failed = false;
-  const paint = () => signal.aborted || render(vocabulary.shown ? content(vocabulary.shown) : failed ? failure : waiting, view);
+  const paint = () => {
+    if (signal.aborted) return;
+    const { shown } = vocabulary;
+    render(shown ? content(shown) : failed ? failure : waiting, view);
+    if (shown && shown.terms.length > drawn) void afterPaint().then(drawMore);
+  };
+  const drawMore = () => {
+    drawn *= 2;
+    paint();
+  };
 
   const load = async () => {
     failed = false;
@@ -66,7 +78,7 @@ export async function enter({ view, signal }: Visit): Promise<void> {
     </form>
     ${terms.length
       ? html`<ul class="vocab-terms">
-          ${terms.map((term) => html`<li>${term}<button type="button" class="icon-button" aria-label="删除 ${term}" @click=${() => remove(term)}>${icon('close')}</button></li>`)}
+          ${terms.slice(0, drawn).map((term) => html`<li>${term}<button type="button" class="icon-button" aria-label="删除 ${term}" @click=${() => remove(term)}>${icon('close')}</button></li>`)}
         </ul>`
       : html`<p class="rows-note">还没有自建术语。把常被听错的人名/公司名/行话加进来。</p>`}
     <p class="rows-note">通用专名 ${vocabulary.baseCount} 词默认生效 · 已启用 ${packs.length} 个行业包 · ${terms.length} 个自建术语</p>
