@@ -1,4 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { icon, LAYER, openOverlay } from '../../core';
 import { loadItem } from '../../net';
@@ -19,7 +20,11 @@ interface BubbleActions {
 export function bubbles({ turns, speaking }: Conversation, actions: BubbleActions): TemplateResult {
   const shown = turns.filter((turn) => !turn.isEmpty);
   const newest = shown.at(-1);
-  return html`${repeat(shown, (turn) => turn, (turn) => bubble(turn, turn === newest, turn === speaking, actions))}`;
+  // Only those that change are drawn again.
+  return html`${repeat(shown, (turn) => turn, (turn) => {
+    const { complete, text: { src, dst } } = turn;
+    return guard([src, dst, complete, turn === newest, turn === speaking], () => bubble(turn, turn === newest, turn === speaking, actions));
+  })}`;
 }
 
 function bubble(turn: Turn, isNewest: boolean, isSpoken: boolean, { replay, edit }: BubbleActions): TemplateResult {

@@ -1,7 +1,7 @@
 import { toast } from '../../core';
 import { readAloud, stopReading } from '../aloud/reading';
 import { odJoinSeg } from '../../core/joining';
-import { titleOf, type SessionDraft } from '../sessions/session';
+import { spokenDraft, type SessionDraft } from '../sessions/session';
 import type { SpokenTalk } from '../sessions/talk-screen';
 import type { UnheardSpeech } from '../sessions/unheard-speech';
 import { talkConfig } from '../settings';
@@ -84,10 +84,7 @@ export class Conversation implements SpokenTalk {
     this.troubles = {};
     this.heldAt = Date.now();
     const turn = new Turn(side, Math.round(this.microphone.seconds), {
-      onText: () => {
-        if (!turn.isEmpty) Object.assign(this.troubles, { complaint: undefined, isUnheard: false });
-        this.changed();
-      },
+      onText: () => this.note(turn.isEmpty ? {} : { complaint: undefined, isUnheard: false }),
       onTranslated: (text) => {
         // Once the next one speaks, nobody waits for the voice any more.
         if (this.turns.at(-1) !== turn) return;
@@ -96,10 +93,7 @@ export class Conversation implements SpokenTalk {
       },
       onReady: () => this.online(turn),
       onLost: () => this.lost(turn),
-      onComplaint: (complaint) => {
-        this.troubles.complaint = complaint;
-        this.changed();
-      },
+      onComplaint: (complaint) => this.note({ complaint }),
       retryDelay: () => (this.isOffline ? OFFLINE_RETRY_MS : RETRY_MS),
     });
     this.held = turn;
@@ -142,16 +136,12 @@ export class Conversation implements SpokenTalk {
   }
 
   draft(): SessionDraft {
-    const turns = this.turnsOfNote;
-    const segments = turns.map(({ dir, text, t0 }) => ({ dir, ...text, t0, t1: t0 }));
-    return {
+    return spokenDraft({
       kind: 'conversation',
       lang_pair: `${talkConfig.langMe}:${talkConfig.langThem}`,
-      title: titleOf('conversation', segments),
       duration_sec: Math.round(this.microphone.seconds),
-      turns: turns.length,
-      segments,
-    };
+      segments: this.turnsOfNote.map(({ dir, text, t0 }) => ({ dir, ...text, t0, t1: t0 })),
+    });
   }
 
   unheardSpeech(): UnheardSpeech[] {
@@ -165,6 +155,7 @@ export class Conversation implements SpokenTalk {
   private async openMicrophone(): Promise<void> {
     try {
       await this.microphone.open();
+      this.changed();
     } catch {
       if (this.microphone.signal.aborted) return;
       const turn = this.held;
@@ -172,9 +163,8 @@ export class Conversation implements SpokenTalk {
       // What was said before a call or a headset took the microphone away counts.
       if (turn?.hasSound) void this.complete(turn);
       else if (turn) this.drop(turn);
-      this.troubles.isDeaf = true;
+      this.note({ isDeaf: true });
     }
-    this.changed();
   }
 
   private async complete(turn: Turn): Promise<void> {
@@ -195,15 +185,13 @@ export class Conversation implements SpokenTalk {
     if (this.turns.at(-1) !== turn || this.microphone.signal.aborted) return;
     // Nobody has heard it yet.
     if (turn.offlineSince > 0) return this.lost(turn);
-    this.troubles.isUnheard = true;
-    this.changed();
+    this.note({ isUnheard: true });
   }
 
   private drop(turn: Turn): void {
     turn.close();
     this.turns.splice(this.turns.indexOf(turn), 1);
-    if (!this.isCut) this.troubles.line = undefined;
-    this.changed();
+    this.note(this.isCut ? {} : { line: undefined });
   }
 
   /** Whoever speaks now must not be talked over, nor hear the phone's own voice recorded. */
@@ -234,8 +222,7 @@ export class Conversation implements SpokenTalk {
 
   private lost(turn: Turn): void {
     turn.offlineSince ||= Date.now();
-    this.troubles.line = this.isOffline ? 'offline' : 'reconnecting';
-    this.changed();
+    this.note({ line: this.isOffline ? 'offline' : 'reconnecting' });
   }
 
   private online(turn: Turn): void {
@@ -243,8 +230,12 @@ export class Conversation implements SpokenTalk {
     const wasOffline = this.isOffline;
     turn.offlineSince = 0;
     if (this.isCut) return;
-    this.troubles.line = undefined;
+    this.note({ line: undefined });
     if (wasOffline && !this.microphone.signal.aborted) toast('网络已恢复，可继续对话');
+  }
+
+  private note(change: Troubles): void {
+    Object.assign(this.troubles, change);
     this.changed();
   }
 }

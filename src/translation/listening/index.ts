@@ -65,11 +65,7 @@ export function enter(visit: Visit): void {
     if (!hasBegun && troubles.isDeaf) return html`<div class="state">${icon('microphone')}<strong>无法访问麦克风</strong><button type="button" class="button primary" @click=${() => lecture.listen()}>重试</button></div>`;
     if (!hasBegun) return html`<div class="state" role="status"><span class="od-spin"></span>正在开启同声传译…</div>`;
     const pair = `${languageOf(talkConfig.listenSrc).short} → ${languageOf(talkConfig.listenDst).short}`;
-    const dismiss = () => {
-      if (troubles.isDeaf) return void lecture.listen();
-      troubles.complaint = undefined;
-      paint();
-    };
+    const dismiss = () => (troubles.isDeaf ? void lecture.listen() : lecture.note({ complaint: undefined }));
     return html`<div id="od-ls-flow" class="od-scroll" role="log">${subtitles()}</div>
       <div class="od-tstate">${newest.button('od-ls-newpill', lecture.cards.length)}
         ${banner(troubles, dismiss, screen.isEnding

@@ -1,7 +1,7 @@
 import { toast } from '../../core';
 import { onReturn } from '../../core/on-return';
 import { SoundQueue } from '../aloud/sound-queue';
-import { titleOf, type SessionDraft } from '../sessions/session';
+import { spokenDraft, type SessionDraft } from '../sessions/session';
 import type { SpokenTalk } from '../sessions/talk-screen';
 import type { UnheardSpeech } from '../sessions/unheard-speech';
 import { talkConfig } from '../settings';
@@ -27,7 +27,7 @@ export class Lecture implements SpokenTalk {
   readonly cards: Card[] = [];
   /** The translation is spoken into it. Without one the phone stays silent: it is among other people. */
   headset = '';
-  troubles: Troubles = {};
+  readonly troubles: Troubles = {};
   private lostAt = 0;
   private readonly microphone: TalkMicrophone;
   /** One for each pair of languages, one after another. */
@@ -70,15 +70,19 @@ export class Lecture implements SpokenTalk {
   }
 
   async listen(): Promise<void> {
-    this.troubles.isDeaf = false;
-    this.changed();
+    this.note({ isDeaf: false });
     try {
       await this.microphone.open();
+      this.changed();
     } catch {
       if (this.microphone.signal.aborted) return;
-      this.troubles.isDeaf = true;
+      this.note({ isDeaf: true });
       toast('无法访问麦克风，请授权后重试');
     }
+  }
+
+  note(change: Troubles): void {
+    Object.assign(this.troubles, change);
     this.changed();
   }
 
@@ -98,15 +102,12 @@ export class Lecture implements SpokenTalk {
     const cards = [...this.cards];
     const { live } = this;
     if (live.src || live.dst || this.interpreter.unheard.length > 0) cards.push({ pairs: [live], t0: this.seconds, changedAt: 0 });
-    const segments = cards.map(({ pairs, t0 }) => ({ ...joined(pairs), t0: Math.round(t0), t1: Math.round(t0) }));
-    return {
+    return spokenDraft({
       kind: 'listen',
       lang_pair: `${talkConfig.listenSrc}:${talkConfig.listenDst}`,
-      title: titleOf('listen', segments),
       duration_sec: Math.round(this.seconds),
-      turns: segments.length,
-      segments,
-    };
+      segments: cards.map(({ pairs, t0 }) => ({ ...joined(pairs), t0: Math.round(t0), t1: Math.round(t0) })),
+    });
   }
 
   unheardSpeech(): UnheardSpeech[] {
@@ -118,26 +119,18 @@ export class Lecture implements SpokenTalk {
     const { listenSrc: from, listenDst: to } = talkConfig;
     const aloud = async () => Boolean((this.headset = await connectedHeadset()));
     this.interpreter = new Interpreter({ from, to, aloud }, {
-      onText: () => {
-        // Refusing, a service may hang up and answer the next call all the same; that it hears again only words tell.
-        this.troubles.complaint = undefined;
-        this.changed();
-      },
+      // Refusing, a service may hang up and answer the next call all the same; that it hears again only words tell.
+      onText: () => this.note({ complaint: undefined }),
       onPair: (pair) => this.add(pair),
       onAudio: (sound) => this.headset && this.sounds.add(sound),
-      onComplaint: (complaint) => {
-        this.troubles.complaint = complaint;
-        this.changed();
-      },
+      onComplaint: (complaint) => this.note({ complaint }),
       onLost: () => {
         this.lostAt ||= Date.now();
-        this.troubles.line = Date.now() - this.lostAt < OFFLINE_MS ? 'reconnecting' : 'offline';
-        this.changed();
+        this.note({ line: Date.now() - this.lostAt < OFFLINE_MS ? 'reconnecting' : 'offline' });
       },
       onReady: () => {
         this.lostAt = 0;
-        this.troubles.line = undefined;
-        this.changed();
+        this.note({ line: undefined });
       },
       retryDelay: () => RETRY_MS,
     }, this.signal, earlier);

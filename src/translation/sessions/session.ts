@@ -30,16 +30,19 @@ export interface TranslateSegment {
 export type SessionDraft = Omit<TranslateSession, 'id' | 'created_at' | 'archived' | 'record_id'>;
 
 /** A spoken translation is called by its first words. */
-export function titleOf(kind: SessionDraft['kind'], [first]: TranslateSegment[]): string {
+function titleOf(kind: SessionDraft['kind'], [first]: TranslateSegment[]): string {
   if (kind === 'listen') return `同传 · ${beginningOf(first?.dst ?? '', 20)}`;
   return `对话 · ${beginningOf(first?.dst || first?.src || '', 18)}`;
 }
 
-/** A spoken translation without the segments in which nothing was understood. */
-export function withoutGaps(draft: SessionDraft): SessionDraft {
-  const segments = (draft.segments ?? []).filter(({ src, dst }) => src || dst);
-  return { ...draft, title: titleOf(draft.kind, segments), turns: segments.length, segments };
+/** A spoken translation as it is saved. */
+export function spokenDraft({ segments = [], ...talk }: Omit<SessionDraft, 'title' | 'turns'>): SessionDraft {
+  return { ...talk, title: titleOf(talk.kind, segments), turns: segments.length, segments };
 }
+
+/** The same without the segments in which nothing was understood. */
+export const withoutGaps = (draft: SessionDraft): SessionDraft =>
+  spokenDraft({ ...draft, segments: draft.segments?.filter(({ src, dst }) => src || dst) });
 
 /** The sessions of a list from the service. */
 export const sessionsOf = (reply: { items?: TranslateSession[] }): TranslateSession[] =>
