@@ -24,7 +24,7 @@ const FEATURES = [
   feature(() => import('./pipeline/listed-uploads'), ({ watchList }) => watchList()),
   feature(() => import('./recording/background'), ({ installBackground }) => installBackground()),
   feature(() => import('./recording/guard'), ({ installGuard }) => installGuard()),
-  feature(() => import('./recording/stale-recording'), ({ installStaleCheck }) => installStaleCheck()),
+  feature(() => import('./recording/in-shell/stale-recording'), ({ installStaleCheck }) => installStaleCheck()),
   feature(() => import('./recording/recovery'), ({ installRecovery }) => installRecovery()),
   feature(() => import('./recording/waveform')),
   feature(() => import('./library/row-gestures'), ({ followFingers }) => followFingers()),

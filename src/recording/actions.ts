@@ -1,7 +1,7 @@
 import { App, fmtDur, kxConfirmDialog, openRecord, publish, telemetry, toast } from '../core';
 import { currentRecording, recordingChanged } from './current';
+import { finishStray, strayLength } from './in-shell/stray';
 import { cancelRecording, noteSession, togglePause, vibrate } from './recording';
-import { finishStray, strayLength } from './stray';
 
 // What the recording's controls do, on screen and in the shell's notification.
 

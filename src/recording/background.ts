@@ -1,7 +1,7 @@
 import { on, toast } from '../core';
 import { offlineQueue } from '../pipeline';
 import { currentRecording } from './current';
-import { hasUnsavedSound } from './stored-sound';
+import { hasUnsavedSound } from './in-page/stored-sound';
 import { tellStopped } from './warnings';
 
 // The phone stays awake while the recording is in front, and its state is looked at when the user comes back.

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { NativeRecordingStatus } from '../shell';
-import { NativeCapture } from './native-capture';
+import { NativeCapture } from './in-shell/native-capture';
 import { RecordingSession } from './session';
 
 const { KestroNative } = window;

@@ -4,9 +4,9 @@ import { installActions } from './actions';
 import { installCaptions } from './captions';
 import { installClock } from './clock';
 import { currentRecording, installRecordingState } from './current';
-import { NativeCapture } from './native-capture';
-import { uploadNative } from './native-upload';
-import { uploadAudio } from './page-upload';
+import { uploadAudio } from './in-page/page-upload';
+import { NativeCapture } from './in-shell/native-capture';
+import { uploadNative } from './in-shell/native-upload';
 import { installRecordButton, installRecordRow } from './record-row';
 import { finishRecording, startNative, startRecording } from './recording';
 import { installRecordingView } from './recording-view';
@@ -48,7 +48,7 @@ export function installRecording(): void {
     _uploadAudio: uploadAudio,
     _uploadNative: uploadNative,
     _newClientRef: newKey,
-    _finishNative: (id) => import('./finish-unended').then(({ finishUnended }) => finishUnended(id)),
+    _finishNative: (id) => import('./in-shell/finish-unended').then(({ finishUnended }) => finishUnended(id)),
   });
   installRecordingState();
   // A guest's recording goes on, into the account that the guest signs in to.

@@ -5,17 +5,18 @@ import { injected } from '../shell';
 import { holdKeepAlive } from '../shell/keep-alive';
 import { captions } from './captions';
 import { currentRecording, setCurrentRecording } from './current';
-import { askToGiveUp, openNative } from './late-start';
-import { canRecordNatively, NativeCapture } from './native-capture';
+import { canRecordInPage, PageCapture } from './in-page/page-capture';
+import { sendPageRecording } from './in-page/stopped';
+import { askToGiveUp, openNative } from './in-shell/late-start';
+import { canRecordNatively, NativeCapture } from './in-shell/native-capture';
+import { noteEnding, shellRecorder } from './in-shell/shell-recorder';
+import { sendNativeRecording } from './in-shell/stopped';
 import { notices } from './notices';
-import { canRecordInPage, PageCapture } from './page-capture';
 import { RecordingSession } from './session';
-import { noteEnding, shellRecorder } from './shell-recorder';
-import { sendNativeRecording, sendPageRecording } from './stopped';
 import { messageOf } from './upload';
 import { follow, heldChanged, warnOfLowStorage } from './warnings';
 
-// The road of every recording: start, pause and resume, done or cancel. What follows a stop is in stopped.ts.
+// The road of every recording: start, pause and resume, done or cancel. What follows a stop is told in the stopped.ts of either recorder.
 
 let starting: Promise<void> | null = null;
 
@@ -76,7 +77,7 @@ export async function startNative(): Promise<void> {
 }
 
 /** Whatever the shell has answered, it may record all the same. */
-const lookForStray = () => void import('./stale-recording').then(({ checkLater }) => checkLater());
+const lookForStray = () => void import('./in-shell/stale-recording').then(({ checkLater }) => checkLater());
 
 /** What the shell doesn't know of a recording outlives the page. */
 export function noteSession({ capture: { nativeId }, clientRef, owner, marks }: RecordingSession): void {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { PageCapture } from './page-capture';
+import type { PageCapture } from './in-page/page-capture';
 import { RecordingSession } from './session';
 
 beforeEach(() => void vi.useFakeTimers());

@@ -1,7 +1,7 @@
 import { recordingOwner } from '../pipeline';
 import { Follower } from './follower';
-import type { NativeCapture } from './native-capture';
-import type { PageCapture } from './page-capture';
+import type { PageCapture } from './in-page/page-capture';
+import type { NativeCapture } from './in-shell/native-capture';
 
 /** The shortest time between two marks. */
 const MARK_GAP_SEC = 2;

@@ -1,5 +1,5 @@
 import { activeView, on, viewOf } from '../core';
-import { isRecorderBusy } from './shell-recorder';
+import { isRecorderBusy } from './in-shell/shell-recorder';
 
 // A conversation or an interpretation that is open has the microphone.
 

@@ -1,8 +1,8 @@
-import { within } from '../net';
-import { nativeNote, recoverableRecordings } from '../pipeline';
-import { injected } from '../shell';
-import type { Capture } from './capture';
-import { wordOf } from './recorder-state';
+import { within } from '../../net';
+import { nativeNote, recoverableRecordings } from '../../pipeline';
+import { injected } from '../../shell';
+import type { Capture } from '../capture';
+import { wordOf } from '../recorder-state';
 import { ANSWER_MS, isOpen, shellRecorder, shellStatus, unlessRefused } from './shell-recorder';
 
 export function canRecordNatively(): boolean {

@@ -1,10 +1,10 @@
-import { within } from '../net';
-import { captions } from './captions';
-import type { Capture } from './capture';
+import { within } from '../../net';
+import { captions } from '../captions';
+import type { Capture } from '../capture';
+import type { RecordingSession } from '../session';
+import { draftOf } from '../upload';
 import { Microphone } from './microphone';
-import type { RecordingSession } from './session';
 import { StoredSound } from './stored-sound';
-import { draftOf } from './upload';
 
 const SLICE_MS = 1000;
 /** Some phones' recorders never say that they have ended. All but the last moment is here by then. */

@@ -1,6 +1,6 @@
-import { within } from '../net';
-import { listedRecordings, RecorderBusy } from '../pipeline';
-import { injected } from '../shell';
+import { within } from '../../net';
+import { listedRecordings, RecorderBusy } from '../../pipeline';
+import { injected } from '../../shell';
 import { isOpen, isRecorderBusy, longestMergeMs, shellRecorder, shellStatus, stopShell, unlessRefused } from './shell-recorder';
 
 /** Has the shell finish a recording that the page gave up waiting for. Rejects while it can't. */

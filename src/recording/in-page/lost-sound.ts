@@ -1,4 +1,4 @@
-import { toast } from '../core';
+import { toast } from '../../core';
 
 const READ_MS = 6000;
 

@@ -1,35 +1,12 @@
-import { App, showError, telemetry } from '../core';
-import { within } from '../net';
-import { discardNative, offlineQueue } from '../pipeline';
-import { tellLost } from './lost-sound';
+import { App, showError, telemetry } from '../../core';
+import { within } from '../../net';
+import { discardNative, offlineQueue } from '../../pipeline';
+import type { RecordingSession } from '../session';
+import { messageOf } from '../upload';
 import { nativePayload } from './native-upload';
-import type { PageCapture } from './page-capture';
-import type { RecordingSession } from './session';
 import { isOpen, longestMergeMs, shellRecorder, shellStatus, stopShell, type FinishedRecording } from './shell-recorder';
-import { messageOf } from './upload';
 
 // From the recorder's stop to the end of the upload.
-
-/** The disk is asked so often for the part of a recording that it keeps. */
-const AGAIN_MS = 10_000;
-
-export async function sendPageRecording(session: RecordingSession, capture: PageCapture): Promise<void> {
-  const [{ sound, missing }] = await Promise.all([wholeSound(capture), session.words]);
-  tellLost(missing * session.seconds());
-  await App._uploadAudio(sound, session.seconds(), session);
-}
-
-/** The newest seconds may only be in this page, so that it goes on asking for the others. */
-async function wholeSound(capture: PageCapture): ReturnType<PageCapture['stop']> {
-  for (let told = false; ; told = true) {
-    try {
-      return await capture.stop();
-    } catch (error) {
-      if (!told) showError('unknown', { detail: messageOf(error) });
-      await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
-    }
-  }
-}
 
 export async function sendNativeRecording(session: RecordingSession): Promise<void> {
   const stopping = stopShell(session.seconds(), session.capture.nativeId);
@@ -53,7 +30,7 @@ export async function sendNativeRecording(session: RecordingSession): Promise<vo
 async function sendEnded(session: RecordingSession): Promise<boolean> {
   const status = await shellStatus();
   if (isOpen(status)) return false;
-  const { recoverEnded } = await import('./recovery');
+  const { recoverEnded } = await import('./shell-recovery');
   await session.words;
   // Without an answer it may still run: then only a finished one is taken.
   return recoverEnded(session, status?.recording === false);
@@ -84,7 +61,7 @@ export async function sendFinished(info: FinishedRecording, session: RecordingSe
   await App._uploadNative(id, durationSec, info, session ?? undefined);
 }
 
-export const lookLater = () => void import('./recovery').then(({ recoverLater }) => recoverLater());
+export const lookLater = () => void import('./shell-recovery').then(({ recoverLater }) => recoverLater());
 
 /** The shell keeps such a recording; it is only not sent. One that it didn't give may be had a little later. */
 export function refuse(kind: 'stop-fail' | 'too-short' | 'silent', reason: string, detail?: string): void {

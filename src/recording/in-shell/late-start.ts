@@ -1,11 +1,11 @@
-import { App, kxConfirmDialog, toast } from '../core';
-import { endSound } from '../core/media';
-import { isOwn, recordingOwner } from '../pipeline';
+import { App, kxConfirmDialog, toast } from '../../core';
+import { endSound } from '../../core/media';
+import { isOwn, recordingOwner } from '../../pipeline';
+import { sayAtRest } from '../record-row';
+import { whenNobodyTalks } from '../talks';
 import { NativeCapture } from './native-capture';
-import { sayAtRest } from './record-row';
 import { shellRecorder } from './shell-recorder';
 import { finishStray, strayLength } from './stray';
-import { whenNobodyTalks } from './talks';
 
 // A shell that still saves the last recording, or records what it was to end, refuses the next one: that begins as soon
 // as it can.

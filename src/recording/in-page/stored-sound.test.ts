@@ -1,7 +1,7 @@
 import { openDB } from 'idb';
 import { afterEach, expect, test, vi } from 'vitest';
-import { takeTurnsOnDisk } from '../core/one-disk.fixture';
-import { mayReload } from '../net';
+import { takeTurnsOnDisk } from '../../core/one-disk.fixture';
+import { mayReload } from '../../net';
 import { isDiskFull, StoredSound } from './stored-sound';
 
 takeTurnsOnDisk();

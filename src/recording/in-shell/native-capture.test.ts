@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { noteNative } from '../pipeline';
+import { noteNative } from '../../pipeline';
 import { NativeCapture } from './native-capture';
 
 const { KestroNative } = window;

@@ -1,5 +1,5 @@
-import { $, showError, toast } from '../core';
-import { injected } from '../shell';
+import { $, showError, toast } from '../../core';
+import { injected } from '../../shell';
 import { leaveStray } from './leave-stray';
 import { isOpen, isRecorderBusy, shellStatus } from './shell-recorder';
 import { finishStray } from './stray';

@@ -1,8 +1,8 @@
-import { newKey, within } from '../net';
-import { emit, showError, telemetry, type Recording } from '../core';
-import { checkUploadable, longestUploadMs, nativeNote, noteNative, offlineQueue, sendFromShell, soundAddress, type LocalAudio, type NativeUploadPayload } from '../pipeline';
-import type { NativeRecordingInfo } from '../shell';
-import { accepted, draftOf, messageOf, TITLE, uploadFailed, type Origin, type UploadResult } from './upload';
+import { emit, showError, telemetry, type Recording } from '../../core';
+import { newKey, within } from '../../net';
+import { checkUploadable, longestUploadMs, nativeNote, noteNative, offlineQueue, sendFromShell, soundAddress, type LocalAudio, type NativeUploadPayload } from '../../pipeline';
+import type { NativeRecordingInfo } from '../../shell';
+import { accepted, draftOf, messageOf, TITLE, uploadFailed, type Origin, type UploadResult } from '../upload';
 
 const sending = new Map<string, Promise<UploadResult>>();
 

@@ -1,8 +1,8 @@
-import { holdReload, within } from '../net';
-import { DISK_MS } from '../net/database';
+import { holdReload, within } from '../../net';
+import { DISK_MS } from '../../net/database';
 import { ownRecording, type Ownership } from './ownership';
-import { open, putSlice, readWhatIsLeft, remove, type Slice, type StoredNotes } from './sound-on-disk';
 import { SoundMemory } from './sound-memory';
+import { open, putSlice, readWhatIsLeft, remove, type Slice, type StoredNotes } from './sound-on-disk';
 
 /** What this page records or still sends. */
 const running = new Set<StoredSound>();

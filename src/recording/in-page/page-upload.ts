@@ -1,7 +1,7 @@
-import { showError, type Recording } from '../core';
-import { newKey } from '../net';
-import { sendFromPage, type WebUploadPayload } from '../pipeline';
-import { accepted, draftOf, TITLE, uploadFailed, type Origin, type UploadResult } from './upload';
+import { showError, type Recording } from '../../core';
+import { newKey } from '../../net';
+import { sendFromPage, type WebUploadPayload } from '../../pipeline';
+import { accepted, draftOf, TITLE, uploadFailed, type Origin, type UploadResult } from '../upload';
 
 /** Less than this holds no speech. */
 export const SMALLEST_BYTES = 1000;

@@ -1,7 +1,7 @@
-import { App } from '../core';
-import { holdReload, within } from '../net';
-import { injected, type NativeRecordingInfo, type NativeRecordingStatus } from '../shell';
-import type { RecordingSession } from './session';
+import { App } from '../../core';
+import { holdReload, within } from '../../net';
+import { injected, type NativeRecordingInfo, type NativeRecordingStatus } from '../../shell';
+import type { RecordingSession } from '../session';
 
 /** What the page knows of the shell's one recorder, besides what that says itself. */
 export const shellRecorder: {

@@ -1,7 +1,7 @@
 import type { DBSchema } from 'idb';
-import { within } from '../net';
-import { databaseOf, DISK_MS } from '../net/database';
-import { copyOf, putBlob, type StoredBlob } from '../net/stored-blob';
+import { within } from '../../net';
+import { databaseOf, DISK_MS } from '../../net/database';
+import { copyOf, putBlob, type StoredBlob } from '../../net/stored-blob';
 
 // The sound of recordings on the disk, and what their upload needs to know besides.
 

@@ -1,6 +1,6 @@
-import { fetchAhead } from '../core';
-import { openMicrophone } from '../core/media';
-import { within } from '../net';
+import { fetchAhead } from '../../core';
+import { openMicrophone } from '../../core/media';
+import { within } from '../../net';
 
 /** A slow line may not bring the amplifier in time: nobody talks to a recorder that hasn't begun. */
 const AMPLIFIER_MS = 1500;

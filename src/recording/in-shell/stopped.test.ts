@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { App, define } from '../core';
-import { takeTurnsOnDisk } from '../core/one-disk.fixture';
-import { saveTokens } from '../net/session/tokens';
-import { noteNative, offlineQueue } from '../pipeline';
-import type { RecoverableSession } from '../shell';
+import { App, define } from '../../core';
+import { takeTurnsOnDisk } from '../../core/one-disk.fixture';
+import { saveTokens } from '../../net/session/tokens';
+import { noteNative, offlineQueue } from '../../pipeline';
+import type { RecoverableSession } from '../../shell';
+import { RecordingSession } from '../session';
 import { finishUnended } from './finish-unended';
 import { leaveStray } from './leave-stray';
 import { NativeCapture } from './native-capture';
-import { RecordingSession } from './session';
 import { sendNativeRecording } from './stopped';
 import { finishStray, strayLength } from './stray';
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { takeTurnsOnDisk } from '../core/one-disk.fixture';
+import { takeTurnsOnDisk } from '../../core/one-disk.fixture';
+import { RecordingSession } from '../session';
 import { PageCapture } from './page-capture';
-import { RecordingSession } from './session';
 
 takeTurnsOnDisk();
 

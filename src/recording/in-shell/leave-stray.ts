@@ -1,5 +1,5 @@
-import { latestNative, listedRecordings, offlineQueue } from '../pipeline';
-import { injected } from '../shell';
+import { latestNative, listedRecordings, offlineQueue } from '../../pipeline';
+import { injected } from '../../shell';
 import { nativePayload } from './native-upload';
 import { Nameless, stopShell } from './shell-recorder';
 

@@ -1,10 +1,10 @@
-import { emit } from '../core';
-import { within } from '../net';
-import { latestNative, nativeNote, pending } from '../pipeline';
-import { injected } from '../shell';
+import { emit } from '../../core';
+import { within } from '../../net';
+import { latestNative, nativeNote, pending } from '../../pipeline';
+import { injected } from '../../shell';
+import { messageOf } from '../upload';
 import { isOpen, isRecorderBusy, longestMergeMs, Nameless, shellRecorder, shellStatus, stopShell } from './shell-recorder';
 import { lookLater, refuse, sendFinished } from './stopped';
-import { messageOf } from './upload';
 
 // What the shell still records although no recording runs here: its end was refused, or its page is gone.
 

@@ -1,12 +1,12 @@
-import { telemetry } from '../core';
-import { isOwn, offlineQueue } from '../pipeline';
+import { telemetry } from '../../core';
+import { isOwn, offlineQueue } from '../../pipeline';
+import { showRecovered } from '../recovered-toast';
+import { isCapturing } from '../talks';
+import { messageOf } from '../upload';
 import { takeLeftBehind, type LeftBehind } from './left-behind';
 import { tellLost } from './lost-sound';
 import { keyOf } from './ownership';
 import { SMALLEST_BYTES, webPayload } from './page-upload';
-import { showRecovered } from './recovered-toast';
-import { isCapturing } from './talks';
-import { messageOf } from './upload';
 
 const WAIT_MS = 15_000;
 

@@ -1,4 +1,4 @@
-import { keepRunning } from '../core/media/keep-running';
+import { keepRunning } from '../../core/media/keep-running';
 import gainStage from './gain-stage?worker&url';
 
 /** The microphone's sound, louder; nothing while the engine isn't allowed to run. */
