@@ -18,7 +18,7 @@ const isOpen = ({ recId }: PendingEntry) => App.activeId === recId;
 
 /** 2.5 s, and up to 10 s while the service doesn't answer. Many recordings share a fixed number of requests a minute. */
 function pauseMs(misses: number): number {
-  return Math.max(Math.min(10_000, 2500 * 2 ** misses), pendingEntries().length * 900);
+  return Math.max(Math.min(10_000, 2500 * 2 ** misses), following.size * 900);
 }
 
 export async function followEntry(entry: PendingEntry): Promise<void> {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { App, emit, on, recordings, type Recording } from '../core';
+import { restoreEntries } from './pending-entries';
 import { installPendingQueue, pending } from './pending-queue';
 
 /** What the service says of each recording. */
@@ -54,4 +55,15 @@ test('what its user changes while the last answer about a recording is on its wa
   pending.enqueue(record);
   await vi.waitFor(() => expect(pending.has('named')).toBe(false));
   expect(recordings.get('named')).toMatchObject({ title: '周会', summary: '纪要' });
+});
+
+test('recordings that were given up long ago delay nobody’s minutes', async () => {
+  localStorage.setItem('kx_pending_v1', JSON.stringify(Array.from({ length: 20 }, (_, old) => ({ recId: `old ${old}`, expiredAt: 1, startedAt: 1 }))));
+  restoreEntries();
+  const record = { id: 'new', metadata: { asr_pending: true } };
+  records.set('new', record);
+  const timers = vi.spyOn(window, 'setTimeout');
+  pending.enqueue(record);
+  // Until it is looked at again.
+  await vi.waitFor(() => expect(timers.mock.calls.map(([, ms]) => ms)).toContain(2500));
 });
