@@ -1,6 +1,6 @@
 import { App, kxConfirmDialog, toast } from '../core';
 import { imports, type ImportAction, type ImportTaskView } from '../imports';
-import { offlineQueue, pending, type OfflineItemSummary } from '../pipeline';
+import { discardNative, offlineQueue, pending, type OfflineItemSummary } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';
 import { exportNative, exportQueued } from './export-sound';
 import type { TaskRow } from './task-rows';
@@ -60,15 +60,11 @@ async function actOnImport({ tid, sourceKind, recId }: ImportTaskView, action?: 
   if (action && (action !== 'remove' || !isOnlyCopy || (await confirmedDeletion()))) await imports.act(tid, action);
 }
 
-/** False when the shell has kept it. */
+/** False when the shell has kept it. One that can't delete is none to wait for. */
 async function discard(nativeId: string): Promise<boolean> {
-  try {
-    await injected()?.discardRecording?.(nativeId);
-    return true;
-  } catch {
-    toast('删除失败');
-    return false;
-  }
+  const isGone = !injected()?.discardRecording || (await discardNative(nativeId));
+  if (!isGone) toast('删除失败');
+  return isGone;
 }
 
 async function deleteFromDevice({ id, type, nativeId }: OfflineItemSummary): Promise<void> {
