@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { addUpload, allUploads, editUpload, type NewUpload, type OfflineUpload } from './offline-store';
+import { addUpload, allUploads, editUpload, findUpload, type NewUpload, type OfflineUpload } from './offline-store';
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -28,8 +28,8 @@ test('a recording that was tried in vain keeps its sound', async () => {
     return put.call(this, isLost ? { ...item, payload: { ...item.payload, blob: new Blob() } } : item);
   });
   await addUpload({ type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '谈', blob: new Blob(['said']) } } as NewUpload);
-  const find = async () => (await allUploads()).find(({ payload }) => payload.title === '谈')!;
-  const { id } = await find();
+  const { id } = (await allUploads()).find(({ payload }) => payload.title === '谈')!;
+  const find = async () => (await findUpload(id))!;
   await editUpload(id, () => ({ retries: 1 }));
   const item = await find();
   expect(item.retries).toBe(1);
@@ -38,8 +38,8 @@ test('a recording that was tried in vain keeps its sound', async () => {
 
 test('one whose sound the disk does not give is counted and can be stopped, and keeps the sound for later', async () => {
   await addUpload({ type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '坏', blob: new Blob(['said']) } } as NewUpload);
-  const find = async () => (await allUploads()).find(({ payload }) => payload.title === '坏')!;
-  const { id } = await find();
+  const { id } = (await allUploads()).find(({ payload }) => payload.title === '坏')!;
+  const find = async () => (await findUpload(id))!;
   const put = vi.spyOn(IDBObjectStore.prototype, 'put');
   const reading = vi.spyOn(Blob.prototype, 'arrayBuffer').mockRejectedValue(new DOMException('file is damaged', 'NotReadableError'));
   await editUpload(id, ({ retries }) => ({ retries: retries + 1 }));
@@ -54,8 +54,8 @@ test('one whose sound the disk does not give is counted and can be stopped, and 
 
 test('on a full disk, one that was tried in vain waits, and can be stopped', async () => {
   await addUpload({ type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '满', blob: new Blob(['said']) } } as NewUpload);
-  const find = async () => (await allUploads()).find(({ payload }) => payload.title === '满')!;
-  const { id } = await find();
+  const { id } = (await allUploads()).find(({ payload }) => payload.title === '满')!;
+  const find = async () => (await findUpload(id))!;
   vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('disk is full', 'QuotaExceededError');
   });

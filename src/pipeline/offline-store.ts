@@ -86,6 +86,7 @@ async function store(id: number): Promise<boolean> {
 async function put(item: OfflineUpload): Promise<void> {
   const { store: uploads, done } = await change();
   await Promise.all([uploads.put(item), done]);
+  relist(item.id, [withSound(item)]);
 }
 
 async function write(item: OfflineUpload): Promise<void> {
@@ -95,7 +96,7 @@ async function write(item: OfflineUpload): Promise<void> {
 }
 
 /** The sound may be stored as its bytes; only this module ever sees it so. */
-const withSound = (item: OfflineUpload, sound: StoredBlob) => ({ ...item, payload: { ...item.payload, blob: sound } }) as OfflineUpload;
+const withSound = (item: OfflineUpload, sound?: StoredBlob) => ({ ...item, payload: { ...item.payload, blob: sound } }) as OfflineUpload;
 
 /**
  * What has changed since an item was stored stands beside it: written anew, it would take minutes of sound along, for
@@ -116,14 +117,33 @@ export async function storeHeld(): Promise<void> {
 export const heldIds = () => [...held.keys()];
 export const isRefused = (id: number) => held.get(id)?.isRefused === true;
 
-/** All of them, oldest first. */
+/** What the disk holds, without the sound. To read hundreds takes long, and while they are sent each of them changes it. */
+let listed: Promise<OfflineUpload[]> | undefined;
+
+/** Another open page may have changed it. */
+export const listAnew = () => void (listed = undefined);
+document.addEventListener('visibilitychange', listAnew);
+
+function relist(id: number, instead: OfflineUpload[] = []): void {
+  listed = listed?.then((items) => [...items.filter((one) => one.id !== id), ...instead]);
+}
+
+const readList = () => open()
+  .then((db) => within(DISK_MS, db.getAll('uploads')))
+  .then((items) => items.map((item) => withSound(item)))
+  .catch((): OfflineUpload[] => {
+    listAnew();
+    return [];
+  });
+
+/** All of them, oldest first, without their sound. */
 export async function allUploads(): Promise<OfflineUpload[]> {
-  const stored = await open().then((db) => within(DISK_MS, db.getAll('uploads'))).then((items) => items.map(asSent)).catch((): OfflineUpload[] => []);
+  const stored = (await (listed ??= readList())).map(asSent);
   const unsaved = [...held.values()].map(({ item }) => item).filter(({ id }) => !stored.some((one) => one.id === id));
   return [...stored, ...unsaved];
 }
 
-/** As it stands now; nothing when it is gone or can't be read. */
+/** As it stands now, with its sound; nothing when it is gone or can't be read. */
 export async function findUpload(id: number): Promise<OfflineUpload | undefined> {
   return held.get(id)?.item ?? open().then((db) => within(DISK_MS, db.get('uploads', id))).then((item) => item && asSent(item)).catch(() => undefined);
 }
@@ -132,6 +152,7 @@ export async function removeUpload(id: number): Promise<void> {
   letGo(id);
   const { store: uploads, done } = await change();
   await Promise.all([uploads.delete(id), done]);
+  relist(id);
   saveItem(changesOf(id), null);
 }
 

@@ -1,7 +1,7 @@
 import { emit, telemetry } from '../core';
 import { loadTokens } from '../net';
-import { addUpload, allUploads, editUpload, isRefused, removeUpload, type OfflineUpload } from './offline-store';
-import { ownCheck, recordingOwner } from './owner';
+import { addUpload, allUploads, editUpload, findUpload, isRefused, removeUpload, type OfflineUpload } from './offline-store';
+import { isOwn, ownCheck, recordingOwner } from './owner';
 import { cutMessage, firstRetryAt, isStoppedForGood, MAX_TRIES } from './retry-policy';
 import { soundFile } from './sound-file';
 import type { NativeUploadPayload, OfflineSummary, WebUploadPayload } from './types';
@@ -104,8 +104,8 @@ export async function removeNative(nativeId: string): Promise<void> {
 
 /** The sound of a recording that was made in the page. */
 export async function soundOf(id: number): Promise<File | undefined> {
-  const item = (await ownQueued()).find((one) => one.id === id);
-  if (item?.type !== 'web' || !item.payload.blob) return undefined;
+  const item = await findUpload(id);
+  if (item?.type !== 'web' || !item.payload.blob || !isOwn(item.userId)) return undefined;
   const { blob, title, audioExt = 'webm' } = item.payload;
   return soundFile(blob, title, item.createdAt, audioExt);
 }
