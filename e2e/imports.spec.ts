@@ -156,6 +156,20 @@ test('an upload that fails says why and can be tried again', async ({ page, pers
   expect(counted).toEqual([['upload_failed', 502], ['upload_ok', undefined], ['upload_ok', undefined]]);
 });
 
+test('once a quota is used up, no further file is sent in vain; in order again, a touch sends them all', async ({ page, person, site }) => {
+  await person.open();
+  const uploads = () => site.service.log.filter(({ method, path }) => method === 'POST' && path === 'records').length;
+  site.service.faults.add({ path: 'records', method: 'POST', status: 402, body: '{"ok":false,"error":{"code":"QUOTA_EXCEEDED","message":"本月额度已用完"}}' });
+  const before = uploads();
+  await choose(page, ['一', '二', '三'].map((name) => file(`${name}.wav`)));
+  await sheet(page).getByRole('button', { name: '导入 3 个文件' }).tap();
+  await expect(page.locator('.kx-rl-task', { hasText: '本月额度已用完' })).toHaveCount(3);
+  expect(uploads()).toBe(before + 1);
+  site.service.faults.clear();
+  await page.evaluate(() => window.__kxImport.act(window.__kxImport.tasks()[0]!.tid, 'retry'));
+  await expect.poll(() => states(page)).toEqual(['一.wav done', '二.wav done', '三.wav done']);
+});
+
 test('an import whose minutes could not be made gets them on another try', async ({ page, person, site }) => {
   await person.open();
   site.service.stepMs = 1e9;

@@ -34,7 +34,7 @@ const makeRoom = (page: Page) => page.evaluate(() => dispatchEvent(new Event('ro
 for (const open of ['open', 'openInShell'] as const) {
   for (const [name, fault] of Object.entries({
     'a page of a gateway': { status: 404, body: '<html>Not found</html>' },
-    'a permission that the service misses': { status: 403, body: '{"ok":false,"error":{"code":"FORBIDDEN","message":"permission denied"}}' },
+    'a permission that the service misses': { status: 500, body: '{"ok":false,"error":{"code":"INTERNAL","message":"permission denied"}}' },
   })) {
     test(`${name} stops no recording (${open})`, async ({ page, person, site }) => {
       await person[open]();
@@ -108,6 +108,18 @@ test('an upload takes as long as the line needs', async ({ page, person, site, c
   // The next test has the same line, and may want to cut it.
   await network.detach();
   expect(await items(page)).toEqual([]);
+});
+
+test('a right that the account lacks is named at once; with it the recording is sent at a touch', async ({ page, person, site }) => {
+  await person.open();
+  await record(page, 2);
+  site.service.faults.add({ path: 'records', method: 'POST', status: 403, body: '{"ok":false,"error":{"code":"FORBIDDEN","message":"没有上传权限"}}' });
+  await control(page, 'done').tap();
+  await page.getByRole('button', { name: '知道了' }).tap();
+  await expect(rows(page)).toContainText('没有上传权限 · 原音仍在本机');
+  site.service.faults.clear();
+  await rows(page).getByRole('button', { name: '重试' }).tap();
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
 test('what the service will never take can still be had as a file', async ({ page, person, site }) => {

@@ -2,7 +2,7 @@ import { telemetry, type Recording } from '../core';
 import { removeRecording } from '../core/records/remove';
 import { track } from '../core/track';
 import { holdReload, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
-import { afterFailure, isFinal, isOwn, isThrottled, refusalOf, rereadList, UPLOAD_LIMITS } from '../pipeline';
+import { afterFailure, isFinal, isOwn, isThrottled, isUpToUser, refusalOf, rereadList, UPLOAD_LIMITS } from '../pipeline';
 import { followWork } from './follow-work';
 import { sendFile } from './send-file';
 import { dropFile, keepFile, readFile } from './stored-files';
@@ -166,13 +166,18 @@ async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recor
   // The next start of the app would otherwise offer it to the service again.
   if (refusedForGood) await forgetFile(task);
   const { retries, nextRetryAt } = afterFailure({ retries: task.retries ?? 0 }, refusal, Date.now());
-  changeTask(task, {
-    state: 'upload_failed',
-    err: isThrottled(refusal) ? '请求过于频繁' : refusalText(status, message),
-    retryable: !refusedForGood,
-    retries,
-    nextRetryAt: refusedForGood ? 0 : nextRetryAt,
-  });
+  const stopped = { state: 'upload_failed', err: isThrottled(refusal) ? '请求过于频繁' : refusalText(status, message) } as const;
+  changeTask(task, { ...stopped, retryable: !refusedForGood, retries, nextRetryAt });
+  // The service takes nothing of this account: the others would only be sent in vain.
+  if (isUpToUser(refusal)) for (const one of inState('queued')) changeTask(one, stopped);
+}
+
+/** The user has tried one of them again: those that were stopped with it, without a try of their own, go on too. */
+export async function sendAgain(task: ImportTask): Promise<void> {
+  const { err } = task;
+  const stoppedWithIt = inState('upload_failed').filter((one) => !one.retries && one.err === err);
+  for (const one of [task, ...stoppedWithIt]) wait(one);
+  await sendQueued();
 }
 
 function countFailure({ fmt: format }: ImportTask, status: number, text: string): void {

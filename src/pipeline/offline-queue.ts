@@ -1,7 +1,7 @@
 import { on, publish } from '../core';
 import { heldIds } from './offline-store';
 import { changeQueued, enqueue, holds, nativeIds, removeNative, removeQueued, soundOf, summary, type EnqueueUpload } from './queued-uploads';
-import { lastScanStats, retry, scan, sendNow, stopSending, type ScanStats } from './send-queued';
+import { lastScanStats, retry, scan, scanByItself, sendNow, stopSending, type ScanStats } from './send-queued';
 import type { NativeUploadPayload, WebUploadPayload } from './types';
 
 declare global {
@@ -60,10 +60,10 @@ export function installOfflineQueue(): void {
     __kxDeleteOffline: deleteUnsent,
   });
   on('offline-changed', () => window.dispatchEvent(new Event('kx-offline-queue-change')));
-  setTimeout(() => scan('boot'), 5000);
-  setInterval(() => scan('periodic'), 60_000);
-  addEventListener('online', () => setTimeout(() => scan('web_online'), 250));
+  setTimeout(() => scanByItself('boot'), 5000);
+  setInterval(() => scanByItself('periodic'), 60_000);
+  addEventListener('online', () => setTimeout(() => scanByItself('web_online'), 250));
   addEventListener('kestro-native-network', ({ detail }) => {
-    if (detail?.available === true) void scan(`native_${detail.trigger || 'available'}`);
+    if (detail?.available === true) void scanByItself(`native_${detail.trigger || 'available'}`);
   });
 }

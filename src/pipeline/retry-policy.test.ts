@@ -35,7 +35,7 @@ test('what only the user can change is not tried again before, and then at a tou
   const ended = item({ ...afterFailure(item(), refusal(402, 'PAYMENT_REQUIRED', '会员已到期'), 0) });
   expect(ended).toMatchObject({ failed: true, terminal: false, lastError: '会员已到期' });
   expect(refuseRetry(ended, 300_000)).toBeNull();
-  expect([refusal(429, 'QUOTA_EXCEEDED', '本月额度已用完'), refusal(429, 'QUOTA_RATE_LIMITED'), refusal(403), refusal(413), gateway(402)].map(isUpToUser)).toEqual([true, false, false, false, false]);
+  expect([refusal(429, 'QUOTA_EXCEEDED', '本月额度已用完'), refusal(429, 'QUOTA_RATE_LIMITED'), refusal(403), refusal(413), gateway(402)].map(isUpToUser)).toEqual([true, false, true, false, false]);
 });
 
 test('the pause doubles up to half an hour, and the eighth failure stops', () => {

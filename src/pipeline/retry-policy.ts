@@ -23,10 +23,13 @@ export function isThrottled(error: unknown): boolean {
   return /QUOTA_RATE_LIMITED|exceeded\s*\d+\s*req\s*\/?\s*min|请求(过于)?频繁|too many requests/i.test(reasonOf(error));
 }
 
-/** What doesn't speak of the recording: an ended sign-in, a right that may be given back, a time-out. */
-const PASSING = [401, 403, 408, 419];
-/** Nor does this, but of the account: a subscription that has ended, a quota that is used up. */
-const ACCOUNT = [402, 429];
+/** What doesn't speak of the recording: an ended sign-in, a time-out. */
+const PASSING = [401, 408, 419];
+/** Nor does this, but of the account: a subscription that has ended, a right that it lacks, a quota that is used up. */
+const ACCOUNT = [402, 403, 429];
+
+/** The service itself has answered, and works. */
+export const isAnswer = (error: unknown): boolean => error instanceof ServiceError && error.isRefusal && error.status < 500;
 
 /** The service's own word, and no passing limit. */
 const isRefused = (error: unknown): error is ServiceError => error instanceof ServiceError && error.isRefusal && !isThrottled(error);
@@ -64,14 +67,15 @@ export function firstRetryAt(now: number): number {
 
 export const cutMessage = (message: string) => message.slice(0, MESSAGE_LENGTH);
 
-/** What a failed attempt changes on its item. */
-export function afterFailure(item: Pick<StoredUpload, 'retries' | 'maxRetries' | 'failed'>, error: unknown, now: number): Pick<StoredUpload, 'retries' | 'failed' | 'terminal' | 'nextRetryAt'> {
-  const retries = item.retries + 1;
+/** What a failed attempt changes on its item. While nothing is heard of the service, the last try isn't used up. */
+export function afterFailure(item: Pick<StoredUpload, 'retries' | 'maxRetries' | 'failed'>, error: unknown, now: number, isHeard = true): Pick<StoredUpload, 'retries' | 'failed' | 'terminal' | 'nextRetryAt'> {
+  const most = item.maxRetries ?? MAX_TRIES;
+  const retries = Math.min(item.retries + 1, isHeard ? most : most - 1);
   const terminal = isFinal(error);
   const message = messageOf(error);
   const attempt = { retries, lastError: cutMessage(message), lastAttemptAt: now };
   // The user may have stopped it while it was being sent.
-  if (terminal || isUpToUser(error) || item.failed || retries >= (item.maxRetries ?? MAX_TRIES)) return { ...attempt, failed: true, terminal, nextRetryAt: 0 };
+  if (terminal || isUpToUser(error) || item.failed || retries >= most) return { ...attempt, failed: true, terminal, nextRetryAt: 0 };
   const backOff = Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** (retries - 1));
   return { ...attempt, nextRetryAt: now + Math.min(backOff, (retryAfterSec(message) ?? Infinity) * 1000) };
 }

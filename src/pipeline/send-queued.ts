@@ -1,13 +1,13 @@
 import { telemetry, type Recording } from '../core';
-import { loadTokens, within } from '../net';
+import { loadTokens, whenUserLeaves, within } from '../net';
 import { withLock } from '../net/lock';
-import { injected } from '../shell';
-import { findUpload, storeHeld, type OfflineUpload } from './offline-store';
+import { isServiceThere, networkAvailable } from './network';
+import { findUpload, listAnew, storeHeld, type OfflineUpload } from './offline-store';
 import { isOwn } from './owner';
 import { pending } from './pending-queue';
 import { changeQueued, ownQueued, removeQueued } from './queued-uploads';
 import { rereadList } from './reread-list';
-import { afterFailure, cutMessage, isDue, isThrottled, messageOf, refuseRetry, revived, type RetryRefusal } from './retry-policy';
+import { afterFailure, cutMessage, isAnswer, isDue, isThrottled, isUpToUser, messageOf, refuseRetry, revived, type RetryRefusal } from './retry-policy';
 import { longestUploadMs, RecorderBusy, sendUpload } from './send';
 
 export interface ScanStats {
@@ -75,6 +75,7 @@ export async function retry(id: number): Promise<RetryRefusal | ScanStats | null
   if (refusal) return refusal;
   await changeQueued(id, revived);
   isWanted = scanning;
+  restsUntil = 0;
   return scan('manual_retry');
 }
 
@@ -84,45 +85,52 @@ export async function sendNow(clientRef: string): Promise<void> {
   if (item) await retry(item.id);
 }
 
-/** The web view's "offline" may be wrong inside the shell; its "online" is tried. */
-async function networkAvailable(): Promise<boolean> {
-  if (navigator.onLine) return true;
-  const asked = injected()?.isNetworkAvailable?.().catch(() => undefined);
-  return (await within(5000, asked ?? Promise.resolve(undefined)).catch(() => undefined))?.available === true;
+const REST_MS = 6 * 3_600_000;
+/** The service takes nothing of this account for now: each further try would only send a whole recording in vain. */
+let restsUntil = 0;
+
+whenUserLeaves(() => (restsUntil = 0));
+
+/** As long as nothing speaks against it. */
+export async function scanByItself(trigger: string): Promise<void> {
+  if (performance.now() >= restsUntil) await scan(trigger);
 }
 
 async function sendDue(stats: ScanStats): Promise<void> {
+  listAnew();
   const items = await ownQueued();
   stats.candidates = items.length;
   for (const { id } of items) {
-    const refusal = await inTurn(id, attempt);
-    if (refusal === 'skipped') {
+    const outcome = await inTurn(id, attempt);
+    if (outcome === 'skipped') {
       stats.skipped++;
       continue;
     }
     stats.claimed++;
-    if (refusal === null) {
+    if (outcome === 'delivered') {
       stats.succeeded++;
       rereadList();
       continue;
     }
     stats.failed++;
-    // The limit counts every request of the account: the others would only be refused too.
-    if (isThrottled(refusal)) break;
+    if (outcome === 'hopeless') break;
   }
 }
 
+/** "hopeless": the others would fare no better now. */
+type Outcome = 'skipped' | 'delivered' | 'failed' | 'hopeless';
+
 /** Several pages may share the store: the lock keeps two of them from sending one recording together, and ends with its page. */
-function inTurn(id: number, send: (item: OfflineUpload) => Promise<unknown>): Promise<unknown> {
+function inTurn(id: number, send: (item: OfflineUpload) => Promise<Outcome>): Promise<Outcome> {
   return withLock(lockOf(id), async (isFree) => {
     if (!isFree) return 'skipped';
     // Since the scan began, another page may have sent it, or another person signed in.
     const item = await findUpload(id);
     return item && isOwn(item.userId) && isDue(item, Date.now()) ? send(item) : 'skipped';
-  }, true).catch((error: unknown) => {
+  }, true).catch(() => {
     // Taken back, maybe in another page.
     if (sending?.id === id) sending.scope.abort();
-    return error;
+    return 'failed';
   });
 }
 
@@ -132,8 +140,7 @@ export async function delivered({ id, userId, payload }: OfflineUpload, record: 
   if (isOwn(userId)) pending.enqueue(record, 'rec', { nativeId: 'id' in payload ? payload.id : '', draft: payload.dft });
 }
 
-/** Null when the service has the recording, else why not. */
-async function attempt(item: OfflineUpload): Promise<unknown> {
+async function attempt(item: OfflineUpload): Promise<Outcome> {
   const { id, type, retries } = item;
   const scope = new AbortController();
   sending = { id, scope };
@@ -142,19 +149,21 @@ async function attempt(item: OfflineUpload): Promise<unknown> {
   try {
     await (item.type === 'native' ? within(longestUploadMs(item.payload), sent, 'offline upload timeout') : sent);
     telemetry('offline_resend_ok', 'info', '', { type, retries });
-    return null;
+    return 'delivered';
   } catch (error) {
     // Nothing has failed: it may be sent again at once.
-    if (scope.signal.aborted) return error;
+    if (scope.signal.aborted) return 'failed';
     // Nor has anything been tried: the next scan asks again, however long a meeting lasts.
     if (error instanceof RecorderBusy) return 'skipped';
+    const isHeard = isAnswer(error) || (await isServiceThere());
     await changeQueued(id, (stored) => {
-      const outcome = afterFailure(stored, error, Date.now());
+      const outcome = afterFailure(stored, error, Date.now(), isHeard);
       const meta = { type, retries: outcome.retries };
       if (outcome.terminal) telemetry('offline_resend_terminal', 'warn', cutMessage(messageOf(error)), meta);
       else if (outcome.failed) telemetry('offline_resend_giveup', 'warn', messageOf(error), meta);
       return outcome;
     });
-    return error;
+    if (isUpToUser(error)) restsUntil = performance.now() + REST_MS;
+    return !isHeard || isThrottled(error) || isUpToUser(error) ? 'hopeless' : 'failed';
   }
 }

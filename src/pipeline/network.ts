@@ -1,0 +1,20 @@
+import { FIRST_API, read, within } from '../net';
+import { injected } from '../shell';
+import { isAnswer } from './retry-policy';
+
+/** The service was out of reach when it was asked last. */
+let isLineDead = false;
+
+/** The web view's "offline" may be wrong inside the shell, and its "online" at a router that leads nowhere. */
+export async function networkAvailable(): Promise<boolean> {
+  if (navigator.onLine) return !isLineDead || isServiceThere();
+  const asked = injected()?.isNetworkAvailable?.().catch(() => undefined);
+  return (await within(5000, asked ?? Promise.resolve(undefined)).catch(() => undefined))?.available === true;
+}
+
+/** Asks for next to nothing, which costs less than another recording that is sent in vain. */
+export async function isServiceThere(): Promise<boolean> {
+  const isThere = await read(FIRST_API.stats, { anew: true }).then(() => true, isAnswer);
+  isLineDead = !isThere;
+  return isThere;
+}
