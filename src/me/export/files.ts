@@ -65,7 +65,7 @@ const dataOf = (records: Recording[]): Contents => ({ word: '录音数据', cont
 async function minutesOf(chosen: Recording[] | undefined, progress: Progress): Promise<Contents> {
   const ids = (chosen ?? (await allRecordings())).map(({ id }) => id);
   if (ids.length === 0) throw new Error('暂无可导出的纪要');
-  const texts = await allMinutes(ids, (done) => progress(`已读取 ${done} / ${ids.length} 条`));
+  const texts = await allMinutes(ids, (done) => progress(`已读取 ${done} / ${ids.length} 条${navigator.onLine ? '' : '，联网后继续'}`));
   const unread = texts.filter((text) => text === undefined).length;
   // Whoever has picked a few wants exactly those.
   if (chosen && unread > 0) throw new Error('有纪要暂时无法读取');

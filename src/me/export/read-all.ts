@@ -1,5 +1,6 @@
 import type { Recording } from '../../core';
 import { API, fetchJson, read, userSignal } from '../../net';
+import { whileUserStays } from '../../net/user-change';
 
 // An export reads everything from the service, however long that takes: a backup that silently lacks recordings is none.
 
@@ -49,30 +50,32 @@ export async function readPatiently(address: string, signal = userSignal()): Pro
   }
 }
 
-/** The minutes of each recording as Markdown, in the given order; undefined where they can't be read. */
+/** The minutes of each recording as Markdown, in the given order; undefined where they can't be read. A lost network only makes it wait. */
 export async function allMinutes(ids: string[], progress: (done: number) => void): Promise<(string | undefined)[]> {
-  const signal = userSignal();
   const texts: (string | undefined)[] = [];
   let next = 0;
   let done = 0;
   const work = async () => {
     while (next < ids.length) {
       const index = next++;
-      texts[index] = await minutesOf(ids[index]!, signal);
+      texts[index] = await minutesOf(ids[index]!);
       progress(++done);
+    }
+  };
+  const signal = userSignal();
+  const minutesOf = async (id: string): Promise<string | undefined> => {
+    try {
+      const response = await readPatiently(API.recordExport(id), signal);
+      return response.ok ? await response.text() : undefined;
+    } catch {
+      // Thousands of others would still be asked for, as the next user.
+      signal.throwIfAborted();
+      if (navigator.onLine) return undefined;
+      progress(done);
+      await whileUserStays(new Promise((resolve) => addEventListener('online', resolve, { once: true })));
+      return minutesOf(id);
     }
   };
   await Promise.all(Array.from({ length: AT_ONCE }, work));
   return texts;
-}
-
-async function minutesOf(id: string, signal: AbortSignal): Promise<string | undefined> {
-  try {
-    const response = await readPatiently(API.recordExport(id), signal);
-    return response.ok ? await response.text() : undefined;
-  } catch {
-    // Thousands of others would still be asked for, as the next user.
-    signal.throwIfAborted();
-    return undefined;
-  }
 }
