@@ -114,6 +114,15 @@ describe('paging', () => {
     expect(pages.records[49]!.title).toBe('改名');
   });
 
+  test('a page that fails after the list has come another way leaves no failure', async () => {
+    serve('fails');
+    const pages = new PagedList(() => undefined);
+    const loaded = pages.loadMore();
+    pages.refreshHead([], true);
+    await loaded;
+    expect([pages.ended, pages.failed]).toEqual([true, false]);
+  });
+
   test('an entry that is none ends no list', async () => {
     const { held } = serve(...from(5000, 45));
     held[30] = null as unknown as Recording;

@@ -55,6 +55,7 @@ export class PagedList {
 
   async loadMore(): Promise<void> {
     if (this.loading || this.ended) return;
+    const { moves } = this;
     this.loading = true;
     this.failed = false;
     this.changed();
@@ -63,7 +64,8 @@ export class PagedList {
     try {
       await this.readOn(Math.max(0, (this.next ?? this.records.length) - 1));
     } catch {
-      this.failed = true;
+      // The list has come another way meanwhile: it is as good as that.
+      this.failed = moves === this.moves;
     }
     this.loading = false;
     this.changed();
