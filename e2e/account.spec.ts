@@ -217,7 +217,7 @@ test('a session ended by the service costs no audio that exists only in the page
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
-for (const way of ['code', 'new password']) test(`whoever signs out and in again with a ${way} keeps the sound that only this page has`, async ({ page, person, site }) => {
+for (const way of ['code', 'new password', 'code, after the service has ended the session,']) test(`whoever signs out and in again with a ${way} keeps the sound that only this page has`, async ({ page, person, site }) => {
   await person.open();
   await record(page, 2);
   await page.evaluate(() => {
@@ -229,9 +229,14 @@ for (const way of ['code', 'new password']) test(`whoever signs out and in again
   await control(page, 'done').tap();
   await expect(page.getByText('录音还没有上传，也没能存到本机')).toBeVisible();
   await page.getByRole('button', { name: '关闭', exact: true }).tap();
-  await page.evaluate(() => window.kxOpenEditProfile());
-  await page.getByRole('button', { name: '退出登录' }).tap();
-  if (way === 'code') {
+  if (way.includes('ended')) {
+    site.service.store.endSessions(site.service.store.account(person.phone).user.id);
+    await page.evaluate(() => fetch('/api/v1/kestrix/records'));
+  } else {
+    await page.evaluate(() => window.kxOpenEditProfile());
+    await page.getByRole('button', { name: '退出登录' }).tap();
+  }
+  if (way.startsWith('code')) {
     await fillCode(page, person.phone);
     await page.getByRole('button', { name: '继续', exact: true }).tap();
   } else {

@@ -6,14 +6,16 @@ const READ_MS = 700;
 const LOGOUT_MS = 3000;
 
 /** The sign-in screen follows with a new start; while a recording is still on its way, it comes without one. */
+export function showSignIn(): void {
+  if (mayReload()) return location.reload();
+  // The next person finds nothing open. Once for each: one of an outside script may not go.
+  $$('[data-kx-overlay]').forEach(closeTopOverlay);
+  coverApp();
+}
+
 function startAnew(message: string): void {
   toast(message);
-  setTimeout(() => {
-    if (mayReload()) return location.reload();
-    // The next person finds nothing open. Once for each: one of an outside script may not go.
-    $$('[data-kx-overlay]').forEach(closeTopOverlay);
-    coverApp();
-  }, READ_MS);
+  setTimeout(showSignIn, READ_MS);
 }
 
 export async function logOut(): Promise<void> {

@@ -1,10 +1,12 @@
-import { $, define, emit, opener, publish } from '../core';
+import { $, App, define, emit, opener, publish } from '../core';
 import { fetched } from '../core/older';
 import { saveFile } from '../core/save-file';
+import { mayRenew } from '../net/unrepeatable';
 import type { Format } from './export/files';
 import { chooseHeardLanguage, setHeardLanguage, type HeardLanguage } from './heard-language';
 import { reopenOnReturn } from './settings/reopen';
 import { installUpdates } from './updates';
+import { when } from './updates/quiet';
 import { installVocabulary, ownVocabulary } from './vocabulary';
 
 export { chooseHeardLanguage, heardLanguage } from './heard-language';
@@ -69,6 +71,8 @@ export function installMe(): void {
   define({ _openTranscribeLangSheet: () => chooseHeardLanguage(() => undefined), _setTranscribeLang: setHeardLanguage });
   installUpdates();
   installVocabulary();
+  // Sound that only this page has may wait for its upload, which waits for a new sign-in: no new start would ever come.
+  addEventListener('kestro-auth-expired', () => when(() => !App.recording && mayRenew(), () => void import('./account-end').then(({ showSignIn }) => showSignIn())));
   const download = $<HTMLAnchorElement>('#kestro-hero-download');
   if (download) void import('./older/landing').then(({ fillDownload }) => fillDownload(download)).catch(() => undefined);
 }

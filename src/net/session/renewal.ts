@@ -121,6 +121,8 @@ function expireSession(): void {
   saveItem('kestro_auth_expired', '1');
   window.dispatchEvent(new Event('kestro-auth-expired'));
   whenReloadIsSafe(() => {
+    // The user may have signed in again by then.
+    if (loadTokens().access) return;
     document.documentElement.classList.add('kx-preauth');
     location.reload();
   });
