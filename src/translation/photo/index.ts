@@ -58,6 +58,7 @@ export function openPhoto(): void {
       const image = await loadPicture(picture);
       if (isNewest()) show({ name: 'crop', editor: new CropEditor(image, (part) => void translate(part), () => void startCamera()) });
     } catch {
+      if (!isNewest()) return;
       toast('图片无法读取');
       void startCamera();
     }
@@ -68,11 +69,11 @@ export function openPhoto(): void {
     show({ name: 'picture', picture, state: 'working', lines: [] });
     try {
       const lines = await translatePicture(picture, signal);
-      if (!isNewest() || signal.aborted) return;
+      if (!isNewest()) return;
       show({ name: 'picture', picture, state: 'done', lines });
       savePicture(lines);
     } catch {
-      if (isNewest() && !signal.aborted) show({ name: 'picture', picture, state: 'failed', lines: [] });
+      if (isNewest()) show({ name: 'picture', picture, state: 'failed', lines: [] });
     }
   }
 
@@ -178,7 +179,12 @@ export function openPhoto(): void {
     if (step.name === 'crop') step.editor.draw(element.querySelector('canvas')!);
   }
 
-  signal.addEventListener('abort', () => camera.abort());
+  signal.addEventListener('abort', () => {
+    camera.abort();
+    runs.begin();
+  });
+  // The picture that is cut fills its part of the screen, however the phone is held.
+  addEventListener('resize', paint, { signal });
   document.addEventListener('visibilitychange', () => {
     if (document.hidden) camera.abort();
     else if (step.name === 'camera') void startCamera();
