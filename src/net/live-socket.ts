@@ -86,6 +86,14 @@ export class LiveSocket {
     this.attempts = 0;
   }
 
+  /** Takes another line at once, unless one is just being opened. */
+  renew(): void {
+    if (this.state === 'open') this.cut();
+    if (this.state !== 'waiting') return;
+    clearTimeout(this.retry);
+    void this.connect();
+  }
+
   close(): void {
     this.ended = true;
     clearTimeout(this.retry);

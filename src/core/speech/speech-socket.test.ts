@@ -256,6 +256,44 @@ test('what is said in an outage after a long silence is heard, and the silence i
   expect(heard.length).toBeLessThan(100);
 });
 
+test.each([
+  ['the service has hung up on the silence again and again', 1000],
+  ['the line has died without a word', undefined],
+])('who goes on after a long pause is heard at once, though %s', async (_, code) => {
+  vi.useFakeTimers();
+  let heardAt = 0;
+  vi.stubGlobal('WebSocket', class extends Line {
+    private isDead = false;
+    private idle = 0;
+
+    constructor() {
+      super();
+      this.opensIn(50);
+    }
+
+    override send([sample]: Int16Array) {
+      clearTimeout(this.idle);
+      this.idle = window.setTimeout(() => {
+        if (code) this.cut(code);
+        this.isDead = true;
+      }, 8000);
+      if (sample === 9000 && !this.isDead) heardAt ||= Date.now();
+    }
+  });
+  const scope = new AbortController();
+  const speech = new SpeechSocket({ from: 'en', to: 'zh' }, {}, scope.signal);
+  speech.send(new Int16Array(1600));
+  await vi.advanceTimersByTimeAsync(600_000);
+  const resumedAt = Date.now();
+  for (let second = 0; second < 90; second++) {
+    speech.send(new Int16Array(16_000).fill(9000));
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  scope.abort();
+  expect(heardAt - resumedAt).toBeGreaterThan(0);
+  expect(heardAt - resumedAt).toBeLessThan(1000);
+});
+
 test('who goes on in another language hears all that waits, also when an outage of minutes was just over', async () => {
   vi.useFakeTimers();
   const lines = silentService(180_000);

@@ -34,7 +34,9 @@ const LONG_BACKLOG_MS = 2000;
 const ANSWER_MS = 5000;
 /** More than remains of a sentence that is understood: it is another one. */
 const REST_SECONDS = 2;
-const LONGEST_PAUSE_MS = 60_000;
+const LONGEST_RETRY_MS = 60_000;
+/** Sound comes many times a second, except while a recording is paused. */
+const PAUSE_MS = 20_000;
 const TRANSLATION_RATE = 16_000;
 const CLOSED_PROPERLY: LostConnection['code'][] = [1000, 1005];
 
@@ -59,6 +61,7 @@ export class SpeechSocket {
   private saidLast = false;
   private ready = false;
   private readyAt = 0;
+  private saidAt = Date.now();
   /** How often in a row the service has taken all that is kept, and hung up. */
   private refusals = 0;
   private ending: {
@@ -108,6 +111,9 @@ export class SpeechSocket {
   }
 
   send(frame: Pcm): void {
+    // By now the line may have died unnoticed, or the service hung up on the silence so often that the next attempt is far.
+    if (Date.now() - this.saidAt > PAUSE_MS) this.socket.renew();
+    this.saidAt = Date.now();
     if (this.ready) this.socket.send(frame);
     this.kept.add(frame, this.ready);
     if (this.hears && this.guessedBy.size === 0 && Date.now() >= this.caughtUpAt) this.kept.silent();
@@ -162,7 +168,7 @@ export class SpeechSocket {
   private pauseBefore(attempt: number): number {
     if (this.ready) this.refusals = Date.now() - this.readyAt < SOON_MS ? this.refusals + 1 : 0;
     const pause = (this.events.retryDelay ?? growingDelay)(attempt);
-    return this.refusals > 2 ? Math.max(pause, Math.min(LONGEST_PAUSE_MS, 1000 * 2 ** (this.refusals - 1))) : pause;
+    return this.refusals > 2 ? Math.max(pause, Math.min(LONGEST_RETRY_MS, 1000 * 2 ** (this.refusals - 1))) : pause;
   }
 
   private endIn(ms: number, slowMs = 0): void {
