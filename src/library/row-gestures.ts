@@ -1,6 +1,6 @@
-import { $ } from '../core';
+import { html, render } from 'lit-html';
+import { $, icon } from '../core';
 import { refresh } from './list-screen';
-import { putDeleteButton } from './rows';
 
 // A swipe to the left uncovers a row's delete button; a pull at the top refreshes the list. The browser never waits for
 // a listener here: it scrolls by itself, and rows let it scroll only upwards and downwards.
@@ -32,6 +32,15 @@ export function closeRow(): boolean {
   openRow?.classList.remove('open');
   openRow = null;
   return wasOpen;
+}
+
+/** What a swipe uncovers: it lies under the row's face. Most rows are never swiped, so a row gets it when it first is. */
+function putDeleteButton(row: HTMLElement): void {
+  if (row.firstElementChild!.matches('.kx-rl-acts')) return;
+  const under = document.createElement('div');
+  under.className = 'kx-rl-acts';
+  render(html`<button type="button" class="del" data-act="del">${icon('trash')}删除</button>`, under);
+  row.prepend(under);
 }
 
 /** Some clicks are no taps on a row: a browser may send one after a finger that has swiped or scrolled, and the first one beside an uncovered button only covers that again. */

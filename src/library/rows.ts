@@ -1,4 +1,4 @@
-import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, type Recording } from '../core';
 import { isNote, nameOf } from '../core/records/name';
 import { currentNotes } from './contributions';
@@ -57,15 +57,6 @@ const QUIET: { [action in TaskAction]?: string } = { delete: 'danger', remove: '
 /** Several rows have the same buttons: keys and screen readers, which go from one to the next, are told whose it is. */
 const taskButton = ({ action, label }: TaskButton, title: string, isMain: boolean, run: () => void) =>
   html`<button type="button" class="kx-rl-task-act ${isMain ? '' : (QUIET[action] ?? '')}" data-local-act=${action} aria-description=${title} @click=${run}>${label}</button>`;
-
-/** What a swipe uncovers: it lies under the row's face. Most rows are never swiped, so a row gets it when it first is. */
-export function putDeleteButton(row: HTMLElement): void {
-  if (row.firstElementChild!.matches('.kx-rl-acts')) return;
-  const under = document.createElement('div');
-  under.className = 'kx-rl-acts';
-  render(html`<button type="button" class="del" data-act="del">${icon('trash')}删除</button>`, under);
-  row.prepend(under);
-}
 
 /** Local work; `act` runs the action of one of its buttons. */
 export function taskRow(row: TaskRow, act: (row: TaskRow, action: string) => void): TemplateResult {
