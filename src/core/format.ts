@@ -82,10 +82,10 @@ export function parseTime(time: string | number | undefined | null): Date | null
   return Number.isNaN(date.getTime()) ? null : date;
 }
 
-/** 138****5678 */
 /** Without its country code. */
 export const phoneNumber = (phone: string | undefined): string => String(phone ?? '').replace(/^\+?86/, '');
 
+/** 138****5678 */
 export function kxMaskPhone(phone: string | undefined): string {
   const digits = phoneNumber(phone);
   return digits.length >= 7 ? `${digits.slice(0, 3)}****${digits.slice(-4)}` : digits;
