@@ -1,22 +1,15 @@
 import { html } from 'lit-html';
-import { $, hasMinutes, on, openSheet, recordings, reprocess, stateOf, toast, type Recording, type Sheet } from '../../core';
+import { $, hasMinutes, openSheet, recordings, reprocess, stateOf, toast, type Recording, type Sheet } from '../../core';
 import { withChangesElsewhere } from '../../core/ask-which-words';
-import { takenUp, type Correction } from '../../core/carried-over';
 import { regainFocus } from '../../core/ui/regain-focus';
-import { API, loadJson, saveJson, send, userSignal, whenUserLeaves } from '../../net';
+import { API, send, userSignal, whenUserLeaves } from '../../net';
 import { tellFailure } from '../failure-text';
 import { newWords } from '../says/new-words';
 import { offerWords } from './offer-words';
+import { UnsavedWords } from './unsaved-words';
 
-/** By recording, what was written and not saved: neither a stray tap nor a killed page costs words. */
-interface Unsaved {
-  [id: string]: Correction | undefined;
-}
-
-const UNSAVED = 'kx_unsaved_words';
 /** Hours of words are stored in a pause of writing, not at each letter. */
 const KEEP_AFTER_MS = 1000;
-const unsaved = () => loadJson<Unsaved>(UNSAVED) ?? {};
 
 /** Recordings whose corrected words are on their way: a second editor would begin with neither the old nor the new ones. */
 const saving = new Set<string>();
@@ -24,8 +17,6 @@ const saving = new Set<string>();
 let editor: Sheet | undefined;
 
 whenUserLeaves(() => editor?.close());
-
-on('record-deleted', ({ id }) => saveJson(UNSAVED, { ...unsaved(), [id]: undefined }));
 
 /** Saved now, a correction would be lost to the words that are on their way, or stand in their place. */
 function isBeingHeard(record: Recording): boolean {
@@ -39,18 +30,10 @@ export function editTranscript(record: Recording): void {
   if (isBeingHeard(record)) return;
   const { id, transcript = '' } = record;
   if (saving.has(id)) return toast('刚才的修改正在保存，请稍候');
-  /** What this editor has found or left behind: anything else there was written in another window. */
-  let kept: string | undefined;
-  /** With the service's words, or the correction of them that was left behind. */
-  const begin = (words: string) => {
-    const left = unsaved()[id];
-    kept = left?.text;
-    return takenUp(left ?? { text: words, corrects: words }, words);
-  };
-  const start = begin(transcript);
+  const unsaved = new UnsavedWords(id);
+  const start = unsaved.takeUp(transcript);
+  /** What the field corrects: the service's words as far as this editor knows them. */
   let before = start.corrects;
-  /** After the tap on save: those words aren't saved yet, and keep the editor open. */
-  let wroteOn = false;
   /** The words that are being saved: it is too late to take them back. */
   let sent: string | undefined;
   /** Words whose saving had no answer: the service may have them. */
@@ -61,15 +44,9 @@ export function editTranscript(record: Recording): void {
   const keep = () => {
     clearTimeout(keeping);
     // What they have written waits for them elsewhere by now; here the next user would have it.
-    if (writer.aborted) return;
-    const { value: text } = field();
-    const isUntouched = text === before;
-    if (isUntouched && unsaved()[id]?.text !== kept) return;
-    kept = isUntouched ? undefined : text;
-    saveJson(UNSAVED, { ...unsaved(), [id]: isUntouched ? undefined : { text, corrects: before } });
+    if (!writer.aborted) unsaved.keep({ text: field().value, corrects: before });
   };
   const write = () => {
-    wroteOn = true;
     clearTimeout(keeping);
     keeping = window.setTimeout(keep, KEEP_AFTER_MS);
   };
@@ -96,7 +73,7 @@ export function editTranscript(record: Recording): void {
     const now = await recordings.read(id);
     const { transcript: newest = '' } = now;
     if (sheet.signal.aborted || stateOf(now) === 'transcribing' || newest === before || field().value !== before) return;
-    ({ text: field().value, corrects: before } = begin(newest));
+    ({ text: field().value, corrects: before } = unsaved.takeUp(newest));
   }
 
   /** False when the user would rather go on writing. */
@@ -129,7 +106,6 @@ export function editTranscript(record: Recording): void {
     const { value } = field();
     const replaced = before;
     button.disabled = true;
-    wroteOn = false;
     try {
       if (!(await saveWords(value))) return;
       toast('转写已保存 · 正在重新生成纪要…');
@@ -142,7 +118,8 @@ export function editTranscript(record: Recording): void {
       regainFocus(sheet.element);
     }
     toast('纪要已重新生成');
-    if (!wroteOn) sheet.close();
+    // What was written after the tap isn't saved yet, and keeps the editor open.
+    if (field().value === before) sheet.close();
     await recordings.refresh(id);
     const words = newWords(replaced, value);
     if (words.length) offerWords(words);
