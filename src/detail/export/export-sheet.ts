@@ -3,7 +3,7 @@ import { icon, openSheet, toast, type Recording } from '../../core';
 import { track } from '../../core/track';
 import { API } from '../../net';
 import { failureText } from '../failure-text';
-import { saveLanguage } from '../language/translations';
+import { saveLanguage } from '../language/languages';
 import { keepFile, shareFile } from './hand-over';
 import { fileName, FORMATS, loadPrefs, savePrefs, sectionsFor, sizeText, SUBTITLES, type Format, type Section, type Subtitles } from './prefs';
 import { readFile, readNamedFile } from './read-file';

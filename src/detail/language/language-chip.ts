@@ -3,11 +3,11 @@ import { icon, iconInText, type Recording } from '../../core';
 import { openChoiceSheet } from '../../core/ui/choice-sheet';
 import { languageItems } from '../../core/ui/language-items';
 import { languageName, offeredLanguages } from '../../core/ui/languages';
-import { spokenLanguage } from './languages';
-import { chooseLanguage, forgetFailures, isTranslated, isTranslating, languageOf, type SideName } from './translations';
+import { chooseLanguage, isTranslated, languageOf, ownLanguage, spokenLanguage, type Side } from './languages';
+import { forgetFailures, isTranslating } from './translations';
 
 /** Says in which language a side of the recording is read, and leads to the others. */
-export function languageChip(record: Recording, side: SideName): TemplateResult {
+export function languageChip(record: Recording, side: Side): TemplateResult {
   const isForeign = isTranslated(record, side);
   const isBusy = isTranslating(record, side);
   const name = side === 'words' && !isForeign ? '原文' : languageName(languageOf(record, side));
@@ -22,8 +22,8 @@ export function languageChip(record: Recording, side: SideName): TemplateResult 
   </button>`;
 }
 
-function openLanguages(record: Recording, side: SideName): void {
-  const own = side === 'words' ? spokenLanguage(record) : 'zh';
+function openLanguages(record: Recording, side: Side): void {
+  const own = ownLanguage(record, side);
   const current = languageOf(record, side);
   openChoiceSheet({
     icon: 'globe',

@@ -5,7 +5,7 @@ import { icon, type Recording } from '../../core';
 import { splitAtMatches } from '../../core/marked-text';
 import { languageChip } from '../language/language-chip';
 import { translatedSentences } from '../language/laid-over';
-import { isTranslated } from '../language/translations';
+import { isTranslated } from '../language/languages';
 import { player } from '../player';
 import { qualityNote } from '../quality-note';
 import { hasAudio } from '../says/minutes';

@@ -1,9 +1,9 @@
 import { service } from '../../net/service.fixture';
 import { expect, test } from 'vitest';
-import type { Recording } from '../../core';
+import { recordings, type Recording } from '../../core';
 import { patchedFetch } from '../../net/request';
 import { saveMetadata } from '../save-metadata';
-import { chooseLanguage, saveLanguage } from './translations';
+import { chooseLanguage, languageOf, saveLanguage } from './languages';
 
 test('of two languages chosen in a row the last one is kept, however late the first choice arrives', async () => {
   window.fetch = patchedFetch as typeof fetch;
@@ -37,4 +37,13 @@ test('a language that is chosen while other metadata is being saved stays', asyn
   chooseLanguage({ id: 'r2' } as Recording, 'en');
   await Promise.all([named, saveLanguage('r2')]);
   expect(metadata).toEqual({ speaker_names: { A: '张三' }, view_lang: 'en' });
+});
+
+test('a language stays when the recording was read again before the service had heard of the choice', async () => {
+  window.fetch = patchedFetch as typeof fetch;
+  service.reset(() => Response.json({ ok: true, data: {} }));
+  chooseLanguage(recordings.put({ id: 'r3' }), 'en');
+  recordings.put({ id: 'r3' });
+  await saveLanguage('r3');
+  expect(languageOf(recordings.get('r3')!, 'minutes')).toBe('en');
 });
