@@ -42,17 +42,21 @@ test('a four-hour meeting opens at once, is searched while typing and follows th
   const answers: number[] = [];
   const minutes: number[] = [];
   const words: number[] = [];
+  const allWords: number[] = [];
   for (let run = 0; run < RUNS; run++) {
     // The one opened last would be there already.
     await row('短会').tap();
     await back.tap();
     answers.push(await read());
     minutes.push(await tapToPaint(page, row('长会'), '.phone-view.active .decisions'));
-    words.push(await tapToPaint(page, page.getByRole('tab', { name: '转写' }), `[data-i="${SENTENCES - 1}"]`));
+    words.push(await tapToPaint(page, page.getByRole('tab', { name: '转写' }), '[data-i="0"]'));
+    await page.getByRole('tab', { name: '纪要' }).tap();
+    allWords.push(await tapToPaint(page, page.getByRole('tab', { name: '转写' }), `[data-i="${SENTENCES - 1}"]`));
     await back.tap();
   }
   report('minutes of a four-hour meeting after a tap, beyond the bare answer', fastest(minutes) - fastest(answers), 50, ' ms');
-  report('its 6,000 sentences, from the tap on their tab', fastest(words), 300, ' ms');
+  report('its words, from the tap on their tab', fastest(words), 150, ' ms');
+  report('until all 6,000 sentences stand', fastest(allWords), 500, ' ms');
 
   await row('长会').tap();
   await page.getByRole('tab', { name: '转写' }).tap();

@@ -1,4 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { keyed } from 'lit-html/directives/keyed.js';
 import { $, App, fmtLength, icon, isArchivedTranslation, navigateBack, on, recordings, type Recording, type Visit } from '../core';
 import { noteSeen } from '../core/answers/answer-to';
 import { comingRecord } from '../core/records/coming';
@@ -22,6 +23,7 @@ import { tabRow, type TabName } from './tab-row';
 import { talkAskTab, talkSummaryTab, talkWordsTab } from './talk/talk-tabs';
 import { followPlayback } from './transcript/follow';
 import { showWantedMoment } from './transcript/moments';
+import { placeIn, returnTo, type Place } from './transcript/place';
 import { endSearch } from './transcript/search';
 import { transcriptTab } from './transcript/transcript-tab';
 import './layer.css';
@@ -109,28 +111,35 @@ function currentFace(): Face | undefined {
   return App.activeId ? comingFace(App.activeId) : undefined;
 }
 
-/** What the body shows, to keep the reader's place in each tab of a record. */
-let painted: { of: string; tab: Tab } = { of: '', tab: shown.tab };
-let places = new Map<Tab, number>();
-/** Where the reader was in each record when they left it. */
-const left = new Map<string, { tab: Tab; places: Map<Tab, number> }>();
-
-function noteLeft(view: HTMLElement): void {
-  const body = painted.of && $('.kx-zdt-scr', view);
-  if (body) left.set(painted.of, { tab: painted.tab, places: places.set(painted.tab, body.scrollTop) });
+/** How a record is read: the tab that is on screen, and where its reader was in each of them. */
+interface Reading {
+  of: string;
+  tab: Tab;
+  places: Map<Tab, Place>;
 }
+
+const begun = (of: string, tab: Tab): Reading => ({ of, tab, places: new Map() });
+
+let reading = begun('', shown.tab);
+const readings = new Map<string, Reading>();
 
 /** Whoever steps back to a record finds it as they left it. */
 function turnTo({ of, tabs }: Face, visit: Visit): void {
-  const before = visit.returning && visit.of === of ? left.get(of) : undefined;
-  shown.tab = before?.tab ?? tabs[0]!.id;
-  places = before?.places ?? new Map<Tab, number>();
+  const before = visit.returning && visit.of === of ? readings.get(of) : undefined;
+  reading = before ?? begun(of, tabs[0]!.id);
+  readings.set(of, reading);
+  shown.tab = reading.tab;
+}
+
+function notePlace(view: HTMLElement): void {
+  const body = $('.kx-zdt-scr', view);
+  if (body) reading.places.set(reading.tab, placeIn(body));
 }
 
 function paint(visit: Visit): void {
   const { view } = visit;
   let face = currentFace();
-  const isOther = face !== undefined && face.of !== painted.of;
+  const isOther = face !== undefined && face.of !== reading.of;
   if (isOther) {
     turnTo(face!, visit);
     face = currentFace();
@@ -140,21 +149,21 @@ function paint(visit: Visit): void {
   markShown(view, face !== undefined);
   keepFresh(face && face.of === App.activeRecord?.id ? App.activeRecord : null);
   if (!face) {
-    painted = { of: '', tab: shown.tab };
+    reading = begun('', shown.tab);
     render(comingRecord(none()), view);
     return;
   }
-  if (!isOther && shown.tab !== painted.tab) places.set(painted.tab, $('.kx-zdt-scr', view)!.scrollTop);
-  const hasMoved = isOther || shown.tab !== painted.tab;
-  painted = { of: face.of, tab: shown.tab };
+  const isOtherTab = shown.tab !== reading.tab;
+  if (isOtherTab) notePlace(view);
+  reading.tab = shown.tab;
   keepingFocus(view, () => keepingRowFocus(view, 'li, .card', () => render(layer(face!), view)));
   const body = $('.kx-zdt-scr', view)!;
-  if (hasMoved) body.scrollTop = places.get(shown.tab) ?? 0;
+  if (isOther || isOtherTab) returnTo(reading.places.get(shown.tab) ?? { top: 0 }, body);
   if (shown.tab === 'transcript' || shown.tab === 'duo') followPlayback(body);
   if (shown.tab === 'chat' && !document.hidden) noteSeen(face.of);
 }
 
-function layer({ title, facts, actions, tabs, body, bodyClass = '', heard }: Face): TemplateResult {
+function layer({ of, title, facts, actions, tabs, body, bodyClass = '', heard }: Face): TemplateResult {
   const tab = tabs.find(({ id }) => id === shown.tab) ?? tabs[0]!;
   return html`<div class="kx-zdt">
     <header class="kx-zdt-dh">
@@ -167,7 +176,7 @@ function layer({ title, facts, actions, tabs, body, bodyClass = '', heard }: Fac
       ${actions ?? nothing}
     </header>
     ${tabRow(tabs, tab.id)}
-    <div class="kx-zdt-scr ${bodyClass}" role="tabpanel" aria-label=${tab.name}>${body}</div>
+    <div class="kx-zdt-scr ${bodyClass}" role="tabpanel" aria-label=${tab.name}>${keyed(of, body)}</div>
     ${heard ? playBar(heard) : nothing}
   </div>`;
 }
@@ -194,7 +203,7 @@ export function enterRecord(visit: Visit): void {
   for (const name of NEWS) on(name, () => paint(visit), signal);
   onReturn(() => paint(visit), signal);
   signal.addEventListener('abort', () => {
-    noteLeft(view);
+    notePlace(view);
     markShown(view, false);
     keepFresh(null);
     endSearch();

@@ -1,6 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
-import { keyed } from 'lit-html/directives/keyed.js';
 import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, icon, navigateTo, openRecord, type Recording } from '../../core';
@@ -23,29 +22,26 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
     typed.keep(draft)(event);
     grow();
   };
-  return keyed(
-    record.id,
-    html`<div class="kx-zchat">
-      ${suggestions ?? nothing}
-      <div class="kx-zchat-scr" role="log" aria-label="问答">
-        ${exchanges.length
-          ? repeat(exchanges, (exchange) => exchange, (exchange) => {
-              const isGrowing = isAnswering && exchange === exchanges.at(-1);
-              return guard([exchange.answer, exchange.problem, isGrowing], () => bubbles(record, exchange, isGrowing));
-            })
-          : html`<div class="state kx-zchat-empty">
-              ${icon('chat')}
-              <strong>问我关于这次录音的任何问题</strong>
-              <span>我读过这条录音的转写与纪要，可以帮你回顾决策、待办、风险与人物。</span>
-              ${QUICK_QUESTIONS.map((question) => html`<button type="button" class="chip kx-zchat-chip" data-zchat-q=${question} @click=${() => send(record, question)}>${question}</button>`)}
-            </div>`}
-      </div>
-      <form class="kx-zchat-inbar" @submit=${(event: Event) => { event.preventDefault(); send(record); }}>
-        <textarea class="field kx-zchat-in" rows="1" placeholder="问这段录音…" aria-label="问这段录音…" enterkeyhint="send" .value=${live(typed.text(draft))} @input=${type} @focus=${grow} @keydown=${(event: KeyboardEvent) => onKey(event, record)}></textarea>
-        <button class="icon-button primary kx-zchat-send" ?disabled=${isAnswering} aria-label="发送">${icon('send')}</button>
-      </form>
-    </div>`,
-  ) as unknown as TemplateResult;
+  return html`<div class="kx-zchat">
+    ${suggestions ?? nothing}
+    <div class="kx-zchat-scr" role="log" aria-label="问答">
+      ${exchanges.length
+        ? repeat(exchanges, (exchange) => exchange, (exchange) => {
+            const isGrowing = isAnswering && exchange === exchanges.at(-1);
+            return guard([exchange.answer, exchange.problem, isGrowing], () => bubbles(record, exchange, isGrowing));
+          })
+        : html`<div class="state kx-zchat-empty">
+            ${icon('chat')}
+            <strong>问我关于这次录音的任何问题</strong>
+            <span>我读过这条录音的转写与纪要，可以帮你回顾决策、待办、风险与人物。</span>
+            ${QUICK_QUESTIONS.map((question) => html`<button type="button" class="chip kx-zchat-chip" data-zchat-q=${question} @click=${() => send(record, question)}>${question}</button>`)}
+          </div>`}
+    </div>
+    <form class="kx-zchat-inbar" @submit=${(event: Event) => { event.preventDefault(); send(record); }}>
+      <textarea class="field kx-zchat-in" rows="1" placeholder="问这段录音…" aria-label="问这段录音…" enterkeyhint="send" .value=${live(typed.text(draft))} @input=${type} @focus=${grow} @keydown=${(event: KeyboardEvent) => onKey(event, record)}></textarea>
+      <button class="icon-button primary kx-zchat-send" ?disabled=${isAnswering} aria-label="发送">${icon('send')}</button>
+    </form>
+  </div>`;
 }
 
 function bubbles(record: Recording, exchange: Exchange, isGrowing: boolean): TemplateResult {

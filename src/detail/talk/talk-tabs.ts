@@ -1,10 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
+import { guard } from 'lit-html/directives/guard.js';
 import { $, fmtPosition, icon, iconInText, navigateTo, toast, type Recording, type TranscriptSegment } from '../../core';
 import { askTab } from '../ask/ask-tab';
 import { textOf, todosOf } from '../says/minutes';
 import { repaint } from '../shown';
 import { cited } from '../summary/cited';
 import { traceCard } from '../summary/trace';
+import { sheetsOf } from '../transcript/sheets';
 import './talk.css';
 
 // An archived translation: what came out of it, what both sides said in both languages, and questions about it. It
@@ -38,6 +40,9 @@ export function talkSummaryTab(record: Recording): TemplateResult {
 /** The recording whose translations alone are shown. */
 let translationsOnly = '';
 
+/** With a line in each language. */
+const BUBBLE_HEIGHT = 142;
+
 export function talkWordsTab(record: Recording): TemplateResult {
   const { id, segments = [] } = record;
   const isShort = translationsOnly === id;
@@ -51,7 +56,10 @@ export function talkWordsTab(record: Recording): TemplateResult {
       <button type="button" data-zdt="duonly" aria-pressed=${isShort} @click=${toggle}>${isShort ? '显示原文' : '仅看译文'}</button>
     </div>
     ${segments.length
-      ? html`<div class="z-duoflow ${isShort ? 'dst-only' : ''}">${segments.map((segment, index) => bubble(record, segment, index, isShort))}</div>`
+      ? html`<div class="z-duoflow ${isShort ? 'dst-only' : ''}">
+          ${guard([record.segments, isShort], () =>
+            sheetsOf(segments.map((segment, index) => ({ from: index, likelyHeight: BUBBLE_HEIGHT, draw: () => bubble(record, segment, index, isShort) }))))}
+        </div>`
       : html`<p class="z-empty">暂无对话原文</p>`}
   `;
 }

@@ -1,6 +1,7 @@
 import { $, App, type Recording } from '../../core';
 import { player } from '../player';
 import { sentenceAt } from '../says/turns';
+import { wantedSentence } from './sheets';
 
 // The sentence that is heard is marked, and the page moves with it, unless the reader has gone to read elsewhere.
 
@@ -20,7 +21,7 @@ export function followPlayback(body: HTMLElement): void {
   if (pointed?.of !== record.id || isPlaying || position !== pointed.position) pointed = undefined;
   const index = pointed?.index ?? (position > 0 || isPlaying ? sentenceAt(record.segments, position) : -1);
   const marked = $('[data-i][aria-current]', body);
-  const heard = index < 0 ? null : $(`[data-i="${index}"]`, body);
+  const heard = index < 0 ? null : ($(`[data-i="${index}"]`, body) ?? wantedSentence(index, body));
   const justStarted = isPlaying && !wasPlaying;
   wasPlaying = isPlaying;
   if (heard === marked && !justStarted) return;
@@ -31,7 +32,7 @@ export function followPlayback(body: HTMLElement): void {
   heard?.setAttribute('aria-current', 'true');
   if (heard && isPlaying && isReadingAlong && !isInSight(heard, body, 0.3)) {
     // A long way is jumped: what lies between has only estimated heights, and a slow scroll would miss its end.
-    heard.scrollIntoView({ block: 'center', behavior: wasMoved ? 'instant' : 'smooth' });
+    wantedSentence(index, body)!.scrollIntoView({ block: 'center', behavior: wasMoved ? 'instant' : 'smooth' });
   }
 }
 

@@ -1,10 +1,11 @@
-import { $, activeView, App, isArchivedTranslation, on, type AppEvents, type Recording } from '../../core';
+import { activeView, App, isArchivedTranslation, on, type AppEvents, type Recording } from '../../core';
 import { player } from '../player';
 import { hasAudio } from '../says/minutes';
 import { sentenceAt } from '../says/turns';
 import { showTab } from '../shown';
 import { pointAt } from './follow';
 import { endSearch } from './search';
+import { wantedSentence } from './sheets';
 
 const showWordsTab = (record: Recording) => showTab(isArchivedTranslation(record) ? 'duo' : 'transcript');
 
@@ -15,7 +16,7 @@ export function showWords(record: Recording, second: number): void {
   if (hasAudio(record) && !player.isPlaying(record)) player.seek(record, second);
   pointAt(record, sentence);
   showWordsTab(record);
-  $(`.kx-zdt-scr [data-i="${sentence}"]`)?.scrollIntoView({ block: 'center' });
+  wantedSentence(sentence)?.scrollIntoView({ block: 'center' });
 }
 
 /** A moment that was found elsewhere, until its recording is on screen. */

@@ -6,6 +6,7 @@ import { translatedSentences } from '../language/laid-over';
 import { findSentences, segmentsOf, type Turn } from '../says/turns';
 import { nameOf } from '../says/speakers';
 import { repaint } from '../shown';
+import { wantedSentence } from './sheets';
 
 // Searching within one transcript: only the sentences found are listed; clearing leads back to where they stand.
 
@@ -50,7 +51,7 @@ function look(record: Recording, text: string): void {
     ? { recordId: record.id, text, words, within: textsOf(record), found: find(record, words), at: -1 }
     : none;
   repaint();
-  if (!words && left !== undefined) $(`.kx-zdt-scr [data-i="${left}"]`)?.scrollIntoView({ block: 'center' });
+  if (!words && left !== undefined) wantedSentence(left)?.scrollIntoView({ block: 'center' });
 }
 
 function step(by: 1 | -1): void {
@@ -58,7 +59,7 @@ function step(by: 1 | -1): void {
   if (length === 0) return;
   search.at = search.at < 0 && by < 0 ? length - 1 : (search.at + by + length) % length;
   repaint();
-  $('.kx-zdt-scr .kx-zsrch-current')?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+  wantedSentence(search.found[search.at]!.sentences[0]!.index)?.scrollIntoView({ block: 'center', behavior: 'smooth' });
 }
 
 export function searchRow(record: Recording): TemplateResult {

@@ -1,6 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
-import { keyed } from 'lit-html/directives/keyed.js';
 import { icon, type Recording } from '../../core';
 import { splitAtMatches } from '../../core/marked-text';
 import { languageChip } from '../language/language-chip';
@@ -12,6 +11,7 @@ import { hasAudio } from '../says/minutes';
 import { initialOf, nameOf, separatedVoices, speakerOrder, speakersOf, toneOf } from '../says/speakers';
 import { segmentsOf, turnsOf, type Sentence, type Turn } from '../says/turns';
 import { searchIn, searchRow } from './search';
+import { sheetsOf } from './sheets';
 import { openSpeakerNames } from './speaker-names';
 import './transcript.css';
 
@@ -22,9 +22,9 @@ export function transcriptTab(record: Recording): TemplateResult {
   // Captions aren't translated, but the rest of the recording may be: there must be a way back.
   const hasLanguages = (segments.length > 0 && !areCaptions) || isTranslated(record, 'words');
   // Thousands of sentences are drawn again only when they, their speakers' names or the search have changed.
-  const parts = [record.id, record.segments, record.transcript, record.metadata?.speaker_names, translated, found, at];
+  const parts = [record.segments, record.transcript, record.metadata?.speaker_names, translated, found, at];
   return html`
-    <div class="kx-zdt-langbar">${keyed(record.id, searchRow(record))}${hasLanguages && !words ? languageChip(record, 'words') : nothing}</div>
+    <div class="kx-zdt-langbar">${searchRow(record)}${hasLanguages && !words ? languageChip(record, 'words') : nothing}</div>
     ${segments.length ? qualityNote(record, 'transcript') : nothing}
     ${voicesCard(record)}
     <div class="kx-zdt-segwrap ${hasAudio(record) ? 'playable' : ''}" @click=${(event: Event) => seek(event, record)}>
@@ -34,7 +34,7 @@ export function transcriptTab(record: Recording): TemplateResult {
         const turns = words ? found : turnsOf(segments);
         const view = (turn: Turn, index: number) =>
           turnView(turn, { words, translated }, index === at, areCaptions ? undefined : { name: nameOf(record, turn.label), tone: toneOf(order.get(turn.label)!) });
-        return sheetsOf(turns.map(view), turns);
+        return sheetsOf(turns.map((turn, index) => ({ from: turn.sentences[0]!.index, likelyHeight: likelyHeight(turn), draw: () => view(turn, index) })));
       })}
     </div>
   `;
@@ -47,25 +47,12 @@ interface Reading {
   translated?: string[];
 }
 
-const TURNS_A_SHEET = 8;
-
-/** The browser leaves a sheet alone until it comes near the screen; its likely height keeps the scrollbar still. */
-function sheetsOf(views: TemplateResult[], turns: Turn[]): TemplateResult[] {
-  const sheets: TemplateResult[] = [];
-  for (let from = 0; from < views.length; from += TURNS_A_SHEET) {
-    const to = from + TURNS_A_SHEET;
-    const height = turns.slice(from, to).reduce((sum, turn) => sum + likelyHeight(turn), 0);
-    sheets.push(html`<div class="turns" style="contain-intrinsic-height: auto ${height}px">${views.slice(from, to)}</div>`);
-  }
-  return sheets;
-}
-
 function likelyHeight({ sentences }: Turn): number {
   const characters = sentences.reduce((sum, { text }) => sum + text.length, 0);
   return 50 + Math.ceil(characters / 18.6) * 30;
 }
 
-/** Thousands are drawn at once, and each node counts: texts set as properties need no markers, and there is no space between the tags. */
+/** Thousands are drawn, and each node counts: texts set as properties need no markers, and there is no space between the tags. */
 function turnView({ time, sentences }: Turn, reading: Reading, isCurrent: boolean, speaker?: { name: string; tone: string }): TemplateResult {
   const current = isCurrent ? 'kx-zsrch-current' : '';
   const words = paragraph(sentences, reading);

@@ -1,0 +1,42 @@
+import { html, nothing, render } from 'lit-html';
+import { expect, test } from 'vitest';
+import { placeIn, returnTo } from './place';
+import { sheetsOf } from './sheets';
+
+const SENTENCES = 2000;
+/** Twice as high as was likely. */
+const HEIGHT = 40;
+const painted = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+
+test('hours of words stand at once where they are read, and drawn anew they stand there again', async () => {
+  const body = document.createElement('div');
+  body.style.cssText = 'height: 600px; overflow: auto';
+  document.body.append(body);
+  const sentences = () => [...body.querySelectorAll<HTMLElement>('[data-i]')];
+  const draw = () => render(html`${sheetsOf(Array.from({ length: SENTENCES }, (_, index) => ({
+    from: index, likelyHeight: HEIGHT / 2, draw: () => html`<p data-i=${index} style="height: ${HEIGHT}px; margin: 0"></p>`,
+  })))}`, body);
+  const inSight = () => sentences()
+    .map((sentence) => [sentence.dataset.i, Math.round(sentence.getBoundingClientRect().top - body.getBoundingClientRect().top)] as const)
+    .filter(([, top]) => top > -HEIGHT && top < 600);
+
+  draw();
+  await painted();
+  expect(inSight()).toHaveLength(600 / HEIGHT);
+  await expect.poll(() => sentences().length).toBe(SENTENCES);
+
+  // Read on for a while, the sheets have got their real heights.
+  for (let top = 0; top <= 4030; top += 310) {
+    body.scrollTop = top;
+    await painted();
+  }
+  const before = inSight();
+  const place = placeIn(body);
+  render(nothing, body);
+  draw();
+  returnTo(place, body);
+  expect(sentences().length).toBeLessThan(100);
+  await painted();
+  expect(inSight()).toEqual(before);
+  body.remove();
+});

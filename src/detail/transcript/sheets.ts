@@ -1,0 +1,91 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { AsyncDirective, directive, type ChildPart, type PartInfo } from 'lit-html/async-directive.js';
+import { $, $$, afterPaint } from '../../core';
+import './sheets.css';
+
+// What was said is drawn in sheets of a few pieces. Hours of it take a phone seconds: what is on the first screen stands
+// at once, the rest follows while that is looked at. A sheet that is wanted comes first.
+
+/** A paragraph, a bubble. */
+interface Piece {
+  /** Its first sentence's place among all of them. */
+  from: number;
+  likelyHeight: number;
+  draw(): TemplateResult;
+}
+
+const PIECES_A_SHEET = 8;
+const FIRST_SHEETS = 3;
+/** As long as the page may let its user wait. */
+const SLICE_MS = 25;
+
+/** What is still to be drawn, by the elements of the sheets, in their order. */
+const waiting = new Map<Node, Sheet>();
+
+class Sheet extends AsyncDirective {
+  private readonly element: Node;
+  private pieces: Piece[] = [];
+  private isDue = false;
+
+  constructor(part: PartInfo) {
+    super(part);
+    this.element = (part as ChildPart).parentNode;
+  }
+
+  render(pieces: Piece[], isFirst: boolean): unknown {
+    this.pieces = pieces;
+    this.isDue ||= isFirst;
+    if (this.isDue) return pieces.map((piece) => piece.draw());
+    waiting.set(this.element, this);
+    return nothing;
+  }
+
+  draw(): void {
+    waiting.delete(this.element);
+    this.setValue(this.render(this.pieces, true));
+  }
+
+  protected override disconnected(): void {
+    waiting.delete(this.element);
+  }
+}
+
+const sheet = directive(Sheet);
+
+/** The browser leaves a sheet alone until it comes near the screen; its likely height keeps the scrollbar still. */
+export function sheetsOf(pieces: Piece[]): TemplateResult[] {
+  const sheets: TemplateResult[] = [];
+  for (let from = 0; from < pieces.length; from += PIECES_A_SHEET) {
+    const own = pieces.slice(from, from + PIECES_A_SHEET);
+    const height = own.reduce((sum, { likelyHeight }) => sum + likelyHeight, 0);
+    sheets.push(html`<div class="turns" data-from=${own[0]!.from} style="contain-intrinsic-height: auto ${height}px">${sheet(own, sheets.length < FIRST_SHEETS)}</div>`);
+  }
+  void drawRest();
+  return sheets;
+}
+
+async function drawRest(): Promise<void> {
+  for (await afterPaint(); waiting.size > 0; await afterPaint()) {
+    const end = performance.now() + SLICE_MS;
+    for (const next of waiting.values()) {
+      next.draw();
+      if (performance.now() > end) break;
+    }
+  }
+}
+
+let aroundWanted: HTMLElement[] = [];
+
+/** A sentence to scroll to; null when it isn't among what is shown. */
+export function wantedSentence(index: number, body = $('.kx-zdt-scr')!): HTMLElement | null {
+  const sheets = $$('.turns', body);
+  const place = sheets.filter(({ dataset }) => Number(dataset.from) <= index).length - 1;
+  for (const sheet of aroundWanted) sheet.style.contentVisibility = '';
+  aroundWanted = sheets.slice(Math.max(0, place - 2), place + 3);
+  for (const sheet of aroundWanted) {
+    waiting.get(sheet)?.draw();
+    // Their likely heights would give way to the real ones once they are on the screen, and move the sentence.
+    sheet.style.contentVisibility = 'visible';
+  }
+  return $(`[data-i="${index}"]`, body);
+}
