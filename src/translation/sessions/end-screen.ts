@@ -4,7 +4,8 @@ import { onReturn } from '../../core/on-return';
 import { screenHead } from '../../core/ui/screen-head';
 import { leaveForMinutes } from './archive';
 import './end-screen.css';
-import { forgetTalk, saveTalk, type OwnTalk } from './save-talk';
+import { forgetTalk, type OwnTalk } from './kept-talks';
+import { saveTalk } from './save-talk';
 import type { SessionDraft } from './session';
 
 export interface EndTexts {

@@ -1,96 +1,16 @@
-import { API, dataOwner, listOf, loadJson, read, saveItem } from '../../net';
+import { API, dataOwner, listOf, read } from '../../net';
 import { create } from '../../net/create';
-import { copyWordsSoon, wordsAreBack } from '../../net/kept-words';
-import { withLock } from '../../net/lock';
+import { wordsAreBack } from '../../net/kept-words';
 import { archiveSession, isNewlySaved } from './archive';
+import { ownTalksAreOver, forgetTalk, hold, isHeld, keep, keptTalks, letGo, type KeptTalk, type OwnTalk } from './kept-talks';
 import { sessionsOf, withoutGaps, type SessionDraft, type TranslateSession } from './session';
 import { dropUnheard, hearRest } from './unheard-speech';
 
-// A spoken translation exists only in the page until it is saved, and what isn't archived the service throws away after
-// a week. A copy is kept on the device until then, so that a killed page or a lost network costs nothing that was said.
-// Without a network there may be several.
-
-const UNSAVED = 'od_talk_unsaved';
 /** So long the service keeps what isn't archived. */
 const SERVICE_KEEPS_MS = 7 * 86_400_000;
 const MOST_LISTED = 50;
 /** So long a talk waits for a service that answers, but can't hear the rest of it. */
 const REST_WAITS_MS = 3_600_000;
-
-/** Which talk it is, and whose: it never goes to another account. */
-export interface OwnTalk {
-  /** Begins with the time at which the talk began. */
-  id: string;
-  owner?: string;
-  /** It was sent once, and the service may have it although no answer came. */
-  sent?: boolean;
-}
-
-interface KeptTalk extends OwnTalk {
-  draft: SessionDraft;
-  /** The id that the service gave it; it only has to be archived. */
-  session?: string;
-  /** Since when the service answers, but can't hear the rest of it. */
-  deafSince?: number;
-}
-
-/** The talks that this page runs or saves, and how it lets go of them. */
-const held = new Map<string, { over: Promise<void>; letGo(): void }>();
-
-/** Makes a talk this page's own: no window takes it for a lost one, or saves it a second time. False when another one has it. */
-function hold(id: string, ifFree = false): Promise<boolean> {
-  let letGo = () => {};
-  const over = new Promise<void>((resolve) => (letGo = resolve));
-  held.set(id, { over, letGo });
-  return new Promise((resolve) => {
-    void withLock(`od-talk-${id}`, (isOurs) => {
-      if (!isOurs) held.delete(id);
-      resolve(isOurs);
-      return isOurs ? over : undefined;
-    }, ifFree);
-  });
-}
-
-/** It stays on the device, for whoever saves it later. */
-export function letGo(id: string): void {
-  held.get(id)?.letGo();
-  held.delete(id);
-}
-
-function keptTalks(): KeptTalk[] {
-  const kept = loadJson<unknown>(UNSAVED);
-  return Array.isArray(kept) ? kept : [];
-}
-
-const othersThan = (id: string) => keptTalks().filter((talk) => talk.id !== id);
-
-function store(talks: KeptTalk[]): void {
-  saveItem(UNSAVED, talks.length > 0 ? JSON.stringify(talks) : null);
-  copyWordsSoon();
-}
-
-const keep = (talk: KeptTalk) => store([...othersThan(talk.id), talk]);
-const removeCopy = (id: string) => store(othersThan(id));
-
-/** Call it as the talk changes; a newer state takes the place of the older one. What was taken back is gone from it. */
-export function keepTalk(talk: OwnTalk, draft: SessionDraft): void {
-  if (draft.segments?.length) keep({ ...talk, draft });
-  else removeCopy(talk.id);
-}
-
-/** Nothing of it is left to be saved. */
-export function forgetTalk({ id }: OwnTalk): void {
-  removeCopy(id);
-  dropUnheard(id).catch(() => undefined);
-  letGo(id);
-}
-
-/** A new talk of the signed-in user. This page holds it until it is saved or forgotten. */
-export function ownTalk(): OwnTalk {
-  const id = `${Date.now()}-${Math.random()}`;
-  void hold(id);
-  return { id, owner: dataOwner() };
-}
 
 /**
  * Saves a talk and makes a recording of it. Gives the recording's id, nothing when only that has failed. What isn't done
@@ -98,7 +18,7 @@ export function ownTalk(): OwnTalk {
  */
 export async function saveTalk(talk: OwnTalk, draft: SessionDraft, say?: (message: string) => void): Promise<string | undefined> {
   // Another window may be saving what this one couldn't.
-  if (!held.has(talk.id)) await hold(talk.id);
+  if (!isHeld(talk.id)) await hold(talk.id);
   try {
     const recordId = await archiveSession(await sendTalk(talk, draft), say);
     if (recordId) forgetTalk(talk);
@@ -156,12 +76,10 @@ export async function saveQuietly(talk: OwnTalk, draft: SessionDraft): Promise<b
 /** Waits for what is being saved already, and saves what earlier visits couldn't; true when there was something. */
 export async function saveLostTalks(): Promise<boolean> {
   await wordsAreBack();
-  const lost = keptTalks().filter(({ id }) => !held.has(id));
-  const own = [...held.values()].map(({ over }) => over);
-  await Promise.all(own);
-  let saved = own.length > 0;
+  const lost = keptTalks().filter(({ id }) => !isHeld(id));
+  let saved = await ownTalksAreOver();
   for (const { id, owner } of lost) {
-    if (owner !== dataOwner() || held.has(id) || !(await hold(id, true))) continue;
+    if (owner !== dataOwner() || isHeld(id) || !(await hold(id, true))) continue;
     // Another window may have saved it since.
     const talk = keptTalks().find((kept) => kept.id === id);
     if (!talk) letGo(id);

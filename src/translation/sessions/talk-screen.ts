@@ -3,7 +3,8 @@ import { navigateBack, navigateTo, toast, type Visit } from '../../core';
 import { holdReload, whenUserLeaves } from '../../net';
 import { holdKeepAlive } from '../../shell/keep-alive';
 import { showEnd, type EndTexts } from './end-screen';
-import { forgetTalk, keepTalk, letGo, ownTalk, saveQuietly } from './save-talk';
+import { forgetTalk, keepTalk, letGo, ownTalk } from './kept-talks';
+import { saveQuietly } from './save-talk';
 import type { SessionDraft } from './session';
 import { UnheardCopy, type UnheardSpeech } from './unheard-speech';
 
