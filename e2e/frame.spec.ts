@@ -18,7 +18,7 @@ test('a start without a network shows the list and the record of last time', asy
   await expect(list.locator('.kx-rl-row')).toHaveCount(2);
   const online = await list.innerText();
   // An opened record is stored a moment after it is shown.
-  await page.waitForFunction(() => localStorage.getItem('kx_active_cache_v1'));
+  await page.waitForFunction(() => localStorage.getItem('kx_active_cache_v1')?.includes('讨论了发布安排'));
 
   site.service.faults.add({ path: '*', drop: 'request' });
   await page.goto('/odalen/app/');

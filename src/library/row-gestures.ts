@@ -7,24 +7,16 @@ import { refresh } from './list-screen';
 
 const OPEN_SHIFT = 136;
 const OPEN_BEYOND = 60;
-const PULL_MAX = 60;
 const PULL_READY = 30;
-
-interface Finger {
-  x: number;
-  y: number;
-  /** The row under the finger, unless it rests on one of the row's buttons. */
-  row: HTMLElement | null;
-  /** The button that a swipe has uncovered, if the finger rests on it. */
-  uncovered: HTMLElement | null;
-  shift: number;
-  direction?: 'across' | 'along';
-  startedAtTop: boolean;
-  pull: number;
-}
 
 let openRow: HTMLElement | null = null;
 let lastMove = -Infinity;
+
+function open(row: HTMLElement): void {
+  if (openRow !== row) closeRow();
+  row.classList.add('open');
+  openRow = row;
+}
 
 /** Covers the open row's button again; tells whether there was one. */
 export function closeRow(): boolean {
@@ -64,85 +56,81 @@ function seenUnder({ target, touches: [finger] }: TouchEvent): Element {
 export function followFingers(): void {
   const scroller = $('.phone-rec-list')!;
   const list = $('.kx-rl-ov', scroller)!;
-  let finger: Finger | null = null;
+  /** Puts back what the last finger has moved. */
+  let letGo = () => {};
 
-  const drag = (row: HTMLElement, shift: number | null) => {
-    row.classList.toggle('swiping', shift !== null);
-    row.style.setProperty('--shift', shift === null ? null : `${shift}px`);
-  };
   const showPull = (pull: number) => {
     list.classList.toggle('pulling', pull > 0);
     list.classList.toggle('pull-ready', pull >= PULL_READY);
-    list.style.setProperty('--pull', pull ? `${pull}px` : null);
   };
 
   const start = (event: TouchEvent) => {
+    letGo();
     lastMove = -Infinity;
-    const { clientX: x, clientY: y } = event.touches[0]!;
+    const { clientX: startX, clientY: startY } = event.touches[0]!;
     const target = seenUnder(event);
     const button = target.closest<HTMLElement>('[data-act]');
     const row = button ? null : target.closest<HTMLElement>('.kx-rl-row');
-    finger = { x, y, row, uncovered: button && openRow?.contains(button) ? button : null, shift: 0, startedAtTop: scroller.scrollTop <= 0, pull: 0 };
-  };
+    const isUncovered = button !== null && openRow !== null && openRow.contains(button);
+    const startedAtTop = scroller.scrollTop <= 0;
+    let direction: 'across' | 'along' | undefined;
+    let shift = 0;
+    let pull = 0;
 
-  const move = (event: TouchEvent) => {
-    if (!finger) return;
-    const { clientX, clientY } = event.touches[0]!;
-    const dx = clientX - finger.x;
-    const dy = clientY - finger.y;
-    if (!finger.direction && Math.max(Math.abs(dx), Math.abs(dy)) > 6) finger.direction = Math.abs(dx) > Math.abs(dy) ? 'across' : 'along';
-    if (finger.direction === 'along') {
-      if (Math.abs(dy) > 8) lastMove = event.timeStamp;
-      if (!finger.startedAtTop || scroller.scrollTop > 0) return;
-      finger.pull = Math.max(0, Math.min(dy / 2, PULL_MAX));
-      showPull(finger.pull);
-    }
-    if (finger.direction === 'across' && finger.row) {
-      // The page would otherwise take it for a swipe to the next tab.
-      event.stopPropagation();
-      lastMove = event.timeStamp;
-      putDeleteButton(finger.row);
-      finger.shift = Math.max(-OPEN_SHIFT, Math.min(0, dx - (finger.row === openRow ? OPEN_SHIFT : 0)));
-      drag(finger.row, finger.shift);
-    }
-  };
+    const move = (event: TouchEvent) => {
+      const { clientX, clientY } = event.touches[0]!;
+      const dx = clientX - startX;
+      const dy = clientY - startY;
+      if (!direction && Math.max(Math.abs(dx), Math.abs(dy)) > 6) direction = Math.abs(dx) > Math.abs(dy) ? 'across' : 'along';
+      if (direction === 'along') {
+        if (Math.abs(dy) > 8) lastMove = event.timeStamp;
+        if (!startedAtTop || scroller.scrollTop > 0) return;
+        pull = Math.max(0, dy / 2);
+        showPull(pull);
+      }
+      if (direction === 'across' && row) {
+        // The page would otherwise take it for a swipe to the next tab.
+        event.stopPropagation();
+        lastMove = event.timeStamp;
+        putDeleteButton(row);
+        shift = Math.max(-OPEN_SHIFT, Math.min(0, dx - (row === openRow ? OPEN_SHIFT : 0)));
+        row.classList.add('swiping');
+        row.style.setProperty('--shift', `${shift}px`);
+      }
+    };
 
-  const end = (event: TouchEvent) => {
-    if (!finger) return;
-    const { x, y, row, uncovered, direction, shift, pull } = finger;
-    finger = null;
-    if (uncovered && !direction && event.cancelable) {
-      // For a moment after the swipe, a browser takes a tap for the stop of a scroll and sends no click.
-      event.preventDefault();
-      uncovered.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1, clientX: x, clientY: y }));
-    }
-    if (direction === 'across' && row) {
-      event.stopPropagation();
-      lastMove = event.timeStamp;
-      drag(row, null);
-      if (shift < -OPEN_BEYOND) {
-        if (openRow !== row) closeRow();
-        row.classList.add('open');
-        openRow = row;
-      } else if (row === openRow) closeRow();
-    }
-    if (pull < PULL_READY) return showPull(0);
-    list.classList.replace('pulling', 'refreshing');
-    void refresh().finally(() => {
-      list.classList.remove('refreshing');
+    const end = (event: TouchEvent) => {
+      letGo();
+      if (isUncovered && !direction && event.cancelable) {
+        // For a moment after the swipe, a browser takes a tap for the stop of a scroll and sends no click.
+        event.preventDefault();
+        button.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1, clientX: startX, clientY: startY }));
+      }
+      if (direction === 'across' && row) {
+        event.stopPropagation();
+        lastMove = event.timeStamp;
+        if (shift < -OPEN_BEYOND) open(row);
+        else if (row === openRow) closeRow();
+      }
+      if (pull < PULL_READY) return;
+      list.classList.add('refreshing');
+      void refresh().finally(() => list.classList.remove('refreshing'));
+    };
+
+    // What it has touched may go from the list meanwhile: then nothing else hears of the finger any more.
+    const touched = event.target as HTMLElement;
+    const touch = new AbortController();
+    const { signal } = touch;
+    letGo = () => {
+      touch.abort();
+      row?.classList.remove('swiping');
       showPull(0);
-    });
-  };
-
-  const cancel = () => {
-    if (finger?.row) drag(finger.row, null);
-    finger = null;
-    showPull(0);
+    };
+    touched.addEventListener('touchmove', move, { passive: true, signal });
+    touched.addEventListener('touchend', end, { signal });
+    touched.addEventListener('touchcancel', letGo, { signal });
   };
 
   list.addEventListener('click', keepFromRows, { capture: true });
   list.addEventListener('touchstart', start, { passive: true });
-  list.addEventListener('touchmove', move, { passive: true });
-  list.addEventListener('touchend', end);
-  list.addEventListener('touchcancel', cancel, { passive: true });
 }
