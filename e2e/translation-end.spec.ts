@@ -129,8 +129,7 @@ test('a lecture that was saved isn’t saved again by an app that was killed bef
     localStorage.removeItem('kx_words_at');
   }, onDisk);
   await page.goto(address);
-  // The page begins anew with what is brought back.
-  await expect(async () => expect(await kept()).toBeNull()).toPass();
+  await expect.poll(kept).toBeNull();
   await page.waitForTimeout(1000);
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });

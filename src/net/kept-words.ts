@@ -3,7 +3,7 @@ import { databaseOf } from './database';
 import { reloadWhenSafe } from './reload';
 import { loadItem, saveItem } from './storage';
 import { dataOwner, whenUserLeaves } from './user-change';
-import { storedWords, wordsAtStart, type Words } from './user-data';
+import { storedWords, TALKS, wordsAtStart, type Words } from './user-data';
 
 // A browser writes what is in `localStorage` to the disk up to a minute later. Whoever writes something and looks at another app meanwhile
 // would lose it when the phone needs the room: a database has it at once.
@@ -62,8 +62,8 @@ async function restore(found: Words): Promise<void> {
   const { at, words } = latest;
   const changed = Object.keys({ ...storedWords(), ...words }).filter((key) => loadItem(key) !== (words[key] ?? null));
   for (const key of changed) saveItem(key, withNewer(words[key] ?? null, found[key] ?? null, loadItem(key)));
-  // Some of it may be on screen as it was. Without room to note that it is back, each page would begin anew.
-  if (saveItem(KNOWN, String(at)) && changed.length) reloadWhenSafe();
+  // Some of it may be on screen as it was; a talk never is. Without room to note that it is back, each page would begin anew.
+  if (saveItem(KNOWN, String(at)) && changed.some((key) => key !== TALKS)) reloadWhenSafe();
 }
 
 let restoring: Promise<void> | undefined;

@@ -21,7 +21,7 @@ const waitingFor = (user: string) => `of ${user}: `;
 /** Whose the shell's latest recordings are, and the keys that keep them from arriving twice. */
 const RECORDINGS = 'kx_native_recordings';
 /** What was said in talks, each of which knows whose it is. */
-const TALKS = 'od_talk_unsaved';
+export const TALKS = 'od_talk_unsaved';
 
 const isNowhereElse = (key: string): boolean => key === RECORDINGS || key === TALKS || WORDS.test(key.replace(/^of \S+: /, ''));
 
