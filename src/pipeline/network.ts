@@ -12,9 +12,9 @@ export async function networkAvailable(): Promise<boolean> {
   return (await within(5000, asked ?? Promise.resolve(undefined)).catch(() => undefined))?.available === true;
 }
 
-/** Asks for next to nothing, which costs less than another recording that is sent in vain. */
+/** Asks for next to nothing, from where recordings go: that costs less than another one that is sent in vain. */
 export async function isServiceThere(): Promise<boolean> {
-  const isThere = await read(FIRST_API.stats, { anew: true }).then(() => true, isAnswer);
+  const isThere = await read(FIRST_API.recordsPage(0, 1), { anew: true }).then(() => true, isAnswer);
   isLineDead = !isThere;
   return isThere;
 }

@@ -1,7 +1,8 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { App } from '../core';
 import { takeTurnsOnDisk } from '../core/one-disk.fixture';
 import { saveTokens } from '../net/session/tokens';
+import { heldIds } from './offline-store';
 import { enqueue, removeQueued, summary } from './queued-uploads';
 import { retry, scan, scanByItself } from './send-queued';
 
@@ -19,8 +20,9 @@ beforeAll(() => {
   saveTokens({ access: 'token' });
   App.loadList = async () => undefined;
   Date.now = () => NOW() + clock;
-  window.fetch = async () => {
-    if (!isReached) return new Response('<html>Log in to this network');
+  window.fetch = async (address) => {
+    // To count a person's recordings may fail for weeks.
+    if (!isReached || String(address).includes('/stats')) return new Response('<html>Log in to this network');
     return Response.json({ ok: false, error: { code: 'NOT_FOUND' } });
   };
   window.KestroNative = {
@@ -65,4 +67,17 @@ test('a day at a router that leads nowhere makes no recording give up, and sends
   isReached = true;
   await scanByItself('periodic');
   expect((await summary()).items).toEqual([]);
+});
+
+test('what the disk had refused is stored as soon as there is room, also while the account is refused', async () => {
+  answer = { status: 402, body: '{"ok":false,"error":{"code":"PAYMENT_REQUIRED","message":"会员已到期"}}' };
+  await scan('boot');
+  const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('disk full', 'QuotaExceededError');
+  });
+  await enqueue('web', { title: '', duration_sec: 60, client_ref: 'web', dft: '', audioExt: 'webm', language: 'zh', blob: new Blob(['said']) });
+  put.mockRestore();
+  expect(heldIds()).toHaveLength(1);
+  await scanByItself('periodic');
+  await expect.poll(heldIds).toEqual([]);
 });

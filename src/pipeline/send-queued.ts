@@ -94,6 +94,7 @@ whenUserLeaves(() => (restsUntil = 0));
 /** As long as nothing speaks against it. */
 export async function scanByItself(trigger: string): Promise<void> {
   if (performance.now() >= restsUntil) await scan(trigger);
+  else await storeHeld();
 }
 
 async function sendDue(stats: ScanStats): Promise<void> {
