@@ -34,6 +34,13 @@ async function makeOpen(id: string): Promise<void> {
 /** Failures that may pass by themselves. */
 const SENT_AGAIN: readonly ErrorKind[] = ['network', 'throttled', 'unknown'];
 
+/** Whether the recording is sent again by itself, when the user says so, once the account is in order, or never. */
+function fateOf(error: unknown, kind: ErrorKind): 'again' | 'asked' | 'account' | 'refused' {
+  if (isUpToUser(error)) return 'account';
+  if (isFinal(error) || isTerminalError(kind)) return 'refused';
+  return SENT_AGAIN.includes(kind) ? 'again' : 'asked';
+}
+
 interface Kept {
   owner?: string;
   /** Runs once the caller's own copy is no longer needed. */
@@ -45,9 +52,7 @@ export async function uploadFailed(type: 'web' | 'native', payload: WebUploadPay
   const named = classifyError(reasonOf(error), 'recording');
   // The recording exists: whatever permission the service speaks of, it isn't the microphone's.
   const kind = named === 'mic-blocked' ? 'unknown' : named;
-  const waitsForUser = isUpToUser(error);
-  const isRefused = !waitsForUser && (isFinal(error) || isTerminalError(kind));
-  const isSentAgain = !waitsForUser && !isRefused && SENT_AGAIN.includes(kind);
+  const fate = fateOf(error, kind);
   const sendNow = () => void offlineQueue.sendNow(payload.client_ref);
   const message = messageOf(error).slice(0, 300);
   let closeCard = () => {};
@@ -58,7 +63,7 @@ export async function uploadFailed(type: 'web' | 'native', payload: WebUploadPay
       closeCard();
     },
     error: message,
-    ...(!isSentAgain && { stopped: isRefused ? 'terminal' : 'stopped' }),
+    ...(fate !== 'again' && { stopped: fate === 'refused' ? 'terminal' : 'stopped' }),
   });
   if (!stored && type === 'web') {
     closeCard = showError(kind, {
@@ -68,12 +73,12 @@ export async function uploadFailed(type: 'web' | 'native', payload: WebUploadPay
       onPrimary: sendNow,
       detail: message,
     });
-  } else if (isSentAgain) {
+  } else if (fate === 'again') {
     toast('网络不稳 · 原音已存本机，正在自动重传，好了会通知你');
     telemetry('rec_upload_requeued', 'info', message.slice(0, 200));
-  } else if (waitsForUser) {
+  } else if (fate === 'account') {
     showError('refused', { subOverride: '服务暂时没有接受它，原因写在录音库里。解决之后，在那里点「重试」就能上传。', detail: message });
-  } else if (isRefused) {
+  } else if (fate === 'refused') {
     showError(isTerminalError(kind) ? kind : 'refused', { detail: message });
   } else {
     // By itself, the button of such a card works on the recording that is open: an older one.

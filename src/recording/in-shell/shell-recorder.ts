@@ -1,5 +1,6 @@
 import { App } from '../../core';
 import { holdReload, within } from '../../net';
+import { listedRecordings } from '../../pipeline';
 import { injected, type NativeRecordingInfo, type NativeRecordingStatus } from '../../shell';
 import type { RecordingSession } from '../session';
 
@@ -50,16 +51,25 @@ export function noteEnding<Result>(work: Promise<Result>): Promise<Result> {
 
 export type FinishedRecording = NativeRecordingInfo & Required<Pick<NativeRecordingInfo, 'id' | 'durationSec'>>;
 
-export class Nameless extends Error {}
+const readyIds = () => listedRecordings().then((items) => items.filter(({ state }) => state === 'ready').map(({ id }) => id), () => undefined);
 
-/** The shell keeps the file until it was uploaded. What its report lacks is what the page knows: the length and the id. */
+/**
+ * Ends what it records. It keeps the file until that was uploaded. What its report lacks is what the page knows: the
+ * length and the id, which is "" when nobody can tell it: taken for another one, it would never arrive.
+ */
 export async function stopShell(seconds: number, nativeId?: string): Promise<FinishedRecording> {
+  const readyBefore = nativeId ? undefined : readyIds();
   const stopping = Promise.resolve(injected()?.stopRecording?.());
   // An answer that never comes holds up neither the next recording nor what is left of this one.
   void noteEnding(within(longestMergeMs(seconds), stopping));
   const info = unlessRefused(await stopping);
   if (!info || Object.keys(info).length === 0) throw new Error('native returned empty info');
-  const id = info.id || nativeId;
-  if (!id) throw new Nameless('native returned no id');
+  const id = info.id || nativeId || (await idOfNew(readyBefore));
   return { ...info, id: String(id), durationSec: info.durationSec ?? seconds };
+}
+
+/** The file that its list didn't have before. */
+async function idOfNew(readyBefore: ReturnType<typeof readyIds> | undefined): Promise<string> {
+  const [before, now] = [await readyBefore, await readyIds()];
+  return (before && now?.find((id) => !before.includes(id))) ?? '';
 }

@@ -1,8 +1,9 @@
 import { $, showError, toast } from '../../core';
+import { offlineQueue } from '../../pipeline';
 import { injected } from '../../shell';
-import { leaveStray } from './leave-stray';
+import { nativePayload } from './native-upload';
 import { isOpen, isRecorderBusy, shellStatus } from './shell-recorder';
-import { finishStray } from './stray';
+import { finishStray, stopStray } from './stray';
 
 const AGAIN_MS = 15_000;
 
@@ -42,6 +43,14 @@ async function checkForStaleRecording(): Promise<void> {
     },
     onClose: () => void (isRecorderBusy() || leaveStray(seconds).catch(checkLater)),
   });
+}
+
+/** Ends it for somebody who doesn't want it: it stays on the device, and only the user sends it. */
+export async function leaveStray(seconds: number): Promise<void> {
+  const info = await stopStray(seconds);
+  if (!info.id) return;
+  const { payload, owner } = nativePayload(info.id, info.durationSec, info);
+  await offlineQueue.enqueue('native', payload, { owner, error: '没有上传', stopped: 'stopped' });
 }
 
 let nextLook = 0;

@@ -6,8 +6,8 @@ import { noteNative, offlineQueue } from '../../pipeline';
 import type { RecoverableSession } from '../../shell';
 import { RecordingSession } from '../session';
 import { finishUnended } from './finish-unended';
-import { leaveStray } from './leave-stray';
 import { NativeCapture } from './native-capture';
+import { leaveStray } from './stale-recording';
 import { sendNativeRecording } from './stopped';
 import { finishStray, strayLength } from './stray';
 

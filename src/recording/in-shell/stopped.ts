@@ -50,6 +50,8 @@ const MISTAP_SEC = 2;
 /** Sends what the shell has made a file of; `session` is null when the page doesn't know it. */
 export async function sendFinished(info: FinishedRecording, session: RecordingSession | null): Promise<void> {
   if (shellRecorder.unended === session) shellRecorder.unended = null;
+  // Its list may tell later which one it was.
+  if (!info.id) return lookLater();
   // What wasn't measured speaks against nothing.
   const { id, durationSec, sizeBytes = Infinity, peakAbs = Infinity } = info;
   if (sizeBytes < 4000 || durationSec < 0.8) {
@@ -61,7 +63,7 @@ export async function sendFinished(info: FinishedRecording, session: RecordingSe
   await App._uploadNative(id, durationSec, info, session ?? undefined);
 }
 
-export const lookLater = () => void import('./shell-recovery').then(({ recoverLater }) => recoverLater());
+const lookLater = () => void import('./shell-recovery').then(({ recoverLater }) => recoverLater());
 
 /** The shell keeps such a recording; it is only not sent. One that it didn't give may be had a little later. */
 export function refuse(kind: 'stop-fail' | 'too-short' | 'silent', reason: string, detail?: string): void {
