@@ -19,6 +19,7 @@ function feature<Module>(fetchIt: () => Promise<Module>, start: (module: Module)
 
 const FEATURES = [
   feature(() => import('./net/kept-words'), ({ keepWords }) => keepWords(wordsAtStart)),
+  feature(() => import('./legal'), ({ installLegal }) => installLegal()),
   feature(() => import('./detail'), ({ installDetail }) => installDetail()),
   feature(() => import('./imports/start'), ({ startImports }) => startImports()),
   feature(() => import('./pipeline/listed-uploads'), ({ watchList }) => watchList()),

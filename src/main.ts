@@ -5,7 +5,6 @@ import { afterPaint, App, fetchAhead, installCore } from './core';
 import { installNetwork } from './net';
 import { installAccount } from './account';
 import { installImports } from './imports';
-import { installLegal } from './legal';
 import { installLibrary } from './library';
 import { installMessages } from './messages';
 import { installPipeline } from './pipeline';
@@ -23,7 +22,6 @@ installPipeline();
 installLibrary();
 installRecording();
 installAccount();
-installLegal();
 
 void App.boot();
 

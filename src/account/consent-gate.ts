@@ -1,11 +1,12 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { icon, LAYER, openOverlay } from '../core';
-import { openLegal } from '../legal';
+import { acceptLegal, openLegal } from '../legal';
+import { KestroAuth } from '../net';
 import { plugin } from '../shell';
-import { CONSENT_VERSION, type ConsentStep } from './consent';
+import { CONSENT_VERSION, noteAgreed, type ConsentStep } from './consent';
 
 /** Asks for agreement before anything that collects data starts. It has to be answered. */
-export function showConsentGate(step: ConsentStep, agreed: () => void): void {
+export function showConsentGate(step: ConsentStep): void {
   if (document.getElementById('od-consent')) return;
   const title = step === 'upgrade' ? '协议更新提示' : '欢迎使用Halvane';
   const { element, close } = openOverlay({ name: 'consent', layer: LAYER.gate, label: title, dismissible: false });
@@ -14,7 +15,10 @@ export function showConsentGate(step: ConsentStep, agreed: () => void): void {
   const agree = () => {
     element.id = '';
     close();
-    agreed();
+    KestroAuth.grantConsent().catch(() => undefined);
+    noteAgreed();
+    acceptLegal();
+    if (step === 'first-run') window.__kxRunOneKey?.();
   };
   const leave = () => {
     const exit = plugin('App')?.exitApp;

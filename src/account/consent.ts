@@ -1,4 +1,4 @@
-import { compareVersions } from '../legal';
+import { compareVersions } from '../core/compare-versions';
 import { KestroAuth, loadItem, saveItem } from '../net';
 
 /** The version of the agreement that the first-run dialog asks for. */
@@ -13,11 +13,8 @@ export function consentStep(): ConsentStep | undefined {
   if (!KestroAuth.hasConsent()) return 'first-run';
   const agreed = loadItem(AGREED_VERSION);
   // Agreed at the sign-in form, or before versions were recorded.
-  if (!agreed) saveItem(AGREED_VERSION, CONSENT_VERSION);
+  if (!agreed) noteAgreed();
   return agreed && compareVersions(agreed, CONSENT_VERSION) < 0 ? 'upgrade' : undefined;
 }
 
-export function recordConsent(): void {
-  KestroAuth.grantConsent().catch(() => undefined);
-  saveItem(AGREED_VERSION, CONSENT_VERSION);
-}
+export const noteAgreed = () => saveItem(AGREED_VERSION, CONSENT_VERSION);

@@ -1,8 +1,7 @@
 import { LAYER, openOverlay, opener, publish, type Visit } from '../core';
 import { fetched } from '../core/navigation';
-import { acceptLegal } from '../legal';
 import { KestroAuth, loadTokens, settleSpentSession } from '../net';
-import { CONSENT_VERSION, consentStep, recordConsent, type ConsentStep } from './consent';
+import { CONSENT_VERSION, consentStep, type ConsentStep } from './consent';
 import type { ForgotPasswordOptions } from './forgot-password';
 import './cover.css';
 
@@ -54,12 +53,7 @@ export function coverApp(): void {
 }
 
 function showConsent(step: ConsentStep): void {
-  const agreed = () => {
-    recordConsent();
-    acceptLegal();
-    if (step === 'first-run') window.__kxRunOneKey?.();
-  };
-  void import('./consent-gate').then(({ showConsentGate }) => showConsentGate(step, agreed), toldByCore);
+  void import('./consent-gate').then(({ showConsentGate }) => showConsentGate(step), toldByCore);
 }
 
 export function installAccount(): void {

@@ -3,7 +3,7 @@ import type { LegalKind } from './documents';
 import { installLegalVersions } from './versions';
 
 export type { LegalKind } from './documents';
-export { acceptLegal, compareVersions } from './versions';
+export { acceptLegal } from './versions';
 
 declare global {
   interface Window {

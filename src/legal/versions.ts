@@ -1,4 +1,5 @@
 import { publish } from '../core';
+import { compareVersions } from '../core/compare-versions';
 import { loadTokens, loadJson, saveJson } from '../net';
 
 /** The versions in the heads of the legal pages; a page and its number here change together. */
@@ -27,17 +28,6 @@ export function needsNotice(): boolean {
 function isNewer(current: string, accepted: string | undefined): boolean {
   const substance = (version: string | undefined) => String(version ?? '').split('.').slice(0, 2).join('.');
   return compareVersions(substance(current), substance(accepted)) > 0;
-}
-
-/** Below, at or above 0 as `one` is older than, equal to or newer than `other`. */
-export function compareVersions(one: string, other: string): number {
-  const numbers = (version: string) => version.split('.').map((piece) => Number(piece) || 0);
-  const [left, right] = [numbers(one), numbers(other)];
-  for (let index = 0; index < Math.max(left.length, right.length); index++) {
-    const difference = (left[index] ?? 0) - (right[index] ?? 0);
-    if (difference) return difference;
-  }
-  return 0;
 }
 
 declare global {
