@@ -241,6 +241,11 @@ test('who looks at another mail by now does not take it for the one that went ou
   await open('b');
   await expect(card(page, '合同')).toBeVisible();
   await expect(page.getByText('「报价」已确认 ✓')).toBeVisible();
+  // A slower role drafts the same once more: its user doesn't take it for the one that they have let go.
+  drafted(site.service.store.account(person.phone), 'a', '报价');
+  await open('a');
+  await page.reload();
+  await expect(card(page, '报价')).toContainText('请留意不要重复发送');
 });
 
 test('whoever signs in next hears nothing of the mails that were on their way', async ({ page, person, site }) => {

@@ -4,7 +4,7 @@ import { loadItem, saveItem, storedKeys } from './storage';
 // the page may not even have come. Copies of what the service has go with their user. What only this device has waits for
 // them, whoever signs in meanwhile. Audio that the service has not accepted stays.
 
-const COPIES = /^(kx_(list_cache|active_cache|last_active|mem_cache|draft_ages|recent_searches|refl_)|kx7.memCache|od_(text_history|ag_cache))/;
+const COPIES = /^(kx_(list_cache|active_cache|last_active|mem_cache|draft_ages|sent_drafts|recent_searches|refl_)|kx7.memCache|od_(text_history|ag_cache))/;
 /** The sound that a user has kept on the device. */
 export const KEPT_AUDIO = 'kx_audio_db';
 

@@ -2,6 +2,7 @@ import { service } from '../../net/service.fixture';
 import { expect, test, vi } from 'vitest';
 import { userLeaves } from '../../net/user-change';
 import { decide, groups, load } from './approvals';
+import { letGo } from './let-go';
 
 test('whoever signs out while copies of a mail are being dropped lets none go as the next user', async () => {
   const pending_approvals = [{ id: '1', tool_name: 'draft_external_email', preview: { details: { to: '王总', subject: '报价', preview: '附上报价' } } }];
@@ -22,23 +23,24 @@ test('a mail whose answer was lost does not go out a second time as another draf
     ({ id, updated_at, pending_approvals: [{ id: '1', tool_name: 'draft_external_email', preview: { details: { to: '王总', subject: '报价', preview: `附上报价 ${id}` } } }] });
   let runs = [run('a', 1)];
   service.reset(({ method }) => (method === 'POST' ? Promise.reject(new TypeError('no network')) : Response.json({ ok: true, data: { runs } })));
-  const letGo = async () => {
+  const approve = async () => {
     const told = vi.fn();
     void decide(groups()[0]!, true).then(told);
     while (told.mock.calls.length === 0) await vi.advanceTimersByTimeAsync(100);
     expect(told).toHaveBeenCalledWith(false);
   };
   await load('r');
-  await letGo();
+  await approve();
   // The user has it drafted anew.
   runs = [run('a', 1), run('b', 2)];
   await load('r');
   expect(groups()).toMatchObject([{ run: { id: 'b' }, duplicates: [{ run: { id: 'a' } }] }]);
-  await letGo();
+  await approve();
   // The first one was on its way all the time.
   runs = [run('b', 2)];
   await vi.advanceTimersByTimeAsync(60_000);
-  await letGo();
+  await approve();
+  expect(letGo.isAnother('r', groups()[0]!), 'the user is told').toBe(true);
   expect(service.to('approve').map(({ url }) => url.split('/').at(-2))).toEqual(['a']);
   await vi.waitFor(() => expect(document.querySelector('#kx-toast')?.textContent).toBe('「报价」这条已经处理过了'));
   vi.useRealTimers();

@@ -10,6 +10,7 @@ import { draftOf, hasOwnText } from '../runs/draft';
 import { withAges } from './ages';
 import { givenUp } from './given-up';
 import { deedOf, draftsOf, groupApprovals, idOf, wordingOf, type ApprovalGroup, type Waiting } from './groups';
+import { letGo } from './let-go';
 import { editOf, textOf } from './text';
 
 // The user's word on what the assistant wants to send. Each action is decided once and goes out with the text that was
@@ -62,8 +63,6 @@ export const decisions = new Map<string, Decision>();
 keepFromRenewal(() => [...decisions.values()].some(({ isBusy }) => isBusy));
 /** Decided here: an older answer that still lists them brings none back. */
 const settled = new Set<string>();
-/** Recordings of which something has gone out from this page. */
-const sentOf = new Set<string>();
 const loading = latest();
 
 function set(change: Partial<Shown>): void {
@@ -99,7 +98,7 @@ export function isStillDrafting(): boolean {
 
 /** Whether something of the recording on screen has gone out: drafted once more, it would go out twice. */
 export const hasSent = (): boolean =>
-  sentOf.has(shown.recordId) || shown.runs.some(({ artifacts }) => listOf(artifacts).some((one) => one.sent && hasOwnText(one)));
+  letGo.isAny(shown.recordId) || shown.runs.some(({ artifacts }) => listOf(artifacts).some((one) => one.sent && hasOwnText(one)));
 
 const withApprovals = (runs: AgentRun[] | undefined) =>
   listOf(runs).map((run) => ({ ...run, pending_approvals: approvalsOf(run) }));
@@ -220,13 +219,17 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
     await dropDuplicates(group.duplicates);
     if (hasLeft(id)) return false;
     isSent = true;
+    if (approved && hasOwnText(group.approval)) letGo.add(recordId, group);
     const { commit } = await tell(group, word);
     if (hasLeft(id)) return false;
-    return carriedOut(recordId, group, approved, commit?.sent_artifact ? ' 已生成内容' : '');
+    return decided(recordId, group, saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
   } catch (error) {
     const isRefused = error instanceof ServiceError && error.isRefusal;
     if (isSent && !isRefused) return undefined;
-    if (isSent) unanswered.forget(id);
+    if (isSent) {
+      unanswered.forget(id);
+      letGo.remove(group);
+    }
     const isDecided = isSent && (await readDrafts(recordId, id).then((drafts) => !drafts, () => false));
     if (hasLeft(id)) return false;
     return isDecided ? decided(recordId, group, ALREADY_DONE) : failed(recordId, group, { approved, isUnsure: !isSent && decisions.get(id)?.isUnsure }, reasonOf(error));
@@ -253,12 +256,7 @@ async function findOut(recordId: string, group: ApprovalGroup, approved: boolean
     if (hasLeft(id)) return false;
   }
   if (waits !== false) return failed(recordId, group, { approved, isUnsure: waits === undefined }, '网络异常');
-  return carriedOut(recordId, group, approved);
-}
-
-function carriedOut(recordId: string, group: ApprovalGroup, approved: boolean, made = ''): true {
-  if (approved && hasOwnText(group.approval)) sentOf.add(recordId);
-  return decided(recordId, group, approved ? `已确认 ✓${made}` : '已撤回');
+  return decided(recordId, group, saidOf(approved));
 }
 
 function failed(recordId: string, group: ApprovalGroup, state: Decision, reason: string): false {
@@ -279,6 +277,7 @@ function showAnew(recordId: string, id: string): false {
   return false;
 }
 
+const saidOf = (approved: boolean) => (approved ? '已确认 ✓' : '已撤回');
 const ALREADY_DONE = '这条已经处理过了';
 
 /** All drafts of an action as they are now; undefined once the one called `id` is decided. */
@@ -352,7 +351,7 @@ export async function refuseAll(asked: ApprovalGroup[]): Promise<void> {
 
 whenUserLeaves(() => {
   loading.begin();
-  for (const kept of [decisions, settled, sentOf]) kept.clear();
+  for (const kept of [decisions, settled]) kept.clear();
   set(nothing);
 });
 

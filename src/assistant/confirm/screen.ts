@@ -15,6 +15,7 @@ import './confirm.css';
 import { decline, EDIT_GOES, isEdited } from './decline';
 import { draftActions, drafting } from './draft-actions';
 import { furtherDetails, idOf, wordingOf, type ApprovalGroup } from './groups';
+import { letGo } from './let-go';
 import { draftBehind, textOf } from './text';
 
 const LOOK_AGAIN_MS = 3000;
@@ -112,6 +113,7 @@ export function approvalCard(group: ApprovalGroup): TemplateResult {
   return html`<article class="card" data-approval=${approval.id} aria-busy=${decision?.isBusy === true}>
     ${said(group)}
     ${duplicates.length ? merged(group) : nothing}
+    ${letGo.isAnother(shown.recordId, group) ? html`<p class="problem">你确认过同样的内容，可能已经发出。请留意不要重复发送。</p>` : nothing}
     <div class="actions">
       <button type="button" class="button" aria-label="暂不发送：${about}" aria-disabled=${decision?.isBusy === true} @click=${() => (isFixed(idOf(group)) ? refuse() : decline(group, refuse))}>${busy(false, '暂不发送')}</button>
       <button type="button" class="button primary" aria-label="${yes}：${about}" aria-disabled=${decision?.isBusy === true} @click=${() => void decide(group, true)}>${busy(true, html`${iconInText('check')} ${yes}`)}</button>
