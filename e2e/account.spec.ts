@@ -340,6 +340,7 @@ test('a legal page waits for the network; a link inside it leaves one title bar 
   await person.open();
   await page.getByRole('button', { name: '翻译' }).tap();
   await page.route('**/legal/**', (route) => route.abort());
+  await page.waitForFunction(() => '__odOpenLegal' in window);
   await page.evaluate(() => window.__odOpenLegal('privacy'));
   const again = page.getByRole('button', { name: '页面没能打开' });
   await again.waitFor();

@@ -195,7 +195,7 @@ test('after a reload, each step back still leads one view further, and the last 
 test('a reload with a legal page open adds no step to the way back', async ({ page, person }) => {
   await page.goto('/odalen/legal/terms');
   await person.open();
-  await expect(page.getByText('还没有录音')).toBeVisible();
+  await page.waitForFunction(() => '__odOpenLegal' in window);
   await page.evaluate(() => window.__odOpenLegal('privacy'));
   await expect(page.getByRole('dialog')).toBeVisible();
   await page.reload();
