@@ -37,6 +37,18 @@ test.each<[string, Omit<Recording, 'id'>, Omit<Recording, 'id'>, 'failed' | 'wor
   expect(isFailed(now) ? 'failed' : isProcessing(now) ? 'working' : 'done').toBe(expected);
 });
 
+test('what a new answer says as before stays the same to those who have drawn it', () => {
+  const read = (speaker: string) => recordings.put({ id: 'a', segments: [{ text: '好', speaker: '甲' }, { text: '对', speaker }], metadata: { marks: [3], view_lang: speaker } });
+  const before = read('乙');
+  const same = read('乙');
+  expect(same).not.toBe(before);
+  expect(same.segments).toBe(before.segments);
+  const now = read('丙');
+  expect(now.segments).toEqual([{ text: '好', speaker: '甲' }, { text: '对', speaker: '丙' }]);
+  expect(now.segments![0]).toBe(before.segments![0]);
+  expect(now.metadata!.marks).toBe(before.metadata!.marks);
+});
+
 test('an answer undoes nothing that happened after its question', () => {
   recordings.put({ id: 'a', title: '旧' });
   const asked = recordings.moment();

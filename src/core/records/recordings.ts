@@ -2,6 +2,7 @@ import { App } from '../app';
 import { emit } from '../events';
 import { withListItem } from './list-item';
 import type { Recording } from './recording';
+import { withUnchanged } from './unchanged';
 import { wellFormed } from './well-formed';
 
 // The one copy of every recording that the page knows. The service owns them: an answer of it comes in through `put` or
@@ -40,7 +41,7 @@ export const recordings = {
   /** Takes over a single read, or another whole recording of the service. */
   put(recording: Recording, asked = changes): Recording {
     const { id } = recording;
-    const answer = wellFormed(recording);
+    const answer = { ...withUnchanged(held.get(id), wellFormed(recording)) };
     const later = newsSince(id, asked);
     news.set(id, [{ at: asked, changed: () => answer }, ...later]);
     whole.add(id);

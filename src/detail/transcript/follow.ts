@@ -6,6 +6,8 @@ import { wantedSentence } from './sheets';
 // The sentence that is heard is marked, and the page moves with it, unless the reader has gone to read elsewhere.
 
 let wasPlaying = false;
+/** The sentence that stands out. Looking for it among thousands, several times a second, would make scrolling stumble. */
+let marked: HTMLElement | null = null;
 /** The sentence that the reader was led to; it stands out until the sound is somewhere else. */
 let pointed: { of: string; index: number; position: number } | undefined;
 
@@ -20,16 +22,17 @@ export function followPlayback(body: HTMLElement): void {
   const isPlaying = player.isPlaying(record);
   if (pointed?.of !== record.id || isPlaying || position !== pointed.position) pointed = undefined;
   const index = pointed?.index ?? (position > 0 || isPlaying ? sentenceAt(record.segments, position) : -1);
-  const marked = $('[data-i][aria-current]', body);
-  const heard = index < 0 ? null : ($(`[data-i="${index}"]`, body) ?? wantedSentence(index, body));
+  const before = body.contains(marked) ? marked : null;
+  const heard = Number(before?.dataset.i ?? -1) === index ? before : ($(`[data-i="${index}"]`, body) ?? wantedSentence(index, body));
   const justStarted = isPlaying && !wasPlaying;
   wasPlaying = isPlaying;
-  if (heard === marked && !justStarted) return;
+  if (heard === before && !justStarted) return;
 
-  const wasMoved = !marked || Math.abs(index - Number(marked.dataset.i)) > 2;
-  const isReadingAlong = justStarted || wasMoved || isInSight(marked, body);
-  marked?.removeAttribute('aria-current');
+  const wasMoved = !before || Math.abs(index - Number(before.dataset.i)) > 2;
+  const isReadingAlong = justStarted || wasMoved || isInSight(before, body);
+  before?.removeAttribute('aria-current');
   heard?.setAttribute('aria-current', 'true');
+  marked = heard;
   if (heard && isPlaying && isReadingAlong && !isInSight(heard, body, 0.3)) {
     // A long way is jumped: what lies between has only estimated heights, and a slow scroll would miss its end.
     wantedSentence(index, body)!.scrollIntoView({ block: 'center', behavior: wasMoved ? 'instant' : 'smooth' });
