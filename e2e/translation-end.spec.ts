@@ -68,7 +68,9 @@ test('two talks that end without a network are both saved later', async ({ page,
   await expect(page.locator('.od-ears')).toBeVisible();
   await speak(page, [5, 6, 7]);
   await expect(page.locator('.od-ltseg')).toContainText('five six seven');
-  await page.goBack();
+  await page.getByRole('button', { name: '结束' }).tap();
+  // Without a network, nobody can do anything else here.
+  await page.getByRole('button', { name: '暂不保存' }).tap();
   await expect(page.locator('#od-talk-root')).toBeVisible();
   // By then the user is somewhere else.
   await page.evaluate(() => window.__kxNavigateTo('rec'));

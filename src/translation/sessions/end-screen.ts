@@ -4,7 +4,7 @@ import { onReturn } from '../../core/on-return';
 import { screenHead } from '../../core/ui/screen-head';
 import { leaveForMinutes } from './archive';
 import './end-screen.css';
-import { forgetTalk, type OwnTalk } from './kept-talks';
+import type { OwnTalk } from './kept-talks';
 import { saveTalk } from './save-talk';
 import type { SessionDraft } from './session';
 
@@ -34,7 +34,10 @@ export async function showEnd(view: HTMLElement, talk: OwnTalk, draft: SessionDr
     paint();
   }
 
-  const leave = () => navigateTo('talk');
+  const leave = () => {
+    if (state === 'failed') toast('已保留在本机，稍后自动存档 · 见 翻译记录');
+    navigateTo('talk');
+  };
   const paint = () => {
     if (signal.aborted) return;
     const archived = state === 'archived';
@@ -53,10 +56,7 @@ export async function showEnd(view: HTMLElement, talk: OwnTalk, draft: SessionDr
           ${state === 'working' ? html`<button type="button" class="button primary wide" disabled>存档中…</button>` : nothing}
           ${state === 'failed'
             ? html`<button type="button" class="button primary wide" @click=${save}>保存存档</button>
-                <button type="button" class="button quiet wide" @click=${() => {
-                  forgetTalk(talk);
-                  leave();
-                }}>暂不保存</button>`
+                <button type="button" class="button quiet wide" @click=${leave}>暂不保存</button>`
             : nothing}
         </div>
       </div>`,
