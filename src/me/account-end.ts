@@ -1,12 +1,14 @@
 import { coverApp } from '../account';
 import { $$, closeTopOverlay, kxConfirmDialog, toast } from '../core';
-import { KestroAuth, ServiceError, mayReload, within } from '../net';
+import { KestroAuth, loadTokens, mayReload, ServiceError, within } from '../net';
 
 const READ_MS = 700;
 const LOGOUT_MS = 3000;
 
 /** The sign-in screen follows with a new start; while a recording is still on its way, it comes without one. */
 export function showSignIn(): void {
+  // They may have signed in again meanwhile, in another window.
+  if (loadTokens().access) return;
   if (mayReload()) return location.reload();
   // The next person finds nothing open. Once for each: one of an outside script may not go.
   $$('[data-kx-overlay]').forEach(closeTopOverlay);

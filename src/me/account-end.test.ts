@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { $ } from '../core';
+import { holdReload } from '../net';
+import { clearTokens, saveTokens } from '../net/session/tokens';
+import { showSignIn } from './account-end';
+
+test('whoever has signed in again in another window while a recording is on its way isn’t asked to', () => {
+  holdReload('upload');
+  saveTokens({ access: 'token' });
+  showSignIn();
+  expect($('#kx-entry-gate')).toBeNull();
+  clearTokens();
+  showSignIn();
+  expect($('#kx-entry-gate')).not.toBeNull();
+});
