@@ -2,7 +2,7 @@ import { telemetry, type Recording } from '../core';
 import { removeRecording } from '../core/records/remove';
 import { track } from '../core/track';
 import { holdReload, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
-import { afterFailure, isFinal, isOwn, isThrottled, isUpToUser, refusalOf, rereadList, UPLOAD_LIMITS } from '../pipeline';
+import { afterFailure, isOwn, refusalOf, rereadList, UPLOAD_LIMITS, verdictOf } from '../pipeline';
 import { followWork } from './follow-work';
 import { sendFile } from './send-file';
 import { dropFile, keepFile, readFile } from './stored-files';
@@ -152,7 +152,8 @@ async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recor
   }
   if (status === 401 && !loadTokens().access) return wait(task);
   const refusal = refusalOf(reply, status);
-  if (isThrottled(refusal) && pauses++ < MOST_PAUSES) {
+  const verdict = verdictOf(refusal);
+  if (verdict === 'throttled' && pauses++ < MOST_PAUSES) {
     wait(task);
     return pauseFor(reply.error?.retryAfter);
   }
@@ -162,14 +163,13 @@ async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recor
     changeTask(task, { recId: record.id, state: 'transcribe_failed', err: ERRORS.transcript });
     return forgetFile(task);
   }
-  const refusedForGood = isFinal(refusal);
   // The next start of the app would otherwise offer it to the service again.
-  if (refusedForGood) await forgetFile(task);
+  if (verdict === 'final') await forgetFile(task);
   const { retries, nextRetryAt } = afterFailure({ retries: task.retries ?? 0 }, refusal, Date.now());
-  const stopped = { state: 'upload_failed', err: isThrottled(refusal) ? '请求过于频繁' : refusalText(status, message) } as const;
-  changeTask(task, { ...stopped, retryable: !refusedForGood, retries, nextRetryAt });
+  const stopped = { state: 'upload_failed', err: verdict === 'throttled' ? '请求过于频繁' : refusalText(status, message) } as const;
+  changeTask(task, { ...stopped, retryable: verdict !== 'final', retries, nextRetryAt });
   // The service takes nothing of this account: the others would only be sent in vain.
-  if (isUpToUser(refusal)) for (const one of inState('queued')) changeTask(one, stopped);
+  if (verdict === 'account') for (const one of inState('queued')) changeTask(one, stopped);
 }
 
 /** The user has tried one of them again: those that were stopped with it, without a try of their own, go on too. */

@@ -3,7 +3,7 @@ import { onReturn } from '../core/on-return';
 import { changeVocabulary, readVocabulary, type StoredVocabulary } from '../core/stored-vocabulary';
 import { API, listOf, loadJson, newKey, read, saveItem, textsOf } from '../net';
 import { perUser } from '../net/per-user';
-import { isFinal } from '../pipeline';
+import { verdictOf } from '../pipeline';
 
 // Words that the service trusts when it writes the minutes. The transcript editor and other devices add to them too.
 
@@ -118,7 +118,7 @@ class VocabularyCopy {
         (reason: unknown) => reason,
       );
       if (ownVocabulary() !== this) return;
-      const isRefused = isFinal(error);
+      const isRefused = verdictOf(error) === 'final';
       if (error && !isRefused) {
         clearTimeout(this.nextTry);
         this.nextTry = window.setTimeout(() => void this.store(), TRY_AGAIN_MS);

@@ -6,7 +6,7 @@ export { pending } from './pending-queue';
 export { postRecording } from './post-recording';
 export { isWorthMinutes } from './record-state';
 export { rereadList } from './reread-list';
-export { afterFailure, isDue, isFinal, isThrottled, isUpToUser, reasonOf } from './retry-policy';
+export { afterFailure, isDue, reasonOf, verdictOf } from './retry-policy';
 export { DRAFT_LENGTH, longestUploadMs, RecorderBusy, refusalOf, sendFromPage, sendFromShell } from './send';
 export { soundFile } from './sound-file';
 export type * from './types';

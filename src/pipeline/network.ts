@@ -1,6 +1,6 @@
 import { FIRST_API, read, within } from '../net';
 import { injected } from '../shell';
-import { isAnswer } from './retry-policy';
+import { verdictOf } from './retry-policy';
 
 /** The service was out of reach when it was asked last. */
 let isLineDead = false;
@@ -14,7 +14,7 @@ export async function networkAvailable(): Promise<boolean> {
 
 /** Asks for next to nothing, from where recordings go: that costs less than another one that is sent in vain. */
 export async function isServiceThere(): Promise<boolean> {
-  const isThere = await read(FIRST_API.recordsPage(0, 1), { anew: true }).then(() => true, isAnswer);
+  const isThere = await read(FIRST_API.recordsPage(0, 1), { anew: true }).then(() => true, (error) => verdictOf(error) !== 'unheard');
   isLineDead = !isThere;
   return isThere;
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { ServiceError } from '../net';
 import type { OfflineUpload } from './offline-store';
-import { afterFailure, isDue, isFinal, isStoppedForGood, isUpToUser, refuseRetry } from './retry-policy';
+import { afterFailure, isDue, isStoppedForGood, refuseRetry, verdictOf } from './retry-policy';
 import { refusalOf } from './send';
 
 const item = (fields: Partial<OfflineUpload> = {}) =>
@@ -11,19 +11,21 @@ const refusal = (status: number, code = '', message = '不行') => new ServiceEr
 const delaySec = (error: unknown, retries = 0) => afterFailure(item({ retries }), error, 1000).nextRetryAt / 1000 - 1;
 
 test.each([
-  ['a recording that is too large', refusal(413), true],
-  ['a recording that is too long', refusal(429, 'RATE_LIMITED', '文件超出系统处理范围：单条时长上限 300 分钟'), true],
-  ['a page of a gateway without the service', gateway(404), false],
-  ['a gateway that speaks of itself in JSON', refusalOf({ ok: false, error: 'Not Found' as never }, 404), false],
-  ['a gateway that lets nothing so large through', gateway(413), true],
-  ['a fault of the service', refusal(500), false],
+  ['a recording that is too large', refusal(413), 'final'],
+  ['a recording that is too long', refusal(429, 'RATE_LIMITED', '文件超出系统处理范围：单条时长上限 300 分钟'), 'final'],
+  ['a gateway that lets nothing so large through', gateway(413), 'final'],
+  ['a quota that is used up', refusal(429, 'QUOTA_EXCEEDED', '本月额度已用完'), 'account'],
+  ['a missing permission', refusal(403, 'FORBIDDEN', 'permission denied'), 'account'],
+  ['a limit of requests', refusal(429, 'QUOTA_RATE_LIMITED', 'exceeded 200 req/min'), 'throttled'],
   // A night offline ends with an expired sign-in, which the next attempt renews.
-  ['an expired sign-in', refusal(401), false],
-  ['a missing permission', refusal(403, 'FORBIDDEN', 'permission denied'), false],
-  ['a limit of requests', refusal(429, 'QUOTA_RATE_LIMITED', 'exceeded 200 req/min'), false],
-  ['no network', new TypeError('Failed to fetch'), false],
-])('%s is final: %s', (_, error, final) => {
-  expect(isFinal(error)).toBe(final);
+  ['an expired sign-in', refusal(401), 'passing'],
+  ['a page of a gateway without the service', gateway(404), 'unheard'],
+  ['a gateway that asks for money', gateway(402), 'unheard'],
+  ['a gateway that speaks of itself in JSON', refusalOf({ ok: false, error: 'Not Found' as never }, 404), 'unheard'],
+  ['a fault of the service', refusal(500), 'unheard'],
+  ['no network', new TypeError('Failed to fetch'), 'unheard'],
+])('%s: %s', (_, error, verdict) => {
+  expect(verdictOf(error)).toBe(verdict);
 });
 
 test('what an earlier version stopped for a page of a gateway can be sent', () => {
@@ -35,7 +37,6 @@ test('what only the user can change is not tried again before, and then at a tou
   const ended = item({ ...afterFailure(item(), refusal(402, 'PAYMENT_REQUIRED', '会员已到期'), 0) });
   expect(ended).toMatchObject({ failed: true, terminal: false, lastError: '会员已到期' });
   expect(refuseRetry(ended, 300_000)).toBeNull();
-  expect([refusal(429, 'QUOTA_EXCEEDED', '本月额度已用完'), refusal(429, 'QUOTA_RATE_LIMITED'), refusal(403), refusal(413), gateway(402)].map(isUpToUser)).toEqual([true, false, true, false, false]);
 });
 
 test('the pause doubles up to half an hour, and the eighth failure stops', () => {

@@ -18,36 +18,36 @@ export function reasonOf(error: unknown): string {
   return code ? `${code}: ${messageOf(error)}` : messageOf(error);
 }
 
-/** The service's limit of requests a minute. It passes, whatever status it comes with. */
-export function isThrottled(error: unknown): boolean {
-  return /QUOTA_RATE_LIMITED|exceeded\s*\d+\s*req\s*\/?\s*min|请求(过于)?频繁|too many requests/i.test(reasonOf(error));
-}
+/** What a failed upload says of the recording, and of the others that wait. */
+export type Verdict =
+  /** It would be refused however often it is sent. */
+  | 'final'
+  /** The account is refused, until its user has done something about it: each try would only send a whole recording in vain. */
+  | 'account'
+  /** Too many requests in a minute, for the others too. */
+  | 'throttled'
+  /** The service may take it next time. */
+  | 'passing'
+  /** Nothing of the service itself: while it is being replaced or out of reach, a gateway answers with pages of any status. */
+  | 'unheard';
 
-/** What doesn't speak of the recording: an ended sign-in, a time-out. */
-const PASSING = [401, 408, 419];
-/** Nor does this, but of the account: a subscription that has ended, a right that it lacks, a quota that is used up. */
+/** The limit comes with any status. */
+const THROTTLED = /QUOTA_RATE_LIMITED|exceeded\s*\d+\s*req\s*\/?\s*min|请求(过于)?频繁|too many requests/i;
+const TOO_LONG = /RATE_LIMITED|超出系统处理范围|单条时长上限|单条大小上限/i;
+/** A subscription that has ended, a right that is missing, a quota that is used up. */
 const ACCOUNT = [402, 403, 429];
+/** An ended sign-in, a time-out. */
+const PASSING = [401, 408, 419];
 
-/** The service itself has answered, and works. */
-export const isAnswer = (error: unknown): boolean => error instanceof ServiceError && error.isRefusal && error.status < 500;
-
-/** The service's own word, and no passing limit. */
-const isRefused = (error: unknown): error is ServiceError => error instanceof ServiceError && error.isRefusal && !isThrottled(error);
-
-/**
- * A refusal that would be repeated however often the recording is sent. Only the service's own word counts: while it
- * is being replaced or out of reach, a gateway answers with pages of any status. That a file is too large, it means.
- */
-export function isFinal(error: unknown): boolean {
-  if (error instanceof ServiceError && error.status === 413) return true;
-  if (!isRefused(error)) return false;
-  if (/RATE_LIMITED|超出系统处理范围|单条时长上限|单条大小上限/i.test(reasonOf(error))) return true;
-  return error.status >= 400 && error.status < 429 && ![...PASSING, ...ACCOUNT].includes(error.status);
-}
-
-/** A refusal that lasts until the user has done something about it: until then, each try would only send the whole recording in vain. */
-export function isUpToUser(error: unknown): boolean {
-  return isRefused(error) && !isFinal(error) && ACCOUNT.includes(error.status);
+export function verdictOf(error: unknown): Verdict {
+  const { status, isRefusal } = error instanceof ServiceError ? error : { status: 0, isRefusal: false };
+  // That a file is too large, a gateway means too.
+  if (status === 413) return 'final';
+  if (THROTTLED.test(reasonOf(error))) return 'throttled';
+  if (isRefusal && TOO_LONG.test(reasonOf(error))) return 'final';
+  if (!isRefusal || status >= 500) return 'unheard';
+  if (ACCOUNT.includes(status)) return 'account';
+  return status >= 400 && status < 429 && !PASSING.includes(status) ? 'final' : 'passing';
 }
 
 /** Earlier versions also took a gateway's page for a final refusal. */
@@ -71,11 +71,12 @@ export const cutMessage = (message: string) => message.slice(0, MESSAGE_LENGTH);
 export function afterFailure(item: Pick<StoredUpload, 'retries' | 'maxRetries' | 'failed'>, error: unknown, now: number, isHeard = true): Pick<StoredUpload, 'retries' | 'failed' | 'terminal' | 'nextRetryAt'> {
   const most = item.maxRetries ?? MAX_TRIES;
   const retries = Math.min(item.retries + 1, isHeard ? most : most - 1);
-  const terminal = isFinal(error);
+  const verdict = verdictOf(error);
+  const terminal = verdict === 'final';
   const message = messageOf(error);
   const attempt = { retries, lastError: cutMessage(message), lastAttemptAt: now };
   // The user may have stopped it while it was being sent.
-  if (terminal || isUpToUser(error) || item.failed || retries >= most) return { ...attempt, failed: true, terminal, nextRetryAt: 0 };
+  if (terminal || verdict === 'account' || item.failed || retries >= most) return { ...attempt, failed: true, terminal, nextRetryAt: 0 };
   const backOff = Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** (retries - 1));
   return { ...attempt, nextRetryAt: now + Math.min(backOff, (retryAfterSec(message) ?? Infinity) * 1000) };
 }

@@ -7,7 +7,7 @@ import { isOwn } from './owner';
 import { pending } from './pending-queue';
 import { changeQueued, ownQueued, removeQueued } from './queued-uploads';
 import { rereadList } from './reread-list';
-import { afterFailure, cutMessage, isAnswer, isDue, isThrottled, isUpToUser, messageOf, refuseRetry, revived, type RetryRefusal } from './retry-policy';
+import { afterFailure, cutMessage, isDue, messageOf, refuseRetry, revived, verdictOf, type RetryRefusal } from './retry-policy';
 import { longestUploadMs, RecorderBusy, sendUpload } from './send';
 
 export interface ScanStats {
@@ -156,7 +156,8 @@ async function attempt(item: OfflineUpload): Promise<Outcome> {
     if (scope.signal.aborted) return 'failed';
     // Nor has anything been tried: the next scan asks again, however long a meeting lasts.
     if (error instanceof RecorderBusy) return 'skipped';
-    const isHeard = isAnswer(error) || (await isServiceThere());
+    const verdict = verdictOf(error);
+    const isHeard = verdict !== 'unheard' || (await isServiceThere());
     await changeQueued(id, (stored) => {
       const outcome = afterFailure(stored, error, Date.now(), isHeard);
       const meta = { type, retries: outcome.retries };
@@ -164,7 +165,7 @@ async function attempt(item: OfflineUpload): Promise<Outcome> {
       else if (outcome.failed) telemetry('offline_resend_giveup', 'warn', messageOf(error), meta);
       return outcome;
     });
-    if (isUpToUser(error)) restsUntil = performance.now() + REST_MS;
-    return !isHeard || isThrottled(error) || isUpToUser(error) ? 'hopeless' : 'failed';
+    if (verdict === 'account') restsUntil = performance.now() + REST_MS;
+    return !isHeard || verdict === 'account' || verdict === 'throttled' ? 'hopeless' : 'failed';
   }
 }

@@ -1,5 +1,5 @@
 import { activeView, App, classifyError, isTerminalError, showError, telemetry, toast, viewOf, type ErrorKind, type Recording } from '../core';
-import { DRAFT_LENGTH, isFinal, isOwn, isUpToUser, offlineQueue, pending, reasonOf, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
+import { DRAFT_LENGTH, isOwn, offlineQueue, pending, reasonOf, verdictOf, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
 import type { RecordingSession } from './session';
 
 // What the uploads of the page and of the shell have in common: what they send along, and what follows.
@@ -36,8 +36,9 @@ const SENT_AGAIN: readonly ErrorKind[] = ['network', 'throttled', 'unknown'];
 
 /** Whether the recording is sent again by itself, when the user says so, once the account is in order, or never. */
 function fateOf(error: unknown, kind: ErrorKind): 'again' | 'asked' | 'account' | 'refused' {
-  if (isUpToUser(error)) return 'account';
-  if (isFinal(error) || isTerminalError(kind)) return 'refused';
+  const verdict = verdictOf(error);
+  if (verdict === 'account') return verdict;
+  if (verdict === 'final' || isTerminalError(kind)) return 'refused';
   return SENT_AGAIN.includes(kind) ? 'again' : 'asked';
 }
 
