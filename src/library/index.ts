@@ -1,9 +1,10 @@
 import { $, activeView, afterPaint, App, define, isListFresh, navigateTo, on, publish, recordings } from '../core';
 import { whenUserLeaves } from '../net';
 import { pending } from '../pipeline';
-import { browse, catchUp, currentSearch, drawRest, forgetList, paint, readTasks, refresh, takeTasks, update, watchHead } from './list-screen';
+import { browse, catchUp, currentSearch, drawRest, forgetList, paint, readTasks, refresh, takeTasks, update } from './list-screen';
 import { listNew, refreshRecord } from './refresh-record';
 import { addRows, setNotes, type Notes } from './contributions';
+import { watchHead } from './scrolled';
 import { tapOnce } from './tap-once';
 import type { TaskRow } from './task-rows';
 import { countAgain } from './total';

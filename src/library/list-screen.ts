@@ -9,6 +9,7 @@ import { pending } from '../pipeline';
 import { currentNotes } from './contributions';
 import { PagedList } from './paged-list';
 import { recordRow, taskRow } from './rows';
+import { watchEnd } from './scrolled';
 import { BLOCK_SIZE, GroupedList, inBlocks, type Entry } from './sections';
 import { tapOnce } from './tap-once';
 import type { TaskRow } from './task-rows';
@@ -117,7 +118,7 @@ function draw(): void {
   if (!search && firstRows) (keepSteady ??= steadyTaps(firstRows))($('.kx-rl-body', host)!, firstRows);
   // A search has the whole screen.
   document.documentElement.classList.toggle('kx-rl-searching', !!search);
-  watchEnd(host);
+  watchEnd(host, state.started && !isFirstFrame ? currentList() : null);
 }
 
 function browseView(): TemplateResult {
@@ -213,45 +214,4 @@ export function footer(list: PagedList, atEnd = '· 没有更多了 ·'): Templa
           ? atEnd
           : nothing}
   </div>`;
-}
-
-let observer: IntersectionObserver | undefined;
-/** The list whose end is waited for, and how long it was. */
-let watched: { list: PagedList; rows: number } | undefined;
-
-/** Once the list's own head has been scrolled away, the record card above it gives way; on a phone held across, at once. */
-export function watchHead(host: HTMLElement): void {
-  const isLow = matchMedia('(max-height: 480px)');
-  let isAway = false;
-  const show = () => host.parentElement!.classList.toggle('kx-rl-away', isAway || isLow.matches);
-  isLow.addEventListener('change', show);
-  const watch = new IntersectionObserver(
-    (seen) => {
-      const { isIntersecting, boundingClientRect } = seen.at(-1)!;
-      // Behind another screen or a search it has no height: the card stays as it was.
-      if (boundingClientRect.height > 0) isAway = !isIntersecting;
-      show();
-    },
-    { root: host },
-  );
-  watch.observe($('.kx-rl-hd', host)!);
-}
-
-/**
- * Asks for the next page when the end of the list comes near. An end that stays in view is reported again each time. Its
- * mark is found by its place: a search for its name would pass through thousands of rows.
- */
-function watchEnd(host: HTMLElement): void {
-  const list = currentList();
-  observer ??= new IntersectionObserver(
-    (seen) => seen.at(-1)!.isIntersecting && !currentList()?.failed && void currentList()?.loadMore(),
-    { root: host, rootMargin: '600px 0px' },
-  );
-  const goesOn = !isFirstFrame && state.started && list && !list.loading && !list.failed && !list.ended;
-  const end = goesOn ? { list, rows: list.records.length } : undefined;
-  // To observe it anew takes longer than to draw the list, and tells nothing while that is as long as before.
-  if (end?.list === watched?.list && end?.rows === watched?.rows) return;
-  watched = end;
-  observer.disconnect();
-  if (end) observer.observe($('.kx-rl-ov', host)!.lastElementChild!);
 }
