@@ -9,7 +9,7 @@ import { approvalsOf, isAtWork, type AgentRun } from '../runs/agent-run';
 import { draftOf, hasOwnText } from '../runs/draft';
 import { withAges } from './ages';
 import { givenUp } from './given-up';
-import { deedOf, draftsOf, groupApprovals, idOf, wordingOf, type ApprovalGroup, type Waiting } from './groups';
+import { actionsIn, deedOf, draftsOf, groupApprovals, idOf, wordingOf, type ApprovalGroup, type Waiting } from './groups';
 import { letGo } from './let-go';
 import { editOf, textOf } from './text';
 
@@ -40,6 +40,8 @@ interface Shown {
   recordId: string;
   state: 'loading' | 'failed' | 'ready';
   runs: AgentRun[];
+  /** What waits in them, as `actionsIn` gives it. */
+  actions: Waiting[][];
   /** Why they couldn't be read. */
   problem?: string;
   /** Actions that the user has refused before; the assistant doesn't draft them again by itself. */
@@ -55,7 +57,7 @@ export interface Decision {
   isUnsure?: boolean;
 }
 
-const nothing: Shown = { recordId: '', state: 'loading', runs: [], refused: [] };
+const nothing: Shown = { recordId: '', state: 'loading', runs: [], actions: [], refused: [] };
 
 export let shown = nothing;
 export const decisions = new Map<string, Decision>();
@@ -79,11 +81,11 @@ function decision(id: string, state?: Decision): void {
 /** The user has signed out since this decision went on its way: the next one hears nothing of it. */
 const hasLeft = (id: string) => !decisions.has(id);
 
-export const groups = (): ApprovalGroup[] => groupsOf(shown.runs);
+export const groups = (): ApprovalGroup[] => groupsOf(shown.actions);
 
-function groupsOf(runs: AgentRun[]): ApprovalGroup[] {
+function groupsOf(actions: Waiting[][]): ApprovalGroup[] {
   const over = new Set([...settled, ...givenUp.ids]);
-  const open = runs.map((run) => ({ ...run, pending_approvals: run.pending_approvals?.filter((approval) => !over.has(idOf({ run, approval }))) }));
+  const open = actions.map((drafts) => drafts.filter((draft) => !over.has(idOf(draft)))).filter(({ length }) => length > 0);
   return groupApprovals(open, (id) => typed.has(editOf(id)) || decisions.has(id));
 }
 
@@ -118,7 +120,7 @@ export async function load(recordId: string, keepOld = false): Promise<void> {
     const { ids } = givenUp;
     void dropDuplicates(waitingIn(runs).filter((draft) => ids.includes(idOf(draft))));
     for (const [id, { isBusy }] of decisions) if (!isBusy) decisions.delete(id);
-    set({ state: 'ready', runs });
+    set({ state: 'ready', runs, actions: actionsIn(runs) });
     if (groups().length === 0) await readRefused(recordId, isNewest);
   } catch (error) {
     if (isNewest() && !(keepOld && shown.state === 'ready')) set({ state: 'failed', problem: reasonOf(error, '请稍后再试') });
@@ -285,7 +287,7 @@ async function readDrafts(recordId: string, id: string, timeoutMs?: number): Pro
   const { runs } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { anew: true, timeoutMs });
   // An answer that tells of no runs at all doesn't say that the action was carried out.
   if (!Array.isArray(runs)) throw new ServiceError('no runs', 0);
-  return groupsOf(withApprovals(runs)).map(draftsOf).find((drafts) => drafts.some((draft) => idOf(draft) === id));
+  return groupsOf(actionsIn(withApprovals(runs))).map(draftsOf).find((drafts) => drafts.some((draft) => idOf(draft) === id));
 }
 
 /** Differs once a draft has come, gone, or been written anew. */

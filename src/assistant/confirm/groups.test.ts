@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import type { AgentRun, Approval } from '../runs/agent-run';
-import { furtherDetails, groupApprovals } from './groups';
+import { actionsIn, furtherDetails, groupApprovals } from './groups';
 
 const mail = (id: string, to: string, subject: string, risk: 'L1' | 'L2' = 'L2'): Approval => ({ id, tool_name: 'draft_external_email', risk, preview: { details: { to, subject } } });
 const run = (id: string, updated_at: number, ...pending_approvals: Approval[]): AgentRun => ({ id, updated_at, pending_approvals });
 const groups = (runs: AgentRun[], chosen = '') =>
-  groupApprovals(runs, (id) => id === chosen).map(({ approval, duplicates }) => [approval.id, ...duplicates.map((one) => one.approval.id)].join('+'));
+  groupApprovals(actionsIn(runs), (id) => id === chosen).map(({ approval, duplicates }) => [approval.id, ...duplicates.map((one) => one.approval.id)].join('+'));
 
 test('one action drafted several times is one group, led by its newest draft or the one that the user changes', () => {
   const runs = [run('a', 1, mail('1', '王总', '关于报价的确认')), run('b', 5, mail('2', ' 王总 ', '「报价」确认！')), run('c', 5, mail('3', '王总', '报价确认')), run('d', 9, mail('4', '李总', '报价确认'))];

@@ -74,10 +74,10 @@ const draftedAt = ({ run, approval }: Waiting) => approval.drafted ?? run.update
 export const newestOf = (drafts: Waiting[]) => highest(drafts, draftedAt);
 
 /**
- * One group for each action, the important ones first. The newest draft stands for its group, unless the user is
- * at work on another one: `chosen` tells. Whatever differs within one and the same run is two actions.
+ * The drafts of each action. Whatever differs within one and the same run is two actions. To compare dozens of mails
+ * takes long: it is done once for each answer of the service.
  */
-export function groupApprovals(runs: AgentRun[], chosen: (id: string) => boolean): ApprovalGroup[] {
+export function actionsIn(runs: AgentRun[]): Waiting[][] {
   const byKey = new Map<string, Waiting[]>();
   for (const run of runs) {
     for (const approval of run.pending_approvals ?? []) {
@@ -87,7 +87,15 @@ export function groupApprovals(runs: AgentRun[], chosen: (id: string) => boolean
       byKey.set(key, [...(byKey.get(key) ?? []), draft]);
     }
   }
-  const groups = [...byKey.values()].map((drafts): ApprovalGroup => {
+  return [...byKey.values()];
+}
+
+/**
+ * One group for each action, the important ones first. The newest draft stands for its group, unless the user is
+ * at work on another one: `chosen` tells.
+ */
+export function groupApprovals(actions: Waiting[][], chosen: (id: string) => boolean): ApprovalGroup[] {
+  const groups = actions.map((drafts): ApprovalGroup => {
     const best = highest(drafts, (draft) => (chosen(idOf(draft)) ? Infinity : draftedAt(draft)));
     return { ...best, duplicates: drafts.filter((draft) => draft !== best) };
   });
