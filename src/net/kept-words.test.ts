@@ -1,3 +1,4 @@
+import { openDB } from 'idb';
 import { expect, test, vi } from 'vitest';
 import { keepWords } from './kept-words';
 import { holdReload } from './reload';
@@ -35,4 +36,15 @@ test('what was written before the phone ended the app is there again, for its wr
   expect(await startAgain('anna')).toEqual([null, '{"question":"written since"}', '{"a":{"marks":[1,2]}}', '["all of it"]']);
   // She is quicker than what brings it back.
   expect(await startAgain('anna', '{"bio":"written now"}')).toEqual([null, '{"question":"written since","bio":"written now"}', '{"a":{"marks":[1,2]}}', '["all of it"]']);
+});
+
+test('a talk that waits is not taken for one that was saved, where an earlier version made the copy', async () => {
+  localStorage.clear();
+  signIn('anna');
+  localStorage.setItem('od_talk_unsaved', '["a talk"]');
+  const database = await openDB('kx_words');
+  await database.put('copies', { at: Date.now(), owner: 'anna', words: {} }, 'latest');
+  database.close();
+  await keepWords(storedWords());
+  expect(localStorage.getItem('od_talk_unsaved')).toBe('["a talk"]');
 });

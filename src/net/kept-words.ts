@@ -13,6 +13,8 @@ interface Copy {
   /** Nobody else gets to see them. */
   owner: string;
   words: Words;
+  /** Missing in copies of earlier versions, which leave out what was said in talks. */
+  hasTalks?: true;
 }
 
 interface Schema extends DBSchema {
@@ -28,7 +30,7 @@ const KNOWN = 'kx_words_at';
 async function copy(): Promise<void> {
   const owner = dataOwner();
   if (!owner) return;
-  const latest = { at: Date.now(), owner, words: storedWords() };
+  const latest = { at: Date.now(), owner, words: storedWords(), hasTalks: true } as const;
   // First: the page may be gone before the copy is there, and the next one mustn't take that for a lost disk.
   if (!saveItem(KNOWN, String(latest.at))) return;
   await (await open()).put('copies', latest, LATEST);
@@ -59,8 +61,9 @@ function withNewer(copied: string | null, found: string | null, now: string | nu
 async function restore(found: Words): Promise<void> {
   const latest = await (await open()).get('copies', LATEST);
   if (!latest || latest.owner !== dataOwner() || latest.at <= Number(loadItem(KNOWN))) return;
-  const { at, words } = latest;
-  const changed = Object.keys({ ...storedWords(), ...words }).filter((key) => loadItem(key) !== (words[key] ?? null));
+  const { at, words, hasTalks } = latest;
+  const copied = Object.keys({ ...storedWords(), ...words }).filter((key) => hasTalks || key !== TALKS);
+  const changed = copied.filter((key) => loadItem(key) !== (words[key] ?? null));
   for (const key of changed) saveItem(key, withNewer(words[key] ?? null, found[key] ?? null, loadItem(key)));
   // Some of it may be on screen as it was; a talk never is. Without room to note that it is back, each page would begin anew.
   if (saveItem(KNOWN, String(at)) && changed.some((key) => key !== TALKS)) reloadWhenSafe();
