@@ -140,7 +140,7 @@ test('a number can be typed with its country code, and a digit too many changes 
   await expect(phone).toHaveValue('13800138000');
 });
 
-test('the shell signs in with one key after agreement, and again after the web view lost its storage', async ({ page, person, site }) => {
+test('the shell signs in with one key after agreement, not over the form that its user has gone on to, and again after the web view lost its storage', async ({ page, person, site }) => {
   await person.putInShell();
   await page.goto('/odalen/app/?embed=android');
   await expect(page.locator('#kx-gate-login')).toBeAttached();
@@ -217,7 +217,8 @@ test('a session ended by the service costs no audio that exists only in the page
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
-for (const way of ['code', 'new password', 'code, after the service has ended the session,']) test(`whoever signs out and in again with a ${way} keeps the sound that only this page has`, async ({ page, person, site }) => {
+const WAYS_BACK = ['signs out and in again', 'signs out, and in again with a new password', 'signs in again once the service has ended the session'];
+for (const way of WAYS_BACK) test(`whoever ${way} keeps the sound that only this page has`, async ({ page, person, site }) => {
   await person.open();
   await record(page, 2);
   await page.evaluate(() => {
@@ -236,7 +237,7 @@ for (const way of ['code', 'new password', 'code, after the service has ended th
     await page.evaluate(() => window.kxOpenEditProfile());
     await page.getByRole('button', { name: '退出登录' }).tap();
   }
-  if (way.startsWith('code')) {
+  if (!way.includes('password')) {
     await fillCode(page, person.phone);
     await page.getByRole('button', { name: '继续', exact: true }).tap();
   } else {
