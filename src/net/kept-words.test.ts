@@ -13,6 +13,8 @@ test('what was written before the phone ended the app is there again, for its wr
   localStorage.setItem('kx_unsaved_words', 'sent since');
   localStorage.setItem('kx_native_recordings', '{"a":{"marks":[1]}}');
   localStorage.setItem('od_talk_unsaved', '["the beginning of a talk"]');
+  // Of a copy that was made while the phone's clock was ahead.
+  localStorage.setItem('kx_words_at', String(Date.now() + 3_600_000));
   const onDisk = { ...localStorage };
   await keepWords(storedWords());
   localStorage.removeItem('kx_unsaved_words');
@@ -21,7 +23,7 @@ test('what was written before the phone ended the app is there again, for its wr
   localStorage.setItem('od_talk_unsaved', '["all of it"]');
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   document.dispatchEvent(new Event('visibilitychange'));
-  await vi.waitFor(() => expect(localStorage.getItem('kx_words_at')).toBeTruthy());
+  await vi.waitFor(() => expect(localStorage.getItem('kx_words_at')).not.toBe(onDisk.kx_words_at));
 
   const startAgain = async (id: string, typedMeanwhile?: string) => {
     localStorage.clear();

@@ -9,6 +9,7 @@ import { storedWords, TALKS, wordsAtStart, type Words } from './user-data';
 // would lose it when the phone needs the room: a database has it at once.
 
 interface Copy {
+  /** Higher with each copy; no time, for a clock may be set back. */
   at: number;
   /** Nobody else gets to see them. */
   owner: string;
@@ -24,13 +25,14 @@ interface Schema extends DBSchema {
 const open = databaseOf<Schema>('kx_words', (db) => void db.createObjectStore('copies'));
 const LATEST = 'latest';
 
-/** When the copy was made that `localStorage` knows of. */
+/** Which copy `localStorage` knows of. */
 const KNOWN = 'kx_words_at';
+const known = () => Number(loadItem(KNOWN));
 
 async function copy(): Promise<void> {
   const owner = dataOwner();
   if (!owner) return;
-  const latest = { at: Date.now(), owner, words: storedWords(), hasTalks: true } as const;
+  const latest = { at: known() + 1, owner, words: storedWords(), hasTalks: true } as const;
   // First: the page may be gone before the copy is there, and the next one mustn't take that for a lost disk.
   if (!saveItem(KNOWN, String(latest.at))) return;
   await (await open()).put('copies', latest, LATEST);
@@ -60,7 +62,7 @@ function withNewer(copied: string | null, found: string | null, now: string | nu
 /** Brings back what the disk didn't have yet when the app ended, and takes away what had been handed over by then. */
 async function restore(found: Words): Promise<void> {
   const latest = await (await open()).get('copies', LATEST);
-  if (!latest || latest.owner !== dataOwner() || latest.at <= Number(loadItem(KNOWN))) return;
+  if (!latest || latest.owner !== dataOwner() || latest.at <= known()) return;
   const { at, words, hasTalks } = latest;
   const copied = Object.keys({ ...storedWords(), ...words }).filter((key) => hasTalks || key !== TALKS);
   const changed = copied.filter((key) => loadItem(key) !== (words[key] ?? null));
