@@ -17,18 +17,21 @@ test('whoever signs out while copies of a mail are being dropped lets none go as
   expect(Object.keys(localStorage).filter((key) => key.includes('unanswered'))).toEqual([]);
 });
 
+/** With a clock that only the test moves. */
+async function decideFirst(approved: boolean): Promise<boolean> {
+  const told = vi.fn();
+  void decide(groups()[0]!, approved).then(told);
+  while (told.mock.calls.length === 0) await vi.advanceTimersByTimeAsync(100);
+  return told.mock.calls[0]![0] as boolean;
+}
+
 test('a mail whose answer was lost does not go out a second time as another draft of the same action', async () => {
   vi.useFakeTimers();
   const run = (id: string, updated_at: number) =>
     ({ id, updated_at, pending_approvals: [{ id: '1', tool_name: 'draft_external_email', preview: { details: { to: '王总', subject: '报价', preview: `附上报价 ${id}` } } }] });
   let runs = [run('a', 1)];
   service.reset(({ method }) => (method === 'POST' ? Promise.reject(new TypeError('no network')) : Response.json({ ok: true, data: { runs } })));
-  const approve = async () => {
-    const told = vi.fn();
-    void decide(groups()[0]!, true).then(told);
-    while (told.mock.calls.length === 0) await vi.advanceTimersByTimeAsync(100);
-    expect(told).toHaveBeenCalledWith(false);
-  };
+  const approve = async () => expect(await decideFirst(true)).toBe(false);
   await load('r');
   await approve();
   // The user has it drafted anew.
@@ -43,5 +46,19 @@ test('a mail whose answer was lost does not go out a second time as another draf
   expect(letGo.isAnother('r', groups()[0]!), 'the user is told').toBe(true);
   expect(service.to('approve').map(({ url }) => url.split('/').at(-2))).toEqual(['a']);
   await vi.waitFor(() => expect(document.querySelector('#kx-toast')?.textContent).toBe('「报价」这条已经处理过了'));
+  vi.useRealTimers();
+});
+
+test('a mail that didn’t get out and is then held back counts as never sent', async () => {
+  vi.useFakeTimers();
+  const approval = { id: '1', tool_name: 'draft_external_email', preview: { details: { to: '王总', subject: '合同', preview: '附上合同' } } };
+  service.reset(({ method, body }) =>
+    method === 'POST' && (body as { approved: boolean }).approved
+      ? Promise.reject(new TypeError('no network'))
+      : Response.json({ ok: true, data: { runs: [{ id: 'c', pending_approvals: [approval] }] } }));
+  await load('s');
+  expect([await decideFirst(true), letGo.isAny('s')]).toEqual([false, true]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([await decideFirst(false), letGo.isAny('s')]).toEqual([true, false]);
   vi.useRealTimers();
 });

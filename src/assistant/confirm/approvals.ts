@@ -224,6 +224,7 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
     if (approved && hasOwnText(group.approval)) letGo.add(recordId, group);
     const { commit } = await tell(group, word);
     if (hasLeft(id)) return false;
+    if (!approved) letGo.remove(group);
     return decided(recordId, group, saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
   } catch (error) {
     const isRefused = error instanceof ServiceError && error.isRefusal;
@@ -342,6 +343,7 @@ export async function refuseAll(asked: ApprovalGroup[]): Promise<void> {
     if (hasLeft(idOf(open[0]!))) return;
     for (const group of open) decision(idOf(group));
     const refused = all.filter((_, index) => results[index]?.ok);
+    refused.forEach(letGo.remove);
     done(recordId, refused.map(idOf), `已拒绝 ${refused.length}/${results.length}`);
   } catch (error) {
     if (hasLeft(idOf(open[0]!))) return;
