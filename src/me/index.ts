@@ -1,7 +1,7 @@
 import { $, App, define, emit, opener, publish } from '../core';
 import { fetched } from '../core/older';
 import { saveFile } from '../core/save-file';
-import { mayRenew } from '../net/unrepeatable';
+import { heldIds, isRefused } from '../pipeline';
 import type { Format } from './export/files';
 import { chooseHeardLanguage, setHeardLanguage, type HeardLanguage } from './heard-language';
 import { reopenOnReturn } from './settings/reopen';
@@ -71,8 +71,9 @@ export function installMe(): void {
   define({ _openTranscribeLangSheet: () => chooseHeardLanguage(() => undefined), _setTranscribeLang: setHeardLanguage });
   installUpdates();
   installVocabulary();
-  // Sound that only this page has may wait for its upload, which waits for a new sign-in: no new start would ever come.
-  addEventListener('kestro-auth-expired', () => when(() => !App.recording && mayRenew(), () => void import('./account-end').then(({ showSignIn }) => showSignIn())));
+  // The new start waits for a recording that the disk refuses, and its upload for a new sign-in: that can't wait for the start.
+  const isHeldUp = () => !App.recording && heldIds().some(isRefused);
+  addEventListener('kestro-auth-expired', () => when(isHeldUp, () => void import('./account-end').then(({ showSignIn }) => showSignIn())));
   const download = $<HTMLAnchorElement>('#kestro-hero-download');
   if (download) void import('./older/landing').then(({ fillDownload }) => fillDownload(download)).catch(() => undefined);
 }

@@ -1,6 +1,7 @@
 export { follow, followRecord } from './follow-record';
 export { discardNative, latestNative, listedRecordings, nativeNote, noteNative, recoverableRecordings, soundAddress } from './native-recordings';
 export { offlineQueue } from './offline-queue';
+export { heldIds, isRefused } from './offline-store';
 export { isOwn, ownCheck, recordingOwner } from './owner';
 export { pending } from './pending-queue';
 export { postRecording } from './post-recording';
