@@ -22,7 +22,7 @@ const FEATURES = [
   feature(() => import('./legal'), ({ installLegal }) => installLegal()),
   feature(() => import('./detail'), ({ installDetail }) => installDetail()),
   feature(() => import('./imports/start'), ({ startImports }) => startImports()),
-  feature(() => import('./pipeline/listed-uploads'), ({ watchList }) => watchList()),
+  feature(() => import('./pipeline/start-sending'), ({ startSending }) => startSending()),
   feature(() => import('./recording/background'), ({ installBackground }) => installBackground()),
   feature(() => import('./recording/guard'), ({ installGuard }) => installGuard()),
   feature(() => import('./recording/in-shell/stale-recording'), ({ installStaleCheck }) => installStaleCheck()),

@@ -1,21 +1,20 @@
 import { on, publish } from '../core';
 import { heldIds } from './offline-store';
-import { changeQueued, enqueue, holds, nativeIds, removeNative, removeQueued, soundOf, summary, type EnqueueUpload } from './queued-uploads';
-import { lastScanStats, retry, scan, scanByItself, sendNow, stopSending, type ScanStats } from './send-queued';
+import { changeQueued, enqueue, holds, nativeIds, removeNative, removeQueued, soundOf, stopSending, summary, type EnqueueUpload } from './queued-uploads';
 import type { NativeUploadPayload, WebUploadPayload } from './types';
+
+/** It follows the first screen: see `startSending`. */
+const sender = () => import('./send-queued');
+type Sender = Awaited<ReturnType<typeof sender>>;
 
 declare global {
   interface Window {
     __kxEnqueueOffline: (type: 'web' | 'native', payload: WebUploadPayload | NativeUploadPayload, lastError?: string, stopped?: EnqueueUpload['stopped']) => Promise<boolean>;
-    __kxScanOffline: (trigger?: string) => Promise<ScanStats | null>;
-    __kxOfflineScanStats: () => ScanStats | null;
+    __kxScanOffline: (trigger?: string) => ReturnType<Sender['scan']>;
     __kxOfflineSummary: typeof summary;
-    __kxRetryOffline: typeof retry;
+    __kxRetryOffline: Sender['retry'];
     __kxCancelOffline: typeof cancel;
     __kxDeleteOffline: typeof deleteUnsent;
-  }
-  interface WindowEventMap {
-    'kestro-native-network': CustomEvent<{ available?: boolean; trigger?: string }>;
   }
 }
 
@@ -40,30 +39,24 @@ export const offlineQueue = {
   soundOf,
   hasUnsaved: () => heldIds().length > 0,
   /** Sends a stopped or waiting recording now; answers why not when that is refused. */
-  retry,
-  sendNow,
+  retry: async (id: number) => (await sender()).retry(id),
+  /** Sends the one with this upload key, as far as it is still here. */
+  sendNow: async (clientRef: string) => (await sender()).sendNow(clientRef),
   /** Stops the automatic re-sending; the audio stays. */
   cancel,
   delete: deleteUnsent,
   /** Sends what is due. */
-  scan,
+  scan: async (trigger = 'manual') => (await sender()).scan(trigger),
 };
 
 export function installOfflineQueue(): void {
   publish({
     __kxEnqueueOffline: (type, payload, error, stopped) => enqueue(type, payload, { error, stopped }),
-    __kxScanOffline: (trigger = 'manual') => scan(trigger),
-    __kxOfflineScanStats: lastScanStats,
+    __kxScanOffline: offlineQueue.scan,
     __kxOfflineSummary: summary,
-    __kxRetryOffline: retry,
+    __kxRetryOffline: offlineQueue.retry,
     __kxCancelOffline: cancel,
     __kxDeleteOffline: deleteUnsent,
   });
   on('offline-changed', () => window.dispatchEvent(new Event('kx-offline-queue-change')));
-  setTimeout(() => scanByItself('boot'), 5000);
-  setInterval(() => scanByItself('periodic'), 60_000);
-  addEventListener('online', () => setTimeout(() => scanByItself('web_online'), 250));
-  addEventListener('kestro-native-network', ({ detail }) => {
-    if (detail?.available === true) void scanByItself(`native_${detail.trigger || 'available'}`);
-  });
 }

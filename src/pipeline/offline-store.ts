@@ -118,27 +118,31 @@ export const heldIds = () => [...held.keys()];
 export const isRefused = (id: number) => held.get(id)?.isRefused === true;
 
 /** What the disk holds, without the sound. To read hundreds takes long, and while they are sent each of them changes it. */
-let listed: Promise<OfflineUpload[]> | undefined;
+let listed: Promise<OfflineUpload[]> = Promise.resolve([]);
+let isOld = true;
 
 /** Another open page may have changed it. */
-export const listAnew = () => void (listed = undefined);
+export const listAnew = () => void (isOld = true);
 document.addEventListener('visibilitychange', listAnew);
 
 function relist(id: number, instead: OfflineUpload[] = []): void {
-  listed = listed?.then((items) => [...items.filter((one) => one.id !== id), ...instead]);
+  listed = listed.then((items) => [...items.filter((one) => one.id !== id), ...instead]);
 }
 
-const readList = () => open()
-  .then((db) => within(DISK_MS, db.getAll('uploads')))
-  .then((items) => items.map((item) => withSound(item)))
-  .catch((): OfflineUpload[] => {
-    listAnew();
-    return [];
+/** A disk that doesn't answer leaves what was known, and is asked again. */
+function readList(): Promise<OfflineUpload[]> {
+  const known = listed;
+  isOld = false;
+  return open().then((db) => within(DISK_MS, db.getAll('uploads'))).then((items) => items.map((item) => withSound(item)), () => {
+    isOld = true;
+    return known;
   });
+}
 
 /** All of them, oldest first, without their sound. */
 export async function allUploads(): Promise<OfflineUpload[]> {
-  const stored = (await (listed ??= readList())).map(asSent);
+  if (isOld) listed = readList();
+  const stored = (await listed).map(asSent);
   const unsaved = [...held.values()].map(({ item }) => item).filter(({ id }) => !stored.some((one) => one.id === id));
   return [...stored, ...unsaved];
 }

@@ -61,6 +61,16 @@ export async function removeQueued(id: number): Promise<void> {
   emit('offline-changed');
 }
 
+/** Whoever sends a recording holds this lock. */
+export const lockOf = (id: number) => `kx-upload-${id}`;
+
+/** Whoever takes a recording back doesn't want it to arrive a little later. */
+export function stopSending(id: number): void {
+  emit('taken-back', id);
+  // Another open page that sends it stops when it loses the lock.
+  void navigator.locks?.request(lockOf(id), { steal: true }, () => undefined);
+}
+
 /** What a person recorded never reaches the account of the next one on this phone. */
 export async function ownQueued(): Promise<OfflineUpload[]> {
   const uploads = await allUploads();

@@ -1,11 +1,11 @@
-import { telemetry, type Recording } from '../core';
+import { on, telemetry, type Recording } from '../core';
 import { loadTokens, whenUserLeaves, within } from '../net';
 import { withLock } from '../net/lock';
 import { isServiceThere, networkAvailable } from './network';
 import { findUpload, listAnew, storeHeld, type OfflineUpload } from './offline-store';
 import { isOwn } from './owner';
 import { pending } from './pending-queue';
-import { changeQueued, ownQueued, removeQueued } from './queued-uploads';
+import { changeQueued, lockOf, ownQueued, removeQueued } from './queued-uploads';
 import { rereadList } from './reread-list';
 import { afterFailure, cutMessage, isDue, messageOf, refuseRetry, revived, verdictOf, type RetryRefusal } from './retry-policy';
 import { longestUploadMs, RecorderBusy, sendUpload } from './send';
@@ -26,14 +26,7 @@ export interface ScanStats {
 /** What this page sent last: after its time is up, a shell may still be at it. */
 let sending: { id: number; scope: AbortController } | null = null;
 
-const lockOf = (id: number) => `kx-upload-${id}`;
-
-/** Whoever takes a recording back doesn't want it to arrive a little later. */
-export function stopSending(id: number): void {
-  if (sending?.id === id) sending.scope.abort();
-  // Another open page that sends it stops when it loses the lock.
-  void navigator.locks?.request(lockOf(id), { steal: true }, () => undefined);
-}
+on('taken-back', (id) => sending?.id === id && sending.scope.abort());
 
 let scanning = false;
 /** Somebody wants a recording sent that the running scan may already have passed. */
@@ -79,7 +72,6 @@ export async function retry(id: number): Promise<RetryRefusal | ScanStats | null
   return scan('manual_retry');
 }
 
-/** Sends the one with this upload key, as far as it is still here. */
 export async function sendNow(clientRef: string): Promise<void> {
   const item = (await ownQueued()).find(({ payload }) => payload.client_ref === clientRef);
   if (item) await retry(item.id);

@@ -134,5 +134,7 @@ declare module '../core/events' {
   interface AppEvents {
     'pending-changed': PendingEvent;
     'offline-changed': void;
+    /** The user doesn't want the queued recording with this id to be sent now. */
+    'taken-back': number;
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { App, emit } from '../core';
 import { takeTurnsOnDisk } from '../core/one-disk.fixture';
-import { watchList } from './listed-uploads';
+import { startSending } from './start-sending';
 import { enqueue, summary } from './queued-uploads';
 
 takeTurnsOnDisk();
@@ -17,7 +17,7 @@ test('a recording of the shell that the list already has is neither sent again n
     },
   };
   for (const id of kept) await enqueue('native', { id, client_ref: `key of ${id}`, title: '', duration_sec: 60, dft: '' });
-  watchList();
+  startSending();
   App.records = ['listed', 'stubborn'].map((id) => ({ id: `record of ${id}`, metadata: { client_ref: `key of ${id}` } }));
   emit('records-changed', {});
   // Other tests keep theirs in the same place.

@@ -1,0 +1,36 @@
+import { on, publish } from '../core';
+import { listedUnder } from '../core/records/listed-under';
+import { discardNative } from './native-recordings';
+import { ownQueued } from './queued-uploads';
+import { delivered, lastScanStats, scanByItself } from './send-queued';
+
+declare global {
+  interface Window {
+    __kxOfflineScanStats: typeof lastScanStats;
+  }
+  interface WindowEventMap {
+    'kestro-native-network': CustomEvent<{ available?: boolean; trigger?: string }>;
+  }
+}
+
+/** Of these, only the answer to the upload was lost. Sent again, one that the user has deleted meanwhile would come back. */
+async function takeListed(): Promise<void> {
+  for (const item of await ownQueued()) {
+    const record = listedUnder(item.payload.client_ref);
+    // A shell that keeps its copy would offer it at the next start: it has to hear from the service itself.
+    if (record && (item.type === 'web' || (await discardNative(item.payload.id)))) await delivered(item, record);
+  }
+}
+
+/** From here on, what waits is sent as soon as that is possible. */
+export function startSending(): void {
+  publish({ __kxOfflineScanStats: lastScanStats });
+  on('records-changed', ({ id }) => id || void takeListed());
+  void takeListed();
+  setTimeout(() => scanByItself('boot'), 5000);
+  setInterval(() => scanByItself('periodic'), 60_000);
+  addEventListener('online', () => setTimeout(() => scanByItself('web_online'), 250));
+  addEventListener('kestro-native-network', ({ detail }) => {
+    if (detail?.available === true) void scanByItself(`native_${detail.trigger || 'available'}`);
+  });
+}
