@@ -305,7 +305,12 @@ test('another phone number can be bound', async ({ page, person, site }) => {
   expect(await page.evaluate(() => window.KestroAuth.getUser()?.phone)).toBe('19912345678');
   // From now on the codes go there.
   await page.locator('[data-r="pw"]').tap();
-  await expect(page.locator('#kx-zfp-phone')).toHaveValue('19912345678');
+  const bound = page.locator('#kx-zfp-phone');
+  await expect(bound).toHaveValue('19912345678');
+  // Whoever no longer has that number must not end up in a new account.
+  await bound.fill('19912345679');
+  await page.getByRole('dialog', { name: '修改密码' }).getByRole('button', { name: '获取验证码' }).tap();
+  await expect(page.getByRole('alert')).toContainText('请先换绑手机');
 });
 
 test('a sign-in screen that could not be fetched can be asked for again, also by who has declined at first', async ({ page }) => {

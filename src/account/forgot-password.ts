@@ -1,9 +1,9 @@
 import { html } from 'lit-html';
 import { KestroAuth, refusalOf, reloadWhenSafe, saveItem } from '../net';
-import { showAccountForm } from './account-form';
+import { showAccountForm, type AccountForm } from './account-form';
 import { passwordField } from './fields';
 
-export interface ForgotPasswordOptions {
+export interface ForgotPasswordOptions extends Pick<AccountForm, 'refusePhone'> {
   /** Filled in for somebody who is signed in and changes the password this way. */
   phone?: string;
   title?: string;
@@ -13,7 +13,7 @@ export interface ForgotPasswordOptions {
 }
 
 /** Sets a new password with an SMS code, which signs the user in. */
-export function showForgotPassword({ phone, title = '找回密码', subtitle = '验证手机号后重置', enter = reloadWhenSafe }: ForgotPasswordOptions = {}): void {
+export function showForgotPassword({ phone, title = '找回密码', subtitle = '验证手机号后重置', refusePhone, enter = reloadWhenSafe }: ForgotPasswordOptions = {}): void {
   showAccountForm({
     id: 'kx-zforgot',
     title,
@@ -21,6 +21,7 @@ export function showForgotPassword({ phone, title = '找回密码', subtitle = '
     ids: { phone: 'kx-zfp-phone', code: 'kx-zfp-code', send: 'kx-zfp-send', submit: 'kx-zfp-ok' },
     phoneLabel: '请输入手机号',
     phone,
+    refusePhone,
     submitLabel: '重置密码',
     submittingLabel: '重置中…',
     layout: (phoneAndCode) => html`<h3>身份验证</h3>
