@@ -27,6 +27,8 @@ export async function enqueue(
   // Without a sign-in the service hasn't even looked at it.
   { error, stopped, owner = recordingOwner(), whenSafe, isUntried = !loadTokens().access }: EnqueueUpload = {},
 ): Promise<boolean> {
+  // One of the shell's may wait already, until it is saved. Whoever deletes the second row would lose the sound of both.
+  if ('id' in payload) await removeNative(payload.id);
   const now = Date.now();
   const item = {
     type,

@@ -3,7 +3,7 @@ import { nativeNote, recoverableRecordings } from '../../pipeline';
 import { injected } from '../../shell';
 import type { Capture } from '../capture';
 import { wordOf } from '../recorder-state';
-import { ANSWER_MS, isOpen, shellRecorder, shellStatus, unlessRefused } from './shell-recorder';
+import { ANSWER_MS, isOpen, noteEnding, shellRecorder, shellStatus, unlessRefused } from './shell-recorder';
 
 export function canRecordNatively(): boolean {
   const shell = injected();
@@ -44,7 +44,7 @@ export class NativeCapture implements Capture {
       const sinceAsked = (performance.now() - askedAt) / 1000 + 1;
       if (isOpen(status) && (status?.session?.durationSec ?? Infinity) < sinceAsked) return new NativeCapture(await runningId());
       // The user was told that nothing is recorded.
-      void begun.then((late) => late && own === starts && shell?.cancelRecording?.()).catch(() => undefined);
+      void begun.then((late) => late && own === starts && noteEnding(Promise.resolve(shell?.cancelRecording?.()))).catch(() => undefined);
       throw error;
     } finally {
       shellRecorder.isOpening = false;

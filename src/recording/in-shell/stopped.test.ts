@@ -7,6 +7,7 @@ import type { RecoverableSession } from '../../shell';
 import { RecordingSession } from '../session';
 import { finishUnended } from './finish-unended';
 import { NativeCapture } from './native-capture';
+import { uploadNative } from './native-upload';
 import { leaveStray } from './stale-recording';
 import { sendNativeRecording } from './stopped';
 import { finishStray, strayLength } from './stray';
@@ -85,6 +86,25 @@ test.each([['its name', { id: 'later', durationSec: 60 }, ['later', undefined]],
     expect(upload.mock.calls.map(([id, , , session]) => [id, session])).toEqual(expected ? [expected] : []);
   },
 );
+
+test('a recording whose end was refused, and which a dead line then keeps here, waits once: whoever deletes the second row would lose it', async () => {
+  define({ _uploadNative: uploadNative });
+  let refuses = true;
+  window.KestroNative = {
+    startRecording: async () => ({ id: 'one' }),
+    async stopRecording() {
+      if (refuses) throw new Error('busy');
+      return { id: 'one', durationSec: 60 };
+    },
+    getRecordingStatus: async () => ({ recording: true, paused: false }),
+    listRecoverable: async () => ({ items: [] }),
+    uploadRecording: async () => ({ ok: false, status: 0, body: '' }),
+  };
+  await sendNativeRecording(new RecordingSession(await NativeCapture.open(), 'ref'));
+  refuses = false;
+  await finishStray(60);
+  expect((await offlineQueue.summary()).items).toMatchObject([{ nativeId: 'one', lastError: 'HTTP 0' }]);
+});
 
 test('what the shell begins just now is not ended in place of the last recording, whose end it had refused', async () => {
   let stops = 0;
