@@ -87,7 +87,7 @@ export function openEditProfile(): void {
       title: '修改密码',
       subtitle: '验证手机号后设置新密码',
       // Another number would lead into another account, perhaps for good: that of this one may be out of use.
-      refusePhone: (other) => (other === phone ? undefined : '请填写已绑定的手机号；号码已更换的，请先换绑手机'),
+      refusePhone: (other) => (other === phone ? undefined : '请填写已绑定的手机号，已换号请先换绑手机'),
     });
   };
 
