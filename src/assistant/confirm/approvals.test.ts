@@ -1,6 +1,7 @@
 import { service } from '../../net/service.fixture';
 import { expect, test, vi } from 'vitest';
 import { userLeaves } from '../../net/user-change';
+import { App } from '../../core';
 import { decide, groups, load } from './approvals';
 import { letGo } from './let-go';
 
@@ -61,4 +62,14 @@ test('a mail that didn’t get out and is then held back counts as never sent', 
   await vi.advanceTimersByTimeAsync(60_000);
   expect([await decideFirst(false), letGo.isAny('s')]).toEqual([true, false]);
   vi.useRealTimers();
+});
+
+test('a mail that has gone with its recording is not called handled', async () => {
+  const run = { id: 'd', pending_approvals: [{ id: '1', tool_name: 'draft_external_email', preview: { details: { to: '王总', subject: '合同', preview: '附上合同' } } }] };
+  let runs = [run];
+  service.reset(() => Response.json({ ok: true, data: { runs } }));
+  await load('gone');
+  runs = [];
+  expect(await decide(groups()[0]!, true)).toBe(false);
+  expect(App._lastApproveError).toBe('该草稿已处理或已过期');
 });

@@ -211,7 +211,7 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
   let isSent = false;
   try {
     // Another tab or device, or a try whose answer was lost, may have let it go.
-    const drafts = await readDrafts(recordId, id);
+    const drafts = await readDrafts(recordId, group);
     if (hasLeft(id)) return false;
     if (!drafts) return decided(recordId, group, ALREADY_DONE);
     if (approved && asRead(drafts) !== asRead(draftsOf(group))) return showAnew(recordId, id);
@@ -233,7 +233,7 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
       unanswered.forget(id);
       letGo.remove(group);
     }
-    const isDecided = isSent && (await readDrafts(recordId, id).then((drafts) => !drafts, () => false));
+    const isDecided = isSent && (await readDrafts(recordId, group).then((drafts) => !drafts, () => false));
     if (hasLeft(id)) return false;
     return isDecided ? decided(recordId, group, ALREADY_DONE) : failed(recordId, group, { approved, isUnsure: !isSent && decisions.get(id)?.isUnsure }, reasonOf(error));
   }
@@ -255,7 +255,7 @@ async function findOut(recordId: string, group: ApprovalGroup, approved: boolean
   let waits: boolean | undefined;
   for (let looks = 0; looks < MOST_LOOKS && waits !== false; looks++) {
     if (looks) await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
-    waits = await readDrafts(recordId, id, LOOK_AGAIN_MS * 3).then(Boolean, () => undefined);
+    waits = await readDrafts(recordId, group, LOOK_AGAIN_MS * 3).then(Boolean, () => undefined);
     if (hasLeft(id)) return false;
   }
   if (waits !== false) return failed(recordId, group, { approved, isUnsure: waits === undefined }, '网络异常');
@@ -283,12 +283,12 @@ function showAnew(recordId: string, id: string): false {
 const saidOf = (approved: boolean) => (approved ? '已确认 ✓' : '已撤回');
 const ALREADY_DONE = '这条已经处理过了';
 
-/** All drafts of an action as they are now; undefined once the one called `id` is decided. */
-async function readDrafts(recordId: string, id: string, timeoutMs?: number): Promise<Waiting[] | undefined> {
+/** All drafts of an action as they are now; undefined once this one is decided. */
+async function readDrafts(recordId: string, draft: Waiting, timeoutMs?: number): Promise<Waiting[] | undefined> {
   const { runs } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { anew: true, timeoutMs });
-  // An answer that tells of no runs at all doesn't say that the action was carried out.
-  if (!Array.isArray(runs)) throw new ServiceError('no runs', 0);
-  return groupsOf(actionsIn(withApprovals(runs))).map(draftsOf).find((drafts) => drafts.some((draft) => idOf(draft) === id));
+  // A run that has gone with its recording, say, doesn't tell that the action was carried out.
+  if (!listOf(runs).some(({ id }) => id === draft.run.id)) throw new ServiceError('该草稿已处理或已过期', 404, 'GONE');
+  return groupsOf(actionsIn(withApprovals(runs))).map(draftsOf).find((drafts) => drafts.some((one) => idOf(one) === idOf(draft)));
 }
 
 /** Differs once a draft has come, gone, or been written anew. */
