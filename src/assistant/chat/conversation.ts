@@ -1,6 +1,6 @@
 import { define, emit } from '../../core';
 import { unanswered } from '../../core/unanswered';
-import { answerTo, askedBefore } from '../../core/answers/answer-to';
+import { answerTo, askedBefore, type Turn } from '../../core/answers/answer-to';
 import { nothingYet, saidBy, type RunProgress } from '../../core/answers/progress';
 import { whenUserLeaves } from '../../net';
 import { perUser } from '../../net/per-user';
@@ -30,12 +30,6 @@ export interface Exchange extends Asked {
   answer: RunProgress;
   /** The texts of the documents written for the answer; null for one that couldn't be had. */
   documents: Map<string, string | null | undefined>;
-}
-
-interface Turn {
-  role: 'user' | 'assistant';
-  text: string;
-  client_request_id?: string;
 }
 
 /** The name of this talk among all that the user has with the assistant. */

@@ -6,9 +6,11 @@ import { conclude, fold, nothingYet, type RunProgress } from './progress';
 
 // What every talk with the assistant has in common, in the chat or about a recording.
 
-interface Turn {
+export interface Turn {
   role: 'user' | 'assistant';
   text: string;
+  /** Of a question. */
+  client_request_id?: string;
 }
 
 export interface Question {
