@@ -99,6 +99,14 @@ test('a tapped sentence is heard from its start, and the words follow the sound'
   await page.getByRole('slider', { name: '播放进度' }).fill('900');
   await expect(page.locator('[aria-current]')).toBeInViewport();
   expect(await position(page)).toBeGreaterThanOrEqual(900);
+
+  // Whoever reads elsewhere stays there, also when the words are drawn anew.
+  await page.locator('.kx-zdt-scr').evaluate((body) => body.scrollTo(0, 0));
+  site.service.store.account(person.phone).records[0]!.final.metadata!.speaker_names = { 说话人1: '小林' };
+  await page.evaluate(() => window.__kx_app.setActive('a'));
+  await expect(page.locator('.turn .h b').first()).toHaveText('小林');
+  await expect(page.locator('[aria-current]')).toHaveCount(1);
+  await expect(page.locator('[data-i="0"]')).toBeInViewport();
 });
 
 test('a recording whose length nobody knows yet is heard from the tapped sentence too', async ({ page, person, site }) => {

@@ -8,6 +8,8 @@ import { wantedSentence } from './sheets';
 let wasPlaying = false;
 /** The sentence that stands out. Looking for it among thousands, several times a second, would make scrolling stumble. */
 let marked: HTMLElement | null = null;
+/** Its place, also when the words have been drawn anew. */
+let markedAt = -1;
 /** The sentence that the reader was led to; it stands out until the sound is somewhere else. */
 let pointed: { of: string; index: number; position: number } | undefined;
 
@@ -28,11 +30,12 @@ export function followPlayback(body: HTMLElement): void {
   wasPlaying = isPlaying;
   if (heard === before && !justStarted) return;
 
-  const wasMoved = !before || Math.abs(index - Number(before.dataset.i)) > 2;
-  const isReadingAlong = justStarted || wasMoved || isInSight(before, body);
+  const wasMoved = Math.abs(index - markedAt) > 2;
+  const isReadingAlong = justStarted || wasMoved || (before !== null && isInSight(before, body));
   before?.removeAttribute('aria-current');
   heard?.setAttribute('aria-current', 'true');
   marked = heard;
+  markedAt = index;
   if (heard && isPlaying && isReadingAlong && !isInSight(heard, body, 0.3)) {
     // A long way is jumped: what lies between has only estimated heights, and a slow scroll would miss its end.
     wantedSentence(index, body)!.scrollIntoView({ block: 'center', behavior: wasMoved ? 'instant' : 'smooth' });

@@ -3,8 +3,8 @@ import { AsyncDirective, directive, type ChildPart, type PartInfo } from 'lit-ht
 import { $, $$, afterPaint } from '../../core';
 import './sheets.css';
 
-// What was said is drawn in sheets of a few pieces. Hours of it take a phone seconds: what is on the first screen stands
-// at once, the rest follows while that is looked at. A sheet that is wanted comes first.
+// What was said is drawn in sheets of a few pieces. Hours of it take a phone seconds: what is on the screen stands at
+// once, the rest follows while that is looked at, or when it is wanted.
 
 /** A paragraph, a bubble. */
 interface Piece {
@@ -15,34 +15,30 @@ interface Piece {
 }
 
 const PIECES_A_SHEET = 8;
-const FIRST_SHEETS = 3;
 /** As long as the page may let its user wait. */
 const SLICE_MS = 25;
 
 /** What is still to be drawn, by the elements of the sheets, in their order. */
-const waiting = new Map<Node, Sheet>();
+const waiting = new Map<Element, Sheet>();
 
 class Sheet extends AsyncDirective {
-  private readonly element: Node;
+  private readonly element: Element;
   private pieces: Piece[] = [];
-  private isDue = false;
 
   constructor(part: PartInfo) {
     super(part);
-    this.element = (part as ChildPart).parentNode;
+    this.element = (part as ChildPart).parentNode as Element;
   }
 
-  render(pieces: Piece[], isFirst: boolean): unknown {
+  render(pieces: Piece[]): unknown {
     this.pieces = pieces;
-    this.isDue ||= isFirst;
-    if (this.isDue) return pieces.map((piece) => piece.draw());
     waiting.set(this.element, this);
     return nothing;
   }
 
   draw(): void {
     waiting.delete(this.element);
-    this.setValue(this.render(this.pieces, true));
+    this.setValue(this.pieces.map((piece) => piece.draw()));
   }
 
   protected override disconnected(): void {
@@ -58,15 +54,28 @@ export function sheetsOf(pieces: Piece[]): TemplateResult[] {
   for (let from = 0; from < pieces.length; from += PIECES_A_SHEET) {
     const own = pieces.slice(from, from + PIECES_A_SHEET);
     const height = own.reduce((sum, { likelyHeight }) => sum + likelyHeight, 0);
-    sheets.push(html`<div class="turns" data-from=${own[0]!.from} style="contain-intrinsic-height: auto ${height}px">${sheet(own, sheets.length < FIRST_SHEETS)}</div>`);
+    sheets.push(html`<div class="turns" data-from=${own[0]!.from} style="contain-intrinsic-height: auto ${height}px">${sheet(own)}</div>`);
   }
+  // Once they stand in the page, and before that is painted.
+  queueMicrotask(drawInSight);
   void drawRest();
   return sheets;
+}
+
+function drawInSight(): void {
+  const inSight = [...waiting].filter(([element]) => {
+    const { top, bottom } = element.getBoundingClientRect();
+    // They may turn out lower than was likely.
+    return bottom > 0 && top < 2 * innerHeight;
+  });
+  for (const [, sheet] of inSight) sheet.draw();
 }
 
 async function drawRest(): Promise<void> {
   for (await afterPaint(); waiting.size > 0; await afterPaint()) {
     const end = performance.now() + SLICE_MS;
+    // The reader may have gone on meanwhile.
+    drawInSight();
     for (const next of waiting.values()) {
       next.draw();
       if (performance.now() > end) break;
