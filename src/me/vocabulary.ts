@@ -1,4 +1,4 @@
-import { emit, on, toast } from '../core';
+import { emit, latest, on, toast } from '../core';
 import { onReturn } from '../core/on-return';
 import { changeVocabulary, readVocabulary, type StoredVocabulary } from '../core/stored-vocabulary';
 import { API, listOf, loadJson, newKey, read, saveItem, textsOf } from '../net';
@@ -66,6 +66,7 @@ class VocabularyCopy {
   packs: Pack[] = [];
   baseCount = 0;
   private held: Vocabulary | undefined;
+  private readonly newest = latest();
   private storing = false;
   private nextTry = 0;
 
@@ -83,14 +84,14 @@ class VocabularyCopy {
   }
 
   async load(): Promise<void> {
-    const before = this.held;
+    const isNewest = this.newest.begin();
     const [offer, stored] = await Promise.all([
       // The user's own terms are of use without the packs.
       read<{ packs?: Pack[]; base?: { count?: number } }>(API.vocabPacks, { retries: 2 }).catch(() => undefined),
       readVocabulary({ retries: 2 }),
     ]);
-    // A change that has been stored meanwhile may not be in it.
-    if (this.held === before) this.held = listsOf(stored);
+    // What was asked for before a change was stored may not have it.
+    if (isNewest() || !this.held) this.held = listsOf(stored);
     if (offer?.packs) this.packs = listOf(offer.packs).filter(({ id }) => id);
     this.baseCount = Number(offer?.base?.count ?? stored.base_count ?? this.baseCount) || 0;
     emit('vocabulary-changed', {});
@@ -114,7 +115,10 @@ class VocabularyCopy {
         now = unstored().slice(0, most);
         return now.reduce(changed, listsOf(stored));
       }).then(
-        (stored) => void (this.held = listsOf(stored)),
+        (stored) => {
+          this.newest.begin();
+          this.held = listsOf(stored);
+        },
         (reason: unknown) => reason,
       );
       if (ownVocabulary() !== this) return;
