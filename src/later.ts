@@ -22,7 +22,7 @@ const FEATURES = [
   feature(() => import('./legal'), ({ installLegal }) => installLegal()),
   feature(() => import('./detail'), ({ installDetail }) => installDetail()),
   feature(() => import('./imports/start'), ({ startImports }) => startImports()),
-  feature(() => import('./pipeline/start-sending'), ({ startSending }) => startSending()),
+  feature(() => import('./pipeline/uploads/start-sending'), ({ startSending }) => startSending()),
   feature(() => import('./recording/background'), ({ installBackground }) => installBackground()),
   feature(() => import('./recording/guard'), ({ installGuard }) => installGuard()),
   feature(() => import('./recording/in-shell/stale-recording'), ({ installStaleCheck }) => installStaleCheck()),
@@ -43,7 +43,7 @@ const FEATURES = [
   // Last: it completes what the others have defined.
   feature(() => import('./core/later'), ({ installLaterCore }) => installLaterCore()),
   feature(() => import('./prefetch'), ({ prefetchScreens }) => prefetchScreens()),
-  feature(() => import('./pipeline/published-limits'), ({ publishUploadLimits }) => publishUploadLimits()),
+  feature(() => import('./pipeline/uploads/published-limits'), ({ publishUploadLimits }) => publishUploadLimits()),
   feature(() => import('./older-names'), ({ publishOlderNames }) => publishOlderNames()),
   feature(() => import('./core/older'), ({ addOlder }) => addOlder({ id: 'older', place: '.phone-screen-content', part: () => import('./older') })),
 ];

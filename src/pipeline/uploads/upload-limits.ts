@@ -1,4 +1,4 @@
-import type { RecoverableSession } from '../shell';
+import type { RecoverableSession } from '../../shell';
 
 export interface OverLimit {
   reason: 'over_limit';

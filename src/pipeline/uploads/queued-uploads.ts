@@ -1,10 +1,10 @@
-import { emit, telemetry } from '../core';
-import { loadTokens } from '../net';
+import { emit, telemetry } from '../../core';
+import { loadTokens } from '../../net';
 import { addUpload, allUploads, editUpload, findUpload, isRefused, removeUpload, type OfflineUpload } from './offline-store';
-import { isOwn, ownCheck, recordingOwner } from './owner';
+import { isOwn, ownCheck, recordingOwner } from '../owner';
 import { cutMessage, firstRetryAt, isStoppedForGood, MAX_TRIES } from './retry-policy';
 import { soundFile } from './sound-file';
-import type { NativeUploadPayload, OfflineSummary, WebUploadPayload } from './types';
+import type { NativeUploadPayload, OfflineSummary, WebUploadPayload } from '../types';
 
 // The recordings that wait for their upload. They are changed through here, so that the lists hear of it.
 

@@ -1,6 +1,6 @@
-import { loadJson, saveJson, within } from '../net';
-import { fileAddress, injected, type NativeRecordingInfo, type RecoverableSession } from '../shell';
-import { ownCheck } from './owner';
+import { loadJson, saveJson, within } from '../../net';
+import { fileAddress, injected, type NativeRecordingInfo, type RecoverableSession } from '../../shell';
+import { ownCheck } from '../owner';
 
 // What the shell doesn't know of its latest recordings: the upload key, so that one sent again doesn't arrive twice,
 // whose it is, and the marks. It stays after the upload: the app may be killed before the shell has noted that, and then

@@ -1,4 +1,4 @@
-import { ServiceError } from '../net';
+import { ServiceError } from '../../net';
 import type { StoredUpload } from './offline-store';
 
 // When a failed upload is tried again, and when it is not.

@@ -1,6 +1,6 @@
 import { announce } from './announcements';
-import { isOwn, recordingOwner } from './owner';
-import type { PendingRow } from './types';
+import { isOwn, recordingOwner } from '../owner';
+import type { PendingRow } from '../types';
 
 // The row between the end of a recording and the creation of its record by the service. It is never stored: after a
 // restart, the stored upload or the shell's unfinished session stands for the recording.

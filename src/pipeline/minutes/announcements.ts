@@ -1,5 +1,5 @@
-import { countOf, emit, type Recording } from '../core';
-import type { PendingEntry, PendingEvent } from './types';
+import { countOf, emit, type Recording } from '../../core';
+import type { PendingEntry, PendingEvent } from '../types';
 import { countDown, entryRow, remainingText } from './waiting-time';
 
 declare global {

@@ -1,10 +1,10 @@
-import { App, type Recording } from '../core';
-import { absoluteApi, APP_KEY, FIRST_API, KestroAuth, loadTokens, readEnvelope, ServiceError, type ApiEnvelope } from '../net';
-import { injected } from '../shell';
+import { App, type Recording } from '../../core';
+import { absoluteApi, APP_KEY, FIRST_API, KestroAuth, loadTokens, readEnvelope, ServiceError, type ApiEnvelope } from '../../net';
+import { injected } from '../../shell';
 import type { OfflineUpload } from './offline-store';
-import { isOwn } from './owner';
+import { isOwn } from '../owner';
 import { longestMs, postRecording, withRenewal } from './post-recording';
-import type { NativeUploadPayload, WebUploadPayload } from './types';
+import type { NativeUploadPayload, WebUploadPayload } from '../types';
 
 // Sends a recording, for the first time or again. What comes back is the record that the service has made of it, or a
 // ServiceError that tells the service's own refusal from a gateway's page.
@@ -12,7 +12,7 @@ import type { NativeUploadPayload, WebUploadPayload } from './types';
 /** What the service takes as a draft transcript. */
 export const DRAFT_LENGTH = 20_000;
 
-declare module '../core/app' {
+declare module '../../core/app' {
   interface AppOperations {
     /** Has the shell finish one of its recordings; rejects while it can't, with `RecorderBusy` when it has to wait for another. */
     _finishNative(id: string): Promise<void>;

@@ -1,5 +1,5 @@
-import type { RecordState } from '../core';
-import type { PendingEntry, PendingRow } from './types';
+import type { RecordState } from '../../core';
+import type { PendingEntry, PendingRow } from '../types';
 
 // How long a recording still takes and what its row says. Every list and the progress screen ask here, so that they
 // never give two answers for the same recording.

@@ -1,6 +1,6 @@
-import { loadJson, saveJson } from '../net';
-import { holdKeepAlive } from '../shell/keep-alive';
-import type { PendingEntry } from './types';
+import { loadJson, saveJson } from '../../net';
+import { holdKeepAlive } from '../../shell/keep-alive';
+import type { PendingEntry } from '../types';
 
 // The recordings whose minutes are awaited, oldest first. They are stored, so that they are followed over restarts.
 

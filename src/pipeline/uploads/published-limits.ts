@@ -1,4 +1,4 @@
-import { publish } from '../core';
+import { publish } from '../../core';
 import { checkUploadable, readyClaimReject, UPLOAD_LIMITS } from './upload-limits';
 
 // What scripts outside the bundle ask about uploads.

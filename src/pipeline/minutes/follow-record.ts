@@ -1,5 +1,5 @@
-import { recordings, type Recording } from '../core';
-import { FIRST_API, fetchTimed, readEnvelope, within } from '../net';
+import { recordings, type Recording } from '../../core';
+import { FIRST_API, fetchTimed, readEnvelope, within } from '../../net';
 
 interface FollowOptions {
   signal: AbortSignal;

@@ -1,8 +1,8 @@
 import type { DBSchema } from 'idb';
-import { holdReload, loadJson, saveItem, saveJson, within } from '../net';
-import { databaseOf, DISK_MS } from '../net/database';
-import { asBlob, putBlob, type StoredBlob } from '../net/stored-blob';
-import type { NativeUploadPayload, WebUploadPayload } from './types';
+import { holdReload, loadJson, saveItem, saveJson, within } from '../../net';
+import { databaseOf, DISK_MS } from '../../net/database';
+import { asBlob, putBlob, type StoredBlob } from '../../net/stored-blob';
+import type { NativeUploadPayload, WebUploadPayload } from '../types';
 
 // Recordings that wait for their upload, with their audio. The names and shapes are those of earlier versions: what
 // they stored is sent by this one. What the disk refuses, or doesn't answer for, this page keeps in its memory, where

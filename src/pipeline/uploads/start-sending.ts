@@ -1,5 +1,5 @@
-import { on, publish } from '../core';
-import { listedUnder } from '../core/records/listed-under';
+import { on, publish } from '../../core';
+import { listedUnder } from '../../core/records/listed-under';
 import { discardNative } from './native-recordings';
 import { ownQueued } from './queued-uploads';
 import { delivered, lastScanStats, scanByItself } from './send-queued';

@@ -1,4 +1,4 @@
-import type { Recording } from '../core';
+import type { Recording } from '../../core';
 
 /** Minutes made of the live captions, to read while the real transcript is still being written. */
 export function hasReadableDraft({ metadata }: Recording): boolean {

@@ -1,5 +1,5 @@
-import { FIRST_API, read, within } from '../net';
-import { injected } from '../shell';
+import { FIRST_API, read, within } from '../../net';
+import { injected } from '../../shell';
 import { verdictOf } from './retry-policy';
 
 /** The service was out of reach when it was asked last. */

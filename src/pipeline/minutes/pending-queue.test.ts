@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { App, emit, on, recordings, type Recording } from '../core';
+import { App, emit, on, recordings, type Recording } from '../../core';
 import { restoreEntries } from './pending-entries';
 import { installPendingQueue, pending } from './pending-queue';
 

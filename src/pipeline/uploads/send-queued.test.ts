@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { App } from '../core';
-import { takeTurnsOnDisk } from '../core/one-disk.fixture';
-import { saveTokens } from '../net/session/tokens';
+import { App } from '../../core';
+import { takeTurnsOnDisk } from '../../core/one-disk.fixture';
+import { saveTokens } from '../../net/session/tokens';
 import { heldIds } from './offline-store';
 import { enqueue, removeQueued, summary } from './queued-uploads';
 import { retry, scan, scanByItself } from './send-queued';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ServiceError } from '../net';
+import { ServiceError } from '../../net';
 import type { OfflineUpload } from './offline-store';
 import { afterFailure, isDue, isStoppedForGood, refuseRetry, verdictOf } from './retry-policy';
 import { refusalOf } from './send';

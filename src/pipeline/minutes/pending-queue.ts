@@ -1,10 +1,10 @@
-import { emit, navigateTo, on, openRecord, publish, recordings, stateOf, type Recording } from '../core';
-import { whenUserLeaves } from '../net';
+import { emit, navigateTo, on, openRecord, publish, recordings, stateOf, type Recording } from '../../core';
+import { whenUserLeaves } from '../../net';
 import { announceEntry, stepOf } from './announcements';
 import { followEntry, followExpired, forget, leave } from './follow-entry';
 import { askNow } from './follow-record';
 import { addEntry, draftOf, entryOf, forgetEntries, pendingEntries, restoreEntries } from './pending-entries';
-import type { EnqueueOptions, PendingEntry, PendingEvent, PendingRow } from './types';
+import type { EnqueueOptions, PendingEntry, PendingEvent, PendingRow } from '../types';
 import { clearPlaceholder, placeholderNativeIds, placeholderRows, putPlaceholder, takePlaceholder } from './upload-placeholder';
 import { countDown, entryRow, percentage, remainingText, totalSeconds } from './waiting-time';
 

@@ -1,12 +1,12 @@
-import { on, telemetry, type Recording } from '../core';
-import { loadTokens, whenUserLeaves, within } from '../net';
-import { withLock } from '../net/lock';
+import { on, telemetry, type Recording } from '../../core';
+import { loadTokens, whenUserLeaves, within } from '../../net';
+import { withLock } from '../../net/lock';
 import { isServiceThere, networkAvailable } from './network';
 import { findUpload, listAnew, storeHeld, type OfflineUpload } from './offline-store';
-import { isOwn } from './owner';
-import { pending } from './pending-queue';
+import { isOwn } from '../owner';
+import { pending } from '../minutes/pending-queue';
 import { changeQueued, lockOf, ownQueued, removeQueued } from './queued-uploads';
-import { rereadList } from './reread-list';
+import { rereadList } from '../reread-list';
 import { afterFailure, cutMessage, isDue, messageOf, refuseRetry, revived, verdictOf, type RetryRefusal } from './retry-policy';
 import { longestUploadMs, RecorderBusy, sendUpload } from './send';
 

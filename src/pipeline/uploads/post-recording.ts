@@ -1,5 +1,5 @@
-import { FIRST_API, KestroAuth, loadTokens, refreshAccess } from '../net';
-import { isOwn } from './owner';
+import { FIRST_API, KestroAuth, loadTokens, refreshAccess } from '../../net';
+import { isOwn } from '../owner';
 
 // The one way in which the page uploads sound. A slow line may take hours over a long meeting: only an upload that
 // stands still is given up.

@@ -1,11 +1,11 @@
-import { App, countOf, emit, hasMinutes, recordings, reprocess, showFailToast, showReadyToast, stateOf, type Recording, type RecordState } from '../core';
-import { injected } from '../shell';
+import { App, countOf, emit, hasMinutes, recordings, reprocess, showFailToast, showReadyToast, stateOf, type Recording, type RecordState } from '../../core';
+import { injected } from '../../shell';
 import { announce, announceEntry } from './announcements';
 import { followRecord } from './follow-record';
 import { endOfLife, pendingEntries, removeEntry, saveEntries } from './pending-entries';
 import { hasReadableDraft, isWorthMinutes } from './record-state';
-import { rereadList } from './reread-list';
-import type { PendingEntry } from './types';
+import { rereadList } from '../reread-list';
+import type { PendingEntry } from '../types';
 
 // The way of one awaited recording to its minutes, and what the user is told at its end.
 

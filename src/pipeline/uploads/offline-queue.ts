@@ -1,7 +1,7 @@
-import { on, publish } from '../core';
+import { on, publish } from '../../core';
 import { heldIds } from './offline-store';
 import { changeQueued, enqueue, holds, nativeIds, removeNative, removeQueued, soundOf, stopSending, summary, type EnqueueUpload } from './queued-uploads';
-import type { NativeUploadPayload, WebUploadPayload } from './types';
+import type { NativeUploadPayload, WebUploadPayload } from '../types';
 
 /** It follows the first screen: see `startSending`. */
 const sender = () => import('./send-queued');

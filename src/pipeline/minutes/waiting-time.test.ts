@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { entryRow, remainingText, subtitle, totalSeconds } from './waiting-time';
-import type { PendingEntry } from './types';
+import type { PendingEntry } from '../types';
 
 const entry = (fields: Partial<PendingEntry> = {}): PendingEntry => ({
   recId: 'r', nativeId: '', kind: 'rec', title: '', durationSec: 600, etaSec: 0, state: 'transcribing', startedAt: 0, lastPollAt: 0, tries: 0,
