@@ -569,9 +569,11 @@ for (const [kind, metadata] of [['recording', { audio_path: 'a' }], ['recording 
       window.__kxNavigateTo('summary');
     });
     await page.getByRole('button', { name: '查看原文' }).nth(1).tap();
-    await page.locator('[data-zdt="tracesrc"]').tap();
+    await page.locator('[data-zdt="tracesrc"]').press('Enter');
     await expect(page.locator('[aria-current]')).toContainText('弱网下会重复提交，测试那边已经能稳定复现了。');
     await expect(page.locator('[aria-current]')).toBeInViewport();
+    // Keys and screen readers go on from there.
+    await expect(page.locator('[aria-current]')).toBeFocused();
   });
 }
 

@@ -16,7 +16,12 @@ export function showWords(record: Recording, second: number): void {
   if (hasAudio(record) && !player.isPlaying(record)) player.seek(record, second);
   pointAt(record, sentence);
   showWordsTab(record);
-  wantedSentence(sentence)?.scrollIntoView({ block: 'center' });
+  const spoken = wantedSentence(sentence);
+  if (!spoken) return;
+  spoken.scrollIntoView({ block: 'center' });
+  // Thousands of them stand between the heading and this one: keys and screen readers go on from here.
+  spoken.tabIndex = -1;
+  spoken.focus({ preventScroll: true });
 }
 
 /** A moment that was found elsewhere, until its recording is on screen. */
