@@ -1,4 +1,4 @@
-import { define, publish } from '../core';
+import { define, publish, type Recording } from '../core';
 import { firstAnswers } from '../core/boot';
 import { fetchedAll } from '../core/older';
 import { loadTokens } from '../net';
@@ -27,6 +27,10 @@ declare module '../core/app' {
     _renderAgentCross(): Promise<void>;
     _renderAgentInline(): Promise<void>;
     _renderOutcomes(): Promise<void>;
+    /** Reads anew what waits for a recording; its screen shows it. */
+    _renderConfirm(record?: Recording | null): Promise<void>;
+    /** Decides one action of the open recording; without a text of its own it goes out as drafted. True once it is done. */
+    _approve(runId: string, approvalId: string, approved: boolean, editedBody?: string): Promise<boolean>;
   }
 }
 
@@ -58,7 +62,7 @@ function defineOlder(): void {
   define(fetchedAll(older,
     'launchCrossRun', 'launchWeeklyReport', 'launchKnowledgeArchive', 'launchBatchL0', 'launchMultiRuns',
     '_launchAgentRun', '_continueAgentRun', '_launchOutcome', '_launchOutcomeRun',
-    '_renderAgent', '_renderAgentCross', '_renderAgentInline', '_renderOutcomes',
+    '_renderAgent', '_renderAgentCross', '_renderAgentInline', '_renderOutcomes', '_renderConfirm', '_approve',
   ));
   publish(fetchedAll(older, '__kxAgentHomeReload', '__kxOutputHubLoad', '__kxTodoHubLoad', '__kxTodoHubReload', '__kxDispatchCrossAct'));
 }

@@ -1,4 +1,4 @@
-import { activeView, App, define, emit, latest, on, parseTime, recordings, toast, type Recording } from '../../core';
+import { activeView, App, emit, latest, on, parseTime, recordings, toast, type Recording } from '../../core';
 import { typed } from '../../core/typed';
 import { unanswered } from '../../core/unanswered';
 import { API, listOf, read, send, ServiceError, whenUserLeaves } from '../../net';
@@ -11,7 +11,7 @@ import { withAges } from './ages';
 import { givenUp } from './given-up';
 import { actionsIn, deedOf, draftsOf, groupApprovals, idOf, wordingOf, type ApprovalGroup, type Waiting } from './groups';
 import { letGo } from './let-go';
-import { editOf, textOf } from './text';
+import { editOf, outgoing } from './text';
 
 // The user's word on what the assistant wants to send. Each action is decided once and goes out with the text that was
 // on screen; what became of a decision whose answer was lost is found out before it is sent again.
@@ -26,12 +26,6 @@ declare module '../../core/app' {
   interface AppState {
     /** Why `_approve` failed last, in words for the user. */
     _lastApproveError?: string;
-  }
-  interface AppOperations {
-    /** Reads anew what waits for a recording; its screen shows it. */
-    _renderConfirm(record?: Recording | null): Promise<void>;
-    /** Decides one action of the open recording; without a text of its own it goes out as drafted. True once it is done. */
-    _approve(runId: string, approvalId: string, approved: boolean, editedBody?: string): Promise<boolean>;
   }
 }
 
@@ -149,8 +143,6 @@ export function reasonOf(error: unknown, lostConnection = '网络异常'): strin
   return error instanceof ServiceError && error.isRefusal ? error.message || '失败' : lostConnection;
 }
 
-const LONGEST = 8000;
-
 /** The text is on its way, or may have gone out. */
 export function isFixed(id: string): boolean {
   const { isBusy = false, isUnsure = false } = decisions.get(id) ?? {};
@@ -170,16 +162,6 @@ export function dropEdit(draft: Waiting): void {
   if (isFixed(id)) return;
   typed.forget(editOf(id));
   decision(id);
-}
-
-/** The text to send: the one in its field. A text that is longer than the service takes back goes out as it was drafted. */
-function outgoing(draft: Waiting): { edited_body?: string; problem?: string } {
-  if (!hasOwnText(draft.approval)) return {};
-  const drafted = draftOf(draft.approval).body;
-  const text = textOf(draft);
-  if (!text.trim()) return drafted.trim() ? { problem: '正文不能为空' } : {};
-  if (text.length <= LONGEST) return { edited_body: text };
-  return text === drafted ? {} : { problem: `正文不能超过 ${LONGEST} 字` };
 }
 
 /** Carries out the user's word; true when it is known to have been. */
@@ -357,18 +339,4 @@ whenUserLeaves(() => {
   loading.begin();
   for (const kept of [decisions, settled]) kept.clear();
   set(nothing);
-});
-
-define({
-  _renderConfirm: async (record) => (record?.id ? load(record.id) : undefined),
-  async _approve(runId, approvalId, approved, editedBody) {
-    if (!App.activeId) return false;
-    await load(App.activeId, true);
-    const drafts = groups().map(draftsOf).find((all) => all.some(({ approval }) => approval.id === approvalId));
-    const own = drafts?.find(({ run, approval }) => run.id === runId && approval.id === approvalId);
-    if (!drafts || !own) return false;
-    if (approved && editedBody?.trim()) typed.set(editOf(idOf(own)), editedBody);
-    else if (approved) typed.forget(editOf(idOf(own)));
-    return decide({ ...own, duplicates: drafts.filter((draft) => draft !== own) }, approved);
-  },
 });

@@ -1,5 +1,5 @@
 import { typed } from '../../core/typed';
-import { draftOf } from '../runs/draft';
+import { draftOf, hasOwnText } from '../runs/draft';
 import { draftsOf, idOf, newestOf, wordingOf, type ApprovalGroup, type Waiting } from './groups';
 
 /** The user's own version of a drafted text; it outlasts the page. */
@@ -7,6 +7,18 @@ export const editOf = (id: string) => `mail:${id}`;
 
 /** What would go out: the draft, or what the user has made of it. */
 export const textOf = (draft: Waiting) => typed.text(editOf(idOf(draft)), draftOf(draft.approval).body);
+
+const LONGEST = 8000;
+
+/** The text to send: the one in its field. A text that is longer than the service takes back goes out as it was drafted. */
+export function outgoing(draft: Waiting): { edited_body?: string; problem?: string } {
+  if (!hasOwnText(draft.approval)) return {};
+  const drafted = draftOf(draft.approval).body;
+  const text = textOf(draft);
+  if (!text.trim()) return drafted.trim() ? { problem: '正文不能为空' } : {};
+  if (text.length <= LONGEST) return { edited_body: text };
+  return text === drafted ? {} : { problem: `正文不能超过 ${LONGEST} 字` };
+}
 
 /** What the assistant has drafted last, where the user's own version stands in its place. */
 export function draftBehind(group: ApprovalGroup): Waiting | undefined {

@@ -9,6 +9,7 @@ import { momentsOf, type RecordedRun } from './timeline';
 // What other code may ask of the older surfaces.
 
 export { launchMultiRuns } from './all-roles';
+export { approve as _approve, renderConfirm as _renderConfirm } from './approve';
 export { launchBatchL0, launchCrossRun, launchKnowledgeArchive, launchWeeklyReport, streamCrossAction as _streamCrossAction } from './cross-actions';
 export { launchOutcome as _launchOutcome } from './outcomes';
 export { continueAgentRun as _continueAgentRun, launchAgentRun as _launchAgentRun, launchOutcomeRun as _launchOutcomeRun } from './role-runs';
