@@ -1,7 +1,7 @@
 import { telemetry, type Recording } from '../core';
 import { removeRecording } from '../core/records/remove';
 import { track } from '../core/track';
-import { holdReload, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
+import { holdReload, holdUnsent, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
 import { afterFailure, isOwn, refusalOf, rereadList, UPLOAD_LIMITS, verdictOf } from '../pipeline';
 import { followWork } from './follow-work';
 import { sendFile } from './send-file';
@@ -25,7 +25,7 @@ whenUserLeaves(() => running?.scope.abort(new Error('signed out')));
 
 /** Remembers the file of a new task, also beyond the end of the page. */
 export function holdFile(task: ImportTask, file: File): void {
-  const allowReload = holdReload('import that only this page has');
+  const allowReload = holdUnsent('import that only this page has');
   files.set(task.tid, { file, allowReload });
   void keepFile(task, file).then((isKept) => isKept && allowReload());
 }

@@ -1,8 +1,7 @@
 import { $, App, define, emit, opener, publish } from '../core';
 import { fetched } from '../core/older';
 import { saveFile } from '../core/save-file';
-import { loadTokens } from '../net';
-import { heldIds, isRefused } from '../pipeline';
+import { hasUnsent, loadTokens } from '../net';
 import type { Format } from './export/files';
 import { chooseHeardLanguage, setHeardLanguage, type HeardLanguage } from './heard-language';
 import { reopenOnReturn } from './settings/reopen';
@@ -72,8 +71,8 @@ export function installMe(): void {
   define({ _openTranscribeLangSheet: () => chooseHeardLanguage(() => undefined), _setTranscribeLang: setHeardLanguage });
   installUpdates();
   installVocabulary();
-  // The new start waits for a recording that the disk refuses, and its upload for a new sign-in: that can't wait for the start.
-  const isHeldUp = () => !loadTokens().access && !App.recording && heldIds().some(isRefused);
+  // The new start waits for what the disk refuses, and the upload of that for a new sign-in: that can't wait for the start.
+  const isHeldUp = () => !loadTokens().access && !App.recording && hasUnsent();
   addEventListener('kestro-auth-expired', () => when(isHeldUp, () => void import('./account-end').then(({ showSignIn }) => showSignIn())));
   const download = $<HTMLAnchorElement>('#kestro-hero-download');
   if (download) void import('./older/landing').then(({ fillDownload }) => fillDownload(download)).catch(() => undefined);

@@ -18,7 +18,7 @@ export { readEnvelope, type ApiEnvelope } from './envelope';
 export { featureEnabled } from './features';
 export { fetchJson, fetchTimed } from './fetch-json';
 export { asNumber, asText, foundIn, listOf, textsOf, withoutNulls } from './list-of';
-export { holdReload, mayReload, reloadWhenSafe, whenReloadIsSafe } from './reload';
+export { hasUnsent, holdReload, holdUnsent, mayReload, reloadWhenSafe, whenReloadIsSafe } from './reload';
 export { whenRateLimited } from './request';
 export { newKey, read, send, ServiceError, type AskOptions } from './service';
 export { refreshAccess, settleSpentSession } from './session/renewal';

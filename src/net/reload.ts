@@ -15,6 +15,21 @@ export function holdReload(reason: string): () => void {
   };
 }
 
+const unsent = new Set<() => void>();
+
+/** The same for what may be nowhere else until the service has it. */
+export function holdUnsent(reason: string): () => void {
+  const allowReload = holdReload(reason);
+  unsent.add(allowReload);
+  return () => {
+    unsent.delete(allowReload);
+    allowReload();
+  };
+}
+
+/** Something waits for its upload, and that for somebody who is signed in. */
+export const hasUnsent = (): boolean => unsent.size > 0;
+
 export function mayReload(): boolean {
   return holders.size === 0;
 }

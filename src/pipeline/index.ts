@@ -1,7 +1,6 @@
 export { follow, followRecord } from './minutes/follow-record';
 export { discardNative, latestNative, listedRecordings, nativeNote, noteNative, recoverableRecordings, soundAddress } from './uploads/native-recordings';
 export { offlineQueue } from './uploads/offline-queue';
-export { heldIds, isRefused } from './uploads/offline-store';
 export { isOwn, ownCheck, recordingOwner } from './owner';
 export { pending } from './minutes/pending-queue';
 export { postRecording } from './uploads/post-recording';

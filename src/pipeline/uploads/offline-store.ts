@@ -1,5 +1,5 @@
 import type { DBSchema } from 'idb';
-import { holdReload, loadJson, saveItem, saveJson, within } from '../../net';
+import { holdUnsent, loadJson, saveItem, saveJson, within } from '../../net';
 import { databaseOf, DISK_MS } from '../../net/database';
 import { asBlob, putBlob, type StoredBlob } from '../../net/stored-blob';
 import type { NativeUploadPayload, WebUploadPayload } from '../types';
@@ -67,7 +67,7 @@ const newId = () => Date.now() * 1000 + Math.floor(Math.random() * 1000);
 /** True once it is on the disk. Until then this page holds it; `whenSafe` runs when it no longer has to. */
 export function addUpload(item: NewUpload, whenSafe: () => void = () => undefined): Promise<boolean> {
   const id = newId();
-  const allowReload = holdReload('unsaved recording');
+  const allowReload = holdUnsent('unsaved recording');
   const release = () => {
     allowReload();
     whenSafe();
