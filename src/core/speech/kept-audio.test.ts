@@ -16,6 +16,7 @@ test.each([
   ['what is understood isn’t heard as the beginning of the next sentence', 'aaaaaa....|bbbbbbbb|', 'bbbbb'],
   ['after an outage, only the sentence that has its text goes', 'aaaaaaaa....bbbbbbbb....cccccccc1', '....bbbbbbbb....cccccccc'],
   ['a quick speaker’s next sentence doesn’t go with it', 'aaaaaa....bbb....cccccccc1', '....bbb....cccccccc'],
+  ['the gaps between words belong to them', 'a.a.a....bbbbbb....cc1', '....bbbbbb....cc'],
   ['nor does the silence before it count', '................aaaaaaaa....bbbbbbbb1', '....bbbbbbbb'],
   ['when nobody pauses, no more goes than was surely said', 'aaaaaabbbbbbbbbb1', 'aabbbbbbbbbb'],
 ])('%s', (_, said, kept) => {

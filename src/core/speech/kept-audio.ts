@@ -10,8 +10,14 @@ const OVERLAP_SECONDS = 0.5;
 const PAUSE_SECONDS = 0.3;
 /** In a pause, a frame is this much quieter than the loudest one. */
 const QUIET = 0.2;
-/** Of the time that a slow speaker takes, a quick one needs this much. */
-const QUICK = 0.45;
+/** Of the time that a slow speaker takes, the quickest one needs this much. */
+const QUICK = 0.4;
+
+/** What was said without a pause between two sentences; places are counted in samples. */
+interface Phrase {
+  start: number;
+  end: number;
+}
 
 /** The audio of the sentence under way: what the next connection has to hear if this one breaks. */
 export class KeptAudio {
@@ -50,12 +56,12 @@ export class KeptAudio {
 
   /** The sentence has its final text. All its words were known when `by` was the newest frame, if that is known. */
   understood(by?: Pcm): void {
-    this.keepNewest(this.sincePauseAfter(by) ?? this.sinceSentence() ?? OVERLAP_SECONDS * this.sampleRate);
+    this.keepFrom(this.nextSentence(by) ?? this.endOfSentence() ?? this.samples - OVERLAP_SECONDS * this.sampleRate);
   }
 
   /** Of many that wait, the oldest sentence has its final text, which takes a slow speaker so long. */
   understoodFirst(seconds: number): void {
-    this.keepNewest(this.samples - this.firstSentence(seconds * this.sampleRate));
+    this.keepFrom(this.endOfFirst(seconds * this.sampleRate));
   }
 
   /** The service hears all of it and finds no words. */
@@ -68,76 +74,65 @@ export class KeptAudio {
     this.whole = true;
   }
 
-  private keepNewest(samples: number): void {
-    this.shorten(samples);
+  private keepFrom(place: number): void {
+    this.shorten(this.samples - place);
     this.known = Math.min(this.samples, OVERLAP_SECONDS * this.sampleRate);
     this.whole = true;
   }
 
-  private get loud(): number {
-    return QUIET * Math.max(...this.pieces.map(({ peak }) => peak));
-  }
+  private isPause = (samples: number): boolean => samples >= PAUSE_SECONDS * this.sampleRate;
 
-  /** How much to keep when the next sentences were said before this one had its text. */
-  private sincePauseAfter(by: Pcm | undefined): number | undefined {
-    const { loud } = this;
-    let [at, pause, isKnown] = [0, 0, false];
-    for (const { frame, peak } of this.pieces) {
-      const isSpoken = peak > loud;
-      if (isSpoken && isKnown && pause >= PAUSE_SECONDS * this.sampleRate) return this.samples - at + pause;
-      pause = isSpoken ? 0 : pause + frame.length;
-      at += frame.length;
-      isKnown ||= frame === by;
-    }
-    return undefined;
-  }
-
-  /** How much to keep from the pause behind the sentence on. Over a slow line its text comes late, after part of the next one. */
-  private sinceSentence(): number | undefined {
-    const { loud } = this;
-    let since = 0;
-    let pause = 0;
-    let isSpoken = false;
-    for (const { frame, peak } of [...this.pieces].reverse()) {
+  private get phrases(): Phrase[] {
+    const loud = QUIET * Math.max(...this.pieces.map(({ peak }) => peak));
+    const phrases: Phrase[] = [];
+    let at = 0;
+    for (const { frame: { length }, peak } of this.pieces) {
+      const last = phrases.at(-1);
       if (peak > loud) {
-        if (pause >= PAUSE_SECONDS * this.sampleRate) {
-          // Even the last sound of a word that is understood would be heard as that word again.
-          if (!isSpoken) return Math.min(since, OVERLAP_SECONDS * this.sampleRate);
-          return this.samples - since > this.known ? since : undefined;
-        }
-        isSpoken = true;
-        pause = 0;
-      } else {
-        pause += frame.length;
+        if (last && !this.isPause(at - last.end)) last.end = at + length;
+        else phrases.push({ start: at, end: at + length });
       }
-      since += frame.length;
+      at += length;
     }
-    return undefined;
+    return phrases;
   }
 
-  /** Where it ends: at its first possible pause, for what goes is never heard again. */
-  private firstSentence(most: number): number {
-    const { loud } = this;
-    const shortestPause = PAUSE_SECONDS * this.sampleRate;
+  /** The pause before what was said when all of this one was known. */
+  private nextSentence(by: Pcm | undefined): number | undefined {
+    const known = this.pieces.findIndex(({ frame }) => frame === by) + 1;
+    if (known === 0) return undefined;
+    const place = this.pieces.slice(0, known).reduce((sum, { frame }) => sum + frame.length, 0);
+    const { phrases } = this;
+    const next = phrases.findIndex(({ start }) => start >= place);
+    const pause = phrases[next - 1]?.end ?? 0;
+    return next >= 0 && this.isPause(phrases[next]!.start - pause) ? pause : undefined;
+  }
+
+  /** Over a slow line the text of a sentence comes late, after part of the next one. */
+  private endOfSentence(): number | undefined {
+    const [previous, last] = [undefined, ...this.phrases].slice(-2);
+    if (!last) return undefined;
+    // Even the last sound of a word that is understood would be heard as that word again.
+    if (this.isPause(this.samples - last.end)) return Math.max(last.end, this.samples - OVERLAP_SECONDS * this.sampleRate);
+    return previous && previous.end > this.known ? previous.end : undefined;
+  }
+
+  /** At its first possible pause, for what goes is never heard again. */
+  private endOfFirst(most: number): number {
     const least = most * QUICK;
-    let [at, spoken, pause, earliest] = [0, 0, 0, 0];
-    for (const { frame, peak } of this.pieces) {
-      at += frame.length;
-      if (peak > loud) {
-        spoken += frame.length;
-        pause = 0;
-        if (spoken <= least) earliest = at;
-        if (spoken > most) break;
-      } else {
-        pause += frame.length;
-        if (spoken >= least && pause >= shortestPause) return at - pause;
-      }
+    let said = 0;
+    let surely = 0;
+    for (const { start, end } of this.phrases) {
+      if (said < least) surely = Math.min(end, start + least - said);
+      said += end - start;
+      if (said > most) break;
+      if (said >= least && this.isPause(this.samples - end)) return end;
     }
-    return earliest;
+    return surely;
   }
 
   private shorten(samples: number): void {
-    while (this.samples > samples) {
+    while (this.pieces[0] && this.samples - this.pieces[0].frame.length >= samples) {
       const { length } = this.pieces.shift()!.frame;
       this.samples -= length;
       this.known = Math.max(0, this.known - length);

@@ -84,7 +84,7 @@ export class TalkScreen<Talk extends SpokenTalk> {
     this.hasNews = true;
     const { finished } = this.talk;
     // A page out of sight gets no frames, and may never come back.
-    if (finished !== this.kept && !this.signal.aborted) keepTalk(this.own, this.draftNow());
+    if (finished !== this.kept && !this.signal.aborted) void this.copy();
     this.kept = finished;
     this.frame ||= requestAnimationFrame(this.paint);
   };

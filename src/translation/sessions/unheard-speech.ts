@@ -30,11 +30,17 @@ const ofTalk = (talk: string) => IDBKeyRange.bound([talk], [talk, []]);
 export class UnheardCopy {
   /** What is there of each segment. */
   private stored = new Map<number, Pcm[]>();
+  private writing = Promise.resolve();
 
   constructor(private readonly talk: string) {}
 
   /** Call it again and again; only what has changed is written. Fails with a disk that refuses. */
-  async keep(all: UnheardSpeech[]): Promise<void> {
+  keep(all: UnheardSpeech[]): Promise<void> {
+    const write = () => this.write(all);
+    return (this.writing = this.writing.then(write, write));
+  }
+
+  private async write(all: UnheardSpeech[]): Promise<void> {
     const changed = all.filter(({ at, frames }) => !isSame(frames, this.stored.get(at)));
     const gone = [...this.stored.keys()].filter((at) => !all.some((one) => one.at === at));
     if (changed.length + gone.length === 0) return;
