@@ -1,15 +1,17 @@
 import { html } from 'lit-html';
 import { emit, icon, kxMaskPhone, phoneNumber } from '../core';
-import { API, KestroAuth, send, type AccountReply, type ServiceError, type UserProfile } from '../net';
+import { API, KestroAuth, send, within, type AccountReply, type ServiceError, type UserProfile } from '../net';
 import { readProfile } from '../net/session/account-calls';
 import { showAccountForm } from './account-form';
+
+const LOOK_MS = 5000;
 
 async function bind(phone: string, code: string): Promise<UserProfile | undefined> {
   try {
     return (await send<AccountReply>('POST', API.phoneRebind, { phone, code })).user;
   } catch (error) {
     // When only the answer was lost, the code is spent, and whoever signs in with the old number later begins a new account.
-    const user = await readProfile().catch(() => undefined);
+    const user = await within(LOOK_MS, readProfile()).catch(() => undefined);
     if (phoneNumber(user?.phone) === phone) return user;
     throw error;
   }
