@@ -1,4 +1,5 @@
 import { API, listOf, read, send, userSignal, whenUserLeaves, withoutNulls } from '../../net';
+import { perUser } from '../../net/per-user';
 import { keepFromRenewal } from '../../net/unrepeatable';
 import { emit, on } from '../events';
 import { recordings, type Recording } from '../records';
@@ -164,11 +165,10 @@ async function carryOut(wish: Wish, readTodos: () => Promise<KnownTodo[]> = read
 }
 
 /** What an earlier page didn't live to see done. */
+const leftOver = perUser(() => unanswered.of(WISH).map(({ wish }) => JSON.parse(wish) as Wish));
+
 function carryOutLeft(): void {
-  for (const { wish } of unanswered.of(WISH)) {
-    const left = JSON.parse(wish) as Wish;
-    if (!sending.has(left.todo.id)) void carryOut(left).catch(() => toast(`「${nameOf(left.todo)}」操作失败，请重试`));
-  }
+  for (const wish of leftOver().splice(0)) void carryOut(wish).catch(() => toast(`「${nameOf(wish.todo)}」操作失败，请重试`));
 }
 
 const changed = <Known extends object>(todo: Known, made: Change[] = []) =>
