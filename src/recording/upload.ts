@@ -1,5 +1,5 @@
 import { activeView, App, classifyError, isTerminalError, showError, telemetry, toast, viewOf, type ErrorKind, type Recording } from '../core';
-import { DRAFT_LENGTH, isOwn, offlineQueue, pending, reasonOf, verdictOf, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
+import { DRAFT_LENGTH, isOwn, offlineQueue, pending, reasonOf, recordingOwner, verdictOf, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
 import type { RecordingSession } from './session';
 
 // What the uploads of the page and of the shell have in common: what they send along, and what follows.
@@ -66,6 +66,8 @@ export async function uploadFailed(type: 'web' | 'native', payload: WebUploadPay
     error: message,
     ...(fate !== 'again' && { stopped: fate === 'refused' ? 'terminal' : 'stopped' }),
   });
+  // Somebody else has signed in since.
+  if (recordingOwner() && !isOwn(kept.owner)) return;
   if (!stored && type === 'web') {
     closeCard = showError(kind, {
       preserved: false,
