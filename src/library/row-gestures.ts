@@ -35,7 +35,10 @@ function putDeleteButton(row: HTMLElement): void {
   row.prepend(under);
 }
 
-/** Some clicks are no taps on a row: a browser may send one after a finger that has swiped or scrolled, and the first one beside an uncovered button only covers that again. */
+/**
+ * Some clicks are no taps on a row: a browser may send one after a finger that has swiped or scrolled, and the first one
+ * beside an uncovered button only covers that again.
+ */
 function keepFromRows(click: MouseEvent): void {
   const target = click.target as Element;
   if (!target.closest('.kx-rl-row')) return;

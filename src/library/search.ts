@@ -70,10 +70,11 @@ class Search implements SearchScreen {
     paint();
   }
 
-  /** Asks again for the first finds. They stay where they are until the answer has come, and what was loaded behind them stays there. */
+  /** Asks again for the first finds, which stay where they are until the answer has come; what was loaded behind them stays there. */
   refresh = async (): Promise<void> => {
     const shown = this.list;
-    if (!shown || this.local) return this.run();
+    // What the device has found itself is as it is now.
+    if (!shown || this.local) return;
     const list = this.listOf(shown.words!);
     await list.loadMore();
     if (this.list !== shown || list.failed) return;
