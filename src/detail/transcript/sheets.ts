@@ -58,7 +58,8 @@ export function sheetsOf(pieces: Piece[]): TemplateResult[] {
   }
   // Once they stand in the page, and before that is painted.
   queueMicrotask(drawInSight);
-  void drawRest();
+  // Where some are waiting, somebody is at them already.
+  if (waiting.size === 0) void drawRest();
   return sheets;
 }
 
