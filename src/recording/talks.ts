@@ -3,7 +3,7 @@ import { isRecorderBusy } from './in-shell/shell-recorder';
 
 // A conversation or an interpretation that is open has the microphone.
 
-export const isTalking = () => viewOf(activeView())?.talking ?? false;
+const isTalking = () => viewOf(activeView())?.talking ?? false;
 
 /** Merging is heavy for a phone; nothing that is being captured, or just saved, may suffer from it. */
 export const isCapturing = () => isRecorderBusy() || isTalking();
