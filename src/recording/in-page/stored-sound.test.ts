@@ -43,8 +43,10 @@ test.each([
 ])('browser data is cleared during a recording: one %s', async (_, keptBytes, left, missing) => {
   const sound = new StoredSound({ id: 'cleared', mimeType: 'audio/webm', clientRef: 'cleared', marks: [], draft: '', language: 'zh' }, keptBytes);
   for (const word of 'abcd') sound.add(new Blob([word]), 1);
-  await expect.poll(() => sound.isUnsaved).toBe(false);
   const db = await openDB('kx_running_recordings');
+  // The last that is written of them.
+  await expect.poll(async () => (await db.get('recordings', 'cleared')) as object).toHaveProperty('beginning');
+  await expect.poll(() => sound.isUnsaved).toBe(false);
   await Promise.all(['recordings', 'slices'].map((store) => db.clear(store)));
   sound.note({ draft: 'later' });
   for (const word of 'ef') sound.add(new Blob([word]), 2);
