@@ -1,4 +1,4 @@
-import { on, publish } from '../../core';
+import { fetchAhead, on, publish } from '../../core';
 import { heldIds } from './offline-store';
 import { changeQueued, enqueue, holds, nativeIds, removeNative, removeQueued, soundOf, stopSending, summary, type EnqueueUpload } from './queued-uploads';
 import type { NativeUploadPayload, WebUploadPayload } from '../types';
@@ -59,4 +59,6 @@ export function installOfflineQueue(): void {
     __kxDeleteOffline: deleteUnsent,
   });
   on('offline-changed', () => window.dispatchEvent(new Event('kx-offline-queue-change')));
+  // On a bad line the sender is asked for until it comes: nothing else brings these recordings to the service.
+  setInterval(() => fetchAhead(sender).then((part) => part?.scanByItself('periodic')), 60_000);
 }

@@ -22,13 +22,12 @@ async function takeListed(): Promise<void> {
   }
 }
 
-/** From here on, what waits is sent as soon as that is possible. */
+/** From here on, what waits is sent as soon as that is possible, not only once a minute. */
 export function startSending(): void {
   publish({ __kxOfflineScanStats: lastScanStats });
   on('records-changed', ({ id }) => id || void takeListed());
   void takeListed();
   setTimeout(() => scanByItself('boot'), 5000);
-  setInterval(() => scanByItself('periodic'), 60_000);
   addEventListener('online', () => setTimeout(() => scanByItself('web_online'), 250));
   addEventListener('kestro-native-network', ({ detail }) => {
     if (detail?.available === true) void scanByItself(`native_${detail.trigger || 'available'}`);
