@@ -1,9 +1,8 @@
 import { saveItem, whenUserLeaves } from '../net';
-import { plugin, whenAvailable } from '../shell';
 import { App, publish } from './app';
-import { $, $$ } from './dom';
+import { closeTopOverlay } from './close-top-overlay';
 import { on } from './events';
-import { activeView, show } from './navigation';
+import { show } from './navigation';
 import { entryOf, entryShown, here, isSame, placeIn, placeOf, type Place } from './place';
 import { viewOf } from './views';
 
@@ -69,7 +68,8 @@ function record(previous: string | null): void {
   arrived();
 }
 
-function parentOf(view: string): string | undefined {
+/** Where "back" leads when there is no way back. */
+export function parentOf(view: string): string | undefined {
   return (view === 'chat' && window.__kxChatReturn) || viewOf(view)?.parent;
 }
 
@@ -133,49 +133,6 @@ async function walkBack(target: string): Promise<void> {
   showInstead(target !== from.view && canReturnTo(other) ? other : { view: 'rec' });
 }
 
-/** Something within the view has an entry of its own on top and closes itself. */
-function leaveInnerEntry(): boolean {
-  const entry = entryShown();
-  if (!entry || entry.kxNav) return false;
-  history.back();
-  return true;
-}
-
-function goBack(): void {
-  if (leaveInnerEntry()) return;
-  navigateBack(parentOf(activeView() ?? 'rec'));
-}
-
-interface ClosableOverlay extends HTMLElement {
-  __kxClose?: () => void;
-}
-
-/** False when there was none. */
-export function closeTopOverlay(): boolean {
-  const onScreen = $$<ClosableOverlay>('[data-kx-overlay]:not([data-kx-overlay="closing"])').reverse().filter((overlay) => {
-    const { width, height } = overlay.getBoundingClientRect();
-    return width > 0 && height > 0 && getComputedStyle(overlay).visibility !== 'hidden';
-  });
-  // One that can't be closed is passed over for what it covers.
-  onScreen.sort((one, other) => Number(one.inert) - Number(other.inert));
-  for (const overlay of onScreen) {
-    const control = $('[data-act="close"]', overlay);
-    if (overlay.__kxClose) overlay.__kxClose();
-    else if (control) control.click();
-    else continue;
-    return true;
-  }
-  return false;
-}
-
-/** The shell's back key. The app is never closed by it: a recording may be running. */
-function androidBack(): void {
-  if (closeTopOverlay() || leaveInnerEntry()) return;
-  const view = activeView() ?? 'rec';
-  if (view !== 'rec') return viewOf(view)?.root ? navigateBack('rec') : goBack();
-  void plugin('App')?.minimizeApp?.();
-}
-
 export function installBackStack(): void {
   publish({ __kxNavigateBack: navigateBack });
   // A reload keeps the entries beneath, the first of which shows the same view as the page now does.
@@ -190,6 +147,4 @@ export function installBackStack(): void {
   addEventListener('popstate', onPop);
   // The next user begins with their recordings, also when the page starts anew for them.
   whenUserLeaves(() => replace({ view: 'rec' }));
-  $('.kx-navback')!.addEventListener('click', goBack);
-  whenAvailable(() => plugin('App')?.addListener && plugin('App'), (app) => app.addListener!('backButton', androidBack));
 }

@@ -1,6 +1,7 @@
 export { afterPaint } from './after-paint';
 export { App, define, publish, whenDefined, type AppOperations, type AppState } from './app';
-export { closeTopOverlay, navigateBack } from './back-stack';
+export { navigateBack } from './back-stack';
+export { closeTopOverlay } from './close-top-overlay';
 export { $, $$, viewElement } from './dom';
 export { emit, on, type AppEvents } from './events';
 export * from './format';
@@ -22,6 +23,7 @@ export { telemetry, type TelemetryLevel } from './telemetry';
 export * from './ui';
 export { allViews, defineView, viewOf, type Screen, type ViewDescription, type Visit } from './views';
 
+import { installBackKey } from './back-key';
 import { installBackStack } from './back-stack';
 import { installBoot } from './boot';
 import { installFeedback } from './feedback';
@@ -41,6 +43,7 @@ export function installCore(): void {
   installFeedback();
   installNavigation();
   installBackStack();
+  installBackKey();
   installRecordsStore();
   installBoot();
   whenRateLimited((message) => toast(message, 2600));

@@ -1,0 +1,34 @@
+import { plugin, whenAvailable } from '../shell';
+import { navigateBack, parentOf } from './back-stack';
+import { closeTopOverlay } from './close-top-overlay';
+import { $ } from './dom';
+import { activeView } from './navigation';
+import { entryShown } from './place';
+import { viewOf } from './views';
+
+/** Something within the view has an entry of its own on top and closes itself. */
+function leaveInnerEntry(): boolean {
+  const entry = entryShown();
+  if (!entry || entry.kxNav) return false;
+  history.back();
+  return true;
+}
+
+function goBack(): void {
+  if (leaveInnerEntry()) return;
+  navigateBack(parentOf(activeView() ?? 'rec'));
+}
+
+/** The shell's back key. The app is never closed by it: a recording may be running. */
+function androidBack(): void {
+  if (closeTopOverlay() || leaveInnerEntry()) return;
+  const view = activeView() ?? 'rec';
+  if (view !== 'rec') return viewOf(view)?.root ? navigateBack('rec') : goBack();
+  void plugin('App')?.minimizeApp?.();
+}
+
+/** The button in the top bar and the key of the phone. */
+export function installBackKey(): void {
+  $('.kx-navback')!.addEventListener('click', goBack);
+  whenAvailable(() => plugin('App')?.addListener && plugin('App'), (app) => app.addListener!('backButton', androidBack));
+}
