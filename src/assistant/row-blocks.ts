@@ -1,10 +1,13 @@
-import { html, type TemplateResult } from 'lit-html';
+import { html } from 'lit-html';
 import '../core/ui/desk.css';
+import { inPieces } from '../core/ui/in-pieces';
 
 const BLOCK_SIZE = 16;
+/** More than a screenful. */
+const FIRST_BLOCKS = 4;
 
 /** A long list in blocks, each drawn as a list of its own: the browser passes over one that is off the screen. */
-export function rowBlocks<Entry>(all: Entry[], rows: (block: Entry[]) => unknown): TemplateResult[] {
+export function rowBlocks<Entry>(all: Entry[], rows: (block: Entry[]) => unknown) {
   const blocks = Array.from({ length: Math.ceil(all.length / BLOCK_SIZE) }, (_, index) => all.slice(index * BLOCK_SIZE, (index + 1) * BLOCK_SIZE));
-  return blocks.map((block) => html`<ul class="row-block" style="--rows: ${block.length}">${rows(block)}</ul>`);
+  return inPieces(blocks.map((block) => html`<ul class="row-block" style="--rows: ${block.length}">${rows(block)}</ul>`), FIRST_BLOCKS);
 }

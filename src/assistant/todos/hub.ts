@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
+import { keyed } from 'lit-html/directives/keyed.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, icon, iconInText, navigateTo, on, type Visit } from '../../core';
 import { screenHead } from '../../core/ui/screen-head';
@@ -42,33 +43,20 @@ function listed(all: Todo[]): Todo[] {
   }
 }
 
-/** A long list is drawn from its beginning, a piece at a time: the first screenful doesn't wait for a thousand rows. */
-const PIECE = 60;
-let drawn = PIECE;
-
 export const readHub = () => Promise.allSettled([todos.load(), briefing.refreshRuns()]);
 
 export function enter({ view, signal }: Visit): void {
-  let drawing = 0;
   const keepSteady = steadyTaps();
   const paint = () => {
     if (signal.aborted) return;
     keepingRowFocus(view, '.desk-rows li', () => render(hub(choose, load), view));
     const shown = listed(todos.list ?? []);
     keepSteady($('.od-th-list', view)!, shown.map(({ id }) => id).join());
-    clearTimeout(drawing);
-    if (drawn < shown.length) drawing = window.setTimeout(drawMore, 30);
-  };
-  const drawMore = () => {
-    drawn += PIECE;
-    paint();
   };
   const choose = (chosen: Filter) => {
     filter = chosen;
-    drawn = PIECE;
     paint();
   };
-  drawn = PIECE;
   on('todos-changed', paint, signal);
   on('briefing-changed', paint, signal);
   on('new-day', readHub, signal);
@@ -117,7 +105,7 @@ function list(shown: Todo[], retry: () => void): TemplateResult {
   const readonly = filter === 'done';
   const row = (todo: Todo) => todoRow(todo, { readonly });
   return html`<div class="desk-rows od-th-list">
-    ${rowBlocks(shown.slice(0, drawn).map(todos.now), (block) => guard([readonly, ...block], () => repeat(block, ({ id }) => id, row)))}
+    ${keyed(filter, rowBlocks(shown.map(todos.now), (block) => guard([readonly, ...block], () => repeat(block, ({ id }) => id, row))))}
     ${rowBlocks(drafts, (block) => block.map(draftRow))}
     ${todos.hasFailed && !isLoading ? html`<button type="button" class="desk-none" @click=${retry}>待办没有更新 · 点此重试</button>` : nothing}
   </div>`;

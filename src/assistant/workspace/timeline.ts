@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { define, fmtTime, fmtWeekday, icon, openRecord, parseTime } from '../../core';
+import { inPieces } from '../../core/ui/in-pieces';
 import { API, asText, listOf } from '../../net';
 import { listed, listScreen, readAnew } from './list-screen';
 
@@ -20,12 +21,14 @@ interface TimelineDay {
   records?: TimelineRecord[];
 }
 
+const FIRST_DAYS = 12;
+
 export const enter = listScreen<{ days?: TimelineDay[] }>({
   id: 'kx-timeline-list',
   loading: '正在加载时间轴',
   address: () => API.wsTimeline,
   empty: { icon: 'list', title: '时间轴还是空的', lines: ['录一条会议，立刻就会出现在这。'] },
-  content: ({ days }) => listed(listOf(days), (all) => html`${all.map(dayGroup)}`),
+  content: ({ days }) => listed(listOf(days), (all) => html`${inPieces(all.map(dayGroup), FIRST_DAYS)}`),
 });
 
 define({ loadTimeline: () => readAnew('timeline', enter) });
