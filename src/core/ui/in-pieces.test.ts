@@ -13,7 +13,7 @@ test('a long list is drawn from its beginning until all of it stands there, or i
   await expect.poll(shown).toBe('12345');
   expect(host.querySelector('p')).toBe(first);
   render(list(1, 2, 3, 4, 5, 6, 7, 8, 9), host);
-  expect(shown()).toBe('12345');
+  expect(shown()).toBe('123456');
   render(html`nothing`, host);
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(shown()).toBe('nothing');
