@@ -160,6 +160,17 @@ test('a recording that was taken out of the queue is sent when the user says so,
   await page.getByRole('button', { name: '管理' }).tap();
   await page.getByRole('button', { name: '移出队列' }).tap();
   await expect(page.getByRole('button', { name: '重试' })).toBeVisible();
+  // A phone that has just started may be too slow for its own disk.
+  await page.addInitScript(() => {
+    const { open } = IDBFactory.prototype;
+    IDBFactory.prototype.open = function (name, version) {
+      if (name === 'kx_offline_queue_v1' && !sessionStorage.getItem('awake')) throw new DOMException('busy', 'UnknownError');
+      return open.call(this, name, version);
+    };
+  });
+  await page.reload();
+  await recover(page);
+  await page.evaluate(() => sessionStorage.setItem('awake', '1'));
   await page.reload();
   await recover(page);
   await page.waitForTimeout(500);

@@ -33,7 +33,7 @@ export async function readDevice(): Promise<void> {
   const isNewest = reading.begin();
   const [summary, waiting, recoverable] = await Promise.all([
     offlineQueue.summary(),
-    offlineQueue.nativeIds(),
+    offlineQueue.nativeIds().catch(() => queued),
     recoverableRecordings(),
   ]);
   if (!isNewest()) return;

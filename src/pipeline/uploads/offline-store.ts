@@ -147,6 +147,13 @@ export async function allUploads(): Promise<OfflineUpload[]> {
   return [...stored, ...unsaved];
 }
 
+/** Rejects while the disk doesn't tell: what isn't known here may wait there all the same. */
+export async function knownUploads(): Promise<OfflineUpload[]> {
+  const uploads = await allUploads();
+  if (isOld) throw new Error('the disk does not tell what waits');
+  return uploads;
+}
+
 /** As it stands now, with its sound; nothing when it is gone or can't be read. */
 export async function findUpload(id: number): Promise<OfflineUpload | undefined> {
   return held.get(id)?.item ?? open().then((db) => within(DISK_MS, db.get('uploads', id))).then((item) => item && asSent(item)).catch(() => undefined);

@@ -1,6 +1,6 @@
 import { emit, telemetry } from '../../core';
 import { loadTokens } from '../../net';
-import { addUpload, allUploads, editUpload, findUpload, isRefused, removeUpload, type OfflineUpload } from './offline-store';
+import { addUpload, allUploads, editUpload, findUpload, isRefused, knownUploads, removeUpload, type OfflineUpload } from './offline-store';
 import { isOwn, ownCheck, recordingOwner } from '../owner';
 import { cutMessage, firstRetryAt, isStoppedForGood, MAX_TRIES } from './retry-policy';
 import { soundFile } from './sound-file';
@@ -80,9 +80,9 @@ export async function ownQueued(): Promise<OfflineUpload[]> {
   return uploads.filter(({ userId }) => isMine(userId));
 }
 
-/** The shell's recordings that wait here, also those of somebody who has signed out. */
+/** The shell's recordings that wait here, also those of somebody who has signed out. Rejects while that can't be told. */
 export async function nativeIds(): Promise<Set<string>> {
-  return new Set((await allUploads()).flatMap(({ payload }) => ('id' in payload ? payload.id : [])));
+  return new Set((await knownUploads()).flatMap(({ payload }) => ('id' in payload ? payload.id : [])));
 }
 
 export async function summary(): Promise<OfflineSummary> {

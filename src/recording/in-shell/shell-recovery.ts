@@ -38,13 +38,13 @@ const beingMade = new Set<string>();
 async function recoverSessions(): Promise<number> {
   // Signed out, a whole recording would be sent only to be refused.
   const mayBegin = () => !isCapturing() && Boolean(loadTokens().access);
-  const items = mayBegin() ? await listedRecordings(FIRST_LIST_MS).catch(() => null) : null;
+  const items = mayBegin() ? await unqueued().catch(() => null) : null;
   // No answer doesn't mean that nothing is there.
   if (!items || !mayBegin()) {
     recoverLater();
     return 0;
   }
-  await claimReady(items.filter(({ state }) => state === 'ready'));
+  claimReady(items.filter(({ state }) => state === 'ready'));
   // What it still records for an ended page is the user's to decide on; the others wait until then.
   if (await shellRecords()) {
     recoverLater();
@@ -70,6 +70,13 @@ async function recoverSessions(): Promise<number> {
   return finished;
 }
 
+/** What waits in the queue is sent from there, or was taken out by its user. */
+async function unqueued(): Promise<RecoverableSession[]> {
+  const items = await listedRecordings(FIRST_LIST_MS);
+  const queued = await offlineQueue.nativeIds();
+  return items.filter(({ id }) => !queued.has(id));
+}
+
 /** Somebody sends it already, or the shell still makes a file of what was stopped just now. */
 const hasRow = ({ id }: RecoverableSession) => id in pending.claimedNativeIds();
 
@@ -79,11 +86,9 @@ const showWork = ({ id, title }: RecoverableSession) => pending.placeholder({ ti
 const claimed = new Set<string>();
 
 /** Sends what the shell has finished, unless somebody already does. */
-async function claimReady(items: RecoverableSession[]): Promise<void> {
-  if (items.length === 0) return;
-  const queued = await offlineQueue.nativeIds();
+function claimReady(items: RecoverableSession[]): void {
   for (const item of items) {
-    if (claimed.has(item.id) || queued.has(item.id) || hasRow(item)) continue;
+    if (claimed.has(item.id) || hasRow(item)) continue;
     claimed.add(item.id);
     const refusal = readyClaimReject(item);
     if (refusal) {
