@@ -1,41 +1,20 @@
 import { telemetry, type Recording } from '../core';
 import { removeRecording } from '../core/records/remove';
 import { track } from '../core/track';
-import { holdReload, holdUnsent, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
+import { holdReload, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
 import { afterFailure, isOwn, refusalOf, rereadList, UPLOAD_LIMITS, verdictOf } from '../pipeline';
 import { followWork } from './follow-work';
+import { fileOf, forgetFile, letGo } from './held-files';
 import { sendFile } from './send-file';
-import { dropFile, keepFile, readFile } from './stored-files';
 import { ERRORS, isSentAgain, type ImportTask } from './task';
 import { changeTask, importTasks, isListed } from './task-list';
 
 // Files that the page itself uploads, one after another.
 
-interface HeldFile {
-  file: File;
-  /** Runs once it is on the disk, or no longer wanted. */
-  allowReload: () => void;
-}
-
-const files = new Map<string, HeldFile>();
 let running: { task: ImportTask; scope: AbortController } | null = null;
 
 // What isn't uploaded yet waits until that user is back.
 whenUserLeaves(() => running?.scope.abort(new Error('signed out')));
-
-/** Remembers the file of a new task, also beyond the end of the page. */
-export function holdFile(task: ImportTask, file: File): void {
-  const allowReload = holdUnsent('import that only this page has');
-  files.set(task.tid, { file, allowReload });
-  void keepFile(task, file).then((isKept) => isKept && allowReload());
-}
-
-/** Chosen since the page was opened: nothing of it was left behind. */
-export const isChosenHere = ({ tid }: ImportTask) => files.has(tid);
-
-export async function hasFile({ tid }: ImportTask): Promise<boolean> {
-  return files.has(tid) || (await readFile(tid)) !== undefined;
-}
 
 /**
  * Ends the upload of a task that is no longer wanted, and forgets its file. Once all of it is sent, the service makes a
@@ -68,8 +47,7 @@ const nextTask = () => (loadTokens().access ? inState('queued')[0] : undefined);
 
 async function send(task: ImportTask, signal: AbortSignal): Promise<void> {
   changeTask(task, { state: 'uploading', pct: 0, err: '', nextRetryAt: 0 });
-  // The chosen file may have been changed or deleted since; the page's own copy is as it was.
-  const file = (await readFile(task.tid)) ?? files.get(task.tid)?.file;
+  const file = await fileOf(task);
   if (!file) return fileGone(task);
   const startedAt = Date.now();
   try {
@@ -131,7 +109,7 @@ let pauses = 0;
 const pauseFor = (seconds = 30) => new Promise<void>((resolve) => setTimeout(resolve, Math.min(300, Math.max(1, seconds)) * 1000));
 
 function fileGone(task: ImportTask): void {
-  letGo(task.tid);
+  letGo(task);
   changeTask(task, { state: 'upload_failed', err: ERRORS.fileGone, retryable: false });
 }
 
@@ -184,16 +162,6 @@ function countFailure({ fmt: format }: ImportTask, status: number, text: string)
   const message = text.slice(0, 160);
   telemetry('import_upload_failed', 'warn', message, { format, status });
   track('import', 'upload_failed', { format, status, message });
-}
-
-async function forgetFile({ tid }: ImportTask): Promise<void> {
-  letGo(tid);
-  await dropFile(tid);
-}
-
-function letGo(tid: string): void {
-  files.get(tid)?.allowReload();
-  files.delete(tid);
 }
 
 function refusalText(status: number, message: string): string {

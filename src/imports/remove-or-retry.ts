@@ -1,6 +1,7 @@
 import { reprocess, toast } from '../core';
 import { followWork, waitFor } from './follow-work';
-import { dropUpload, hasFile, sendAgain } from './page-uploads';
+import { fileOf } from './held-files';
+import { dropUpload, sendAgain } from './page-uploads';
 import { cancelInShell, retryInShell } from './shell-importer';
 import { ERRORS, type ImportTask } from './task';
 import { changeTask, removeTask } from './task-list';
@@ -22,7 +23,7 @@ export async function remove(task: ImportTask): Promise<void> {
 /** Goes on from where it failed; what the service already has isn't uploaded again. */
 export async function retry(task: ImportTask): Promise<void> {
   if (task.native) return retryInShell(task);
-  if (task.state === 'upload_failed') return (await hasFile(task)) ? sendAgain(task) : toast('原文件引用已失效，请重新选择导入');
+  if (task.state === 'upload_failed') return (await fileOf(task)) ? sendAgain(task) : toast('原文件引用已失效，请重新选择导入');
   if (!task.recId) return;
   if (task.state === 'transcribe_failed') return transcribeAgain(task, task.recId);
   // The pending queue asks for minutes that are missing.

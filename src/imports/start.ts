@@ -5,7 +5,8 @@ import { pending } from '../pipeline';
 import { whenAvailable } from '../shell';
 import { canShellImport } from './can-shell-import';
 import { followWork, waitFor } from './follow-work';
-import { dropUpload, goOnSending, hasFile, isChosenHere, sendDue, sendQueued } from './page-uploads';
+import { fileOf, isChosenHere } from './held-files';
+import { dropUpload, goOnSending, sendDue, sendQueued } from './page-uploads';
 import { addStaged } from './preflight';
 import { publishMore } from './published';
 import { mirrorShell, newNativeTask } from './shell-importer';
@@ -83,7 +84,7 @@ function takeListed(): void {
 const RESTING: ImportTask['state'][] = ['queued', 'waiting_network', 'upload_failed'];
 
 async function goOn(task: ImportTask): Promise<void> {
-  if (await hasFile(task)) return changeTask(task, { state: 'queued', pct: 0 });
+  if (await fileOf(task)) return changeTask(task, { state: 'queued', pct: 0 });
   // Another page may have sent it while this tab was closed.
   await firstAnswers;
   const record = listedUnder(task.clientRef);
