@@ -1,5 +1,5 @@
 import { LAYER, openOverlay, opener, publish, type Visit } from '../core';
-import { fetched } from '../core/navigation';
+import { fetched } from '../core/places/navigation';
 import { KestroAuth, loadTokens, settleSpentSession } from '../net';
 import { CONSENT_VERSION, consentStep, type ConsentStep } from './consent';
 import type { ForgotPasswordOptions } from './forgot-password';

@@ -1,3 +1,3 @@
-import { track as count } from '../core/track';
+import { track as count } from '../core/telemetry/track';
 
 export const track = (event: string, props: object = {}) => count('pen', event, props);

@@ -1,5 +1,5 @@
 import { App, whenDefined } from './app';
-import { navigateTo } from './navigation';
+import { navigateTo } from './places/navigation';
 
 declare module './app' {
   interface AppOperations {

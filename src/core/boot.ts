@@ -3,11 +3,11 @@ import { fetchAhead } from '../net/fetch-ahead';
 import { isEmbedded, plugin } from '../shell';
 import { afterPaint } from './after-paint';
 import { App, define, publish } from './app';
-import { resume } from './back-stack';
-import { recordingHere } from './place';
+import { resume } from './places/back-stack';
+import { recordingHere } from './places/place';
 import { lastOpened, showCachedList, showCachedRecord } from './records';
-import { telemetry } from './telemetry';
-import { track } from './track';
+import { telemetry } from './telemetry/telemetry';
+import { track } from './telemetry/track';
 
 declare module './app' {
   interface AppOperations {

@@ -1,13 +1,13 @@
 export { afterPaint } from './after-paint';
 export { App, define, publish, whenDefined, type AppOperations, type AppState } from './app';
-export { navigateBack } from './back-stack';
-export { closeTopOverlay } from './close-top-overlay';
+export { navigateBack } from './places/back-stack';
+export { closeTopOverlay } from './places/close-top-overlay';
 export { $, $$, viewElement } from './dom';
 export { emit, on, type AppEvents } from './events';
 export * from './format';
 export { latest } from './latest';
 export { fetchAhead } from '../net/fetch-ahead';
-export { activeView, navigateTo } from './navigation';
+export { activeView, navigateTo } from './places/navigation';
 export type * from './records';
 export {
   countOf, hasMinutes, isArchivedTranslation, isFailed, isListFresh, isNoSpeech, isOpening, isProcessing, openRecord, RecordingList, recordings, reprocess,
@@ -19,19 +19,19 @@ export { withLoaderBar } from './feedback/loader-bar';
 export { showFailToast, showReadyToast } from './feedback';
 export { firstAnswers } from './boot';
 export { onShortcut } from './shortcuts';
-export { telemetry, type TelemetryLevel } from './telemetry';
+export { telemetry, type TelemetryLevel } from './telemetry/telemetry';
 export * from './ui';
-export { allViews, defineView, viewOf, type Screen, type ViewDescription, type Visit } from './views';
+export { allViews, defineView, viewOf, type Screen, type ViewDescription, type Visit } from './places/views';
 
-import { installBackKey } from './back-key';
-import { installBackStack } from './back-stack';
+import { installBackKey } from './places/back-key';
+import { installBackStack } from './places/back-stack';
 import { installBoot } from './boot';
 import { installFeedback } from './feedback';
 import { installFileChoice } from './file-choice';
 import { installMissingParts } from './missing-parts';
-import { installNavigation } from './navigation';
+import { installNavigation } from './places/navigation';
 import { installRecordsStore } from './records';
-import { installTelemetry } from './telemetry';
+import { installTelemetry } from './telemetry/telemetry';
 import { whenRateLimited } from '../net';
 import { installUi, toast } from './ui';
 

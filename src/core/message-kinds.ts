@@ -1,4 +1,4 @@
-import { navigateTo } from './navigation';
+import { navigateTo } from './places/navigation';
 import { openRecord } from './records';
 import type { IconName } from './ui/icons';
 

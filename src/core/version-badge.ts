@@ -1,5 +1,5 @@
 import { injected } from '../shell';
-import { buildLines } from './telemetry-sending';
+import { buildLines } from './telemetry/sending';
 
 // The version of the shell and of the page, for scripts to read: the styles keep it from view, so that its box is the
 // screen's top left corner. Five quick taps there tell a supporter what this install can do.

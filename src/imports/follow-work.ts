@@ -1,5 +1,5 @@
 import { hasMinutes, on, stateOf, type Recording } from '../core';
-import { track } from '../core/track';
+import { track } from '../core/telemetry/track';
 import { pending } from '../pipeline';
 import { ERRORS, projectUserState, titleOf, type ImportTask } from './task';
 import { changeTask, importTasks, removeTask, taskOfRecord } from './task-list';

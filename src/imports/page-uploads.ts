@@ -1,6 +1,6 @@
 import { telemetry, type Recording } from '../core';
 import { removeRecording } from '../core/records/remove';
-import { track } from '../core/track';
+import { track } from '../core/telemetry/track';
 import { holdReload, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
 import { afterFailure, isOwn, refusalOf, rereadList, UPLOAD_LIMITS, verdictOf } from '../pipeline';
 import { followWork } from './follow-work';

@@ -1,5 +1,5 @@
 import { App, toast } from '../core';
-import { track } from '../core/track';
+import { track } from '../core/telemetry/track';
 import { newKey, whenUserLeaves } from '../net';
 import type { StagedFile } from '../shell';
 import { probeDuration, refuseFile, refuseLength } from './checks';

@@ -1,11 +1,11 @@
 import { html, nothing, render } from 'lit-html';
 import { whenUserLeaves } from '../../net';
 import { on } from '../events';
-import { activeView, navigateTo } from '../navigation';
+import { activeView, navigateTo } from '../places/navigation';
 import { openRecord } from '../records';
 import { icon } from '../ui/icons';
 import { hasOverlay } from '../ui/overlay';
-import { viewOf } from '../views';
+import { viewOf } from '../places/views';
 import './feedback.css';
 
 const SHOWN_MS = 8000;

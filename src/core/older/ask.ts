@@ -1,6 +1,6 @@
 import { html } from 'lit-html';
 import { icon } from '../ui/icons';
-import type { Visit } from '../views';
+import type { Visit } from '../places/views';
 import { keepDrawn } from './drawn';
 import './ask.css';
 

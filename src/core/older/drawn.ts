@@ -1,7 +1,7 @@
 import { render, type TemplateResult, type nothing } from 'lit-html';
 import type { DirectiveResult } from 'lit-html/directive.js';
 import { on, type AppEvents } from '../events';
-import type { Visit } from '../views';
+import type { Visit } from '../places/views';
 
 /** Draws a surface now, and again with each of these events as long as it is displayed. */
 export function keepDrawn({ view, signal }: Visit, content: () => TemplateResult | DirectiveResult | typeof nothing, ...news: (keyof AppEvents)[]): () => void {

@@ -1,5 +1,5 @@
 import { fetchAhead } from '../../net/fetch-ahead';
-import type { Screen, Visit } from '../views';
+import type { Screen, Visit } from '../places/views';
 
 // Older surfaces are kept for those who still show them with styles of their own. The page's styles hide them all, and
 // nobody pays for what they don't see: an older surface is fetched, drawn and asks the service only while it is displayed.

@@ -1,8 +1,8 @@
 import { html } from 'lit-html';
 import { App } from '../app';
 import { on } from '../events';
-import { activeView } from '../navigation';
-import type { Visit } from '../views';
+import { activeView } from '../places/navigation';
+import type { Visit } from '../places/views';
 import { keepDrawn } from './drawn';
 import './pills.css';
 

@@ -12,9 +12,9 @@ render(
   document.body,
 );
 const { App } = await import('../app');
-const { activeView } = await import('../navigation');
+const { activeView } = await import('../places/navigation');
 const { installRecordsStore, openRecord, recordings } = await import('.');
-const { defineView } = await import('../views');
+const { defineView } = await import('../places/views');
 installRecordsStore();
 defineView({ name: 'summary', ofRecording: true });
 

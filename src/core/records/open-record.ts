@@ -1,13 +1,13 @@
 import { loadItem, loadJson, saveItem, saveJson, ServiceError, whenUserLeaves } from '../../net';
 import { App, define } from '../app';
-import { navigateBack } from '../back-stack';
+import { navigateBack } from '../places/back-stack';
 import { emit, on, type AppEvents } from '../events';
 import { withLoaderBar } from '../feedback/loader-bar';
-import { navigateTo } from '../navigation';
+import { navigateTo } from '../places/navigation';
 import { onReturn } from '../on-return';
-import { changeSubject, here, recordingHere } from '../place';
+import { changeSubject, here, recordingHere } from '../places/place';
 import { toast } from '../ui/toast';
-import { viewOf } from '../views';
+import { viewOf } from '../places/views';
 import { withListItem } from './list-item';
 import { readRecording } from './read-recording';
 import type { Recording } from './recording';

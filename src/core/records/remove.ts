@@ -1,7 +1,7 @@
 import { FIRST_API, send, userSignal, type ServiceError } from '../../net';
 import { App } from '../app';
 import { emit } from '../events';
-import { telemetry } from '../telemetry';
+import { telemetry } from '../telemetry/telemetry';
 import { toast } from '../ui/toast';
 import { unanswered } from '../unanswered';
 import { timeOf } from './created';

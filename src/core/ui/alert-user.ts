@@ -1,7 +1,7 @@
 import { userIsLeaving } from '../../net';
 import { App } from '../app';
-import { activeView } from '../navigation';
-import { viewOf } from '../views';
+import { activeView } from '../places/navigation';
+import { viewOf } from '../places/views';
 import { toast } from './toast';
 
 /** Tells of a failure in the browser's own message, which waits for its user. The whole page stands still meanwhile: while it listens, a toast says the same. */

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { arriveAt } from '../place';
+import { arriveAt } from '../places/place';
 import { opener } from './opener';
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));

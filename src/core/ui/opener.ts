@@ -1,5 +1,5 @@
 import { withLoaderBar } from '../feedback/loader-bar';
-import { here, type Place } from '../place';
+import { here, type Place } from '../places/place';
 import { toast } from './toast';
 
 /**

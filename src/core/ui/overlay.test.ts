@@ -5,7 +5,7 @@ import '../styles/index.css';
 import { App } from '../app';
 import { $, $$ } from '../dom';
 import { emit } from '../events';
-import { arriveAt } from '../place';
+import { arriveAt } from '../places/place';
 import { kxConfirmDialog, type ConfirmDialogOptions } from './confirm-dialog';
 import { installDoubleTap } from './double-tap';
 import { LAYER, openOverlay } from './overlay';

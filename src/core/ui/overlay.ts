@@ -1,10 +1,10 @@
 // Everything that lies over the page: it escapes the page's hiding rule, closes on the back key and on Escape,
 // keeps the focus inside and gives it back.
 
-import { catchBack } from '../back-stack';
+import { catchBack } from '../places/back-stack';
 import { $ } from '../dom';
 import { on } from '../events';
-import { here, recordingHere } from '../place';
+import { here, recordingHere } from '../places/place';
 import { noteChange } from './double-tap';
 import { focusHeading, isVisible } from './focus';
 import { isForInputMethod } from './input-method';

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { navigateBack } from '../back-stack';
+import { navigateBack } from '../places/back-stack';
 import { icon } from './icons';
 import './screen-head.css';
 

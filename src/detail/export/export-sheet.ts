@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, openSheet, toast, type Recording } from '../../core';
-import { track } from '../../core/track';
+import { track } from '../../core/telemetry/track';
 import { API } from '../../net';
 import { failureText } from '../failure-text';
 import { saveLanguage } from '../language/languages';

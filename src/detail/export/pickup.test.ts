@@ -2,7 +2,7 @@ import { service } from '../../net/service.fixture';
 import { expect, test, vi } from 'vitest';
 import { App } from '../../core';
 import { kindOf } from '../../core/message-kinds';
-import { arriveAt } from '../../core/place';
+import { arriveAt } from '../../core/places/place';
 import { patchedFetch } from '../../net/request';
 import { userLeaves } from '../../net/user-change';
 import { installPickup } from './pickup';

@@ -1,7 +1,7 @@
 import { openRecord, toast } from '../../core';
 import { defineMessageKind, type Notification } from '../../core/message-kinds';
-import { here } from '../../core/place';
-import { track } from '../../core/track';
+import { here } from '../../core/places/place';
+import { track } from '../../core/telemetry/track';
 import { API, send, userSignal } from '../../net';
 import { handOver } from './hand-over';
 import { readNamedFile } from './read-file';

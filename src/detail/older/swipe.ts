@@ -1,5 +1,5 @@
 import { App, timeOf, type Visit } from '../../core';
-import { scrollsSideways } from '../../core/tab-swipe';
+import { scrollsSideways } from '../../core/places/tab-swipe';
 
 const DEAD_ZONE = 8;
 const DOMINANCE = 1.4;

@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import type { PersonStat, TopicStat } from '../../assistant';
 import { icon, navigateTo, type Visit } from '../../core';
-import { track } from '../../core/track';
+import { track } from '../../core/telemetry/track';
 import { avatar } from '../../core/ui/avatar';
 import { API, listOf, read } from '../../net';
 import './portrait.css';

@@ -2,7 +2,7 @@ import { telemetry } from '../../core';
 import { odJoinSeg } from '../../core/joining';
 import type { Pcm } from '../../core/media';
 import { SpeechSocket } from '../../core/speech';
-import { track } from '../../core/track';
+import { track } from '../../core/telemetry/track';
 import type { LostConnection } from '../../net/live-socket';
 import { openSource, type CaptionOptions, type CaptionSource } from './source';
 import type { CaptionState } from './state';

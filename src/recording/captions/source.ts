@@ -1,6 +1,6 @@
 import { telemetry } from '../../core';
 import { capturePcm, listenToShell, openMicrophone, peakOf, rememberRawCapture, SpeechLevel, wantsRawCapture, type Pcm, type ZeroGate } from '../../core/media';
-import { track } from '../../core/track';
+import { track } from '../../core/telemetry/track';
 import { injected } from '../../shell';
 
 export interface CaptionOptions {

@@ -1,4 +1,4 @@
-import { $ } from './dom';
+import { $ } from '../dom';
 
 // What the frame knows of each view. A screen is described once; everything else follows from its description.
 

@@ -1,7 +1,7 @@
-import { saveItem, whenUserLeaves } from '../net';
-import { App, publish } from './app';
+import { saveItem, whenUserLeaves } from '../../net';
+import { App, publish } from '../app';
 import { closeTopOverlay } from './close-top-overlay';
-import { on } from './events';
+import { on } from '../events';
 import { show } from './navigation';
 import { entryOf, entryShown, here, isSame, placeIn, placeOf, type Place } from './place';
 import { viewOf } from './views';

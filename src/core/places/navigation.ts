@@ -1,13 +1,13 @@
 import { html, nothing, render } from 'lit-html';
-import { whenUserLeaves } from '../net';
-import { publish } from './app';
-import { $, $$, viewElement } from './dom';
-import { emit } from './events';
-import { reopen } from './missing-parts';
-import { noteChange } from './ui/double-tap';
-import { focusHeading, isVisible } from './ui/focus';
+import { whenUserLeaves } from '../../net';
+import { publish } from '../app';
+import { $, $$, viewElement } from '../dom';
+import { emit } from '../events';
+import { reopen } from '../missing-parts';
+import { noteChange } from '../ui/double-tap';
+import { focusHeading, isVisible } from '../ui/focus';
 import { arriveAt, here, isSame, placeOf, type Place } from './place';
-import { icon } from './ui/icons';
+import { icon } from '../ui/icons';
 import { allViews, viewOf, type Screen, type Visit } from './views';
 
 declare global {

@@ -1,5 +1,5 @@
-import { App } from './app';
-import { $ } from './dom';
+import { App } from '../app';
+import { $ } from '../dom';
 import { activeView } from './navigation';
 
 // A horizontal swipe on the screen's content leads to the neighbouring screen. The listeners are passive: the browser

@@ -1,11 +1,11 @@
-import { loadJson, saveJson } from '../net';
-import { fetchAhead } from '../net/fetch-ahead';
-import { afterPaint } from './after-paint';
-import { publish } from './app';
+import { loadJson, saveJson } from '../../net';
+import { fetchAhead } from '../../net/fetch-ahead';
+import { afterPaint } from '../after-paint';
+import { publish } from '../app';
 import { redactDeep, redactText } from './redaction';
 
 // What happened in the app, for the service's operators. Nothing waits for it and nothing fails because of it. Events
-// are collected on the device; `telemetry-sending` takes them on.
+// are collected on the device; `sending.ts` takes them on.
 
 const LEVELS = ['debug', 'info', 'warn', 'error', 'crash'] as const;
 export type TelemetryLevel = (typeof LEVELS)[number];
@@ -61,7 +61,7 @@ function sendQueued(): void {
   clearTimeout(timer);
   timer = 0;
   // Some browsers never ask again for a file that they couldn't have once: it isn't asked for sooner than the rest that follows the first screen.
-  void afterPaint().then(() => fetchAhead(() => import('./telemetry-sending'))).then((sending) => sending?.sendTelemetry());
+  void afterPaint().then(() => fetchAhead(() => import('./sending'))).then((sending) => sending?.sendTelemetry());
 }
 
 const stackOf = (error: unknown) => (error instanceof Error ? error.stack?.slice(0, 1200) : undefined);

@@ -1,4 +1,4 @@
-import { $, $$ } from './dom';
+import { $, $$ } from '../dom';
 
 interface ClosableOverlay extends HTMLElement {
   __kxClose?: () => void;

@@ -1,5 +1,5 @@
-import { absoluteApi, API, KestroAuth, loadItem, saveItem } from '../net';
-import { isEmbedded } from '../shell';
+import { absoluteApi, API, KestroAuth, loadItem, saveItem } from '../../net';
+import { isEmbedded } from '../../shell';
 import { keepQueued, queued, telemetry, type TelemetryEvent } from './telemetry';
 
 // Events leave the device only once the user has agreed to the privacy policy.

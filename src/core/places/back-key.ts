@@ -1,7 +1,7 @@
-import { plugin, whenAvailable } from '../shell';
+import { plugin, whenAvailable } from '../../shell';
 import { navigateBack, parentOf } from './back-stack';
 import { closeTopOverlay } from './close-top-overlay';
-import { $ } from './dom';
+import { $ } from '../dom';
 import { activeView } from './navigation';
 import { entryShown } from './place';
 import { viewOf } from './views';

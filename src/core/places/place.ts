@@ -1,4 +1,4 @@
-import { App } from './app';
+import { App } from '../app';
 import { viewOf } from './views';
 
 // What is shown, and whose: a view, and the recording or person that it is about. Each entry of the page's history keeps

@@ -1,4 +1,4 @@
-import { App, type AppOperations } from './app';
+import { App, type AppOperations } from '../app';
 import { telemetry } from './telemetry';
 
 type Details = (...args: never[]) => object;
