@@ -55,6 +55,15 @@ test('once the account is refused, nothing else is sent in vain; the user tries 
   expect([sent, (await summary()).items]).toEqual([['one', 'one', 'two', 'three'], []]);
 });
 
+test('a clock that is set anew after a refusal keeps the others no longer', async () => {
+  answer = { status: 402, body: '{"ok":false,"error":{"code":"PAYMENT_REQUIRED","message":"会员已到期"}}' };
+  await scan('boot');
+  answer = accepts;
+  clock -= 12 * 3_600_000;
+  await scanByItself('periodic');
+  expect(sent).toEqual(['one', 'two', 'three']);
+});
+
 test('a day at a router that leads nowhere makes no recording give up, and sends none in vain', async () => {
   answer = { status: 200, body: '<html>Log in to this network' };
   isReached = false;

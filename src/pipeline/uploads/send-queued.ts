@@ -68,7 +68,7 @@ export async function retry(id: number): Promise<RetryRefusal | ScanStats | null
   if (refusal) return refusal;
   await changeQueued(id, revived);
   isWanted = scanning;
-  restsUntil = 0;
+  refusedAt = -Infinity;
   return scan('manual_retry');
 }
 
@@ -78,14 +78,15 @@ export async function sendNow(clientRef: string): Promise<void> {
 }
 
 const REST_MS = 6 * 3_600_000;
-/** The service takes nothing of this account for now: each further try would only send a whole recording in vain. */
-let restsUntil = 0;
+/** When the service took nothing of this account: for a while, each further try would only send a whole recording in vain. */
+let refusedAt = -Infinity;
 
-whenUserLeaves(() => (restsUntil = 0));
+whenUserLeaves(() => (refusedAt = -Infinity));
 
 /** As long as nothing speaks against it. */
 export async function scanByItself(trigger: string): Promise<void> {
-  if (performance.now() >= restsUntil) await scan(trigger);
+  // The phone's clock may have been set back since.
+  if (Math.abs(Date.now() - refusedAt) >= REST_MS) await scan(trigger);
   else await storeHeld();
 }
 
@@ -157,7 +158,7 @@ async function attempt(item: OfflineUpload): Promise<Outcome> {
       else if (outcome.failed) telemetry('offline_resend_giveup', 'warn', messageOf(error), meta);
       return outcome;
     });
-    if (verdict === 'account') restsUntil = performance.now() + REST_MS;
+    if (verdict === 'account') refusedAt = Date.now();
     return !isHeard || verdict === 'account' || verdict === 'throttled' ? 'hopeless' : 'failed';
   }
 }
