@@ -1,7 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { takeTurnsOnDisk } from '../../core/one-disk.fixture';
+import { offlineQueue } from '../../pipeline';
 import { takeLeftBehind } from './left-behind';
 import { BEAT_MS, keyOf } from './ownership';
+import { recoverFromPages } from './page-recovery';
 import { open, remove } from './sound-on-disk';
 import { StoredSound } from './stored-sound';
 
@@ -73,6 +75,21 @@ test('of a killed recording, the parts that can be read are taken, after its beg
   expect(taken.sort()).toEqual([['head two', 120, 60], ['one three', 180, 60]]);
   await expect.poll(() => db.getAllKeys('recordings')).toEqual(['unreadable']);
   await remove('unreadable');
+});
+
+test('whoever closed the page right after the end of a recording isn’t told that it was interrupted', async () => {
+  const screen = document.body.appendChild(document.createElement('div'));
+  screen.className = 'phone-screen';
+  const db = await open();
+  for (const [id, hasEnded] of [['closed after its end', true], ['killed', false]] as const) {
+    await db.put('recordings', { id, hasEnded, mimeType: 'audio/webm', clientRef: id, marks: [], draft: '', language: 'zh' });
+    await db.put('slices', { id, number: 0, sound: new Blob(['said '.repeat(300)]), seconds: 1 });
+    await recoverFromPages();
+    expect(await offlineQueue.holds(id)).toBe(true);
+    expect(screen.textContent).toBe(hasEnded ? '' : '录音中断，已自动保存查看');
+  }
+  for (const { id } of (await offlineQueue.summary()).items) await offlineQueue.delete(id);
+  screen.remove();
 });
 
 test('without locks, what a page records after it was taken for killed is another recording; one that had ended is the same', () => {

@@ -35,5 +35,6 @@ async function queue({ notes, sound, seconds, lostSeconds }: LeftBehind, done: (
   void offlineQueue.enqueue('web', payload, { isUntried: true, owner: notes.owner, whenSafe: done });
   if (!isOwn(notes.owner)) return false;
   tellLost(lostSeconds);
-  return true;
+  // Whoever closed the page right after the end has lost nothing.
+  return !notes.hasEnded;
 }

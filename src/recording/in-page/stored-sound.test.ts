@@ -95,8 +95,12 @@ test('a disk that takes no more counts as full until it has taken all', async ()
   const refuse = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('disk full', 'QuotaExceededError');
   });
-  sound.add(new Blob(['more']), 2);
-  await expect.poll(isDiskFull).toBe(true);
+  for (const refusals of [1, 2, 3]) {
+    expect(isDiskFull()).toBe(false);
+    sound.add(new Blob(['more']), 2);
+    await expect.poll(() => sound.refusals).toBe(refusals);
+  }
+  expect(isDiskFull()).toBe(true);
   refuse.mockRestore();
   sound.add(new Blob(['most']), 3);
   await expect.poll(isDiskFull).toBe(false);

@@ -10,8 +10,11 @@ const running = new Set<StoredSound>();
 /** True while something of it would end with the page. */
 export const hasUnsavedSound = () => [...running].some((sound) => sound.isUnsaved);
 
+/** A phone that has just started may be slow; one that refuses so many seconds in a row is full. */
+const MOST_REFUSALS = 3;
+
 /** The disk takes no more: if the page were killed, all that is said since would be lost. */
-export const isDiskFull = () => [...running].some((sound) => sound.isRefused);
+export const isDiskFull = () => [...running].some(({ refusals }) => refusals >= MOST_REFUSALS);
 
 /** Writes a recording to the disk while it runs, second by second, so that a killed page loses nothing that was said before. */
 export class StoredSound {
@@ -25,7 +28,7 @@ export class StoredSound {
   /** A step that hasn't begun takes along whatever comes until then. */
   private willSave = false;
   private count = 0;
-  isRefused = false;
+  refusals = 0;
 
   constructor(private notes: StoredNotes, keptBytes?: number) {
     this.memory = new SoundMemory(keptBytes);
@@ -64,7 +67,7 @@ export class StoredSound {
         this.willSave = false;
         return this.saveAll();
       })
-      .catch(() => void (this.isRefused = true));
+      .catch(() => void this.refusals++);
   }
 
   private async saveAll(): Promise<void> {
@@ -82,7 +85,7 @@ export class StoredSound {
       await putSlice(slice);
       this.unsaved.delete(slice.number);
     }
-    this.isRefused = false;
+    this.refusals = 0;
   }
 
   /** All of the sound, or what is left of it. Rejects while the disk may still give back its part. */
