@@ -25,7 +25,7 @@ class Search implements SearchScreen {
   private local = false;
   private typed = '';
   private timer = 0;
-  private readonly keepSteady = steadyTaps();
+  private keepSteady?: ReturnType<typeof steadyTaps>;
 
   private readonly scope = new AbortController();
   private onScreen = new AbortController();
@@ -49,9 +49,10 @@ class Search implements SearchScreen {
     const list = new PagedList(() => {
       if (this.list !== list) return;
       paint();
-      // A finger may be on its way to a result when another one comes in its place.
-      const results = $('.kx-rl-found .kx-rl-card');
-      if (results) this.keepSteady(results, list.records.slice(0, PAGE_SIZE).map(({ id }) => id).join());
+      // A finger may be on its way to a find when another one comes in its place.
+      const card = $('.kx-rl-found .kx-rl-card');
+      const finds = list.records.slice(0, PAGE_SIZE).map(({ id }) => id).join();
+      if (card && finds) (this.keepSteady ??= steadyTaps(finds))(card, finds);
     }, words);
     return list;
   }
