@@ -70,10 +70,19 @@ async function recoverSessions(): Promise<number> {
   return finished;
 }
 
+/** A phone that has just started may be too slow for its own disk. Some never give the page its store: nothing waits there. */
+const MOST_SILENCES = 4;
+let silences = 0;
+
 /** What waits in the queue is sent from there, or was taken out by its user. */
 async function unqueued(): Promise<RecoverableSession[]> {
   const items = await listedRecordings(FIRST_LIST_MS);
-  const queued = await offlineQueue.nativeIds();
+  silences++;
+  const queued = await offlineQueue.nativeIds().catch((error) => {
+    if (silences < MOST_SILENCES) throw error;
+    return new Set<string>();
+  });
+  silences = 0;
   return items.filter(({ id }) => !queued.has(id));
 }
 
