@@ -2,11 +2,11 @@ import { activeView, App, emit, latest, on, parseTime, recordings, toast, type R
 import { typed } from '../../core/typed';
 import { unanswered } from '../../core/unanswered';
 import { API, listOf, read, send, ServiceError, whenUserLeaves } from '../../net';
-import { StreamRefused } from '../../net/event-stream';
 import { withLock } from '../../net/lock';
 import { keepFromRenewal } from '../../net/unrepeatable';
 import { approvalsOf, isAtWork, type AgentRun } from '../runs/agent-run';
 import { draftOf, hasOwnText } from '../runs/draft';
+import { reasonOf } from '../runs/reason';
 import { withAges } from './ages';
 import { givenUp } from './given-up';
 import { actionsIn, deedOf, draftsOf, groupApprovals, idOf, wordingOf, type ApprovalGroup, type Waiting } from './groups';
@@ -137,12 +137,6 @@ async function readRefused(recordId: string, isNewest: () => boolean): Promise<v
   if (isNewest()) set({ refused });
 }
 
-/** The browser words a lost connection in English; the service's own words are fit for the user. */
-export function reasonOf(error: unknown, lostConnection = '网络异常'): string {
-  if (error instanceof StreamRefused) return `run fail ${error.status}`;
-  return error instanceof ServiceError && error.isRefusal ? error.message || '失败' : lostConnection;
-}
-
 /** The text is on its way, or may have gone out. */
 export function isFixed(id: string): boolean {
   const { isBusy = false, isUnsure = false } = decisions.get(id) ?? {};
@@ -206,8 +200,7 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
     if (approved && hasOwnText(group.approval)) letGo.add(recordId, group);
     const { commit } = await tell(group, word);
     if (hasLeft(id)) return false;
-    if (!approved) letGo.remove(group);
-    return decided(recordId, group, saidOf(approved) + (approved && commit?.sent_artifact ? ' 已生成内容' : ''));
+    return carriedOut(recordId, group, approved, commit?.sent_artifact ? ' 已生成内容' : '');
   } catch (error) {
     const isRefused = error instanceof ServiceError && error.isRefusal;
     if (isSent && !isRefused) return undefined;
@@ -241,7 +234,12 @@ async function findOut(recordId: string, group: ApprovalGroup, approved: boolean
     if (hasLeft(id)) return false;
   }
   if (waits !== false) return failed(recordId, group, { approved, isUnsure: waits === undefined }, '网络异常');
-  return decided(recordId, group, saidOf(approved));
+  return carriedOut(recordId, group, approved);
+}
+
+function carriedOut(recordId: string, group: ApprovalGroup, approved: boolean, made = ''): true {
+  if (!approved) letGo.remove(group);
+  return decided(recordId, group, approved ? `已确认 ✓${made}` : '已撤回');
 }
 
 function failed(recordId: string, group: ApprovalGroup, state: Decision, reason: string): false {
@@ -262,7 +260,6 @@ function showAnew(recordId: string, id: string): false {
   return false;
 }
 
-const saidOf = (approved: boolean) => (approved ? '已确认 ✓' : '已撤回');
 const ALREADY_DONE = '这条已经处理过了';
 
 /** All drafts of an action as they are now; undefined once this one is decided. */

@@ -4,7 +4,8 @@ import { streamEvents } from '../../net/event-stream';
 import type { AgentRun } from '../runs/agent-run';
 import { followRun } from '../runs/follow';
 import { conclude, fold, nothingYet } from '../../core/answers/progress';
-import { load, reasonOf, shown } from './approvals';
+import { reasonOf } from '../runs/reason';
+import { load, shown } from './approvals';
 
 /** How many steps the drafting of a recording's actions has made, while it goes on. */
 export const drafting = new Map<string, number>();

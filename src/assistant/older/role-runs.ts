@@ -1,9 +1,10 @@
 import { App, emit, on, parseTime, toast } from '../../core';
 import { API, send, ServiceError, userSignal, whenUserLeaves } from '../../net';
 import { streamEvents, type AgentRunSnapshot } from '../../net/event-stream';
-import { reasonOf, shown } from '../confirm/approvals';
+import { shown } from '../confirm/approvals';
 import type { AgentRun } from '../runs/agent-run';
 import { followRun } from '../runs/follow';
+import { reasonOf } from '../runs/reason';
 import { conclude, fold, nothingYet, type RunProgress } from '../../core/answers/progress';
 import { momentsOf, stepCounts } from './timeline';
 

@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { emit, openSheet, toast, type IconName } from '../../core';
 import { userSignal } from '../../net';
 import { StreamRefused, streamEvents, type StreamEvent } from '../../net/event-stream';
-import { reasonOf } from '../confirm/approvals';
+import { reasonOf } from '../runs/reason';
 
 interface Work<State> {
   title: string;
