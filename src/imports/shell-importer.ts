@@ -68,7 +68,6 @@ export async function retryInShell(task: ImportTask): Promise<void> {
 /** The sign-in that the shell was given may have ended during a long transfer: each try gets a new one. */
 function goOnWithFailed(): void {
   for (const task of importTasks().filter(({ native, state, recId }) => native && state === 'upload_failed' && recId === null)) {
-    // Only the answer was lost. Sent again, one that the user has deleted meanwhile would come back.
     const record = listedUnder(task.clientRef);
     if (record) followWork(task, record);
     else if (navigator.onLine && isSentAgain(task)) void retryInShell(task);

@@ -71,7 +71,6 @@ async function resumeUploads(): Promise<void> {
 /** The service has no recording of it, as far as this tab knows. */
 const isUnsent = ({ native, recId }: ImportTask) => !native && recId === null;
 
-/** Only the answer to these uploads was lost. Sent again, one that the user has deleted meanwhile would come back. */
 function takeListed(): void {
   for (const task of importTasks().filter((one) => isUnsent(one) && RESTING.includes(one.state))) {
     const record = listedUnder(task.clientRef);

@@ -13,7 +13,6 @@ declare global {
   }
 }
 
-/** Of these, only the answer to the upload was lost. Sent again, one that the user has deleted meanwhile would come back. */
 async function takeListed(): Promise<void> {
   for (const item of await ownQueued()) {
     const record = listedUnder(item.payload.client_ref);
