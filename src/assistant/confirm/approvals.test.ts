@@ -41,7 +41,7 @@ test('a mail whose answer was lost does not go out a second time as another draf
   expect(groups()).toMatchObject([{ run: { id: 'b' }, duplicates: [{ run: { id: 'a' } }] }]);
   await approve();
   // The first one was on its way all the time.
-  runs = [run('b', 2)];
+  runs = [{ ...run('a', 1), pending_approvals: [] }, run('b', 2)];
   await vi.advanceTimersByTimeAsync(60_000);
   await approve();
   expect(letGo.isAnother('r', groups()[0]!), 'the user is told').toBe(true);
@@ -67,9 +67,17 @@ test('a mail that didn’t get out and is then held back counts as never sent', 
 test('a mail that has gone with its recording is not called handled', async () => {
   const run = { id: 'd', pending_approvals: [{ id: '1', tool_name: 'draft_external_email', preview: { details: { to: '王总', subject: '合同', preview: '附上合同' } } }] };
   let runs = [run];
-  service.reset(() => Response.json({ ok: true, data: { runs } }));
+  service.reset(({ method }) => (method === 'POST' ? Promise.reject(new TypeError('no network')) : Response.json({ ok: true, data: { runs } })));
   await load('gone');
   runs = [];
   expect(await decide(groups()[0]!, true)).toBe(false);
   expect(App._lastApproveError).toBe('该草稿已处理或已过期');
+  // Nor is one that was on its way.
+  runs = [run];
+  vi.useFakeTimers();
+  expect(await decideFirst(true)).toBe(false);
+  vi.useRealTimers();
+  runs = [];
+  await load('gone');
+  expect(document.querySelector('#kx-toast')!.textContent).not.toContain('处理过了');
 });

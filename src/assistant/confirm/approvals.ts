@@ -121,11 +121,17 @@ export async function load(recordId: string, keepOld = false): Promise<void> {
   }
 }
 
+/** Undefined when its run has gone, with its recording, say: that doesn't tell that the action was carried out. */
+const waitsIn = (runs: AgentRun[], { run, approval }: Waiting): boolean | undefined =>
+  runs.find(({ id }) => id === run.id)?.pending_approvals?.some(({ id }) => id === approval.id);
+
 /** What was called failed, because its answer was lost, may have been carried out after all. */
 function tellLateOnes(runs: AgentRun[]): void {
-  const waiting = waitingIn(runs).map(idOf);
-  const isLate = (id: string) => !waiting.includes(id) && !decisions.get(id)?.isBusy && unanswered.of(id).length > 0;
-  for (const draft of waitingIn(shown.runs)) if (isLate(idOf(draft))) done(shown.recordId, [idOf(draft)], nameOf(draft) + ALREADY_DONE);
+  for (const draft of waitingIn(shown.runs)) {
+    const id = idOf(draft);
+    const isLate = waitsIn(runs, draft) === false && !decisions.get(id)?.isBusy && unanswered.of(id).length > 0;
+    if (isLate) done(shown.recordId, [id], nameOf(draft) + ALREADY_DONE);
+  }
 }
 
 // Decided here, or drafted in the chat while somebody waits for it on this screen.
@@ -264,10 +270,10 @@ const ALREADY_DONE = '这条已经处理过了';
 
 /** All drafts of an action as they are now; undefined once this one is decided. */
 async function readDrafts(recordId: string, draft: Waiting, timeoutMs?: number): Promise<Waiting[] | undefined> {
-  const { runs } = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { anew: true, timeoutMs });
-  // A run that has gone with its recording, say, doesn't tell that the action was carried out.
-  if (!listOf(runs).some(({ id }) => id === draft.run.id)) throw new ServiceError('该草稿已处理或已过期', 404, 'GONE');
-  return groupsOf(actionsIn(withApprovals(runs))).map(draftsOf).find((drafts) => drafts.some((one) => idOf(one) === idOf(draft)));
+  const answer = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { anew: true, timeoutMs });
+  const runs = withApprovals(answer.runs);
+  if (waitsIn(runs, draft) === undefined) throw new ServiceError('该草稿已处理或已过期', 404, 'GONE');
+  return groupsOf(actionsIn(runs)).map(draftsOf).find((drafts) => drafts.some((one) => idOf(one) === idOf(draft)));
 }
 
 /** Differs once a draft has come, gone, or been written anew. */
