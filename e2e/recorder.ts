@@ -22,3 +22,9 @@ export async function recover(page: Page): Promise<void> {
   await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
   await page.evaluate(() => window.__kxAutoFinalizeRecoverable());
 }
+
+/** What waits for its upload. */
+export const waiting = (page: Page) => page.evaluate(async () => (await window.__kxOfflineSummary()).items);
+
+/** The list's rows of what the service doesn't have yet. */
+export const rows = (page: Page) => page.locator('.kx-rl-task');

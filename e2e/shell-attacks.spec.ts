@@ -1,0 +1,427 @@
+import { control, record, recover, rows, waiting } from './recorder';
+import { expect, test } from './site';
+
+// A shell that refuses, is late, stays silent or records for an ended page: what was said still arrives once, with its owner.
+
+test.setTimeout(90_000);
+
+test.describe('the shell', () => {
+  test('answers a pause late: the last tap holds', async ({ page, person }) => {
+    await person.openInShell();
+    await record(page, 1);
+    await page.evaluate(() => (window.localShell.faults.pauseRecording = 'hang'));
+    await control(page, 'pause').tap();
+    await expect(control(page, 'pause')).toHaveText(/继续/);
+    await control(page, 'pause').tap();
+    await page.evaluate(() => (window.localShell.faults = {}));
+    await expect(page.locator('.kx-s11-live-state')).toHaveText('录音中');
+    await expect.poll(async () => (await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.paused).toBe(false);
+  });
+
+  for (const [way, again] of [
+    ['the notification', () => window.__recActionHandler('finish')],
+    ['the next recording', () => document.querySelector<HTMLElement>('.phone-recbtn')!.click()],
+    ['its row, where the shell cannot be asked what it does,', () => {
+      delete window.KestroNative!.getRecordingStatus;
+      void window.__kxOfflineSummary().then(({ items: [item] }) => window.__kxRetryOffline(item!.id));
+    }],
+  ] as const) {
+    test(`refuses the end: ${way} ends it and sends it`, async ({ page, person, site }) => {
+      await person.openInShell();
+      await record(page, 2);
+      await page.evaluate(() => {
+        window.localShell.faults.stopRecording = 'reject';
+        const shell = window.KestroNative!;
+        const start = shell.startRecording!;
+        shell.startRecording = async () => {
+          if ((await shell.getRecordingStatus!())!.recording) throw new Error('already recording');
+          return start();
+        };
+      });
+      await control(page, 'mark').tap();
+      await control(page, 'done').tap();
+      await expect(page.getByText('录音还没有结束')).toBeVisible();
+      await page.evaluate(() => (window.localShell.faults = { uploadRecording: 'hang' }));
+      await page.evaluate(again);
+      // Nobody who wants to record waits for an upload.
+      if (way === 'the next recording') await expect(control(page, 'done')).toBeVisible();
+      await page.evaluate(() => (window.localShell.faults = {}));
+      await expect.poll(() => site.service.shownRecords(person.phone).map(({ metadata }) => metadata!.marks!.length)).toEqual([1]);
+    });
+  }
+
+  test('has lost a recording: the next one is ended once, however often that is asked for', async ({ page, person, site }) => {
+    await person.openInShell();
+    await record(page, 1);
+    await page.evaluate(() => {
+      const shell = window.KestroNative!;
+      const { stopRecording } = shell;
+      shell.stopRecording = async () => {
+        await shell.cancelRecording!();
+        shell.stopRecording = async () => {
+          const info = await stopRecording!();
+          await new Promise((resolve) => setTimeout(resolve, 1500));
+          return info;
+        };
+        throw new Error('no file');
+      };
+    });
+    await control(page, 'done').tap();
+    await page.getByText('录音还没有结束').waitFor();
+    await page.getByRole('button', { name: '关闭' }).tap();
+    await record(page, 2);
+    await control(page, 'done').tap();
+    await page.waitForTimeout(500);
+    await page.evaluate(() => window.__recActionHandler('finish'));
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+    await expect(page.getByText('录音还没有结束')).toHaveCount(0);
+  });
+
+  test('still makes a file of the last recording: the next one begins as soon as it can', async ({ page, person, site }) => {
+    await person.openInShell();
+    await record(page, 2);
+    await page.evaluate(() => {
+      const shell = window.KestroNative!;
+      const { startRecording, stopRecording, listRecoverable, recoverRecording } = shell;
+      let isBusy = false;
+      shell.stopRecording = async () => {
+        isBusy = true;
+        const info = await stopRecording!();
+        await new Promise((resolve) => setTimeout(resolve, 2000));
+        isBusy = false;
+        return info;
+      };
+      shell.listRecoverable = async () => {
+        const { items } = (await listRecoverable!())!;
+        return { items: items!.map((item) => (isBusy ? { ...item, state: 'finalizing' } : item)) };
+      };
+      shell.recoverRecording = async (id) => {
+        performance.mark('made twice');
+        return recoverRecording!(id);
+      };
+      shell.startRecording = async () => {
+        if (isBusy) throw new Error('busy');
+        performance.mark('started');
+        return startRecording!();
+      };
+    });
+    await control(page, 'done').tap();
+    await page.waitForTimeout(500);
+    // The interrupted ones are looked for until nothing is recorded.
+    await recover(page);
+    expect(await page.evaluate(() => performance.getEntriesByName('made twice').length)).toBe(0);
+    await record(page, 2);
+    await control(page, 'done').tap();
+    // Whoever signs out before it can begin isn't recorded.
+    await page.locator('.phone-recbtn').tap();
+    await expect(page.getByText('稍后自动开始')).toBeVisible();
+    await page.evaluate(() => void window.KestroAuth.logout());
+    await expect.poll(() => page.evaluate(async () => (await window.KestroNative!.listRecoverable!())!.items!.map(({ state }) => state))).toEqual(['ready']);
+    expect(await page.evaluate(() => performance.getEntriesByName('started').length)).toBe(1);
+    expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+  });
+
+  test('still saves the last recording: whoever taps again can give up the next one, and is not taken at a mere tap', async ({ page, person }) => {
+    await person.openInShell();
+    await record(page, 1);
+    await page.evaluate(() => {
+      const shell = window.KestroNative!;
+      const { startRecording } = shell;
+      shell.startRecording = async () => {
+        if (window.localShell.faults.stopRecording) throw new Error('busy');
+        return startRecording!();
+      };
+      window.localShell.faults.stopRecording = 'hang';
+    });
+    await control(page, 'done').tap();
+    const button = page.locator('.phone-recbtn');
+    const waits = page.getByText('稍后自动开始');
+    await button.tap();
+    await expect(waits).toBeVisible();
+    await button.tap();
+    await page.getByRole('button', { name: '继续等待' }).tap();
+    await expect(waits).toBeVisible();
+    await expect(button).toHaveAttribute('aria-busy', 'true');
+    await button.tap();
+    await page.getByRole('button', { name: '不录了' }).tap();
+    await expect(waits).toHaveCount(0);
+    await button.tap();
+    await expect(waits).toBeVisible();
+    await button.tap();
+    await page.evaluate(() => (window.localShell.faults = {}));
+    await page.waitForFunction(() => window.__kx_app.recording);
+    // The question isn't closed under the finger.
+    await page.getByRole('button', { name: '不录了' }).tap();
+    await expect(page.getByText('录音已经开始')).toBeVisible();
+  });
+
+  test('records for an ended page: the card about that never ends a recording begun since', async ({ page, person }) => {
+    await page.addInitScript(() => addEventListener('DOMContentLoaded', () => (window.AndroidNative!.getCurrentLevel = () => '{"recording":true,"durSec":9}')));
+    await person.openInShell();
+    await expect(page.getByText('上次录音未结束')).toBeVisible();
+    await page.evaluate(() => document.querySelector<HTMLElement>('.phone-recbtn')!.click());
+    await page.waitForFunction(() => window.__kx_app.recording);
+    await page.getByRole('button', { name: '关闭' }).tap();
+    expect((await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.recording).toBe(true);
+  });
+
+  test('refuses to drop a recording, and then to end it: its open microphone is told until it is closed', async ({ page, person }) => {
+    await page.clock.install();
+    await person.openInShell();
+    await record(page, 1);
+    // The look at the start finds the page's own.
+    await page.clock.runFor(5000);
+    await page.evaluate(() => {
+      window.KestroNative!.cancelRecording = () => Promise.reject(new Error('busy'));
+      window.localShell.faults.stopRecording = 'reject';
+      // Only scripts outside the bundle show this control.
+      const cancel = document.querySelector<HTMLElement>('[data-kx-rec-act="done"]')!.cloneNode() as HTMLElement;
+      cancel.dataset.kxRecAct = 'cancel';
+      document.body.append(cancel);
+      cancel.click();
+      cancel.remove();
+    });
+    await page.getByRole('button', { name: '放弃录音' }).tap();
+    const card = page.getByText('上次录音未结束');
+    const told = () => expect(async () => {
+      await page.clock.runFor(5000);
+      await expect(card).toBeVisible({ timeout: 500 });
+    }).toPass();
+    await told();
+    // News of something else takes its place.
+    await page.evaluate(() => window.kxShowError('network'));
+    await page.getByRole('button', { name: '关闭' }).tap();
+    for (const fault of ['reject', undefined] as const) {
+      await told();
+      await page.evaluate((stopRecording) => (window.localShell.faults = { stopRecording }), fault);
+      await page.getByRole('button', { name: '关闭' }).tap();
+      await expect(card).toHaveCount(0);
+    }
+    await expect.poll(async () => (await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.recording).toBe(false);
+  });
+
+  test('records for an ended page: whoever closes the card about that finds it unsent, and can send it', async ({ page, person, site }) => {
+    await person.putInShell();
+    await page.addInitScript(() => {
+      // An iPhone's shell hasn't the older object.
+      delete window.AndroidNative;
+      if (sessionStorage.getItem('left')) return;
+      sessionStorage.setItem('left', '1');
+      addEventListener('DOMContentLoaded', () => void window.KestroNative!.startRecording!());
+    });
+    await person.open('/odalen/app/?embed=android');
+    await expect(page.getByText('上次录音未结束')).toBeVisible();
+    await page.waitForTimeout(1500);
+    await page.getByRole('button', { name: '关闭' }).tap();
+    await expect(rows(page)).toContainText('没有上传 · 原音仍在本机');
+    await recover(page);
+    await page.reload();
+    await recover(page);
+    await page.waitForTimeout(500);
+    expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+    await rows(page).getByRole('button', { name: '重试' }).tap();
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  });
+
+  test('records for an ended page: whoever has ended that in the notification sees it saved, and is asked nothing', async ({ page, person }) => {
+    await person.putInShell();
+    await page.addInitScript(() => {
+      // Pressed twice, as nothing was to be seen yet.
+      window.__recActionPending = ['finish', 'finish'];
+      const shell = window.KestroNative!;
+      // It makes a file of a long meeting.
+      shell.stopRecording = () => {
+        shell.stopRecording = () => Promise.reject(new Error('not recording'));
+        return new Promise(() => undefined);
+      };
+      shell.getRecordingStatus = async () => ({ recording: true });
+      localStorage.setItem('kx_native_recordings', '{"long":{"clientRef":"long"}}');
+      shell.listRecoverable = async () => ({ items: [{ id: 'long', state: 'finalizing' }] });
+      window.AndroidNative!.getCurrentLevel = () => '{"recording":true,"durSec":3600}';
+    });
+    await person.open('/odalen/app/?embed=android');
+    await page.waitForFunction(() => '__recActionHandler' in window);
+    await page.waitForTimeout(2000);
+    await expect(rows(page)).toHaveText([/原音已存本机/]);
+    await expect(page.getByText(/上次录音未结束|录音还没有结束/)).toHaveCount(0);
+  });
+
+  test('records a long meeting for an ended page: its end may take its time', async ({ page, person, site }) => {
+    await page.clock.install();
+    await person.openInShell();
+    await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
+    await page.evaluate(async () => {
+      const shell = window.KestroNative!;
+      const { stopRecording, getRecordingStatus } = shell;
+      await shell.startRecording!();
+      shell.getRecordingStatus = async () => ({ ...(await getRecordingStatus!()), session: { durationSec: 7200 } });
+      shell.stopRecording = async () => {
+        const info = await stopRecording!();
+        await new Promise((resolve) => setTimeout(resolve, 300_000));
+        return info;
+      };
+    });
+    await page.waitForTimeout(1500);
+    await page.evaluate(() => window.__recActionHandler('finish'));
+    await expect(rows(page)).toHaveText([/原音已存本机/]);
+    await page.clock.runFor('04:00');
+    await recover(page);
+    await expect(rows(page)).toHaveText([/原音已存本机/]);
+    await expect(page.getByText('录音还没有结束')).toHaveCount(0);
+    expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+    await page.clock.runFor('01:10');
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  });
+
+  test('makes a file of a long interrupted recording: neither that one nor the running one is offered to be made again', async ({ page, person }) => {
+    await person.putInShell();
+    await page.addInitScript(() => {
+      const startedAt = Date.now() - 3_600_000;
+      window.KestroNative!.listRecoverable = async () => {
+        const { _nativeId: running } = window.__kx_app;
+        return { items: [{ id: 'killed', state: 'interrupted', startedAt }, ...(running ? [{ id: running, state: 'recording' as const, startedAt }] : [])] };
+      };
+      window.KestroNative!.recoverRecording = () => new Promise(() => undefined);
+    });
+    await person.open('/odalen/app/?embed=android');
+    await expect(rows(page)).toContainText('上传中 · 原音已存本机');
+    await record(page, 1);
+    await page.evaluate(() => window.__kx_app._switchTo('rec'));
+    await page.waitForTimeout(500);
+    await expect(rows(page)).toHaveCount(1);
+    await expect(rows(page).getByRole('button')).toHaveCount(0);
+  });
+
+  for (const way of ['stopped', 'still running'] as const) {
+    test(`saves the recording of somebody who has signed out, ${way} by then: the next user has no row of it`, async ({ page, person }) => {
+      await person.openInShell();
+      await record(page, 2);
+      await page.evaluate(() => (window.localShell.faults.stopRecording = 'hang'));
+      if (way === 'stopped') await control(page, 'done').tap();
+      await page.evaluate(() => window.KestroAuth.logout());
+      await page.evaluate((phone) => window.KestroAuth.verifySms(phone, '123456'), `139${person.phone.slice(3)}`);
+      await page.evaluate(() => window.__kx_app.loadList());
+      await expect(page.getByText('还没有录音')).toBeVisible();
+      await expect(rows(page)).toHaveCount(0);
+    });
+  }
+
+  test('lists a recording without its id: only the others are sent', async ({ page, person }) => {
+    await person.putInShell();
+    await page.addInitScript(() => {
+      const shell = window.KestroNative!;
+      const ready = { state: 'ready' as const, durationSec: 30, sizeBytes: 90_000 };
+      shell.listRecoverable = async () => ({ items: [null as never, ready as typeof ready & { id: string }, { id: 'known', ...ready }] });
+      shell.uploadRecording = async () => ({ ok: false, status: 0, body: '' });
+    });
+    await person.open('/odalen/app/?embed=android');
+    await recover(page);
+    await expect.poll(async () => (await waiting(page)).map(({ nativeId }) => nativeId)).toContain('known');
+    expect(await waiting(page)).toHaveLength(1);
+  });
+
+  test('heard nothing: the recording has its row at once', async ({ page, person }) => {
+    await person.openInShell();
+    await record(page, 2);
+    await page.evaluate(() => {
+      const stop = window.KestroNative!.stopRecording!;
+      window.KestroNative!.stopRecording = async () => {
+        await new Promise((resolve) => setTimeout(resolve, 1000));
+        return { ...(await stop()), isSilent: true };
+      };
+    });
+    await control(page, 'done').tap();
+    await expect(page.getByText('暂时没有听清')).toBeVisible();
+    await expect(rows(page)).toHaveCount(1);
+  });
+
+  test('never answers: a start is given up, an upload is sent again, the list is there', async ({ page, person, site }) => {
+    await page.clock.install();
+    await person.openInShell();
+    await page.evaluate(() => (window.localShell.faults.startRecording = 'hang'));
+    await page.locator('.phone-recbtn').tap();
+    await page.clock.runFor('00:31');
+    await expect(page.getByText('还不能开始录音')).toBeVisible();
+    await page.getByRole('button', { name: '关闭' }).tap();
+    // The answer that nobody waits for any more starts nothing.
+    await page.evaluate(() => (window.localShell.faults = {}));
+    await page.clock.runFor(1000);
+    await expect.poll(async () => (await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.recording).toBe(false);
+
+    await record(page, 2);
+    await page.evaluate(() => {
+      window.localShell.faults.uploadRecording = 'hang';
+      window.KestroNative!.listRecoverable = () => new Promise(() => undefined);
+    });
+    await control(page, 'done').tap();
+    // The page needs its own time between the steps, more of it on a busy machine.
+    await expect(async () => {
+      await page.clock.runFor('01:00');
+      await expect(rows(page)).toContainText('等待上传', { timeout: 500 });
+    }).toPass();
+    await page.evaluate(() => (window.localShell.faults = {}));
+    await expect(async () => {
+      await page.clock.runFor('01:00');
+      expect(await waiting(page)).toEqual([]);
+    }).toPass();
+    expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+  });
+
+  test('still records for an ended page: the interrupted ones wait only until that has ended', async ({ page, person, site }) => {
+    await page.clock.install();
+    await person.openInShell();
+    await record(page, 2);
+    await page.reload();
+    await page.evaluate(() => void window.KestroNative!.startRecording!());
+    await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
+    await page.clock.runFor(20_000);
+    await page.waitForTimeout(500);
+    expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+    await page.evaluate(() => void window.KestroNative!.cancelRecording!());
+    await expect(async () => {
+      await page.clock.runFor(5000);
+      expect(site.service.shownRecords(person.phone)).toHaveLength(1);
+    }).toPass();
+  });
+
+  test('still makes a file of what an ended page had stopped: it is sent once it is there', async ({ page, person, site }) => {
+    await page.clock.install();
+    await person.openInShell();
+    await record(page, 2);
+    await page.addInitScript(() => {
+      const shell = window.KestroNative!;
+      const { listRecoverable, recoverRecording } = shell;
+      let isBusy = true;
+      addEventListener('saved', () => (isBusy = false));
+      shell.listRecoverable = async () => ({ items: (await listRecoverable!())!.items!.map((item) => ({ ...item, state: isBusy ? 'finalizing' : 'ready', peakAbs: 9000 })) });
+      shell.recoverRecording = (id) => (isBusy ? Promise.reject(new Error('busy')) : recoverRecording!(id));
+    });
+    await page.reload();
+    await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
+    await page.clock.runFor('00:40');
+    expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+    await page.evaluate(() => dispatchEvent(new Event('saved')));
+    await page.clock.runFor('00:15');
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  });
+
+  test('keeps a killed recording for its owner', async ({ page, person, site }) => {
+    await person.openInShell();
+    await record(page, 2);
+    const next = `139${person.phone.slice(3)}`;
+    const signIn = (phone: string) => page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), phone);
+    // Killed, and somebody else signs in before anything was taken up.
+    await page.addInitScript(() => (window.KestroNative!.listRecoverable = ((list) => async () => (localStorage.getItem('quiet') ? undefined : list()))(window.KestroNative!.listRecoverable!)));
+    await page.evaluate(() => localStorage.setItem('quiet', '1'));
+    await page.reload();
+    await signIn(next);
+    await page.evaluate(() => localStorage.removeItem('quiet'));
+    await recover(page);
+    await page.waitForTimeout(1000);
+    expect(site.service.shownRecords(next)).toHaveLength(0);
+    await expect(rows(page)).toHaveCount(0);
+    await signIn(person.phone);
+    await recover(page);
+    await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  });
+});
