@@ -178,9 +178,12 @@ test('a chosen card that is left again can be chosen once more', async ({ page, 
   await page.getByRole('button', { name: 'Halvane-07' }).tap();
   await expect(page.getByText('正在连接…')).toBeVisible();
   await page.locator('.kx-navback').tap();
-  await world(page, { connectMs: 200 });
-  await pair(page);
-  await expect(page.getByText('已连接')).toBeVisible();
+  await world(page, { connectMs: 1500 });
+  await page.locator('#kx-pen-add').tap();
+  await page.getByRole('button', { name: 'Halvane-07' }).tap();
+  // Nobody has to wait for it.
+  await page.locator('.kx-navback').tap();
+  await expect(page.locator('#kx-pen-thumb')).toHaveAttribute('data-on', '1');
 });
 
 test('words of the card outlive a cut and give way to the phone, whose recording they never touch', async ({ page, person, site }) => {

@@ -1,7 +1,7 @@
 import { beginningOf, kxConfirmDialog, toast } from '../core';
 import { canDo, order, tell } from './bridge';
 import { readFiles } from './files';
-import { connect, leavePairing } from './pairing';
+import { connect, dropAttempt, leavePairing } from './pairing';
 import { startReconnect, stopReconnect } from './reconnect';
 import { settings } from './settings';
 import { card, changeCard } from './state';
@@ -66,6 +66,7 @@ async function forget(): Promise<void> {
   }
   tell('penStopScan');
   stopReconnect();
+  void dropAttempt();
   leavePairing();
   changeCard({ paired: null, state: 'disconnected', entries: [], devices: [], suppressDevices: true, showGuide: false, devicePane: '' });
   track('forget');

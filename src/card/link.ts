@@ -40,7 +40,7 @@ async function poll(): Promise<void> {
 }
 
 function needsToKnow(): boolean {
-  return activeView() === 'pendev' || isFetching(card()) || card().realtimeName !== '';
+  return activeView() === 'pendev' || card().connecting !== '' || isFetching(card()) || card().realtimeName !== '';
 }
 
 /** Doesn't wait for the end of a long pause when somebody needs to know now. */

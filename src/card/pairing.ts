@@ -12,7 +12,7 @@ const HOLD_MS = 1500;
 /** Looks for cards for a minute. Nothing is connected before the user has chosen. */
 export async function search(): Promise<void> {
   if (!cardBridge()) return;
-  dropAttempt();
+  const isFree = dropAttempt();
   tell('penStopScan');
   changeCard({
     state: 'scanning', scanPhase: 'searching', scanStarting: true, devices: [], suppressDevices: false,
@@ -21,6 +21,7 @@ export async function search(): Promise<void> {
   after(HINT_MS, 'hint', () => card().scanPhase === 'searching' && changeCard({ scanPhase: 'hinting' }));
   const mine = (searches += 1);
   try {
+    await isFree;
     const { granted } = (await ask('申请蓝牙权限', 'penRequestPermission')) ?? {};
     if (mine !== searches) return;
     if (!granted) throw new Error('需要蓝牙权限');
@@ -58,12 +59,12 @@ export async function connect(address: string): Promise<void> {
   }
 }
 
-/** Gives up a connection that is still being made. */
-function dropAttempt(): void {
+/** Gives up a connection that is still being made; resolves once the shell has. */
+export async function dropAttempt(): Promise<void> {
   stop('hint', 'connect', 'hold');
   if (!card().connecting) return;
   changeCard({ connecting: '' });
-  tell('penDisconnect');
+  await order('断开连接', 'penDisconnect').catch(() => undefined);
 }
 
 /** The link is up: says so for a moment and reads what is on the card. */
@@ -74,10 +75,10 @@ export function showConnected(): void {
   after(HOLD_MS, 'hold', () => changeCard({ justConnected: false }));
 }
 
-/** Ends whatever a search for a card has begun. */
+/** Ends a search for a card. One that the user has chosen goes on being connected: nobody has to wait for that. */
 export function leavePairing(): void {
   searches += 1;
-  dropAttempt();
-  if (card().state === 'scanning') tell('penStopScan');
+  stop('hint', 'hold');
+  if (card().state === 'scanning' && !card().connecting) tell('penStopScan');
   changeCard({ scanPhase: '', scanStarting: false, justConnected: false, connectFailed: '' });
 }
