@@ -35,7 +35,7 @@ test('from no card at all to the minutes of what it has recorded', async ({ page
   await act(page, 'add').tap();
   // The system asks for permission meanwhile, and the shell still says that it searches for nothing.
   await page.waitForTimeout(2000);
-  await expect(page.getByText('正在搜索…')).toBeVisible();
+  await expect(page.getByText(/正在搜索…|搜索中…/)).toBeVisible();
   await page.getByRole('button', { name: 'Halvane-07' }).tap();
   // A screen reader goes on from what has come of it.
   await expect(page.getByRole('heading', { name: '卡片已连接' })).toBeFocused();

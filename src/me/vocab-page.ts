@@ -1,6 +1,7 @@
 import { html, nothing, render } from 'lit-html';
-import { $, afterPaint, beginningOf, icon, kxConfirmDialog, on, type Visit } from '../core';
+import { $, beginningOf, icon, kxConfirmDialog, on, type Visit } from '../core';
 import { onReturn } from '../core/on-return';
+import { inPieces } from '../core/ui/in-pieces';
 import { awaited } from '../core/ui/state';
 import { textsOf } from '../net';
 import { factRow, switchRow } from './rows';
@@ -8,9 +9,7 @@ import './vocab-page.css';
 import { MAX_TERM, ownVocabulary, type Pack, type Vocabulary } from './vocabulary';
 
 const SAMPLES = 5;
-
-/** How many terms are drawn. A slow phone takes seconds for thousands: the first are there at once, and the others follow. */
-let drawn = 100;
+const FIRST_TERMS = 100;
 
 export async function enter({ view, signal }: Visit): Promise<void> {
   const vocabulary = ownVocabulary();
@@ -19,11 +18,6 @@ export async function enter({ view, signal }: Visit): Promise<void> {
     if (signal.aborted) return;
     const { shown } = vocabulary;
     render(shown ? content(shown) : failed ? failure : waiting, view);
-    if (shown && shown.terms.length > drawn) void afterPaint().then(drawMore);
-  };
-  const drawMore = () => {
-    drawn *= 2;
-    paint();
   };
 
   const load = async () => {
@@ -78,7 +72,7 @@ export async function enter({ view, signal }: Visit): Promise<void> {
     </form>
     ${terms.length
       ? html`<ul class="vocab-terms">
-          ${terms.slice(0, drawn).map((term) => html`<li>${term}<button type="button" class="icon-button" aria-label="删除 ${term}" @click=${() => remove(term)}>${icon('close')}</button></li>`)}
+          ${inPieces(terms.map((term) => html`<li>${term}<button type="button" class="icon-button" aria-label="删除 ${term}" @click=${() => remove(term)}>${icon('close')}</button></li>`), FIRST_TERMS)}
         </ul>`
       : html`<p class="rows-note">还没有自建术语。把常被听错的人名/公司名/行话加进来。</p>`}
     <p class="rows-note">通用专名 ${vocabulary.baseCount} 词默认生效 · 已启用 ${packs.length} 个行业包 · ${terms.length} 个自建术语</p>
