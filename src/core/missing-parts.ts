@@ -33,6 +33,10 @@ const isFaulty = ({ message }: Error) => !/import|preload/i.test(message);
  * replaced the page's files; a fresh start mends both. The user decides when, because text may stand in a field.
  */
 export function installMissingParts(): void {
-  // Told before whoever fetches it hears of the failure.
-  addEventListener('vite:preloadError', ({ payload }) => setTimeout(() => isUnasked(payload) || isFaulty(payload) || ask()));
+  addEventListener('vite:preloadError', (event) => {
+    // When a page starts anew on an iPhone, what the old one can no longer load is told to the new one.
+    if (!(event instanceof Event)) return;
+    // Told before whoever fetches it hears of the failure.
+    setTimeout(() => isUnasked(event.payload) || isFaulty(event.payload) || ask());
+  });
 }
