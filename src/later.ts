@@ -19,6 +19,7 @@ function feature<Module>(fetchIt: () => Promise<Module>, start: (module: Module)
 
 const FEATURES = [
   feature(() => import('./net/kept-words'), ({ keepWords }) => keepWords(wordsAtStart)),
+  feature(() => import('./library/row-gestures'), ({ followFingers }) => followFingers()),
   feature(() => import('./legal'), ({ installLegal }) => installLegal()),
   feature(() => import('./detail'), ({ installDetail }) => installDetail()),
   feature(() => import('./imports/start'), ({ startImports }) => startImports()),
@@ -28,7 +29,6 @@ const FEATURES = [
   feature(() => import('./recording/in-shell/stale-recording'), ({ installStaleCheck }) => installStaleCheck()),
   feature(() => import('./recording/recovery'), ({ installRecovery }) => installRecovery()),
   feature(() => import('./recording/waveform')),
-  feature(() => import('./library/row-gestures'), ({ followFingers }) => followFingers()),
   // The list is searched and tidied without a network too.
   feature(() => import('./library/record-row-actions')),
   feature(() => import('./library/search')),
