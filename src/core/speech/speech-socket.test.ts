@@ -50,6 +50,14 @@ function silentService(openingMs: number) {
   return lines;
 }
 
+/** A sentence of a second, and a pause. */
+async function speak(speech: SpeechSocket, sample: number): Promise<void> {
+  for (let tenth = 0; tenth < 15; tenth++) {
+    speech.send(new Int16Array(1600).fill(tenth < 10 ? sample : 0));
+    await vi.advanceTimersByTimeAsync(100);
+  }
+}
+
 /** A service that takes all the sound and hangs up. Gives the times at which it was asked. */
 function serviceThatHangsUp(says?: object) {
   const opened: number[] = [];
@@ -149,21 +157,27 @@ test.each([
   vi.useFakeTimers();
   const lines = silentService(openingMs);
   const speech = new SpeechSocket({ from: 'en', to: 'zh' }, { retryDelay: () => 0 }, new AbortController().signal);
-  const speak = async (sample: number) => {
-    for (let tenth = 0; tenth < 15; tenth++) {
-      speech.send(new Int16Array(1600).fill(tenth < 10 ? sample : 0));
-      await vi.advanceTimersByTimeAsync(100);
-    }
-  };
-  await speak(1001);
+  await speak(speech, 1001);
   if (openingMs === 0) lines[0]!.say('hello there', false);
-  await speak(1002);
+  await speak(speech, 1002);
   await vi.advanceTimersByTimeAsync(600);
   lines[0]!.say('hello there', false);
   lines[0]!.say('who is it', false);
   lines[0]!.say('Hello there.', true);
   lines[0]!.cut();
   await vi.advanceTimersByTimeAsync(openingMs + 100);
+  expect(new Set(lines[1]!.heard)).toEqual(new Set([0, 1002]));
+});
+
+test('a sentence whose text comes from elsewhere takes nothing of the next one along', async () => {
+  vi.useFakeTimers();
+  const lines = silentService(0);
+  const speech = new SpeechSocket({ from: 'en', to: 'zh' }, { retryDelay: () => 0 }, new AbortController().signal);
+  await speak(speech, 1001);
+  speech.send(new Int16Array(16_000).fill(1002));
+  speech.forget('Hello there.');
+  lines[0]!.cut();
+  await vi.advanceTimersByTimeAsync(100);
   expect(new Set(lines[1]!.heard)).toEqual(new Set([0, 1002]));
 });
 

@@ -119,9 +119,9 @@ export class SpeechSocket {
     if (this.hears && this.guessedBy.size === 0 && Date.now() >= this.caughtUpAt) this.kept.silent();
   }
 
-  /** The words so far are known from elsewhere; another connection needn't hear them again. */
-  forget(): void {
-    this.kept.clear();
+  /** The sentence with this text is known from elsewhere; another connection needn't hear it again. */
+  forget(text: string): void {
+    this.dropSpeechOf(text);
     this.guess.source = '';
     this.guessedBy.clear();
   }
@@ -234,8 +234,7 @@ export class SpeechSocket {
     this.guess[kind] = final ? '' : text;
     if (kind === 'source') {
       const isBehind = Date.now() < this.caughtUpAt;
-      if (final && isBehind) this.kept.understoodFirst(longestToSay(text));
-      else if (final) this.kept.understood(this.guessedBy.get(wordsOf(text)));
+      if (final) this.dropSpeechOf(text);
       this.noteGuess(wordsOf(text), final);
       const isRestOwed = this.guessedBy.size > 0 || (isBehind && this.kept.seconds > REST_SECONDS);
       this.saidLast = final && this.ending !== undefined && !isRestOwed;
@@ -243,6 +242,11 @@ export class SpeechSocket {
     } else {
       this.events.onTranslation?.(text, final);
     }
+  }
+
+  private dropSpeechOf(text: string): void {
+    if (Date.now() < this.caughtUpAt) this.kept.understoodFirst(longestToSay(text));
+    else this.kept.understood(this.guessedBy.get(wordsOf(text)));
   }
 
   /** A late final text leaves the guesses at the next sentence. */

@@ -75,7 +75,7 @@ export class CaptionSession {
     if (this.capture.signal.aborted || !text || performance.now() - this.lastResultAt <= RECENT_MS) return false;
     const repeated = final && this.state.finalText.endsWith(text);
     this.take(repeated ? '' : text, final);
-    if (final) this.speech?.forget();
+    if (final && !repeated) this.speech?.forget(text);
     return true;
   }
 
