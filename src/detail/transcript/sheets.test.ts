@@ -40,3 +40,24 @@ test('hours of words stand at once where they are read, and drawn anew they stan
   expect(inSight()).toEqual(before);
   body.remove();
 });
+
+test('who has come back to the middle stays there while the words above are drawn, on an older iPhone too', async () => {
+  const body = document.createElement('div');
+  body.className = 'kx-zdt-scr';
+  // It can neither leave out what is off the screen nor keep the reader in place.
+  body.style.cssText = 'height: 600px; overflow: auto; overflow-anchor: none';
+  const style = document.createElement('style');
+  style.textContent = '.turns { content-visibility: visible !important }';
+  document.body.append(style, body);
+  render(html`${sheetsOf(Array.from({ length: SENTENCES }, (_, index) => ({
+    from: index, likelyHeight: HEIGHT / 2, draw: () => html`<p data-i=${index} style="height: ${HEIGHT}px; margin: 0"></p>`,
+  })))}`, body);
+  const place = { sentence: SENTENCES / 2, top: 100 };
+  returnTo(place, body);
+  expect(body.querySelectorAll('[data-i]').length).toBeLessThan(200);
+  await expect.poll(() => body.querySelectorAll('[data-i]').length).toBe(SENTENCES);
+  await painted();
+  expect(body.querySelector(`[data-i="${place.sentence}"]`)!.getBoundingClientRect().top - body.getBoundingClientRect().top).toBeCloseTo(place.top, 0);
+  style.remove();
+  body.remove();
+});

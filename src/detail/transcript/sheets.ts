@@ -54,7 +54,7 @@ export function sheetsOf(pieces: Piece[]): TemplateResult[] {
   for (let from = 0; from < pieces.length; from += PIECES_A_SHEET) {
     const own = pieces.slice(from, from + PIECES_A_SHEET);
     const height = own.reduce((sum, { likelyHeight }) => sum + likelyHeight, 0);
-    sheets.push(html`<div class="turns" data-from=${own[0]!.from} style="contain-intrinsic-height: auto ${height}px">${sheet(own)}</div>`);
+    sheets.push(html`<div class="turns" data-from=${own[0]!.from} style="--likely: ${height}px">${sheet(own)}</div>`);
   }
   // Once they stand in the page, and before that is painted.
   queueMicrotask(drawInSight);
@@ -75,13 +75,27 @@ function drawInSight(): void {
 async function drawRest(): Promise<void> {
   for (await afterPaint(); waiting.size > 0; await afterPaint()) {
     const end = performance.now() + SLICE_MS;
+    const returnToPlace = holdPlace();
     // The reader may have gone on meanwhile.
     drawInSight();
     for (const next of waiting.values()) {
       next.draw();
       if (performance.now() > end) break;
     }
+    returnToPlace();
   }
+}
+
+/** iPhones before iOS 18 give a sheet its real height as soon as it is drawn: one above the screen would push away what is read. */
+function holdPlace(): () => void {
+  const body = $('.kx-zdt-scr');
+  const read = body && $$('.turns', body).find((element) => element.getBoundingClientRect().bottom > body.getBoundingClientRect().top);
+  if (!read) return () => undefined;
+  const before = read.getBoundingClientRect().top;
+  return () => {
+    const moved = read.getBoundingClientRect().top - before;
+    if (moved) body.scrollTop += moved;
+  };
 }
 
 let aroundWanted: HTMLElement[] = [];
