@@ -131,6 +131,7 @@ export class KeptAudio {
     return surely;
   }
 
+  /** Keeps the newest; at least so much of them. */
   private shorten(samples: number): void {
     while (this.pieces[0] && this.samples - this.pieces[0].frame.length >= samples) {
       const { length } = this.pieces.shift()!.frame;
