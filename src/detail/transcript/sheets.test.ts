@@ -35,7 +35,7 @@ test('hours of words stand at once where they are read, and drawn anew they stan
   render(nothing, body);
   draw();
   returnTo(place, body);
-  expect(sentences().length).toBeLessThan(100);
+  expect(sentences().length).toBeLessThan(200);
   await painted();
   expect(inSight()).toEqual(before);
   body.remove();

@@ -14,7 +14,8 @@ interface Piece {
   draw(): TemplateResult;
 }
 
-const PIECES_A_SHEET = 8;
+/** Each sheet costs the browser something in every frame, and each piece when it comes near. */
+const PIECES_A_SHEET = 16;
 /** As long as the page may let its user wait. */
 const SLICE_MS = 25;
 
@@ -105,7 +106,7 @@ export function wantedSentence(index: number, body = $('.kx-zdt-scr')!): HTMLEle
   const sheets = $$('.turns', body);
   const place = sheets.filter(({ dataset }) => Number(dataset.from) <= index).length - 1;
   for (const sheet of aroundWanted) sheet.style.contentVisibility = '';
-  aroundWanted = sheets.slice(Math.max(0, place - 2), place + 3);
+  aroundWanted = sheets.slice(Math.max(0, place - 1), place + 2);
   for (const sheet of aroundWanted) {
     waiting.get(sheet)?.draw();
     // Their likely heights would give way to the real ones once they are on the screen, and move the sentence.
