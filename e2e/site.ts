@@ -90,8 +90,10 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void; fetche
       },
       has(...records) {
         const account = site.service.store.account(phone);
+        // Made at the same moment, they are listed in this order: the page opens the first one by itself.
+        const created_at = new Date().toISOString();
         for (const record of records) {
-          const final = { id: `r${account.records.length + 1}`, title: '录音', created_at: new Date().toISOString(), duration_sec: 60, status: 'done', enrichment_status: 'done' as const, ...record };
+          const final = { id: `r${account.records.length + 1}`, title: '录音', created_at, duration_sec: 60, status: 'done', enrichment_status: 'done' as const, ...record };
           account.records.push({ final });
         }
       },
