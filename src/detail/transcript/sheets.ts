@@ -4,7 +4,8 @@ import { $, $$, afterPaint } from '../../core';
 import './sheets.css';
 
 // What was said is drawn in sheets of a few pieces. Hours of it take a phone seconds: what is on the screen stands at
-// once, the rest follows while that is looked at, or when it is wanted.
+// once, the rest follows while that is looked at, or when it is wanted. (`inPieces` draws a list from its beginning; here
+// a reader may be led to any place, and finds it where it was.)
 
 /** A paragraph, a bubble. */
 interface Piece {
