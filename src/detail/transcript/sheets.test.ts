@@ -49,15 +49,23 @@ test('who has come back to the middle stays there while the words above are draw
   const style = document.createElement('style');
   style.textContent = '.turns { content-visibility: visible !important }';
   document.body.append(style, body);
-  render(html`${sheetsOf(Array.from({ length: SENTENCES }, (_, index) => ({
+  const draw = () => render(html`${sheetsOf(Array.from({ length: SENTENCES }, (_, index) => ({
     from: index, likelyHeight: HEIGHT / 2, draw: () => html`<p data-i=${index} style="height: ${HEIGHT}px; margin: 0"></p>`,
   })))}`, body);
+  draw();
   const place = { sentence: SENTENCES / 2, top: 100 };
   returnTo(place, body);
   expect(body.querySelectorAll('[data-i]').length).toBeLessThan(200);
-  await expect.poll(() => body.querySelectorAll('[data-i]').length).toBe(SENTENCES);
-  await painted();
-  expect(body.querySelector(`[data-i="${place.sentence}"]`)!.getBoundingClientRect().top - body.getBoundingClientRect().top).toBeCloseTo(place.top, 0);
+  const top = () => body.querySelector(`[data-i="${place.sentence}"]`)!.getBoundingClientRect().top - body.getBoundingClientRect().top;
+  const allDrawn = () => expect.poll(() => body.querySelectorAll('[data-i]').length).toBe(SENTENCES);
+  await allDrawn();
+  expect(top()).toBeCloseTo(place.top, 0);
+
+  // A speaker has got a name.
+  draw();
+  expect(body.querySelectorAll('[data-i]')).toHaveLength(0);
+  await allDrawn();
+  expect(top()).toBeCloseTo(place.top, 0);
   style.remove();
   body.remove();
 });
