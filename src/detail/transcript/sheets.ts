@@ -53,11 +53,11 @@ const sheet = directive(Sheet);
 /** The browser leaves a sheet alone until it comes near the screen; its likely height keeps the scrollbar still. */
 export function sheetsOf(pieces: Piece[]): TemplateResult[] {
   const sheets: TemplateResult[] = [];
-  // Drawn anew, with another name, say, they are as high as before: the reader stays in place.
+  // Drawn anew, with another name, say, they are as high as before: the reader stays in place. Behind another screen they have no height.
   const heights = new Map($$('.turns').map((element) => [Number(element.dataset.from), element.getBoundingClientRect().height]));
   for (let from = 0; from < pieces.length; from += PIECES_A_SHEET) {
     const own = pieces.slice(from, from + PIECES_A_SHEET);
-    const height = heights.get(own[0]!.from) ?? own.reduce((sum, { likelyHeight }) => sum + likelyHeight, 0);
+    const height = heights.get(own[0]!.from) || own.reduce((sum, { likelyHeight }) => sum + likelyHeight, 0);
     sheets.push(html`<div class="turns" data-from=${own[0]!.from} style="--likely: ${height}px">${sheet(own)}</div>`);
   }
   // Once they stand in the page, and before that is painted.
