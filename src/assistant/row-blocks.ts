@@ -1,4 +1,5 @@
 import { html } from 'lit-html';
+import { inBlocks } from '../core/in-blocks';
 import '../core/ui/desk.css';
 import { inPieces } from '../core/ui/in-pieces';
 
@@ -8,6 +9,5 @@ const FIRST_BLOCKS = 4;
 
 /** A long list in blocks, each drawn as a list of its own: the browser passes over one that is off the screen. */
 export function rowBlocks<Entry>(all: Entry[], rows: (block: Entry[]) => unknown) {
-  const blocks = Array.from({ length: Math.ceil(all.length / BLOCK_SIZE) }, (_, index) => all.slice(index * BLOCK_SIZE, (index + 1) * BLOCK_SIZE));
-  return inPieces(blocks.map((block) => html`<ul class="row-block" style="--rows: ${block.length}">${rows(block)}</ul>`), FIRST_BLOCKS);
+  return inPieces(inBlocks(all, BLOCK_SIZE).map((block) => html`<ul class="row-block" style="--rows: ${block.length}">${rows(block)}</ul>`), FIRST_BLOCKS);
 }

@@ -2,6 +2,7 @@ import { html, noChange, nothing, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, activeView, App, icon } from '../core';
+import { inBlocks } from '../core/in-blocks';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { steadyTaps } from '../core/ui/steady-taps';
 import { imports } from '../imports';
@@ -10,7 +11,7 @@ import { currentNotes } from './contributions';
 import { PagedList } from './paged-list';
 import { recordRow, taskRow } from './rows';
 import { watchEnd } from './scrolled';
-import { BLOCK_SIZE, GroupedList, inBlocks, type Entry } from './sections';
+import { BLOCK_SIZE, GroupedList, type Entry } from './sections';
 import { tapOnce } from './tap-once';
 import type { TaskRow } from './task-rows';
 import { readDevice, taskRows } from './tasks';
@@ -170,7 +171,7 @@ export function drawRest(): void {
 const blockOf = (rows: number, content: unknown) => html`<div class="kx-rl-rows" style="--rows: ${rows}">${content}</div>`;
 
 const groupOfRows = (entries: Entry[], group: number, busy: Set<string>) =>
-  guard([entries, currentNotes(), [...busy].join(), isFirstFrame], () => blockOf(entries.length, inBlocks(entries).map((block, index) =>
+  guard([entries, currentNotes(), [...busy].join(), isFirstFrame], () => blockOf(entries.length, inBlocks(entries, BLOCK_SIZE).map((block, index) =>
     blockOf(block.length, !isFirstFrame || (group === 0 && isInFirstFrame(index * BLOCK_SIZE)) ? rowsOf(block, busy) : nothing))));
 
 const rowsOf = (entries: Entry[], busy: Set<string>) =>

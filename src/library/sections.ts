@@ -1,15 +1,11 @@
 import { timeOf, type Recording } from '../core';
+import { inBlocks } from '../core/in-blocks';
 import type { TaskRow } from './task-rows';
 
 export type Entry = { at: number; record: Recording; task?: undefined } | { at: number; task: TaskRow; record?: undefined };
 
 /** Smaller blocks come and go at nearly every frame of a scroll, larger ones hold up the frame they come in. */
 export const BLOCK_SIZE = 16;
-
-/** Rows in blocks: a browser passes over a block that is off the screen, and a redraw over one that is unchanged. */
-export function inBlocks(entries: Entry[], size = BLOCK_SIZE): Entry[][] {
-  return Array.from({ length: Math.ceil(entries.length / size) }, (_, index) => entries.slice(index * size, (index + 1) * size));
-}
 
 export interface Section {
   name: string;

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { AsyncDirective, directive, type ChildPart, type PartInfo } from 'lit-html/async-directive.js';
 import { $, $$, afterPaint } from '../../core';
+import { inBlocks } from '../../core/in-blocks';
 import './sheets.css';
 
 // What was said is drawn in sheets of a few pieces. Hours of it take a phone seconds: what is on the screen stands at
@@ -52,14 +53,13 @@ const sheet = directive(Sheet);
 
 /** The browser leaves a sheet alone until it comes near the screen; its likely height keeps the scrollbar still. */
 export function sheetsOf(pieces: Piece[]): TemplateResult[] {
-  const sheets: TemplateResult[] = [];
   // Drawn anew, with another name, say, they are as high as before: the reader stays in place. Behind another screen they have no height.
   const heights = new Map($$('.turns').map((element) => [Number(element.dataset.from), element.getBoundingClientRect().height]));
-  for (let from = 0; from < pieces.length; from += PIECES_A_SHEET) {
-    const own = pieces.slice(from, from + PIECES_A_SHEET);
-    const height = heights.get(own[0]!.from) || own.reduce((sum, { likelyHeight }) => sum + likelyHeight, 0);
-    sheets.push(html`<div class="turns" data-from=${own[0]!.from} style="--likely: ${height}px">${sheet(own)}</div>`);
-  }
+  const sheets = inBlocks(pieces, PIECES_A_SHEET).map((own) => {
+    const { from } = own[0]!;
+    const height = heights.get(from) || own.reduce((sum, { likelyHeight }) => sum + likelyHeight, 0);
+    return html`<div class="turns" data-from=${from} style="--likely: ${height}px">${sheet(own)}</div>`;
+  });
   // Once they stand in the page, and before that is painted.
   queueMicrotask(drawInSight);
   // Where some are waiting, somebody is at them already.

@@ -1,6 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
+import { inBlocks } from '../../core/in-blocks';
 import { joined } from '../speech/subtitles';
 import type { Card } from './cards';
 
@@ -8,8 +9,7 @@ const BLOCK_SIZE = 32;
 
 /** At each new word a browser looks where everything in the pane stands: after hours, at some dozens of blocks and not at thousands of cards. */
 export function cardBlocks(cards: Card[]): TemplateResult[] {
-  const blocks = Array.from({ length: Math.ceil(cards.length / BLOCK_SIZE) }, (_, block) => cards.slice(block * BLOCK_SIZE, (block + 1) * BLOCK_SIZE));
-  return blocks.map((block) => html`<div class="od-ltsegs">${repeat(block, (card) => card, cardView)}</div>`);
+  return inBlocks(cards, BLOCK_SIZE).map((block) => html`<div class="od-ltsegs">${repeat(block, (card) => card, cardView)}</div>`);
 }
 
 /** Only the one that changes is drawn again. */
