@@ -1,0 +1,66 @@
+import { openDB } from 'idb';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { own } from './own';
+
+const signIn = (id: string) => localStorage.setItem('kestro_user', JSON.stringify({ id }));
+
+/** Each start of the page has this module anew. */
+const start = (name: string) => import(/* @vite-ignore */ `./own-copy.ts?${name}`) as Promise<typeof import('./own-copy')>;
+
+const copied = async (key: string) => {
+  const database = await openDB('kx_own');
+  const text: unknown = await database.get('texts', key);
+  database.close();
+  return text;
+};
+
+beforeEach(() => {
+  localStorage.clear();
+  signIn('anna');
+});
+
+test('each user has entries of their own', () => {
+  own.set('words', ['a']);
+  own.set('words of r1', 1);
+  signIn('ben');
+  expect([own.get('words'), own.names()]).toEqual([undefined, []]);
+  own.set('words', ['b']);
+  signIn('anna');
+  expect([own.get('words'), own.names('words of')]).toEqual([['a'], ['words of r1']]);
+  own.set('words');
+  expect(own.names()).toEqual(['words of r1']);
+  localStorage.removeItem('kestro_user');
+  expect(own.set('words', ['c'])).toBe(false);
+});
+
+test('what was written before the phone ended the app is there again, for whoever wrote it; what was sent by then is not', async () => {
+  own.set('sent', 'a');
+  own.set('changed', 'a');
+  await vi.waitFor(async () => expect(await copied('of anna: changed')).toBe('"a"'));
+  const onDisk = { ...localStorage };
+  own.set('sent');
+  own.set('changed', 'b');
+  own.set('newer', 'b');
+  signIn('ben');
+  own.set('his', 'b');
+  await vi.waitFor(async () => expect(await copied('of ben: his')).toBe('"b"'));
+
+  localStorage.clear();
+  Object.assign(localStorage, onDisk);
+  const second = await start('second');
+  // She is quicker than what brings it back.
+  second.saveWithCopy('of anna: newer', '"c"');
+  await second.ownIsBack();
+  expect(['sent', 'changed', 'newer'].map((name) => own.get(name))).toEqual([undefined, 'b', 'c']);
+  expect(localStorage.getItem('of ben: his')).toBe('"b"');
+  await vi.waitFor(async () => expect(await copied('of anna: newer')).toBe('"c"'));
+});
+
+test('what was written last stays when the page ends before it is copied', async () => {
+  own.set('words', 'a');
+  await vi.waitFor(async () => expect(await copied('of anna: words')).toBe('"a"'));
+  localStorage.setItem('of anna: words', '"b"');
+  localStorage.setItem('of anna: others', '"b"');
+  await (await start('third')).ownIsBack();
+  expect([own.get('words'), own.get('others')]).toEqual(['b', 'b']);
+});
