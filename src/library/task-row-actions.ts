@@ -15,7 +15,7 @@ export async function runTaskAction(row: TaskRow, action: string): Promise<void>
     case 'import':
       return actOnImport(row.task, action === 'remove' ? action : await (await import('./import-failure-sheet')).showImportFailure(row.task));
     case 'offline':
-      if (action === 'retry') return retryUpload(row.item);
+      if (action === 'retry') return offlineQueue.sendNow(row.item.id);
       if (action === 'export-local') return exportQueued(row.item);
       return action === 'delete' ? deleteFromDevice(row.item) : leaveQueue(row.item);
     case 'recover':
@@ -34,13 +34,6 @@ async function recover(session: RecoverableSession, title: string): Promise<void
   } finally {
     removePlaceholder();
   }
-}
-
-async function retryUpload({ id }: OfflineItemSummary): Promise<void> {
-  const answer = await offlineQueue.retry(id);
-  if (!answer || !('reason' in answer)) return;
-  if (answer.reason === 'terminal') toast('这段录音超出处理上限，重试也不会成功；原音仍在本机', 4000);
-  else toast(`刚试过了，${Math.ceil((answer.waitSec || 60) / 60)} 分钟后可以再试`);
 }
 
 const confirmed = (options: Parameters<typeof kxConfirmDialog>[0]) =>

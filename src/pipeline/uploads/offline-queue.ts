@@ -38,10 +38,8 @@ export const offlineQueue = {
   holds,
   soundOf,
   hasUnsaved: () => heldIds().length > 0,
-  /** Sends a stopped or waiting recording now; answers why not when that is refused. */
-  retry: async (id: number) => (await sender()).retry(id),
-  /** Sends the one with this upload key, as far as it is still here. */
-  sendNow: async (clientRef: string) => (await sender()).sendNow(clientRef),
+  /** Sends the one with this id or upload key now, as far as it is still here; the user hears why when that is refused. */
+  sendNow: async (key: number | string) => (await sender()).sendNow(key),
   /** Stops the automatic re-sending; the audio stays. */
   cancel,
   delete: deleteUnsent,
@@ -54,7 +52,7 @@ export function installOfflineQueue(): void {
     __kxEnqueueOffline: (type, payload, error, stopped) => enqueue(type, payload, { error, stopped }),
     __kxScanOffline: offlineQueue.scan,
     __kxOfflineSummary: summary,
-    __kxRetryOffline: offlineQueue.retry,
+    __kxRetryOffline: async (id) => (await sender()).retry(id),
     __kxCancelOffline: cancel,
     __kxDeleteOffline: deleteUnsent,
   });

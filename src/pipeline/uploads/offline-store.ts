@@ -1,4 +1,5 @@
 import type { DBSchema } from 'idb';
+import { onReturn } from '../../core/on-return';
 import { holdUnsent, loadJson, saveItem, saveJson, within } from '../../net';
 import { databaseOf, DISK_MS } from '../../net/database';
 import { asBlob, putBlob, type StoredBlob } from '../../net/stored-blob';
@@ -35,6 +36,8 @@ interface Schema extends DBSchema {
 
 /** A long recording takes its time to be written. */
 const WRITE_MS = 30_000;
+/** A full disk may have room again at any moment. */
+const AGAIN_MS = 5000;
 
 const open = databaseOf<Schema>('kx_offline_queue_v1', (db) => {
   db.createObjectStore('uploads', { keyPath: 'id', autoIncrement: true }).createIndex('by_next_retry_at', 'nextRetryAt');
@@ -50,6 +53,7 @@ interface Held {
   writing: Promise<void> | null;
   /** The disk has no room for it, or doesn't answer. */
   isRefused?: true;
+  again?: ReturnType<typeof setTimeout>;
   /** Runs once the recording is on the disk, with the service, or deleted. */
   release: () => void;
 }
@@ -80,7 +84,12 @@ async function store(id: number): Promise<boolean> {
   const one = held.get(id);
   if (!one) return true;
   one.writing ??= write(one.item).finally(() => (one.writing = null));
-  return within(WRITE_MS, one.writing).then(() => true, () => !(one.isRefused = true));
+  return within(WRITE_MS, one.writing).then(() => true, () => {
+    one.isRefused = true;
+    clearTimeout(one.again);
+    one.again = setTimeout(store, AGAIN_MS, id);
+    return false;
+  });
 }
 
 async function put(item: OfflineUpload): Promise<void> {
@@ -109,10 +118,10 @@ function asSent(stored: OfflineUpload): OfflineUpload {
   return item.type === 'web' && item.payload.blob ? withSound(item, asBlob(item.payload.blob)) : item;
 }
 
-/** Tries to store what only this page holds. */
-export async function storeHeld(): Promise<void> {
-  await Promise.all(heldIds().map(store));
-}
+/** Tries at once to store what only this page holds. */
+export const storeHeld = () => heldIds().forEach((id) => void store(id));
+// Whoever has cleared up comes back from elsewhere, and a hidden page's timers sleep.
+onReturn(storeHeld);
 
 export const heldIds = () => [...held.keys()];
 export const isRefused = (id: number) => held.get(id)?.isRefused === true;

@@ -4,7 +4,7 @@ import { takeTurnsOnDisk } from '../../core/one-disk.fixture';
 import { saveTokens } from '../../net/session/tokens';
 import { heldIds } from './offline-store';
 import { enqueue, removeQueued, summary } from './queued-uploads';
-import { retry, scan, scanByItself } from './send-queued';
+import { retry, scan, scanByItself, sendNow } from './send-queued';
 
 takeTurnsOnDisk();
 
@@ -78,15 +78,21 @@ test('a day at a router that leads nowhere makes no recording give up, and sends
   expect((await summary()).items).toEqual([]);
 });
 
-test('what the disk had refused is stored as soon as there is room, also while the account is refused', async () => {
-  answer = { status: 402, body: '{"ok":false,"error":{"code":"PAYMENT_REQUIRED","message":"会员已到期"}}' };
+test('what the disk has refused is sent at a touch, however often that was tried, and stored as soon as there is room', async () => {
+  answer = accepts;
   await scan('boot');
   const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('disk full', 'QuotaExceededError');
   });
   await enqueue('web', { title: '', duration_sec: 60, client_ref: 'web', dft: '', audioExt: 'webm', language: 'zh', blob: new Blob(['said']) });
-  put.mockRestore();
+  const uploads = vi.spyOn(XMLHttpRequest.prototype, 'send').mockImplementation(function (this: XMLHttpRequest) {
+    this.dispatchEvent(new ProgressEvent('error'));
+  });
+  for (const tries of [1, 2]) {
+    await sendNow('web');
+    expect(uploads).toHaveBeenCalledTimes(tries);
+  }
   expect(heldIds()).toHaveLength(1);
-  await scanByItself('periodic');
-  await expect.poll(heldIds).toEqual([]);
+  put.mockRestore();
+  await expect.poll(heldIds, { timeout: 8000 }).toEqual([]);
 });

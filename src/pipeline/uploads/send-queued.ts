@@ -1,8 +1,8 @@
-import { on, telemetry, type Recording } from '../../core';
+import { on, telemetry, toast, type Recording } from '../../core';
 import { loadTokens, whenUserLeaves, within } from '../../net';
 import { withLock } from '../../net/lock';
 import { isServiceThere, networkAvailable } from './network';
-import { findUpload, listAnew, storeHeld, type OfflineUpload } from './offline-store';
+import { findUpload, heldIds, listAnew, storeHeld, type OfflineUpload } from './offline-store';
 import { isOwn } from '../owner';
 import { pending } from '../minutes/pending-queue';
 import { changeQueued, lockOf, ownQueued, removeQueued } from './queued-uploads';
@@ -37,7 +37,6 @@ export const lastScanStats = () => lastScan;
 
 /** Sends what is due, one after another. While a scan runs, another one only answers with the last result. */
 export async function scan(trigger: string): Promise<ScanStats | null> {
-  void storeHeld();
   // Signed out, every attempt would be refused and counted.
   if (scanning || !loadTokens().access) return lastScan;
   scanning = true;
@@ -64,17 +63,24 @@ export async function scan(trigger: string): Promise<ScanStats | null> {
 export async function retry(id: number): Promise<RetryRefusal | ScanStats | null> {
   const item = (await ownQueued()).find((one) => one.id === id);
   if (!item) return null;
+  const isHeld = heldIds().includes(id);
+  storeHeld();
   const refusal = refuseRetry(item, Date.now());
-  if (refusal) return refusal;
+  // What only this page has can't wait.
+  if (refusal && (!isHeld || refusal.reason === 'terminal')) return refusal;
   await changeQueued(id, revived);
   isWanted = scanning;
   refusedAt = -Infinity;
   return scan('manual_retry');
 }
 
-export async function sendNow(clientRef: string): Promise<void> {
-  const item = (await ownQueued()).find(({ payload }) => payload.client_ref === clientRef);
-  if (item) await retry(item.id);
+/** For a button: its user hears why a recording isn't sent now. `key` is its id or its upload key. */
+export async function sendNow(key: number | string): Promise<void> {
+  const item = (await ownQueued()).find(({ id, payload }) => id === key || payload.client_ref === key);
+  const answer = item && (await retry(item.id));
+  if (!answer || !('reason' in answer)) return;
+  if (answer.reason === 'terminal') toast('这段录音超出处理上限，重试也不会成功；原音仍在本机', 4000);
+  else toast(`刚试过了，${Math.ceil(answer.waitSec / 60)} 分钟后可以再试`);
 }
 
 const REST_MS = 6 * 3_600_000;
@@ -87,7 +93,6 @@ whenUserLeaves(() => (refusedAt = -Infinity));
 export async function scanByItself(trigger: string): Promise<void> {
   // The phone's clock may have been set back since.
   if (Math.abs(Date.now() - refusedAt) >= REST_MS) await scan(trigger);
-  else await storeHeld();
 }
 
 async function sendDue(stats: ScanStats): Promise<void> {

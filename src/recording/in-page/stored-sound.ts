@@ -1,3 +1,4 @@
+import { onReturn } from '../../core/on-return';
 import { holdReload, within } from '../../net';
 import { DISK_MS } from '../../net/database';
 import { ownRecording, type Ownership } from './ownership';
@@ -10,8 +11,13 @@ const running = new Set<StoredSound>();
 /** True while something of it would end with the page. */
 export const hasUnsavedSound = () => [...running].some((sound) => sound.isUnsaved);
 
+// Whoever has cleared up comes back from elsewhere, and a hidden page's timers sleep.
+onReturn(() => running.forEach((sound) => sound.save()));
+
 /** A phone that has just started may be slow; one that refuses so many seconds in a row is full. */
 const MOST_REFUSALS = 3;
+/** Once the recording has ended, no further second asks the disk again. */
+const AGAIN_MS = 5000;
 
 /** The disk takes no more: if the page were killed, all that is said since would be lost. */
 export const isDiskFull = () => [...running].some(({ refusals }) => refusals >= MOST_REFUSALS);
@@ -27,6 +33,7 @@ export class StoredSound {
   private saving: Promise<void>;
   /** A step that hasn't begun takes along whatever comes until then. */
   private willSave = false;
+  private again = 0;
   private count = 0;
   refusals = 0;
 
@@ -59,7 +66,7 @@ export class StoredSound {
   }
 
   /** A full disk never ends the recording: what it refuses stays in memory and is tried again with the next slice. */
-  private save(): void {
+  save(): void {
     if (this.willSave) return;
     this.willSave = true;
     this.saving = this.saving
@@ -67,7 +74,11 @@ export class StoredSound {
         this.willSave = false;
         return this.saveAll();
       })
-      .catch(() => void this.refusals++);
+      .catch(() => {
+        this.refusals++;
+        clearTimeout(this.again);
+        if (running.has(this)) this.again = window.setTimeout(() => this.save(), AGAIN_MS);
+      });
   }
 
   private async saveAll(): Promise<void> {
