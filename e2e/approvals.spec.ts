@@ -214,6 +214,37 @@ test('a mail whose answer was lost goes out with another text only once the firs
   await expect.poll(() => told).toEqual(['报价：原文', '改过']);
 });
 
+test('a mail that may be on its way is refused neither among the todos nor with all others', async ({ page, person, site }) => {
+  person.has({ id: 'a', title: '客户会' });
+  const account = site.service.store.account(person.phone);
+  for (const subject of ['报价', '合同']) drafted(account, 'a', subject);
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  const refused: string[] = [];
+  await page.route('**/agent/**', (route) => {
+    const word = route.request().postDataJSON() as { approval_id: string; approved: boolean; items?: { approval_id: string }[] } | null;
+    if (word?.approved) return route.abort();
+    if (word) refused.push(...(word.items ?? [word]).map(({ approval_id }) => approval_id));
+    return route.continue();
+  });
+  const isTold = page.waitForRequest(/approve$/);
+  await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
+  await isTold;
+  await page.evaluate(() => window.__kxNavigateTo('todohub'));
+  await page.locator('[data-apr]').first().tap();
+  await expect(page.locator('#od-apr-body')).toHaveText('报价：原文');
+  await page.getByRole('button', { name: '不再需要' }).tap();
+  await expect(page.getByText('可能还在处理')).toBeVisible();
+  await page.reload();
+  await page.waitForFunction(() => '__kxNavigateTo' in window);
+  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  await page.getByRole('button', { name: '全部拒绝' }).tap();
+  await page.getByRole('dialog').getByRole('button', { name: '全部拒绝' }).tap();
+  await expect(page.getByText('已拒绝 1/1，另有 1 份可能正在发出')).toBeVisible();
+  await expect(card(page, '报价')).toBeVisible();
+  expect(refused).toEqual([`appr_${drafts}`]);
+});
+
 test('who has gone on hears that a mail did not go out', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会' });
   drafted(site.service.store.account(person.phone), 'a', '报价');

@@ -2,7 +2,7 @@ import { service } from '../../net/service.fixture';
 import { expect, test, vi } from 'vitest';
 import { userLeaves } from '../../net/user-change';
 import { App } from '../../core';
-import { decide, groups, load } from './approvals';
+import { decide, editText, groups, load } from './approvals';
 import { letGo } from './let-go';
 
 test('whoever signs out while copies of a mail are being dropped lets none go as the next user', async () => {
@@ -80,4 +80,24 @@ test('a mail that has gone with its recording is not called handled', async () =
   runs = [];
   await load('gone');
   expect(document.querySelector('#kx-toast')!.textContent).not.toContain('处理过了');
+});
+
+test.each([
+  ['the service says so', { refusal: Response.json({ ok: false, error: { code: 'GONE', message: '草稿已过期，没有发送' } }, { status: 410 }) }],
+  ['its run was broken off', { status: 'aborted' }],
+])('a draft that has expired is not called handled, and keeps what its user has written: %s', async (_, { refusal, status }: { refusal?: Response; status?: string }) => {
+  const run = { id: 'e', pending_approvals: [{ id: '1', tool_name: 'draft_external_email', preview: { details: { to: '王总', subject: '样品', preview: '附上样品' } } }] };
+  let runs = [run];
+  const list = () => Response.json({ ok: true, data: { runs } });
+  service.reset(({ method }) => {
+    if (method !== 'POST') return list();
+    runs = [{ ...run, pending_approvals: [] }];
+    return refusal!;
+  });
+  await load('late');
+  editText(groups()[0]!, '我自己写的');
+  if (status) runs = [Object.assign({}, run, { status, pending_approvals: [] })];
+  expect(await decide(groups()[0]!, true)).toBe(false);
+  expect(App._lastApproveError).toMatch(/过期/);
+  expect(localStorage.getItem('kx_mem_typed_v1')).toContain('我自己写的');
 });

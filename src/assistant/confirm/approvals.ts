@@ -121,9 +121,15 @@ export async function load(recordId: string, keepOld = false): Promise<void> {
   }
 }
 
-/** Undefined when its run has gone, with its recording, say: that doesn't tell that the action was carried out. */
-const waitsIn = (runs: AgentRun[], { run, approval }: Waiting): boolean | undefined =>
-  runs.find(({ id }) => id === run.id)?.pending_approvals?.some(({ id }) => id === approval.id);
+/**
+ * Undefined when its run was broken off, or has gone with its recording, say: that doesn't tell that the action was
+ * carried out.
+ */
+function waitsIn(runs: AgentRun[], { run, approval }: Waiting): boolean | undefined {
+  const now = runs.find(({ id }) => id === run.id);
+  const waits = now?.pending_approvals?.some(({ id }) => id === approval.id);
+  return waits || (now?.status !== 'aborted' && now?.status !== 'error') ? waits : undefined;
+}
 
 /** What was called failed, because its answer was lost, may have been carried out after all. */
 function tellLateOnes(runs: AgentRun[]): void {
@@ -186,6 +192,11 @@ export async function decide(group: ApprovalGroup, approved: boolean): Promise<b
 /** Open tabs take turns: the second one finds the action decided, and doesn't call a text sent that never went out. */
 const inTurn = <Result>(name: string, step: () => Promise<Result>) => withLock(`kx-approvals-${name}`, step);
 
+const STILL_AT_IT = '上一次操作可能还在处理，请一分钟后再试';
+
+/** A draft that the user has let go: refused now, it could go out all the same. */
+const mayGoOut = (draft: Waiting) => unanswered.isAtAnother(idOf(draft), JSON.stringify({ approved: false }));
+
 /** Undefined when the answer was lost: the service may be at it. */
 async function carryOut(recordId: string, group: ApprovalGroup, approved: boolean, text: { edited_body?: string }): Promise<boolean | undefined> {
   const id = idOf(group);
@@ -199,7 +210,7 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
     if (approved && asRead(drafts) !== asRead(draftsOf(group))) return showAnew(recordId, id);
     // The first word's mail may still be going out: with another text, or as another draft, it would go out twice.
     const isAtAnother = (draft: Waiting) => unanswered.isAtAnother(idOf(draft), draft === group ? JSON.stringify(word) : '');
-    if (draftsOf(group).some(isAtAnother)) return failed(recordId, group, { approved }, '上一次操作可能还在处理，请一分钟后再试');
+    if (draftsOf(group).some(isAtAnother)) return failed(recordId, group, { approved }, STILL_AT_IT);
     await dropDuplicates(group.duplicates);
     if (hasLeft(id)) return false;
     isSent = true;
@@ -214,7 +225,8 @@ async function carryOut(recordId: string, group: ApprovalGroup, approved: boolea
       unanswered.forget(id);
       letGo.remove(group);
     }
-    const isDecided = isSent && (await readDrafts(recordId, group).then((drafts) => !drafts, () => false));
+    const hasExpired = isRefused && (error.status === 404 || error.status === 410);
+    const isDecided = isSent && !hasExpired && (await readDrafts(recordId, group).then((drafts) => !drafts, () => false));
     if (hasLeft(id)) return false;
     return isDecided ? decided(recordId, group, ALREADY_DONE) : failed(recordId, group, { approved, isUnsure: !isSent && decisions.get(id)?.isUnsure }, reasonOf(error));
   }
@@ -316,12 +328,33 @@ function done(recordId: string, ids: string[], said: string): true {
   return true;
 }
 
+/** Refuses a draft that isn't on its card. Gives what the user is told. */
+export const refuseOne = (recordId: string, draft: Waiting): Promise<string> =>
+  inTurn(recordId, async () => {
+    if (mayGoOut(draft)) return STILL_AT_IT;
+    try {
+      await tell(draft, { approved: false });
+    } catch (error) {
+      if (error instanceof ServiceError && error.isRefusal) unanswered.forget(idOf(draft));
+      return '操作失败，请重试';
+    }
+    unanswered.forget(idOf(draft));
+    typed.forget(editOf(idOf(draft)));
+    return '已拒绝该草稿';
+  });
+
 /** Refuses those that aren't decided, nor being decided, already. */
 export async function refuseAll(asked: ApprovalGroup[]): Promise<void> {
   const { recordId } = shown;
-  const open = asked.filter((group) => !settled.has(idOf(group)) && !decisions.get(idOf(group))?.isBusy);
+  await inTurn(recordId, () => refuseThose(recordId, asked));
+}
+
+async function refuseThose(recordId: string, asked: ApprovalGroup[]): Promise<void> {
+  const undecided = asked.filter((group) => !settled.has(idOf(group)) && !decisions.get(idOf(group))?.isBusy);
+  const open = undecided.filter((group) => !draftsOf(group).some(mayGoOut));
+  const kept = undecided.length - open.length;
   const all = open.flatMap(draftsOf);
-  if (all.length === 0) return;
+  if (all.length === 0) return kept ? toast(STILL_AT_IT) : undefined;
   for (const group of open) decision(idOf(group), { approved: false, isBusy: true });
   try {
     const { results = [] } = await send<{ results?: { ok?: boolean }[] }>('POST', API.agentBulk, { items: all.map((one) => itemOf(one, false)) });
@@ -329,7 +362,7 @@ export async function refuseAll(asked: ApprovalGroup[]): Promise<void> {
     for (const group of open) decision(idOf(group));
     const refused = all.filter((_, index) => results[index]?.ok);
     refused.forEach(letGo.remove);
-    done(recordId, refused.map(idOf), `已拒绝 ${refused.length}/${results.length}`);
+    done(recordId, refused.map(idOf), `已拒绝 ${refused.length}/${results.length}${kept ? `，另有 ${kept} 份可能正在发出` : ''}`);
   } catch (error) {
     if (hasLeft(idOf(open[0]!))) return;
     for (const group of open) decision(idOf(group));

@@ -4,16 +4,15 @@ import { askAssistant } from '../../core/ask-controls';
 import { copyText } from '../../core/copy-text';
 import { hasOverlay } from '../../core/ui/overlay';
 import { openPage } from '../../core/ui/page';
-import { API, listOf, read, send } from '../../net';
+import { API, listOf, read } from '../../net';
 import { avatar } from '../../core/ui/avatar';
-import { typed } from '../../core/typed';
+import { refuseOne } from '../confirm/approvals';
 import { decline } from '../confirm/decline';
 import { givenUp } from '../confirm/given-up';
 import { idOf } from '../confirm/groups';
-import { editOf, textOf } from '../confirm/text';
+import { textOf } from '../confirm/text';
 import { approvalsOf, type AgentRun, type Approval, type RunSummary } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
-import { FAILED } from './changes';
 import './draft-page.css';
 
 const KINDS: { [tool: string]: string } = {
@@ -50,12 +49,11 @@ export async function openDraft(summary: RunSummary): Promise<void> {
   const draft = { to, subject: subject || '待确认草稿', body: textOf(waits) };
   const drop = async () => {
     page.update(content(true));
-    const dropped = await send('POST', API.agentApprove(run.id), { approval_id: approval.id, approved: false }).then(() => true, () => false);
-    if (dropped) typed.forget(editOf(idOf(waits)));
+    const said = await refuseOne(recordId, waits);
     // Whoever has gone on may be reading another one.
     const which = page.signal.aborted ? `「${draft.subject}」` : '';
     page.close();
-    toast(which + (dropped ? '已拒绝该草稿' : FAILED));
+    toast(which + said);
     // Also after a failure: only its answer may have been lost.
     emit('drafts-changed');
   };
