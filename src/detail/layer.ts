@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { keyed } from 'lit-html/directives/keyed.js';
+import { repeat } from 'lit-html/directives/repeat.js';
 import { $, App, fmtLength, icon, isArchivedTranslation, navigateBack, on, recordings, type Recording, type Visit } from '../core';
 import { noteSeen } from '../core/answers/answer-to';
 import { comingRecord } from '../core/records/coming';
@@ -163,6 +163,9 @@ function paint(visit: Visit): void {
   if (shown.tab === 'chat' && !document.hidden) noteSeen(face.of);
 }
 
+/** Drawn anew for another recording. `keyed` never tells the old one's directives that they are gone: they would keep its words in memory. */
+const another = (of: string, body: TemplateResult) => repeat([of], () => of, () => body);
+
 function layer({ of, title, facts, actions, tabs, body, bodyClass = '', heard }: Face): TemplateResult {
   const tab = tabs.find(({ id }) => id === shown.tab) ?? tabs[0]!;
   return html`<div class="kx-zdt">
@@ -176,7 +179,7 @@ function layer({ of, title, facts, actions, tabs, body, bodyClass = '', heard }:
       ${actions ?? nothing}
     </header>
     ${tabRow(tabs, tab.id)}
-    <div class="kx-zdt-scr ${bodyClass}" role="tabpanel" aria-label=${tab.name}>${keyed(of, body)}</div>
+    <div class="kx-zdt-scr ${bodyClass}" role="tabpanel" aria-label=${tab.name}>${another(of, body)}</div>
     ${heard ? playBar(heard) : nothing}
   </div>`;
 }

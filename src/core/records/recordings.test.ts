@@ -70,6 +70,14 @@ test('an answer tells all that was not changed after its question', () => {
   expect(recordings.get('a')!.summary).toBe('终稿');
 });
 
+test('whoever reads one recording after the other keeps the words of the last ones, and of the open one', () => {
+  const ids = Array.from({ length: 30 }, (_, index) => `r${index}`);
+  App.activeRecord = recordings.put({ id: 'r0' });
+  for (const id of ids) recordings.put({ id, title: id, transcript: '全文', segments: [{ text: '好' }] });
+  expect(ids.filter(recordings.isRead)).toEqual(['r0', ...ids.slice(-19)]);
+  expect(recordings.get('r5')).toEqual({ id: 'r5', title: 'r5', metadata: {} });
+});
+
 test('a deletion that the service refuses brings the recording back; one that it has done already counts', async () => {
   const waits = vi.spyOn(window, 'setTimeout').mockImplementation((run) => (queueMicrotask(run as () => void), 0) as never);
   const statuses = [500, 500, 500, 500, 404];

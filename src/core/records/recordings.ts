@@ -9,8 +9,10 @@ import { wellFormed } from './well-formed';
 // `putList`, a change that it has accepted through `amend`. Lists hold ids, so all of them show the same.
 
 const held = new Map<string, Recording>();
-/** Those that were read one by one. A list says less: it leaves out the words, for one. */
+/** Those that were read one by one, the last one last. A list says less: it leaves out the words, for one. */
 const whole = new Set<string>();
+/** The page may stay open for weeks: of what was read before these, it keeps what a list shows. */
+const MOST_WHOLE = 20;
 /** Deleted here. An older answer may still name them. */
 const hidden = new Set<string>();
 let changes = 0;
@@ -44,7 +46,9 @@ export const recordings = {
     const answer = { ...withUnchanged(held.get(id), wellFormed(recording)) };
     const later = newsSince(id, asked);
     news.set(id, [{ at: asked, changed: () => answer }, ...later]);
+    whole.delete(id);
     whole.add(id);
+    forgetOldWords();
     change(later.reduce((now, { changed }) => ({ ...now, ...changed(now) }), answer));
     return held.get(id)!;
   },
@@ -97,6 +101,15 @@ function hold(recording: Recording): void {
   if (held.get(recording.id) === recording) return;
   held.set(recording.id, wellFormed(recording));
   changes++;
+}
+
+function forgetOldWords(): void {
+  const oldest = [...whole].find((id) => id !== App.activeId);
+  if (whole.size <= MOST_WHOLE || !oldest) return;
+  whole.delete(oldest);
+  news.delete(oldest);
+  const { transcript: _, segments: __, ...rest } = held.get(oldest)!;
+  hold({ ...rest, metadata: { ...rest.metadata, translations: undefined } });
 }
 
 function change(recording: Recording): void {
