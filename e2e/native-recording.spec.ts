@@ -91,6 +91,34 @@ test('a pause that nobody wanted is told of until the user goes on, wherever the
   await expect(told).toBeVisible();
 });
 
+test('a recorder that is given silence and goes on is warned of until there is sound again, or the user goes on', async ({ page, person }) => {
+  await person.openInShell();
+  await record(page, 2);
+  const state = page.locator('.kx-s11-live-state');
+  const notice = page.getByText(/麦克风被其他应用占用 · 已保存至 00:\d\d/);
+  const shown = async () => Number((await page.locator('.phone-rectimer').textContent())!.slice(-2));
+  const recorded = async () => (await page.evaluate(() => window.KestroNative!.getRecordingStatus!()))!.session!.durationSec!;
+  const silence = (isSilent: boolean) => page.evaluate((value) => window.localShell.silence(value), isSilent);
+  await silence(true);
+  await expect(notice).toBeVisible();
+  const stoodAt = await shown();
+  await page.waitForTimeout(5000);
+  await expect(state).toHaveText('已暂停');
+  expect(await shown()).toBe(stoodAt);
+  await silence(false);
+  await expect(state).toHaveText('录音中');
+  await expect(notice).toBeHidden();
+  // Marks are places in the file, and that has the silence in it.
+  await expect.poll(async () => Math.abs((await recorded()) - (await shown()))).toBeLessThan(2);
+
+  await silence(true);
+  await expect(notice).toBeVisible();
+  await control(page, 'pause').tap();
+  await expect(notice).toBeHidden();
+  await page.waitForTimeout(2000);
+  await expect(state).toHaveText('录音中');
+});
+
 test('a recording that begins late turns no page, and neither does its end in the notification', async ({ page, person }) => {
   await person.openInShell();
   await record(page, 1);

@@ -26,7 +26,13 @@ type Fault = 'reject' | 'empty' | 'refuse' | 'hang';
 declare global {
   interface Window {
     /** For trying out what goes wrong in a shell: `localShell.faults.stopRecording = 'reject'`. */
-    localShell: { faults: { [operation in Operation]?: Fault }; warn(code: string, message?: string): void; loseRecorder(): void };
+    localShell: {
+      faults: { [operation in Operation]?: Fault };
+      warn(code: string, message?: string): void;
+      /** The system gives the recorder silence, or sound again; it goes on all the time. */
+      silence(isSilent: boolean): void;
+      loseRecorder(): void;
+    };
   }
 }
 
@@ -41,14 +47,25 @@ window.localShell = {
   warn(code, message) {
     // The system has taken the microphone away: it doesn't go on by itself.
     if (['AUDIO_FOCUS_LOST', 'AUDIO_ROUTE_CHANGED', 'CAPTURE_SILENCED', 'CAPTURE_FAILED'].includes(code)) pause();
-    window.dispatchEvent(new CustomEvent('kestro-native-warning', { detail: { code, message } }));
+    tell(code, message);
+  },
+  silence(isSilent) {
+    for (const track of running?.microphone.getAudioTracks() ?? []) track.enabled = !isSilent;
+    if (isSilent) tell('CAPTURE_SILENCED', '麦克风被其他应用占用');
   },
 };
 
+function tell(code: string, message?: string): void {
+  window.dispatchEvent(new CustomEvent('kestro-native-warning', { detail: { code, message } }));
+}
+
 interface Running {
   session: RecoverableSession;
+  microphone: MediaStream;
   recorder: MediaRecorder;
   analyser: AnalyserNode;
+  /** As a meter shows it: a short sound can be seen for a moment. */
+  level: number;
   pausedMs: number;
   pausedAt: number;
   startedAt: number;
@@ -80,10 +97,14 @@ async function start(): Promise<{ id: string }> {
   const db = await database;
   await db.put('sessions', session);
   // The analyser holds 43 ms of sound: all of it is listened to, or a recording of short sounds counts as silent.
-  const listening = setInterval(() => (session.peakAbs = Math.max(session.peakAbs!, Math.round(peak() * 32_768))), 40);
+  const listening = setInterval(() => {
+    const now = peak();
+    session.peakAbs = Math.max(session.peakAbs!, Math.round(now * 32_768));
+    current.level = Math.max(now, current.level > 0.001 ? current.level * 0.9 : 0);
+  }, 40);
   const listeners = new AbortController();
   const current: Running = {
-    session, recorder, analyser, pausedMs: 0, pausedAt: 0, startedAt: performance.now(), writing: Promise.resolve(),
+    session, microphone, recorder, analyser, level: 0, pausedMs: 0, pausedAt: 0, startedAt: performance.now(), writing: Promise.resolve(),
     end() {
       clearInterval(listening);
       listeners.abort();
@@ -190,7 +211,7 @@ export const recorder: InjectedBridge = {
     const info = await stop();
     if (info?.id) await discard(info.id);
   },
-  getCurrentLevel: () => ({ peak: peak(), rms: peak() / 2 }),
+  getCurrentLevel: () => ({ peak: running?.level ?? 0, rms: (running?.level ?? 0) / 2 }),
   getRecordingStatus: async () => ({
     recording: running !== null,
     paused: Boolean(running?.pausedAt),

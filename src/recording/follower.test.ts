@@ -35,6 +35,7 @@ function unreliableRecorder(random: () => number) {
   });
   window.KestroNative = {
     startRecording: async () => ({ id: 'one' }),
+    getCurrentLevel: () => ({ peak: performance.now() / 1e9 }),
     pauseRecording: obey('recording', 'paused'),
     resumeRecording: obey('paused', 'recording'),
     getRecordingStatus: () => late((): NativeRecordingStatus | undefined => {
@@ -64,14 +65,14 @@ test.each(Array.from({ length: 30 }, (_, index) => index + 1))('what is shown is
     else if (dice < 0.022) {
       // The system takes the microphone away and says so, or says so for nothing.
       if (random() < 0.7) turnTo('paused');
-      follower.hear('paused');
+      follower.loseSound();
     } else if (dice < 0.0222) turnTo('ended');
     else if (dice < 0.026) void follower.lookAgain();
     vi.advanceTimersByTime(250);
     for (let turn = 0; turn < 30; turn++) await null;
     if (follower.state !== 'unknown') known++;
     if ([recorder.doing, 'unknown'].includes(follower.state)) agreedAt = performance.now();
-    else if (performance.now() - Math.max(agreedAt, recorder.since) > 5000) faults.push(`${step}: ${follower.state}, not ${recorder.doing}`);
+    else if (performance.now() - Math.max(agreedAt, recorder.since) > 6500) faults.push(`${step}: ${follower.state}, not ${recorder.doing}`);
   }
   follower.end();
   expect(faults).toEqual([]);

@@ -24,12 +24,14 @@ export class Follower {
   private heardAt = 0;
   /** Counts taps and news: what was asked before is worth nothing. */
   private turn = 0;
+  /** How loud it was at the last look, from a warning that nothing is heard until something is; null at other times. */
+  private silence: number | null = null;
   private timer = 0;
   private shown: RecorderState = 'recording';
   private listener?: Listener;
 
   constructor(
-    private readonly capture: Pick<Capture, 'pause' | 'resume' | 'ask' | 'canTell'>,
+    private readonly capture: Pick<Capture, 'pause' | 'resume' | 'ask' | 'canTell' | 'level'>,
     private readonly seconds: () => number,
   ) {}
 
@@ -86,6 +88,7 @@ export class Follower {
     if (this.hasEnded) return;
     this.wish = wish;
     this.word = null;
+    this.silence = null;
     this.turn++;
     const isAnswering = this.isChanging;
     this.told ??= wish;
@@ -115,11 +118,25 @@ export class Follower {
     }
   }
 
-  /** A warning, or the answer to a wish. Either may be wrong: it holds until the next look, and only looks make sure. */
-  hear(word: Word): void {
+  /** The answer to a wish may be wrong: it holds until the next look, and only looks make sure. */
+  private hear(word: Word): void {
     this.turn++;
     this.word = word;
     this.update();
+  }
+
+  /** The recorder warns that it hears nothing. It may go on all the same, and say that it records: silence. */
+  loseSound(): void {
+    this.silence = Infinity;
+    this.hear('paused');
+  }
+
+  /** A level that falls or stands still may be what is left of the time before the warning. */
+  private isSilent(): boolean {
+    if (this.silence === null) return false;
+    const before = this.silence;
+    this.silence = this.capture.level() ?? 0;
+    return this.silence <= before;
   }
 
   /** Asks the recorder what it does. */
@@ -130,10 +147,12 @@ export class Follower {
     if (!found || turn !== this.turn || look < this.heardAt) return;
     // What it still does before it has taken up the wish says nothing.
     if (this.told && found.word !== this.wish) return;
-    this.word = found.word;
+    const isSilent = found.word === 'recording' && this.isSilent();
+    if (!isSilent) this.silence = null;
+    this.word = isSilent ? 'paused' : found.word;
     this.heardAt = look;
     this.update();
-    if (found.seconds) this.listener?.measured(found.seconds, askedAt);
+    if (found.seconds && !isSilent) this.listener?.measured(found.seconds, askedAt);
   }
 
   private update(): void {

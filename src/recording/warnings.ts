@@ -93,7 +93,7 @@ interface NativeWarning {
   message?: string;
 }
 
-/** After these the shell hears nothing until the user continues. */
+/** After these the shell hears nothing, perhaps until the user continues. */
 const PAUSING = ['AUDIO_FOCUS_LOST', 'AUDIO_ROUTE_CHANGED', 'CAPTURE_SILENCED', 'CAPTURE_FAILED'];
 
 function onNativeWarning({ code = 'NATIVE_WARNING', message = '录音状态发生变化' }: NativeWarning): void {
@@ -101,7 +101,7 @@ function onNativeWarning({ code = 'NATIVE_WARNING', message = '录音状态发�
   const session = currentRecording();
   if (!session) return;
   warn(session, message);
-  if (PAUSING.includes(code)) session.recorder.hear('paused');
+  if (PAUSING.includes(code)) session.recorder.loseSound();
 }
 
 export function installNativeWarnings(): void {
