@@ -24,13 +24,14 @@ export function stateOf({ wish, word, silentLooks }: Known): RecorderState {
 }
 
 /**
- * What the shell says of a recording; null when it doesn't say. A pause may come with `recording: false`, so that an
- * answer without `paused` tells nothing: then its own list of recordings is asked.
+ * What the shell says of a recording; null when it doesn't say. A pause may come with any `recording`: where an answer
+ * lacks `paused`, the state in the shell's own list of recordings tells more.
  */
 export function wordOf({ recording, paused }: NativeRecordingStatus, listed?: RecoverableSession['state']): Word | null {
   if (paused) return 'paused';
   if (recording !== undefined && paused !== undefined) return recording ? 'recording' : 'ended';
   if (listed === 'recording') return 'recording';
   if (listed === 'paused' || listed === 'paused_storage') return 'paused';
-  return listed ? 'ended' : null;
+  if (listed) return 'ended';
+  return recording ? 'recording' : null;
 }

@@ -34,7 +34,27 @@ test('marks are whole seconds, at least two apart', () => {
   };
   expect([10.4, 11.4, 11.6, 61.6].map(markAt)).toEqual([10, null, 12, 62]);
   // The recorder has measured less than the page's clock showed.
+  session.correctClock(39);
   session.correctClock(40);
   expect(session.mark()).toBe(40);
   expect(session.marks).toEqual([10, 12, 62, 40]);
+});
+
+test.each([1, 10, 60])('a recorder that counts in steps of %i s neither sets the clock back nor holds it up, but for what it left out', (step) => {
+  const session = start();
+  const pausedAt = 95;
+  const faults: string[] = [];
+  let shown = 0;
+  for (let second = 0; second < 400; second++) {
+    vi.advanceTimersByTime(1000);
+    // It has paused for a while, and the page slept.
+    const recorded = second < pausedAt ? second + 1 : Math.max(pausedAt, second - 30);
+    const isAsleep = second >= pausedAt && second < pausedAt + 40;
+    if (!isAsleep) session.correctClock(Math.floor(recorded / step) * step);
+    const now = session.seconds();
+    const isSettled = second < pausedAt || second > pausedAt + 40 + 2 * step;
+    if (isSettled && (now < shown || Math.abs(now - recorded) > 2.5)) faults.push(`${second}: ${now}, not ${recorded}`);
+    shown = now;
+  }
+  expect(faults).toEqual([]);
 });

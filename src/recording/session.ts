@@ -20,6 +20,9 @@ export class RecordingSession {
   private startedAt = performance.now();
   /** When the clock was stopped: by a pause, a lost microphone or the end of the recording. */
   private stoppedAt: number | null = null;
+  /** The recorder's last number of seconds, and the clock's when it was asked. */
+  private measured = 0;
+  private lookedAt = 0;
   /** What the recorder does, and what the user wants of it. */
   readonly recorder: Follower;
   /** Deletes the page's own copy, once the sound is kept elsewhere. */
@@ -77,10 +80,17 @@ export class RecordingSession {
     this.stoppedAt = null;
   }
 
-  /** Takes over a length that the recorder itself has measured, at some time since the clock stood at `askedAt`. */
+  /**
+   * Takes over a length that the recorder itself has measured, at some time since the clock stood at `askedAt`. Some count
+   * in steps of many seconds: a number is only known to be newer than the look before.
+   */
   correctClock(seconds: number, askedAt = this.seconds()): void {
-    if (seconds > askedAt - TOLERANCE_SEC && seconds < this.seconds() + TOLERANCE_SEC) return;
+    const { measured, lookedAt } = this;
+    this.measured = seconds;
+    this.lookedAt = askedAt;
+    if (seconds === measured || (seconds > lookedAt - TOLERANCE_SEC && seconds < this.seconds() + TOLERANCE_SEC)) return;
     this.startedAt = (this.stoppedAt ?? performance.now()) - seconds * 1000;
+    this.lookedAt = seconds;
   }
 
   /** Marks the present moment; null when the last mark is only just past. */

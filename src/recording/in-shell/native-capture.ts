@@ -62,7 +62,8 @@ export class NativeCapture implements Capture {
   async ask(): ReturnType<Capture['ask']> {
     const status = await shellStatus();
     if (!status) return undefined;
-    const word = wordOf(status) ?? wordOf(status, (await recoverableRecordings()).find(({ id }) => id === this.nativeId)?.state);
+    const listed = status.paused === undefined ? (await recoverableRecordings()).find(({ id }) => id === this.nativeId) : undefined;
+    const word = wordOf(status, listed?.state);
     // A recorder that has only just begun may not know it yet.
     const isSure = word !== 'ended' || this.seemsEnded;
     this.seemsEnded = word === 'ended';
