@@ -1,6 +1,6 @@
 import { App } from '../../core';
 import { holdReload, within } from '../../net';
-import { listedRecordings } from '../../pipeline';
+import { listedRecordings, nativeNote } from '../../pipeline';
 import { injected, type NativeRecordingInfo, type NativeRecordingStatus } from '../../shell';
 import type { RecordingSession } from '../session';
 
@@ -55,7 +55,8 @@ const readyIds = () => listedRecordings().then((items) => items.filter(({ state 
 
 /**
  * Ends what it records. It keeps the file until that was uploaded. What its report lacks is what the page knows: the
- * length and the id, which is "" when nobody can tell it: taken for another one, it would never arrive.
+ * length and the id, which is "" when nobody can tell it: taken for another one, it would never arrive. Rejects when the
+ * shell has obeyed so late that it has ended a later recording than the one meant.
  */
 export async function stopShell(seconds: number, nativeId?: string): Promise<FinishedRecording> {
   const readyBefore = nativeId ? undefined : readyIds();
@@ -64,6 +65,7 @@ export async function stopShell(seconds: number, nativeId?: string): Promise<Fin
   void noteEnding(within(longestMergeMs(seconds), stopping));
   const info = unlessRefused(await stopping);
   if (!info || Object.keys(info).length === 0) throw new Error('native returned empty info');
+  if (info.id && nativeId && info.id !== nativeId && nativeNote(info.id)) throw new Error('native ended another recording');
   const id = info.id || nativeId || (await idOfNew(readyBefore));
   return { ...info, id: String(id), durationSec: info.durationSec ?? seconds };
 }

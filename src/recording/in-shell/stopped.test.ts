@@ -4,6 +4,7 @@ import { takeTurnsOnDisk } from '../../core/one-disk.fixture';
 import { saveTokens } from '../../net/session/tokens';
 import { noteNative, offlineQueue } from '../../pipeline';
 import type { RecoverableSession } from '../../shell';
+import { noteSession } from '../recording';
 import { RecordingSession } from '../session';
 import { finishUnended } from './finish-unended';
 import { NativeCapture } from './native-capture';
@@ -104,6 +105,41 @@ test('a recording whose end was refused, and which a dead line then keeps here, 
   refuses = false;
   await finishStray(60);
   expect((await offlineQueue.summary()).items).toMatchObject([{ nativeId: 'one', lastError: 'HTTP 0' }]);
+});
+
+test('a shell that obeys so late that it ends the next recording gives that to nobody else: either is sent as itself', async () => {
+  const upload = vi.fn();
+  define({ _uploadNative: upload });
+  const items: RecoverableSession[] = [];
+  let obey!: () => void;
+  const late = new Promise<void>((resolve) => (obey = resolve));
+  window.KestroNative = {
+    async startRecording() {
+      // It has one recorder: whatever that did is over.
+      items.forEach((item) => (item.state = 'ready'));
+      items.push({ id: `take ${items.length}`, state: 'recording', durationSec: 60 });
+      return items.at(-1);
+    },
+    async stopRecording() {
+      await late;
+      items.forEach((item) => (item.state = 'ready'));
+      return { id: items.at(-1)!.id, durationSec: 60 };
+    },
+    getRecordingStatus: async () => ({ recording: items.at(-1)?.state === 'recording', paused: false }),
+    listRecoverable: async () => ({ items }),
+  };
+  const begin = async () => {
+    const session = new RecordingSession(await NativeCapture.open(), 'ref');
+    noteSession(session);
+    return session;
+  };
+  const first = await begin();
+  const sending = sendNativeRecording(first);
+  const second = await begin();
+  obey();
+  await sending;
+  await sendNativeRecording(second);
+  expect(upload.mock.calls.map(([id, , , session]) => [id, session])).toEqual([['take 0', first], ['take 1', second]]);
 });
 
 test('what the shell begins just now is not ended in place of the last recording, whose end it had refused', async () => {

@@ -16,7 +16,8 @@ export async function sendNativeRecording(session: RecordingSession): Promise<vo
   } catch (error) {
     // On a bad line its code may not come.
     if (await sendEnded(session).catch(() => false)) return;
-    shellRecorder.unended = session;
+    // One that has begun since has the recorder.
+    if (!App.recording) shellRecorder.unended = session;
     // What the shell finishes later, by itself or from its notification, is sent then.
     void stopping.then((late) => sendFinished(late, session), () => undefined);
     await keepUnfinished(session);

@@ -3,7 +3,7 @@ import { within } from '../../net';
 import { latestNative, nativeNote, pending } from '../../pipeline';
 import { injected } from '../../shell';
 import { messageOf } from '../upload';
-import { isOpen, isRecorderBusy, longestMergeMs, shellRecorder, shellStatus, stopShell } from './shell-recorder';
+import { isOpen, isRecorderBusy, longestMergeMs, shellRecorder, shellStatus, stopShell, type FinishedRecording } from './shell-recorder';
 import { refuse, sendFinished } from './stopped';
 
 // What the shell still records although no recording runs here: its end was refused, or its page is gone.
@@ -17,7 +17,11 @@ export async function strayLength(): Promise<number | null> {
 }
 
 /** Where the shell can't list what it has, it is the latest that the page knows. */
-export const stopStray = (seconds: number) => stopShell(seconds, injected()?.listRecoverable ? undefined : latestNative());
+export async function stopStray(seconds: number): Promise<FinishedRecording> {
+  const latest = injected()?.listRecoverable ? undefined : latestNative();
+  const info = await stopShell(seconds);
+  return { ...info, id: info.id || (latest ?? '') };
+}
 
 /** Ends it and sends it. */
 export async function finishStray(seconds: number): Promise<void> {
