@@ -76,6 +76,17 @@ test('a todo that is done in one place is done everywhere, and can be taken back
   await expect.poll(() => site.service.store.account(person.phone).records[0]!.final.metadata?.todo_status).toMatchObject({ 1: 'done' });
 });
 
+test('old todos leave what is due today in reach', async ({ page, person }) => {
+  const old = Array.from({ length: 6 }, (_, index) => ({ title: `旧事${index}`, due: day(-9) }));
+  person.has({ title: '周一例会', todos: [...old, { title: '写周报', due: day(0) }] });
+  await person.open();
+  await go(page, 'todohub');
+  await expect(page.getByRole('checkbox')).toHaveCount(5);
+  await page.getByRole('button', { name: '还有 2 件' }).tap();
+  await expect(page.getByRole('checkbox')).toHaveCount(7);
+  await expect(page.getByRole('checkbox', { name: '写周报' })).toBeVisible();
+});
+
 test('todos that could not be read are not called none', async ({ page, person, site }) => {
   person.has({ title: '周一例会', todos: [{ title: '写周报', due: day(0) }] });
   site.service.faults.add({ path: 'workspace/todos', status: 502, body: '<h1>502</h1>' });

@@ -23,8 +23,10 @@ type Filter = 'today' | 'week' | 'later' | 'done';
 /** Stays as it was chosen while the page lives. */
 let filter: Filter = 'today';
 let isLoading = false;
+/** Of today's, what goes beyond the first few is shown when it is asked for. */
+let isAllShown = false;
 
-const MOST_TODAY = 5;
+const FIRST_TODAY = 5;
 const MOST_DONE = 30;
 
 /** Opens the list that holds what waits for the user now. */
@@ -36,7 +38,7 @@ export function openToday(): void {
 function listed(all: Todo[]): Todo[] {
   const due = (...buckets: Todo['bucket'][]) => buckets.flatMap((bucket) => all.filter((todo) => isOpen(todo) && todo.bucket === bucket));
   switch (filter) {
-    case 'today': return due('overdue', 'today').slice(0, MOST_TODAY);
+    case 'today': return due('overdue', 'today');
     case 'week': return due('week');
     case 'later': return due('later', 'undated');
     case 'done': return all.map(todos.now).filter(({ status }) => status === 'done').slice(0, MOST_DONE);
@@ -45,16 +47,21 @@ function listed(all: Todo[]): Todo[] {
 
 export const readHub = () => Promise.allSettled([todos.load(), briefing.refreshRuns()]);
 
-export function enter({ view, signal }: Visit): void {
+export function enter({ view, signal, returning }: Visit): void {
   const keepSteady = steadyTaps();
+  if (!returning) isAllShown = false;
   const paint = () => {
     if (signal.aborted) return;
-    keepingRowFocus(view, '.desk-rows li', () => render(hub(choose, load), view));
+    keepingRowFocus(view, '.desk-rows li', () => render(hub(choose, showAll, load), view));
     const shown = listed(todos.list ?? []);
     keepSteady($('.od-th-list', view)!, shown.map(({ id }) => id).join());
   };
   const choose = (chosen: Filter) => {
     filter = chosen;
+    paint();
+  };
+  const showAll = () => {
+    isAllShown = true;
     paint();
   };
   on('todos-changed', paint, signal);
@@ -72,7 +79,7 @@ export function enter({ view, signal }: Visit): void {
   load();
 }
 
-function hub(choose: (filter: Filter) => void, retry: () => void): TemplateResult {
+function hub(choose: (filter: Filter) => void, showAll: () => void, retry: () => void): TemplateResult {
   const all = todos.list;
   const { today = 0, overdue = 0, week = 0, later = 0, undated = 0 } = todos.counts;
   /** Figures that aren't known are left out. */
@@ -89,14 +96,14 @@ function hub(choose: (filter: Filter) => void, retry: () => void): TemplateResul
       ${all ? html`${chip('today', counted('今天', today + overdue))}${chip('week', counted('本周', week))}${chip('later', counted('以后', later + undated))}` : nothing}
       <button type="button" class="done" data-f="done" aria-pressed=${filter === 'done'} @click=${() => choose('done')}>已办${iconInText('forward')}</button>
     </div>
-    ${list(listed(all ?? []), retry)}
+    ${list(listed(all ?? []), showAll, retry)}
     ${aiNote('foot')}
   </div>`;
 }
 
 const failure = (retry: () => void) => html`<div class="state od-th-list">${icon('warning')}<strong>加载失败</strong><button type="button" class="button primary" @click=${retry}>重试</button></div>`;
 
-function list(shown: Todo[], retry: () => void): TemplateResult {
+function list(shown: Todo[], showAll: () => void, retry: () => void): TemplateResult {
   const drafts = filter === 'today' ? (briefing.now?.runs ?? []).filter(isAwaiting) : [];
   if (shown.length + drafts.length === 0) {
     if (todos.areWhole && !(filter === 'today' && briefing.outcome.drafts === 'failed')) return html`<p class="desk-rows desk-none od-th-list">这里空空如也 · 录音或对话后自动生成</p>`;
@@ -104,9 +111,13 @@ function list(shown: Todo[], retry: () => void): TemplateResult {
   }
   const readonly = filter === 'done';
   const row = (todo: Todo) => todoRow(todo, { readonly });
+  const rows = (some: Todo[]) => rowBlocks(some.map(todos.now), (block) => guard([readonly, ...block], () => repeat(block, ({ id }) => id, row)));
+  const first = filter === 'today' ? FIRST_TODAY : shown.length;
+  const rest = shown.slice(first);
   return html`<div class="desk-rows od-th-list">
-    ${keyed(filter, rowBlocks(shown.map(todos.now), (block) => guard([readonly, ...block], () => repeat(block, ({ id }) => id, row))))}
+    ${keyed(filter, rows(shown.slice(0, first)))}
     ${rowBlocks(drafts, (block) => block.map(draftRow))}
+    ${isAllShown ? rows(rest) : rest.length ? html`<ul class="row-block"><li><button type="button" class="more" @click=${showAll}>还有 ${rest.length} 件</button></li></ul>` : nothing}
     ${todos.hasFailed && !isLoading ? html`<button type="button" class="desk-none" @click=${retry}>待办没有更新 · 点此重试</button>` : nothing}
   </div>`;
 }
