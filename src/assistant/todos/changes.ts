@@ -8,18 +8,12 @@ export const FAILED = '操作失败，请重试';
 export async function changeTodo(todo: Todo, fields: TodoChange, done: string, failed = FAILED): Promise<void> {
   try {
     await todos.change(todo, fields);
-    toast(done);
   } catch {
-    toast(failed);
+    return toast(failed);
   }
+  // It stands in no list of what is open any longer, where a slip of the finger could be mended.
+  if (fields.status === 'done' || fields.status === 'snoozed') undoToast(done, () => todos.change(todo, { status: 'open' }).catch(() => toast(FAILED)));
+  else toast(done);
 }
 
-export async function tickTodo(todo: Todo): Promise<void> {
-  const set = (status: 'open' | 'done') => todos.change(todo, { status });
-  try {
-    await set('done');
-    undoToast('已完成', () => void set('open').catch(() => toast(FAILED)));
-  } catch {
-    toast(FAILED);
-  }
-}
+export const tickTodo = (todo: Todo) => changeTodo(todo, { status: 'done' }, '已完成');

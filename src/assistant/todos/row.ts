@@ -35,7 +35,8 @@ function facts(todo: Todo & { title: string }, readonly: boolean): unknown {
     const assign = () => void changeTodo(todo, { owner: '我' }, '已指给自己');
     parts.push(html`<b>未指派</b> · <button type="button" data-assign=${id} aria-label=${`指给我：${title}`} @click=${assign}>指给我</button>`);
   }
-  if (bucket === 'overdue' && due) parts.push(`${due} 到期`);
+  // Everything on today's list is due today, or says that it was.
+  if (bucket !== 'today' && due) parts.push(`${due} 到期`);
   if (typeof at === 'number') {
     parts.push(html`<button type="button" data-quote=${id} aria-label=${`听原话：${title}`} @click=${() => openQuote(todo)}>${iconInText('play')} ${fmtQuote(at)}</button>`);
   }

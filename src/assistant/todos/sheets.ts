@@ -1,7 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { openRecord, openSheet, toast } from '../../core';
+import { fmtMonthDay, icon, openRecord, openSheet, toast, type IconName } from '../../core';
 import { dayOf, reminderTime, todos, type DayWord, type Todo, type TodoChange } from '../../core/todos';
 import { injected } from '../../shell';
+import '../../core/ui/action-row.css';
 import { changeTodo, FAILED } from './changes';
 import './todos.css';
 
@@ -24,16 +25,25 @@ const DAYS: DayWord[] = ['明天', '本周', '下周'];
 
 export function openTodoSheet(todo: Todo): void {
   const { title, record_id, record_title } = todo;
-  openChoices(todo, { title: title || '待办', sub: record_title && `来自 ${record_title}` }, (choose, close) => html`
-    <button type="button" class="button primary" @click=${choose({ status: 'done' }, '已完成')}>标为完成</button>
-    <div class="three">
-      ${DAYS.map((word) => html`<button type="button" class="button" @click=${() => choose({ due: dayOf(word) }, '已改期', '改期失败，请重试')()}>${word}</button>`)}
-    </div>
-    <button type="button" class="button" @click=${choose({ status: 'snoozed' }, '已推迟')}>推迟处理</button>
-    <button type="button" class="button" @click=${() => (close(), openReminderSheet(todo))}>提醒我</button>
-    ${record_id ? html`<button type="button" class="button muted" @click=${() => (close(), void openRecord(record_id))}>查看来源</button>` : nothing}
-    <button type="button" class="button muted" @click=${choose({ status: 'canceled' }, '已取消')}>取消这条</button>
-    <button type="button" class="button delete" @click=${choose({ status: 'deleted' }, '已删除')}>删除</button>`);
+  openChoices(todo, { title: title || '待办', sub: record_title && `来自 ${record_title}` }, (choose, close) => {
+    const row = (name: IconName, label: string, run: () => void, look = '') =>
+      html`<button type="button" class="action-row ${look}" @click=${run}>${icon(name)}${label}</button>`;
+    return html`
+      <button type="button" class="button primary" @click=${choose({ status: 'done' }, '已完成')}>标为完成</button>
+      <div class="three">
+        ${DAYS.map((word) => {
+          const due = dayOf(word);
+          return html`<button type="button" class="button two-lines" @click=${choose({ due }, '已改期', '改期失败，请重试')}>${word}<small>${fmtMonthDay(new Date(`${due}T00:00`))}</small></button>`;
+        })}
+      </div>
+      <div>
+        ${row('clock', '推迟处理', choose({ status: 'snoozed' }, '已推迟'))}
+        ${row('bell', '提醒我', () => (close(), openReminderSheet(todo)))}
+        ${record_id ? row('document', '查看来源', () => (close(), void openRecord(record_id))) : nothing}
+        ${row('close', '取消这条', choose({ status: 'canceled' }, '已取消'))}
+        ${row('trash', '删除', choose({ status: 'deleted' }, '已删除'), 'danger')}
+      </div>`;
+  });
 }
 
 const REMINDERS = [

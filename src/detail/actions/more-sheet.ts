@@ -1,4 +1,5 @@
 import { html } from 'lit-html';
+import '../../core/ui/action-row.css';
 import { App, icon, opener, openSheet, publish, toast, type IconName, type Recording, type SheetHead } from '../../core';
 import type { ReportOptions } from '../report/report-sheet';
 import { remake } from './remake';
@@ -22,7 +23,7 @@ export function openActions(head: SheetHead, rows: ActionRow[]): void {
     { ...head, name: 'zmore' },
     html`${rows.map(([action, name, label, run]) => html`<button
         type="button"
-        class="kx-zmore-row ${action === 'delete' ? 'danger' : ''}"
+        class="action-row kx-zmore-row ${action === 'delete' ? 'danger' : ''}"
         data-zmore=${action}
         @click=${() => {
           sheet.close();
@@ -31,7 +32,7 @@ export function openActions(head: SheetHead, rows: ActionRow[]): void {
       >
         ${icon(name)}${label}
       </button>`)}
-      <button type="button" class="kx-zmore-row kx-zmore-cancel" data-zmore="cancel" @click=${() => sheet.close()}>取消</button>`,
+      <button type="button" class="action-row kx-zmore-row kx-zmore-cancel" data-zmore="cancel" @click=${() => sheet.close()}>取消</button>`,
   );
 }
 
