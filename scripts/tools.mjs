@@ -39,6 +39,9 @@ export const findBrowser = () => process.env.CHROMIUM_PATH || findProgram(...BRO
 /** The engine of iPhones, and what it needs to show a page: Debian's `webkit2gtk-driver xvfb openbox`. */
 export const hasWebKit = () => ['WebKitWebDriver', 'Xvfb', 'openbox'].every((name) => findProgram(name));
 
+/** The web server that `docs/nginx.conf` is for, and what makes a certificate for it. */
+export const hasNginx = () => ['nginx', 'openssl'].every((name) => findProgram(name));
+
 /** The browser for tests: Debian's package where it can be had, else the one on PATH, else Playwright's own download. */
 export function ensureBrowser() {
   const mayInstall = !process.env.CHROMIUM_PATH && process.getuid?.() === 0 && spawnSync('apt-get', ['--version']).status === 0;

@@ -5,17 +5,6 @@ import { cancelRecording, noteSession, togglePause, vibrate } from './recording'
 
 // What the recording's controls do, on screen and in the shell's notification.
 
-declare global {
-  interface Window {
-    /** Called by the shell's notification and lock screen. */
-    __recActionHandler(action: string): void;
-    /** What was pressed there before the page was ready. */
-    __recActionPending?: string[];
-    /** The record of a result notification that was tapped before the page was ready. */
-    __recOpenPending?: string | null;
-  }
-}
-
 function mark(): void {
   const session = currentRecording();
   if (!session) return;

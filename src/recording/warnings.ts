@@ -1,4 +1,5 @@
 import { activeView, fmtDur, telemetry, toast } from '../core';
+import type { NativeWarning } from '../shell';
 import { captions } from './captions';
 import { currentRecording, recordingChanged } from './current';
 import { notices } from './notices';
@@ -88,11 +89,6 @@ export async function warnOfLowStorage(): Promise<void> {
   if (free < LOW_MB) notices.show(LOW_STORAGE, `⚠ 存储空间不足（剩约 ${free}MB），长录音可能失败，建议先清理`);
 }
 
-interface NativeWarning {
-  code?: string;
-  message?: string;
-}
-
 /** After these the shell hears nothing, perhaps until the user continues. */
 const PAUSING = ['AUDIO_FOCUS_LOST', 'AUDIO_ROUTE_CHANGED', 'CAPTURE_SILENCED', 'CAPTURE_FAILED'];
 
@@ -105,5 +101,5 @@ function onNativeWarning({ code = 'NATIVE_WARNING', message = '录音状态发�
 }
 
 export function installNativeWarnings(): void {
-  addEventListener('kestro-native-warning', (event) => onNativeWarning((event as CustomEvent<NativeWarning | null>).detail ?? {}));
+  addEventListener('kestro-native-warning', ({ detail }) => onNativeWarning(detail ?? {}));
 }

@@ -1,4 +1,5 @@
-// What the shell offers. Every member is optional: older shells lack some, a browser lacks all.
+// What the shell and the page expect of each other: the objects that the shell injects, its plugins, and at the end the
+// events and global names. Every member is optional: older shells lack some, a browser lacks all.
 
 export interface InjectedBridge {
   isAndroid?: boolean;
@@ -259,8 +260,44 @@ export interface NativePlugins {
   AudioRoute: { [operation: string]: ((...args: unknown[]) => Promise<unknown>) | undefined };
 }
 
+/** Audio that the shell streams: its own microphone's, or the recording card's ("pen"). */
+export interface NativePcmEvent {
+  /** 16-bit mono samples. */
+  pcmBase64?: string;
+  sampleRate?: number;
+  source?: string;
+}
+
+export interface NativeWarning {
+  code?: string;
+  message?: string;
+}
+
+export type OneKeyAnswer = string | { token?: string; error?: unknown } | null;
+
 declare global {
+  /** The shell dispatches these on the page's window. */
+  interface WindowEventMap {
+    'kestro-native-pcm': CustomEvent<NativePcmEvent | undefined>;
+    'kestro-native-warning': CustomEvent<NativeWarning | null>;
+    'kestro-native-network': CustomEvent<{ available?: boolean; trigger?: string }>;
+    /** The carrier's answer, on shells without the plugin `OneKey`. */
+    'kestro:onekey-token': CustomEvent<OneKeyAnswer>;
+    /** The injected objects have come. */
+    'kestrix:bridge-ready': Event;
+  }
   interface Window {
+    // The page publishes these for the shell.
+
+    /** "mark", "pause" or "finish", from the notification of a running recording and from the lock screen. */
+    __recActionHandler(action: string): void;
+    /** Actions that came before the page was ready. */
+    __recActionPending?: string[];
+    /** The record of a result notification that was tapped before the page was ready. */
+    __recOpenPending?: string | null;
+
+    // The shell sets these.
+
     KestroNative?: InjectedBridge;
     AndroidNative?: AndroidBridge;
     Capacitor?: {

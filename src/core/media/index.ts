@@ -1,5 +1,5 @@
 export { rememberRawCapture, wantsRawCapture } from './microphone';
-export { listenToShell, type NativePcmEvent } from './native-pcm';
+export { listenToShell } from './native-pcm';
 export { beginSound, endSound } from './one-sound';
 export { openMicrophone, type OpenMicrophone } from './open-microphone';
 export { peakOf, type Pcm } from './pcm';

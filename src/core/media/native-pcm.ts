@@ -1,19 +1,5 @@
 import { type Pcm } from './pcm';
 
-/** What the shell sends while it streams audio: its own microphone's, or the recording card's. */
-export interface NativePcmEvent {
-  /** 16-bit mono samples. */
-  pcmBase64?: string;
-  sampleRate?: number;
-  source?: string;
-}
-
-declare global {
-  interface WindowEventMap {
-    'kestro-native-pcm': CustomEvent<NativePcmEvent | undefined>;
-  }
-}
-
 /** Listens to one of the shell's two sources until the signal aborts. Both may stream at the same time. */
 export function listenToShell(source: 'phone' | 'card', onFrame: (frame: Pcm, sampleRate?: number) => void, signal: AbortSignal): void {
   const decode = decoder();

@@ -1,4 +1,4 @@
-import { plugin } from '../../shell';
+import { plugin, type OneKeyAnswer } from '../../shell';
 import { within } from '../within';
 
 // Sign-in with the phone number of the SIM card: the shell opens the carrier's page and hands back a token.
@@ -18,13 +18,10 @@ export async function getOneKeyToken(): Promise<string> {
   return token;
 }
 
-type OneKeyAnswer = string | { token?: string; error?: unknown } | null;
-
 /** Shells without the plugin answer with an event. */
 function tokenFromEvent(): Promise<string | undefined> {
   return new Promise((resolve, reject) => {
-    const answered = (event: Event) => {
-      const detail = (event as CustomEvent<OneKeyAnswer>).detail;
+    const answered = ({ detail }: CustomEvent<OneKeyAnswer>) => {
       if (typeof detail === 'string') resolve(detail);
       else if (detail?.error) reject(new Error(String(detail.error)));
       else resolve(detail?.token);

@@ -8,9 +8,6 @@ declare global {
   interface Window {
     __kxOfflineScanStats: typeof lastScanStats;
   }
-  interface WindowEventMap {
-    'kestro-native-network': CustomEvent<{ available?: boolean; trigger?: string }>;
-  }
 }
 
 async function takeListed(): Promise<void> {

@@ -1,0 +1,86 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { createServer, type AddressInfo } from 'node:net';
+import { resolve } from 'node:path';
+import { hasNginx } from '../scripts/tools.mjs';
+import { expect, test as base } from './site';
+
+// The configuration that operators are given runs in a real nginx, between the page and the service.
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  return port;
+}
+
+const test = base.extend<{ log: () => string }>({
+  ignoreHTTPSErrors: true,
+  baseURL: async ({}, use) => use(`https://127.0.0.1:${await freePort()}`),
+  log: async ({ baseURL, site }, use, info) => {
+    const outputPath = (name: string) => info.outputPath(name);
+    const [key, certificate, log] = ['key.pem', 'certificate.pem', 'access.log'].map((name) => outputPath(name)) as [string, string, string];
+    writeFileSync(log, '');
+    const subject = ['-subj', '/CN=127.0.0.1', '-keyout', key, '-out', certificate];
+    execFileSync('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', ...subject], { stdio: 'ignore' });
+    // What each operator changes.
+    const own: [string, string][] = [
+      ['127.0.0.1:8080', new URL(site.origin).host],
+      ['listen 443', `listen ${new URL(baseURL!).host}`],
+      ['/etc/ssl/notes.pem', certificate],
+      ['/etc/ssl/notes.key', key],
+      ['/srv/notes', resolve('dist')],
+      ['/var/log/nginx/notes.log', log],
+    ];
+    const configuration = own.reduce((text, [from, to]) => {
+      expect(text).toContain(from);
+      return text.replace(from, to);
+    }, readFileSync('docs/nginx.conf', 'utf8'));
+    const file = outputPath('nginx.conf');
+    const folders = ['client_body', 'proxy', 'fastcgi', 'uwsgi', 'scgi'].map((name) => `${name}_temp_path ${outputPath(name)};`).join('\n');
+    writeFileSync(file, `pid ${outputPath('pid')};\nevents {}\nhttp {\ninclude /etc/nginx/mime.types;\n${folders}\n${configuration}\n}`);
+    // One process that stays with the test, and reads the site as its user.
+    const server = spawn('nginx', ['-c', file, '-e', 'stderr', '-g', 'daemon off; master_process off;'], { stdio: ['ignore', 'ignore', 'inherit'] });
+    await expect.poll(() => fetch(baseURL!).catch((error: Error) => String(error.cause))).toContain('self-signed');
+    await use(() => readFileSync(log, 'utf8'));
+    server.kill();
+    await once(server, 'exit');
+  },
+});
+
+test.skip(!hasNginx(), 'nginx is not installed');
+
+test('behind nginx, a person records with live captions, and an answer is shown while it is written', async ({ page, person, site, log }) => {
+  await person.open();
+  await page.locator('.phone-recbtn').tap();
+  await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
+  await page.locator('[data-proto-state="transcript"] [data-kx-rec-act="done"]').tap();
+  await expect.poll(() => site.service.shownRecords(person.phone)[0]?.enrichment_status).toBe('done');
+  expect(site.service.log.some(({ method, status }) => method === 'SOCKET' && status === 101)).toBe(true);
+
+  const times = await page.evaluate(async () => {
+    const answer = await fetch('/api/v1/kestrix/agent/chat/stream', {
+      method: 'POST', headers: { 'Content-Type': 'application/json', Accept: 'text/event-stream' }, body: JSON.stringify({ message: '你好' }),
+    });
+    const came: number[] = [];
+    for (const reader = answer.body!.getReader(); !(await reader.read()).done;) came.push(performance.now());
+    return came;
+  });
+  expect(times.at(-1)! - times[0]!).toBeGreaterThan(60);
+  expect(log()).toContain('/api/v1/kestrix/records');
+  expect(log()).not.toMatch(/token=|access=/);
+});
+
+test('behind nginx, large recordings pass, missing files are missing, and only files with changing names are kept', async ({ request, baseURL, log }) => {
+  const answer = (path: string) => request.get(path).then((response) => [response.status(), response.headers()['cache-control']]);
+  const [asset] = JSON.parse(readFileSync('dist/odalen/files.json', 'utf8')).filter((path: string) => path.includes('/assets/')) as string[];
+  expect(await answer(asset!)).toEqual([200, 'max-age=31536000, immutable']);
+  expect(await answer('/odalen/app/')).toEqual([200, 'no-cache']);
+  expect(await answer('/odalen/sw.js')).toEqual([200, 'no-cache']);
+  expect(await answer('/odalen/assets/gone.js')).toEqual([404, undefined]);
+  // The service itself refuses it, for nobody is signed in.
+  const sent = await request.post(`${baseURL}/api/v1/kestrix/records`, { data: Buffer.alloc(3_000_000) });
+  expect([sent.status(), log().includes('POST /api/v1/kestrix/records')]).toEqual([401, true]);
+});
