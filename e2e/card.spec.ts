@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { dropSockets, openSockets } from '../local/service/sockets';
+import { moveClock } from './offline-queue';
 import { control, record } from './recorder';
 import { expect, test } from './site';
 
@@ -333,6 +334,40 @@ test('what was made before somebody else signs in stays its maker’s; what they
   await left.filter({ hasText: '0:07' }).getByRole('button', { name: '同步' }).tap();
   await expect.poll(() => lengths(somebody).sort()).toEqual([5, 7]);
   await expect(left).toHaveCount(1);
+});
+
+test('whoever signs in while the card is still being emptied gets nothing of it', async ({ page, person, site }) => {
+  const { service } = site;
+  const next = `139${person.phone.slice(3)}`;
+  const lengths = (phone: string) => service.shownRecords(phone).map(({ duration_sec }) => duration_sec).sort();
+  const signIn = (phone: string) => page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), phone);
+  await person.openInShell();
+  // Some shells go on with a transfer, whatever becomes of the page.
+  await page.evaluate(() => delete window.KestroNative!.penDisconnect);
+  await world(page, { transferPerSecond: 20_000 });
+  await page.evaluate(() => window.localCard.holds(11, 12, 13));
+  await pair(page);
+  await expect.poll(() => lengths(person.phone)).toEqual([11]);
+  await page.evaluate(() => window.KestroAuth.logout());
+  // The session that the shell was given has ended.
+  service.faults.add({ method: 'POST', path: 'records', status: 401, body: '{"ok":false,"error":{"code":"UNAUTHORIZED","message":"token expired"}}' });
+  await signIn(next);
+  const imported = () => page.evaluate(async () => (await window.KestroNative!.listImportTasks!())!.items!.map(({ state }) => state));
+  await expect.poll(imported).toEqual(['done', 'failed', 'failed']);
+  service.faults.clear();
+  // A failure of one's own would be sent again.
+  await moveClock(page, 40_000);
+  await page.waitForTimeout(5000);
+  await page.locator('.kx-navback').tap();
+  await expect(page.locator('.kx-rl-empty, .kx-rl-row').first()).toBeVisible();
+  await expect(page.locator('.kx-rl-task')).toHaveCount(0);
+  await page.evaluate(() => window.KestroAuth.logout());
+  await signIn(person.phone);
+  await expect(async () => {
+    await moveClock(page, 40_000);
+    expect(lengths(person.phone)).toEqual([11, 12, 13]);
+  }).toPass();
+  expect(lengths(next)).toEqual([]);
 });
 
 test('whoever asks twice for the recordings gets them once; a card that stays away can still be given up', async ({ page, person }) => {

@@ -2,6 +2,7 @@ import { toast } from '../core';
 import { dataOwner, listOf, loadTokens } from '../net';
 import { ask, call, cardBridge, importOrder } from './bridge';
 import { eachOnce } from '../core/each-once';
+import { noteOrder } from '../imports';
 import { settings } from './settings';
 import { card, changeCard, isFetching, unsynced } from './state';
 import { newBrake } from './sync-brake';
@@ -24,8 +25,9 @@ export async function readFiles(): Promise<boolean> {
     const address = card().paired?.address;
     const waiting = unsynced({ entries }).map(({ name }) => name);
     const skipped = Number(skippedRecording) || 0;
-    // What the card records at this moment was begun by whoever had it before.
-    if (settings.isOthers(address) && dataOwner() && !skipped && !card().realtimeName) settings.takeOver(address, waiting);
+    // What the card records or gives at this moment is for whoever had it before.
+    const isAtWork = skipped > 0 || card().realtimeName !== '' || isFetching(card());
+    if (settings.isOthers(address) && dataOwner() && !isAtWork) settings.takeOver(address, waiting);
     const others = settings.othersAmong(address, waiting);
     changeCard({ entries, others, filesRead: true, skippedRecording: skipped, state: 'ready', connecting: '' });
     track('list', { total: entries.length, pending: unsynced(card()).length, skipped: card().skippedRecording });
@@ -58,7 +60,11 @@ export async function fetchFiles(chosen?: string[]): Promise<void> {
   changeCard({ others, syncing: true, paneCovered: true, syncTotalCount: names.length, syncDone: 0, error: '', ignoreStaleError: true });
   track('sync_start', { count: names.length });
   try {
-    const { started = [], failed = [] } = (await whileItMoves(async () => call('penSync', names, ...(await importOrder())))) ?? {};
+    const { started = [], failed = [] } = (await whileItMoves(async () => {
+      const order = await importOrder();
+      noteOrder('card', names);
+      return call('penSync', names, ...order);
+    })) ?? {};
     changeCard({ syncing: false, syncingName: '', ...(failed.length > 0 && { error: failed[0]!.message || '部分录音同步失败' }) });
     track('sync_done', { started: started.length, failed: failed.length });
     void readFiles();

@@ -1,4 +1,5 @@
 import { activeView, on } from '../core';
+import { noteOrder } from '../imports';
 import type { PenStatus } from '../shell';
 import { applyStatus, type Effect } from './apply-status';
 import { askStatus, importOrder, tell } from './bridge';
@@ -69,9 +70,13 @@ const EFFECTS: { [name in Effect]: () => void } = {
   // Another user may have signed in since the card was asked.
   sync: () => void (settings.isOthers(card().paired?.address) ? readFiles() : fetchFiles(ownUnsynced(card()).map(({ name }) => name))),
   // Each time: the card streams by itself, and only from here does the shell get a token that is still good.
-  'hand-over': () => void importOrder().then(([apiBase, token, ...wishes]) =>
+  'hand-over': () => void importOrder().then(([apiBase, current, ...wishes]) => {
+    const { paired, realtimeName } = card();
     // What somebody else was recording when the link broke isn't finished for this user.
-    tell('penStandby', apiBase, settings.isOthers(card().paired?.address) ? '' : token, ...wishes)),
+    const token = settings.isOthers(paired?.address) ? '' : current;
+    if (token) noteOrder('card', realtimeName ? [realtimeName] : []);
+    tell('penStandby', apiBase, token, ...wishes);
+  }),
   paired() {
     const { address, name = '' } = card().paired!;
     settings.rememberModel(address, name);

@@ -6,6 +6,7 @@ import { humanImportError, normalizeRecordId, projectUserState, viewOf, type Imp
 import { importTasks } from './task-list';
 import './entry.css';
 
+export { noteOrder } from './native-notes';
 export type { ImportTaskView };
 export type ImportAction = 'retry' | 'reselect' | 'remove' | 'cancel' | 'open';
 

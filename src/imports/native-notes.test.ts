@@ -1,24 +1,36 @@
-import { expect, test } from 'vitest';
-import { noteListed, noteNativeImports } from './native-notes';
+import { beforeEach, expect, test } from 'vitest';
+import type { InjectedBridge } from '../shell';
+import { noteListed, noteNativeImports, noteOrder } from './native-notes';
 
-test('what was there before somebody signs in is the last user’s', () => {
-  localStorage.clear();
-  const ownersOf = (...ids: string[]) => Object.values(noteListed(ids)).map(({ owner }) => owner);
-  const signIn = (id?: string) => (id ? localStorage.setItem('kestro_user', JSON.stringify({ id })) : localStorage.removeItem('kestro_user'));
+beforeEach(() => localStorage.clear());
+
+const signIn = (id?: string) => (id ? localStorage.setItem('kestro_user', JSON.stringify({ id })) : localStorage.removeItem('kestro_user'));
+const listed = (...ids: string[]) => ids.map((id) => ({ id, sourceKind: id.startsWith('card') ? 'pen' : 'file' }));
+
+test('an import is its orderer’s, whoever is signed in when the shell lists it', async () => {
+  window.KestroNative = {
+    penLedger: () => ({ items: { 'R1.wav': { import_id: 'card of ann' }, 'R2.wav': { import_id: 'card of ben' }, 'R3.wav': {} } }),
+  } as unknown as InjectedBridge;
+  const ownerOf = async (id: string) => (await noteListed(listed(id)))[id]?.owner;
   signIn('ann');
-  expect(ownersOf('chosen')).toEqual(['ann']);
+  noteOrder('picker');
+  noteOrder('card', ['R1.wav']);
   signIn();
-  expect(ownersOf('chosen', 'from the card')).toEqual(['ann', 'ann']);
+  expect(await ownerOf('chosen')).toBe('ann');
   signIn('ben');
-  expect(ownersOf('late')).toEqual(['ann', 'ann', 'ann']);
-  expect(ownersOf('his own')).toEqual(['ann', 'ann', 'ann', 'ben']);
+  expect(await ownerOf('chosen just before')).toBe('ann');
+  noteOrder('card', ['R2.wav']);
+  expect(await ownerOf('card of ann')).toBe('ann');
+  signIn('ann');
+  expect(await ownerOf('card of ben')).toBe('ben');
+  // Streamed as a whole between two looks at the card.
+  expect(await ownerOf('card, unheard of')).toBe('ben');
 });
 
-test('an import that the shell leaves out for once stays its owner’s', () => {
-  localStorage.clear();
+test('an import that the shell leaves out for once stays its owner’s', async () => {
   const note = { owner: 'ann', generateSummary: false };
   noteNativeImports(['one'], note);
-  noteListed([]);
-  noteListed(['other']);
-  expect(noteListed(['one', 'other'])).toEqual({ one: note, other: { generateSummary: true } });
+  await noteListed([]);
+  await noteListed(listed('other'));
+  expect(await noteListed(listed('one', 'other'))).toMatchObject({ one: note });
 });

@@ -1,8 +1,9 @@
-import { loadItem, loadJson, saveItem, saveJson } from '../net';
+import { loadItem, loadJson, saveJson, within } from '../net';
 import { recordingOwner } from '../pipeline';
+import { injected, type NativeImportItem } from '../shell';
 
 // What the shell doesn't tell of its imports when the page comes back: whose they are, whether minutes are wanted, and
-// how often they were sent in vain.
+// how often they were sent in vain. Whoever has ordered an import owns it, whoever is signed in when the shell lists it.
 
 export interface NativeImportNote {
   /** Absent for a guest. */
@@ -12,13 +13,16 @@ export interface NativeImportNote {
   retries?: number;
 }
 
+/** By the shell's import. Before there is one, by its order: a file of the recording card, or whatever comes from there next. */
 interface Notes {
-  [nativeId: string]: NativeImportNote;
+  [name: string]: NativeImportNote;
 }
 
 const KEY = 'kx_native_imports';
-/** Who was signed in when the shell's list was last looked at. */
-const USER = 'kx_native_imports_user';
+
+/** What the user has last had the shell import: from its picker, or from the recording card, which also gives files by itself. */
+export type Source = 'picker' | 'card';
+const SOURCES: readonly string[] = ['picker', 'card'] satisfies Source[];
 
 let read: { text: string | null; notes: Notes } = { text: null, notes: {} };
 
@@ -29,28 +33,46 @@ function storedNotes(): Notes {
   return read.notes;
 }
 
-export function noteNativeImports(ids: string[], note: NativeImportNote): void {
-  saveJson(KEY, { ...storedNotes(), ...Object.fromEntries(ids.map((id) => [id, note])) });
+export function noteNativeImports(names: string[], note: NativeImportNote): void {
+  saveJson(KEY, { ...storedNotes(), ...Object.fromEntries(names.map((name) => [name, note])) });
+}
+
+/** To be called before the shell hears of it. `files` are the card's own names of what is wanted. */
+export function noteOrder(source: Source, files: string[] = []): void {
+  const [known, owner] = [storedNotes(), recordingOwner()];
+  const unknown = [source, ...files].filter((name) => !known[name] || known[name].owner !== owner);
+  if (unknown.length > 0) noteNativeImports(unknown, { owner, generateSummary: true });
+}
+
+const ANSWER_MS = 5000;
+
+/** Which file of the recording card an import came of, as far as the shell tells. */
+async function cardFiles(): Promise<Map<string | undefined, string>> {
+  const ledger = await within(ANSWER_MS, Promise.resolve(injected()?.penLedger?.(''))).catch(() => undefined);
+  return new Map(Object.entries(ledger?.items ?? {}).map(([name, { import_id }]) => [import_id, name]));
 }
 
 const MOST_KEPT = 500;
 
+type Listed = Pick<NativeImportItem, 'id' | 'sourceKind'>;
+const sourceOf = ({ sourceKind }: Listed): Source => (sourceKind === 'pen' ? 'card' : 'picker');
+
 /**
- * The notes on what the shell has listed. What is new, from the recording card too, belongs to whoever has been signed
- * in since the last look: what came before that is the last user's.
- * What the shell leaves out for once keeps its note: it would come back as somebody else's.
+ * The notes on what the shell has listed.
+ * What it leaves out for once keeps its note: it would come back as somebody else's.
  */
-export function noteListed(ids: string[]): Notes {
+export async function noteListed(items: Listed[]): Promise<Notes> {
+  const before = storedNotes();
+  const added = items.filter(({ id }) => !before[id]);
+  if (added.length === 0) return before;
+  const files = added.some((item) => sourceOf(item) === 'card') ? await cardFiles() : undefined;
   const known = storedNotes();
-  const user = recordingOwner();
-  const last = loadItem(USER);
-  if (user && user !== last) saveItem(USER, user);
-  const added = ids.filter((id) => !known[id]);
-  if (added.length === 0) return known;
-  const listed = new Set(ids);
-  const unlisted = Object.keys(known).filter((id) => !listed.has(id));
-  for (const id of unlisted.slice(0, -MOST_KEPT)) delete known[id];
-  for (const id of added) known[id] = { owner: last ?? user, generateSummary: true };
+  const listed = new Set(items.map(({ id }) => id));
+  const unlisted = Object.keys(known).filter((name) => !listed.has(name) && !SOURCES.includes(name));
+  for (const name of unlisted.slice(0, -MOST_KEPT)) delete known[name];
+  for (const item of added) {
+    known[item.id] ??= known[files?.get(item.id) ?? ''] ?? known[sourceOf(item)] ?? { owner: recordingOwner(), generateSummary: true };
+  }
   saveJson(KEY, known);
   return known;
 }

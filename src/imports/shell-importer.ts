@@ -3,7 +3,7 @@ import { apiBase, KestroAuth, ServiceError, within } from '../net';
 import { injected, type NativeImportItem, type StagedFile } from '../shell';
 import { afterFailure, isOwn, ownCheck, recordingOwner, rereadList } from '../pipeline';
 import { followWork, waitFor } from './follow-work';
-import { noteListed, noteNativeImports, type NativeImportNote } from './native-notes';
+import { noteListed, noteNativeImports, noteOrder, type NativeImportNote } from './native-notes';
 import { ERRORS, extensionOf, humanImportError, isSentAgain, nameOf, normalizeRecordId, type ImportState, type ImportTask } from './task';
 import { addTask, changeTask, importTasks } from './task-list';
 
@@ -22,7 +22,10 @@ function call<Result>(label: string, asked: Promise<Result> | undefined, ms = CA
 /** An upload in the background can't renew its sign-in by itself. */
 const freshToken = () => KestroAuth.freshAccess().catch(() => '');
 
-export const pickFiles = () => call('选择并暂存文件', injected()?.pickImportFiles?.(), PICK_MS);
+export function pickFiles() {
+  noteOrder('picker');
+  return call('选择并暂存文件', injected()?.pickImportFiles?.(), PICK_MS);
+}
 
 export const cancelInShell = (id: string, label = '取消导入') => call(label, injected()?.cancelImportTask?.(id));
 
@@ -85,7 +88,7 @@ export function mirrorShell(onStaged: (files: StagedFile[]) => void): void {
 
 export async function sync(onStaged: (files: StagedFile[]) => void): Promise<void> {
   const { items = [] } = (await call('读取导入任务', injected()?.listImportTasks?.())) ?? {};
-  const notes = noteListed(items.map(({ id }) => id));
+  const notes = await noteListed(items);
   // There may be thousands: nothing is read from the disk, nor searched in their whole list, for each of them.
   const isMine = ownCheck();
   const own = items.filter(({ id }) => id && isMine(notes[id]?.owner));
