@@ -228,7 +228,7 @@ for (const way of WAYS_BACK) test(`whoever ${way} keeps the sound that only this
   });
   site.service.faults.add({ path: 'records', method: 'POST', status: 502 });
   await control(page, 'done').tap();
-  await expect(page.getByText('录音还没有上传，也没能存到本机')).toBeVisible();
+  await expect(page.getByText('录音还没有上传')).toBeVisible();
   await page.getByRole('button', { name: '关闭', exact: true }).tap();
   if (way.includes('ended')) {
     site.service.store.endSessions(site.service.store.account(person.phone).user.id);

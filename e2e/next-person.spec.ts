@@ -134,7 +134,7 @@ async function holdPage(page: Page): Promise<void> {
   });
   await page.route('**/records', (route) => (route.request().method() === 'POST' ? route.fulfill({ status: 502 }) : route.fallback()));
   await control(page, 'done').tap();
-  await expect(page.getByText('录音还没有上传，也没能存到本机')).toBeVisible();
+  await expect(page.getByText('录音还没有上传')).toBeVisible();
   await page.getByRole('button', { name: '关闭', exact: true }).tap();
   await page.evaluate(() => Object.assign(window, { isSamePage: true }));
 }

@@ -149,14 +149,14 @@ test('a store that does not answer keeps nothing from being sent', async ({ page
   await control(page, 'done').tap();
   await expect(async () => {
     await page.clock.runFor(2000);
-    await expect(page.getByText('录音还没有上传，也没能存到本机')).toBeVisible({ timeout: 200 });
+    await expect(page.getByText('录音还没有上传')).toBeVisible({ timeout: 200 });
   }).toPass();
   await expect(rows(page)).toContainText('等待上传');
   site.service.faults.clear();
   await makeRoom(page);
   expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
   expect(site.service.shownRecords(person.phone)).toHaveLength(2);
-  await expect(page.getByText('录音还没有上传，也没能存到本机')).toHaveCount(0);
+  await expect(page.getByText('录音还没有上传')).toHaveCount(0);
 });
 
 test('what a full disk refuses stays in the list and is sent, whole', async ({ page, person, site }) => {
@@ -166,13 +166,13 @@ test('what a full disk refuses stays in the list and is sent, whole', async ({ p
   await reach(page, 5);
   site.service.faults.add({ path: 'records', method: 'POST', status: 502 });
   await control(page, 'done').tap();
-  await expect(page.getByText('录音还没有上传，也没能存到本机')).toBeVisible();
+  await expect(page.getByText('录音还没有上传')).toBeVisible();
   await expect(async () => {
     // Right after Done another tap counts as part of a double tap.
     await page.getByRole('button', { name: '关闭' }).tap();
     await expect(page.getByRole('button', { name: '关闭' })).toHaveCount(0, { timeout: 500 });
   }).toPass();
-  await expect(rows(page)).toContainText('等待上传 · 还没存到本机');
+  await expect(rows(page)).toContainText(/等待上传 · 00:0[23] 之后还没存到本机/);
   site.service.faults.clear();
   expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);

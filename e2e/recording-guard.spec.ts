@@ -31,7 +31,7 @@ test('a full disk pauses the recording once and says up to where it is saved', a
     await guardLooks(page);
     await seen();
   }).toPass();
-  await looksUntil(() => expect(banner).toContainText('存储空间偏低', { timeout: 100 }));
+  await looksUntil(() => expect(banner).toContainText('还没存到本机 · 请勿关闭应用', { timeout: 100 }));
   await page.evaluate(() => dispatchEvent(new Event('room')));
   await looksUntil(() => expect(banner).toBeHidden({ timeout: 100 }));
   await leave(page, 10_000_000);

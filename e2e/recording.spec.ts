@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import { control, reach, record } from './recorder';
+import { control, reach, record, rows } from './recorder';
 import { expect, test } from './site';
 
 // Recording takes the time that it takes, also on a busy machine.
@@ -252,7 +252,7 @@ test('a full disk ends the storing, never the recording; what can be kept nowher
   await control(page, 'done').tap();
   const asksBeforeLeaving = () => page.evaluate(() => !dispatchEvent(new Event('beforeunload', { cancelable: true })));
   expect(await asksBeforeLeaving()).toBe(true);
-  await expect(page.getByText('录音还没有上传，也没能存到本机')).toBeVisible();
+  await expect(page.getByText('录音还没有上传')).toBeVisible();
   site.service.faults.clear();
   await page.getByRole('button', { name: '重试' }).tap();
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
@@ -263,6 +263,27 @@ test('a full disk ends the storing, never the recording; what can be kept nowher
     return (await new OfflineAudioContext(1, 1, 48_000).decodeAudioData(sound.buffer)).duration;
   }, bytes.toString('base64'));
   expect(seconds).toBeGreaterThan(4.5);
+});
+
+test('what a full disk has refused is called saved nowhere; once the app was closed, its user hears what is missing', async ({ page, person, site }) => {
+  await person.open();
+  await record(page, 2);
+  await page.evaluate(() => {
+    IDBObjectStore.prototype.put = IDBObjectStore.prototype.add = () => {
+      throw new DOMException('disk full', 'QuotaExceededError');
+    };
+  });
+  await expect(page.locator('.od-rec-guard')).toContainText(/00:0\d 之后还没存到本机 · 请勿关闭应用/);
+  site.service.faults.add({ path: 'records', method: 'POST', status: 502, delayMs: 3000 });
+  await control(page, 'done').tap();
+  await expect(rows(page)).toContainText(/上传中 · 00:0\d 之后还没存到本机/);
+  await expect(page.getByText(/已保存至本机|原音已存本机/)).toHaveCount(0);
+  await expect(page.getByText('录音还没有上传')).toBeVisible();
+  await page.reload();
+  await expect(page.getByText(/今天 \d\d:\d\d 的录音在 00:0\d 之后没能存到本机，应用关闭后丢失了最后 00:/)).toBeVisible();
+  await page.reload();
+  await expect(rows(page)).toContainText('等待上传');
+  await expect(page.getByText('没能存到本机')).toHaveCount(0);
 });
 
 test('a recording stays with whoever made it when the account changes', async ({ page, person, site }) => {

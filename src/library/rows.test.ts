@@ -85,11 +85,11 @@ describe('local work', () => {
   test.each([
     ['waiting', {}, true, ['本机录音', '等待上传 · 将自动重试', '管理', undefined]],
     ['without a network', {}, false, ['本机录音', '等待网络 · 原音仍在本机', '管理', undefined]],
-    ['on a full disk', { isUnsaved: true }, false, ['本机录音', '等待网络 · 还没存到本机', '管理', undefined]],
+    ['on a full disk', { kept: { lengthSec: 99, savedSec: 65 } }, true, ['本机录音', '等待上传 · 01:05 之后还没存到本机 · 请勿关闭应用', '管理', undefined]],
     ['failed', { failed: true, lastError: 'Failed to fetch' }, true, ['本机录音', '上传失败 · 原音仍在本机', '重试', '删除本机录音']],
     ['refused for good', { failed: true, terminal: true, lastError: refusal }, true, ['本机录音', '这段录音实在是太长了不… · 原音仍在本机', '导出原音', '删除本机录音']],
   ])('upload, %s', (_, item, online, expected) => {
-    expect(texts(offlineRow({ id: 1, title: '', lastError: '', failed: false, terminal: false, ...item } as OfflineItemSummary, online))).toEqual(expected);
+    expect(texts(offlineRow({ id: 1, title: '', lastError: '', failed: false, terminal: false, kept: { lengthSec: 99, savedSec: 99 }, ...item } as OfflineItemSummary, online))).toEqual(expected);
   });
 
   test.each<[string, Partial<ImportTaskView>, unknown[]]>([

@@ -1,6 +1,6 @@
 import { clipped, fmtDur, fmtTime, type IconName } from '../core';
 import type { ImportTaskView } from '../imports';
-import { readyClaimReject, soundAddress, type OfflineItemSummary, type PendingRow } from '../pipeline';
+import { isSafe, readyClaimReject, soundAddress, whereIs, type OfflineItemSummary, type PendingRow } from '../pipeline';
 import type { RecoverableSession } from '../shell';
 
 // Work on this device that has no finished record yet, as rows of the list.
@@ -71,9 +71,9 @@ export function recoverRow(session: RecoverableSession, now: number, canDelete =
 
 /** A recording whose upload failed and is tried again. */
 export function offlineRow(item: OfflineItemSummary, online: boolean): TaskRow {
-  const { id, createdAt, failed, terminal, title, lastError, isUnsaved } = item;
-  const place = isUnsaved ? '还没存到本机' : '原音仍在本机';
-  const waiting = online ? `等待上传 · ${isUnsaved ? place : '将自动重试'}` : `等待网络 · ${place}`;
+  const { id, createdAt, failed, terminal, title, lastError, kept } = item;
+  const place = whereIs(kept, 'waiting');
+  const waiting = online ? `等待上传 · ${isSafe(kept) ? '将自动重试' : place}` : `等待网络 · ${place}`;
   // Trying a refused recording again can't succeed, and it is nowhere else.
   const whenFailed = { primary: terminal ? EXPORT : RETRY, secondary: DELETE };
   return {

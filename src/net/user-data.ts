@@ -20,6 +20,8 @@ const waitingFor = (user: string) => `of ${user}: `;
 
 /** Whose the shell's latest recordings are, and the keys that keep them from arriving twice. */
 const RECORDINGS = 'kx_native_recordings';
+/** What the disk has refused of recordings, each of which knows whose it is: their user hears of it at the next start. */
+export const UNSAVED_SOUND = 'kx_unsaved_sound';
 /** What was said in talks, each of which knows whose it is. */
 export const TALKS = 'od_talk_unsaved';
 

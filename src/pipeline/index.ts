@@ -1,6 +1,7 @@
 export { follow, followRecord } from './minutes/follow-record';
 export { discardNative, latestNative, listedRecordings, nativeNote, noteNative, recoverableRecordings, soundAddress } from './uploads/native-recordings';
 export { offlineQueue } from './uploads/offline-queue';
+export { isSafe, keptOf, whereIs, type Kept, type RecordersCopy } from './uploads/kept';
 export { isOwn, ownCheck, recordingOwner } from './owner';
 export { pending } from './minutes/pending-queue';
 export { postRecording } from './uploads/post-recording';

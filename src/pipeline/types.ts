@@ -1,4 +1,5 @@
 import type { Recording, RecordState } from '../core';
+import type { Kept } from './uploads/kept';
 
 // What the pipeline tells and takes. Recording, library and detail are written against these shapes.
 
@@ -120,8 +121,7 @@ export interface OfflineItemSummary {
   nativeId: string;
   title: string;
   durationSec: number;
-  /** Only this page has it: the disk has no room. */
-  isUnsaved: boolean;
+  kept: Kept;
 }
 
 export interface OfflineSummary {

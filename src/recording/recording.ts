@@ -1,6 +1,6 @@
 import { activeView, App, emit, focusHeading, isInOverlay, noteChange, showError, telemetry, toast, viewElement } from '../core';
 import { holdReload } from '../net';
-import { isOwn, noteNative, pending, recordingOwner } from '../pipeline';
+import { isOwn, noteNative, pending, recordingOwner, whereIs } from '../pipeline';
 import { injected } from '../shell';
 import { holdKeepAlive } from '../shell/keep-alive';
 import { captions } from './captions';
@@ -101,10 +101,10 @@ function begin(session: RecordingSession, from: string | null): void {
 export async function finishRecording(): Promise<void> {
   const session = currentRecording();
   if (!session) return;
-  const removePlaceholder = pending.placeholder({ nativeId: session.capture.nativeId, owner: session.owner });
+  const removePlaceholder = pending.placeholder({ nativeId: session.capture.nativeId, owner: session.owner, kept: () => session.kept });
   session.words = lastWords(session);
   end(session);
-  toast('已保存至本机 · 正在转写');
+  toast(`${whereIs(session.kept, 'ended')} · 正在转写`);
   try {
     await (session.capture instanceof NativeCapture
       ? sendNativeRecording(session)

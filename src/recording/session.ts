@@ -1,4 +1,4 @@
-import { recordingOwner } from '../pipeline';
+import { keptOf, recordingOwner, type Kept, type RecordersCopy } from '../pipeline';
 import { Follower } from './follower';
 import type { PageCapture } from './in-page/page-capture';
 import type { NativeCapture } from './in-shell/native-capture';
@@ -25,8 +25,8 @@ export class RecordingSession {
   private lookedAt = 0;
   /** What the recorder does, and what the user wants of it. */
   readonly recorder: Follower;
-  /** Deletes the page's own copy, once the sound is kept elsewhere. */
-  forgetSound: () => void = () => undefined;
+  /** The page's own; the shell keeps what it records. */
+  copy?: RecordersCopy;
   /** Lets go of what kept the app alive for this recording. */
   release: () => void = () => undefined;
   /** Seconds into the recording that the user marked. */
@@ -54,6 +54,11 @@ export class RecordingSession {
 
   seconds(): number {
     return Math.max(0, ((this.stoppedAt ?? performance.now()) - this.startedAt) / 1000);
+  }
+
+  /** How much of it the next start would find. */
+  get kept(): Kept {
+    return keptOf(this.seconds(), this.copy?.savedSec());
   }
 
   get isRunning(): boolean {

@@ -1,5 +1,5 @@
 import { activeView, App, classifyError, isTerminalError, showError, telemetry, toast, viewOf, type ErrorKind, type Recording } from '../core';
-import { DRAFT_LENGTH, isOwn, offlineQueue, pending, reasonOf, recordingOwner, verdictOf, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
+import { DRAFT_LENGTH, isOwn, isSafe, keptOf, offlineQueue, pending, reasonOf, recordingOwner, verdictOf, whereIs, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
 import type { RecordingSession } from './session';
 
 // What the uploads of the page and of the shell have in common: what they send along, and what follows.
@@ -8,7 +8,7 @@ import type { RecordingSession } from './session';
 export type UploadResult = Recording | false | undefined;
 
 /** What belongs to the recording that was just stopped. An older recording has none of it. */
-export type Origin = Pick<RecordingSession, 'clientRef' | 'owner' | 'marks' | 'draft' | 'language' | 'forgetSound'>;
+export type Origin = Pick<RecordingSession, 'clientRef' | 'owner' | 'marks' | 'draft' | 'language' | 'copy'>;
 
 export const TITLE = '本机录音';
 
@@ -42,14 +42,8 @@ function fateOf(error: unknown, kind: ErrorKind): 'again' | 'asked' | 'account' 
   return SENT_AGAIN.includes(kind) ? 'again' : 'asked';
 }
 
-interface Kept {
-  owner?: string;
-  /** Runs once the caller's own copy is no longer needed. */
-  whenSafe?: () => void;
-}
-
 /** Hands a recording that wasn't uploaded to the offline queue, and tells the user. */
-export async function uploadFailed(type: 'web' | 'native', payload: WebUploadPayload | NativeUploadPayload, error: unknown, kept: Kept): Promise<void> {
+export async function uploadFailed(type: 'web' | 'native', payload: WebUploadPayload | NativeUploadPayload, error: unknown, { owner, copy }: Partial<Pick<Origin, 'owner' | 'copy'>>): Promise<void> {
   const named = classifyError(reasonOf(error), 'recording');
   // The recording exists: whatever permission the service speaks of, it isn't the microphone's.
   const kind = named === 'mic-blocked' ? 'unknown' : named;
@@ -58,24 +52,20 @@ export async function uploadFailed(type: 'web' | 'native', payload: WebUploadPay
   const message = messageOf(error).slice(0, 300);
   let closeCard = () => {};
   const stored = await offlineQueue.enqueue(type, payload, {
-    ...kept,
-    whenSafe() {
-      kept.whenSafe?.();
-      closeCard();
-    },
+    owner,
+    copy,
+    whenSafe: () => closeCard(),
     error: message,
     ...(fate !== 'again' && { stopped: fate === 'refused' ? 'terminal' : 'stopped' }),
   });
   // Somebody else has signed in since.
-  if (recordingOwner() && !isOwn(kept.owner)) return;
-  if (!stored && type === 'web') {
-    closeCard = showError(kind, {
-      preserved: false,
-      subOverride: '录音还没有上传，也没能存到本机。请清理存储空间后重试。',
-      primaryLabel: '重试',
-      onPrimary: sendNow,
-      detail: message,
-    });
+  if (recordingOwner() && !isOwn(owner)) return;
+  const kept = keptOf(payload.duration_sec, stored || type === 'native' ? undefined : (copy?.savedSec() ?? 0));
+  if (!isSafe(kept)) {
+    const place = `录音还没有上传，${whereIs(kept, 'waiting')}。`;
+    closeCard = fate === 'refused'
+      ? showError('refused', { preserved: false, subOverride: `${place}服务没有接受它，请在录音库里导出原音。`, detail: message })
+      : showError(kind, { preserved: false, subOverride: `${place}清理存储空间后会自动保存。`, primaryLabel: '重试', onPrimary: sendNow, detail: message });
   } else if (fate === 'again') {
     toast('网络不稳 · 原音已存本机，正在自动重传，好了会通知你');
     telemetry('rec_upload_requeued', 'info', message.slice(0, 200));

@@ -60,7 +60,7 @@ export function tellElsewhere(session: RecordingSession): void {
 }
 
 const warn = (session: RecordingSession, message: string) =>
-  notices.show('kx-native-warning', `${message} · 已保存至 ${fmtDur(Math.floor(session.seconds()))}`);
+  notices.show('kx-native-warning', `${message} · 已保存至 ${fmtDur(Math.floor(session.kept.savedSec))}`);
 
 /** The system has taken the page's microphone away for a while, or given it back: only who is recorded cares. */
 export function heldChanged(session: RecordingSession): void {

@@ -2,7 +2,7 @@
 export type ErrorKind =
   | 'mic-blocked' | 'too-short' | 'silent' | 'asr-empty' | 'asr-failed' | 'summary-no-transcript' | 'summary-failed'
   | 'network' | 'translation-empty' | 'translation-failed' | 'start-fail' | 'stop-fail' | 'no-api' | 'unknown'
-  | 'export-fail' | 'stale' | 'refused' | 'rate-limited' | 'throttled';
+  | 'export-fail' | 'stale' | 'refused' | 'sound-lost' | 'rate-limited' | 'throttled';
 
 type Scope = 'recording' | 'translation';
 

@@ -126,6 +126,12 @@ export const ERROR_TEXTS: { readonly [kind in ErrorKind]: ErrorText } = {
     primary: '知道了',
     preserved: '原音仍在本机，可以在录音库里找到',
   },
+  'sound-lost': {
+    icon: 'alert',
+    title: '有录音没能保留',
+    sub: '本机存储空间不足，有一段录音没能保存下来。',
+    primary: '知道了',
+  },
   throttled: {
     icon: 'clock',
     title: '请求太频繁了',

@@ -1,6 +1,7 @@
 import { announce } from './announcements';
 import { isOwn, recordingOwner } from '../owner';
 import type { PendingRow } from '../types';
+import { keptOf, whereIs, type Kept } from '../uploads/kept';
 
 // The row between the end of a recording and the creation of its record by the service. It is never stored: after a
 // restart, the stored upload or the shell's unfinished session stands for the recording.
@@ -13,6 +14,8 @@ export interface PlaceholderOptions {
   nativeId?: string;
   /** Whose it is, by default of who is signed in. */
   owner?: string;
+  /** By default its sound is safe. */
+  kept?: () => Kept;
 }
 
 type Placeholder = PlaceholderOptions & Required<Pick<PlaceholderOptions, 'kind' | 'title' | 'nativeId'>>;
@@ -21,8 +24,8 @@ type Placeholder = PlaceholderOptions & Required<Pick<PlaceholderOptions, 'kind'
 let waiting: Placeholder[] = [];
 
 /** Returns what takes this very placeholder down again. */
-export function putPlaceholder({ kind, title, nativeId, owner = recordingOwner() }: PlaceholderOptions = {}): () => void {
-  const mine: Placeholder = { kind: kind === 'import' ? 'import' : 'rec', title: title || '刚录的这条', nativeId: nativeId || '', owner };
+export function putPlaceholder({ kind, title, nativeId, owner = recordingOwner(), kept }: PlaceholderOptions = {}): () => void {
+  const mine: Placeholder = { kind: kind === 'import' ? 'import' : 'rec', title: title || '刚录的这条', nativeId: nativeId || '', owner, kept };
   waiting.push(mine);
   announce(rowOf(mine));
   return () => takeDown([mine]);
@@ -56,14 +59,14 @@ export const placeholderNativeIds = () => waiting.map(({ nativeId }) => nativeId
 /** The latest first; it has the id that is known outside. The next user has no part in them. */
 export const placeholderRows = () => waiting.filter(({ owner }) => isOwn(owner)).reverse().map(rowOf);
 
-function rowOf({ kind, title, nativeId }: Placeholder, place = 0): PendingRow {
+function rowOf({ kind, title, nativeId, kept = () => keptOf(0) }: Placeholder, place = 0): PendingRow {
   return {
     recId: `${UPLOADING}${place || ''}`,
     kind,
     title,
     titleRaw: title,
     nativeId,
-    sub: navigator.onLine ? '上传中 · 原音已存本机' : '等待网络 · 原音已存本机',
+    sub: `${navigator.onLine ? '上传中' : '等待网络'} · ${whereIs(kept(), 'sending')}`,
     state: 'uploading',
     pct: 2,
     failed: false,

@@ -3,6 +3,7 @@ import { onReturn } from '../../core/on-return';
 import { holdUnsent, loadJson, saveItem, saveJson, within } from '../../net';
 import { databaseOf, DISK_MS } from '../../net/database';
 import { asBlob, putBlob, type StoredBlob } from '../../net/stored-blob';
+import type { RecordersCopy } from './kept';
 import type { NativeUploadPayload, WebUploadPayload } from '../types';
 
 // Recordings that wait for their upload, with their audio. The names and shapes are those of earlier versions: what
@@ -54,6 +55,7 @@ interface Held {
   /** The disk has no room for it, or doesn't answer. */
   isRefused?: true;
   again?: ReturnType<typeof setTimeout>;
+  copy?: RecordersCopy;
   /** Runs once the recording is on the disk, with the service, or deleted. */
   release: () => void;
 }
@@ -69,14 +71,15 @@ function letGo(id: number): void {
 const newId = () => Date.now() * 1000 + Math.floor(Math.random() * 1000);
 
 /** True once it is on the disk. Until then this page holds it; `whenSafe` runs when it no longer has to. */
-export function addUpload(item: NewUpload, whenSafe: () => void = () => undefined): Promise<boolean> {
+export function addUpload(item: NewUpload, copy?: RecordersCopy, whenSafe: () => void = () => undefined): Promise<boolean> {
   const id = newId();
   const allowReload = holdUnsent('unsaved recording');
   const release = () => {
     allowReload();
+    copy?.drop();
     whenSafe();
   };
-  held.set(id, { item: { ...item, id } as OfflineUpload, writing: null, release });
+  held.set(id, { item: { ...item, id } as OfflineUpload, writing: null, copy, release });
   return store(id);
 }
 
@@ -124,7 +127,12 @@ export const storeHeld = () => heldIds().forEach((id) => void store(id));
 onReturn(storeHeld);
 
 export const heldIds = () => [...held.keys()];
-export const isRefused = (id: number) => held.get(id)?.isRefused === true;
+
+/** How much of its sound the disk has; nothing for all of it. */
+export function savedSec(id: number): number | undefined {
+  const one = held.get(id);
+  return one?.copy ? one.copy.savedSec() : one?.isRefused && 0;
+}
 
 /** What the disk holds, without the sound. To read hundreds takes long, and while they are sent each of them changes it. */
 let listed: Promise<OfflineUpload[]> = Promise.resolve([]);

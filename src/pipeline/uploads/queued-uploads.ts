@@ -1,7 +1,8 @@
 import { emit, telemetry } from '../../core';
 import { loadTokens } from '../../net';
-import { addUpload, allUploads, editUpload, findUpload, isRefused, knownUploads, removeUpload, type OfflineUpload } from './offline-store';
+import { addUpload, allUploads, editUpload, findUpload, knownUploads, removeUpload, savedSec, type OfflineUpload } from './offline-store';
 import { isOwn, ownCheck, recordingOwner } from '../owner';
+import { keptOf, type RecordersCopy } from './kept';
 import { cutMessage, firstRetryAt, isStoppedForGood, MAX_TRIES } from './retry-policy';
 import { soundFile } from './sound-file';
 import type { NativeUploadPayload, OfflineSummary, WebUploadPayload } from '../types';
@@ -14,7 +15,9 @@ export interface EnqueueUpload {
   stopped?: 'terminal' | 'stopped';
   /** It is sent to this account alone, by default to who is signed in. */
   owner?: string;
-  /** Runs once the queue no longer needs the caller's own copy. */
+  /** It is dropped once the queue no longer needs it. */
+  copy?: RecordersCopy;
+  /** Runs once this page is no longer the only one to have it. */
   whenSafe?: () => void;
   /** No upload has failed yet that a pause would help. */
   isUntried?: boolean;
@@ -25,7 +28,7 @@ export async function enqueue(
   type: 'web' | 'native',
   payload: WebUploadPayload | NativeUploadPayload,
   // Without a sign-in the service hasn't even looked at it.
-  { error, stopped, owner = recordingOwner(), whenSafe, isUntried = !loadTokens().access }: EnqueueUpload = {},
+  { error, stopped, owner = recordingOwner(), copy, whenSafe, isUntried = !loadTokens().access }: EnqueueUpload = {},
 ): Promise<boolean> {
   // One of the shell's may wait already, until it is saved. Whoever deletes the second row would lose the sound of both.
   if ('id' in payload) await removeNative(payload.id);
@@ -41,7 +44,7 @@ export async function enqueue(
     ...(error && { lastError: cutMessage(error) }),
     ...(stopped && { failed: true, terminal: stopped === 'terminal', nextRetryAt: 0 }),
   };
-  const storing = addUpload(item, () => {
+  const storing = addUpload(item, copy, () => {
     whenSafe?.();
     emit('offline-changed');
   });
@@ -102,7 +105,7 @@ export async function summary(): Promise<OfflineSummary> {
       nativeId: 'id' in payload ? payload.id : '',
       title: payload.title || '',
       durationSec: Number(payload.duration_sec) || 0,
-      isUnsaved: type === 'web' && isRefused(id),
+      kept: keptOf(Number(payload.duration_sec) || 0, type === 'web' ? savedSec(id) : undefined),
     })),
   };
 }

@@ -1,13 +1,12 @@
 import { html, nothing } from 'lit-html';
-import { App, fmtPosition, on, publish, telemetry, toast } from '../../core';
-import { UPLOAD_LIMITS } from '../../pipeline';
+import { activeView, App, fmtPosition, on, publish, telemetry, toast } from '../../core';
+import { isSafe, UPLOAD_LIMITS } from '../../pipeline';
 import { injected } from '../../shell';
 import { currentRecording } from '../current';
-import { isDiskFull } from '../in-page/stored-sound';
 import { notices, type NoticeTone } from '../notices';
 import type { RecordingSession } from '../session';
 import { LOW_STORAGE, tellElsewhere } from '../warnings';
-import { bannerFor, micQualityState, storageLevel, type Banner } from './rules';
+import { bannerFor, micQualityState, storageLevel, unsavedBanner, type Banner } from './rules';
 import { SignalWatch } from './signal-watch';
 import './guard.css';
 
@@ -38,7 +37,7 @@ class Guard {
     if (recorder.state !== 'recording') {
       this.microphone.forget();
       // The stop banner explains this very pause. The others say that the recording goes on.
-      if (this.shown !== 'stop' || recorder.hasEnded) this.show(null);
+      if (this.shown !== 'stop' || recorder.hasEnded) this.show(isSafe(session.kept) ? null : unsavedBanner(session.kept));
       return;
     }
     if (session.seconds() > LONG_SEC && !notices.has(LONG)) {
@@ -46,11 +45,10 @@ class Guard {
       tellElsewhere(session);
     }
     const microphone = this.microphone.look();
-    const share = storageLevel(await freeStorage(), BYTES_PER_SEC);
-    // The page may have room in its share of a disk that others have filled.
-    const storage = share !== 'stop' && isDiskFull() ? 'warn' : share;
+    const storage = storageLevel(await freeStorage(), BYTES_PER_SEC);
     if (session !== guard?.session || recorder.state !== 'recording') return;
-    this.show(bannerFor(storage, microphone, session.seconds()));
+    const { kept } = session;
+    this.show(storage === 'stop' || isSafe(kept) ? bannerFor(storage, microphone, kept.savedSec) : unsavedBanner(kept));
     if (storage === 'stop' && !this.hasPaused) {
       this.hasPaused = true;
       telemetry('rec_storage_pause', 'warn', 'paused by storage guard');
@@ -66,11 +64,12 @@ class Guard {
     if (banner) notices.show(NOTICE, template(banner), TONES[banner.kind]);
     else notices.hide(NOTICE);
     // What was said of the storage at the start is old by now.
-    if (banner?.kind === 'stop' || banner?.kind === 'warn') notices.hide(LOW_STORAGE);
+    if (banner && ['stop', 'unsaved', 'warn'].includes(banner.kind)) notices.hide(LOW_STORAGE);
+    if (banner?.kind === 'unsaved' && activeView() !== 'transcript') toast(banner.desc, 8000);
   }
 }
 
-const TONES: { [kind in Banner['kind']]: NoticeTone } = { stop: 'danger', warn: 'warn', 'mic-blocked': 'warn', 'mic-adjusted': 'warn' };
+const TONES: { [kind in Banner['kind']]: NoticeTone } = { stop: 'danger', unsaved: 'danger', warn: 'warn', 'mic-blocked': 'warn', 'mic-adjusted': 'warn' };
 
 const template = ({ kind, title, desc, actions: [finish, clean] }: Banner) => html`
   <div role=${kind === 'stop' ? 'alertdialog' : 'status'} aria-label=${title} data-kind=${kind}>

@@ -1,11 +1,12 @@
 import { fmtPosition } from '../../core';
+import { whereIs, type Kept } from '../../pipeline';
 
 export type StorageLevel = 'unknown' | 'ok' | 'warn' | 'stop';
 /** "adjusted" puts itself right and is only told; "blocked" needs the user. */
 export type MicrophoneState = 'normal' | 'adjusted' | 'blocked';
 
 export interface Banner {
-  kind: 'stop' | 'warn' | 'mic-blocked' | 'mic-adjusted';
+  kind: 'stop' | 'unsaved' | 'warn' | 'mic-blocked' | 'mic-adjusted';
   title: string;
   desc: string;
   actions: string[];
@@ -38,6 +39,9 @@ export function micQualityState({ clipRatio, rms, lowSec }: Signal): MicrophoneS
   if (isNumber(rms) && rms < LOW_RMS && isNumber(lowSec) && lowSec >= BLOCKED_SEC) return 'blocked';
   return isNumber(clipRatio) && clipRatio > CLIPPING_RATIO ? 'adjusted' : 'normal';
 }
+
+/** The page may have room in its share of a disk that others have filled. */
+export const unsavedBanner = (kept: Kept): Banner => ({ kind: 'unsaved', title: '存储空间不足', desc: whereIs(kept, 'ended'), actions: [] });
 
 /** At most one banner. Storage comes first: once it stops the recording, the sound's quality means nothing. */
 export function bannerFor(storage: StorageLevel, microphone: MicrophoneState, savedSec: number): Banner | null {

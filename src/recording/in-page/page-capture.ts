@@ -63,7 +63,7 @@ export class PageCapture implements Capture {
     const { clientRef, owner } = session;
     const sound = new StoredSound({ id: clientRef, clientRef, owner, mimeType: recorder.mimeType || 'audio/webm', ...notes() });
     this.sound = sound;
-    session.forgetSound = () => void sound.drop();
+    session.copy = sound;
     let slices = 0;
     recorder.addEventListener('dataavailable', ({ data }) => {
       if (data.size > 0) {

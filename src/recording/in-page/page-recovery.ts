@@ -5,6 +5,7 @@ import { isCapturing } from '../talks';
 import { messageOf } from '../upload';
 import { takeLeftBehind, type LeftBehind } from './left-behind';
 import { tellLost } from './lost-sound';
+import { tellMissing } from './missing-sound';
 import { keyOf } from './ownership';
 import { SMALLEST_BYTES, webPayload } from './page-upload';
 
@@ -16,6 +17,7 @@ let hasFailed = false;
 /** What ended pages had recorded goes to the offline queue like any upload that failed; that of a closed tab also from another open page. */
 export async function recoverFromPages(): Promise<void> {
   try {
+    await tellMissing();
     if (!isCapturing()) showRecovered(await takeLeftBehind(SMALLEST_BYTES, queue));
   } catch (error) {
     // A phone that has just started may be too slow for its own disk: it is asked again.
@@ -32,7 +34,7 @@ async function queue({ notes, sound, seconds, lostSeconds }: LeftBehind, done: (
     return false;
   }
   const payload = webPayload(sound, seconds, { ...notes, clientRef: keyOf(notes) });
-  void offlineQueue.enqueue('web', payload, { isUntried: true, owner: notes.owner, whenSafe: done });
+  void offlineQueue.enqueue('web', payload, { isUntried: true, owner: notes.owner, copy: { savedSec: () => seconds, drop: done } });
   if (!isOwn(notes.owner)) return false;
   tellLost(lostSeconds);
   // Whoever closed the page right after the end has lost nothing.

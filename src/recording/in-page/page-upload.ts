@@ -23,7 +23,7 @@ export function webPayload(sound: Blob, seconds: number, origin?: Pick<Origin, '
 export async function uploadAudio(sound: Blob, seconds: number, origin?: Origin): Promise<UploadResult> {
   if (sound.size < SMALLEST_BYTES) {
     showError('too-short');
-    origin?.forgetSound();
+    void origin?.copy?.drop();
     return undefined;
   }
   const payload = webPayload(sound, seconds, origin);
@@ -31,10 +31,10 @@ export async function uploadAudio(sound: Blob, seconds: number, origin?: Origin)
   try {
     record = await sendFromPage(payload, origin?.owner);
   } catch (error) {
-    await uploadFailed('web', payload, error, { owner: origin?.owner, whenSafe: origin?.forgetSound });
+    await uploadFailed('web', payload, error, { owner: origin?.owner, copy: origin?.copy });
     return false;
   }
   accepted(record, origin?.owner, { draft: payload.dft, localAudio: { url: URL.createObjectURL(sound), dur: seconds } });
-  origin?.forgetSound();
+  void origin?.copy?.drop();
   return record;
 }

@@ -2,7 +2,7 @@ import { openDB } from 'idb';
 import { afterEach, expect, test, vi } from 'vitest';
 import { takeTurnsOnDisk } from '../../core/one-disk.fixture';
 import { mayReload } from '../../net';
-import { isDiskFull, StoredSound } from './stored-sound';
+import { StoredSound } from './stored-sound';
 
 takeTurnsOnDisk();
 
@@ -87,24 +87,24 @@ test('a new build waits until what was sent is deleted: it would be taken for in
   expect(mayReload()).toBe(true);
 });
 
-test('a disk that takes no more counts as full until it has taken all', async () => {
+test('what a full disk refuses is told until the disk has taken it', async () => {
   const sound = new StoredSound({ id: 'full', mimeType: 'audio/webm', clientRef: 'full', marks: [], draft: '', language: 'zh' });
-  sound.add(new Blob(['said']), 1);
+  const noted = () => JSON.parse(localStorage.getItem('kx_unsaved_sound') ?? '{}') as object;
+  sound.add(new Blob(['said']), 60);
   await expect.poll(() => sound.isUnsaved).toBe(false);
-  expect(isDiskFull()).toBe(false);
   const refuse = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('disk full', 'QuotaExceededError');
   });
-  for (const refusals of [1, 2, 3]) {
-    expect(isDiskFull()).toBe(false);
-    sound.add(new Blob(['more']), 2);
-    await expect.poll(() => sound.refusals).toBe(refusals);
-  }
-  expect(isDiskFull()).toBe(true);
+  // On its way there.
+  sound.add(new Blob(['more']), 61);
+  expect([sound.savedSec(), noted()]).toEqual([Infinity, {}]);
+  await expect.poll(() => sound.savedSec()).toBe(60);
+  sound.add(new Blob(['most']), 62);
+  expect(noted()).toMatchObject({ full: { savedSec: 60, lengthSec: 62 } });
   refuse.mockRestore();
-  sound.add(new Blob(['most']), 3);
-  await expect.poll(isDiskFull).toBe(false);
-  expect(sound.isUnsaved).toBe(false);
+  // The recording has ended: no further second comes.
+  await expect.poll(() => sound.savedSec(), { timeout: 8000 }).toBe(Infinity);
+  expect(noted()).toEqual({});
   await sound.drop();
 });
 

@@ -1,6 +1,9 @@
 import { onReturn } from '../../core/on-return';
+import { emit } from '../../core';
 import { holdReload, within } from '../../net';
 import { DISK_MS } from '../../net/database';
+import type { RecordersCopy } from '../../pipeline';
+import { noteUnsaved } from './missing-sound';
 import { ownRecording, type Ownership } from './ownership';
 import { SoundMemory } from './sound-memory';
 import { open, putSlice, readWhatIsLeft, remove, type Slice, type StoredNotes } from './sound-on-disk';
@@ -14,18 +17,22 @@ export const hasUnsavedSound = () => [...running].some((sound) => sound.isUnsave
 // Whoever has cleared up comes back from elsewhere, and a hidden page's timers sleep.
 onReturn(() => running.forEach((sound) => sound.save()));
 
-/** A phone that has just started may be slow; one that refuses so many seconds in a row is full. */
-const MOST_REFUSALS = 3;
+/** What hasn't reached the disk by then may never do so. */
+const SLOW_MS = 5000;
 /** Once the recording has ended, no further second asks the disk again. */
 const AGAIN_MS = 5000;
 
-/** The disk takes no more: if the page were killed, all that is said since would be lost. */
-export const isDiskFull = () => [...running].some(({ refusals }) => refusals >= MOST_REFUSALS);
+interface Unsaved {
+  slice: Slice;
+  /** The recording's length before this slice. */
+  from: number;
+  since: number;
+}
 
 /** Writes a recording to the disk while it runs, second by second, so that a killed page loses nothing that was said before. */
-export class StoredSound {
+export class StoredSound implements RecordersCopy {
   /** What isn't on disk: just arrived, or refused by a full disk. */
-  private readonly unsaved = new Map<number, Slice>();
+  private readonly unsaved = new Map<number, Unsaved>();
   /** The system, or whoever tidies up the browser, may clear the disk meanwhile. */
   private readonly memory: SoundMemory;
   private readonly ownership: Ownership;
@@ -35,7 +42,11 @@ export class StoredSound {
   private willSave = false;
   private again = 0;
   private count = 0;
-  refusals = 0;
+  private lengthSec = 0;
+  private readonly begunAt = Date.now();
+  /** The last write was refused. */
+  private isRefused = false;
+  private wasSafe = true;
 
   constructor(private notes: StoredNotes, keptBytes?: number) {
     this.memory = new SoundMemory(keptBytes);
@@ -51,10 +62,18 @@ export class StoredSound {
     return this.unsaved.size > 0;
   }
 
+  savedSec(): number {
+    const [first] = this.unsaved.values();
+    const isOnItsWay = !first || (!this.isRefused && performance.now() - first.since < SLOW_MS);
+    return isOnItsWay ? Infinity : first.from;
+  }
+
   add(sound: Blob, seconds: number): void {
     const slice = { id: this.notes.id, number: this.count++, sound, seconds };
     this.memory.add(slice);
-    this.unsaved.set(slice.number, slice);
+    this.unsaved.set(slice.number, { slice, from: this.lengthSec, since: performance.now() });
+    this.lengthSec = seconds;
+    this.noteUnsaved();
     this.save();
     if (slice.number === 0) void sound.arrayBuffer().then((beginning) => this.note({ beginning }));
   }
@@ -74,11 +93,24 @@ export class StoredSound {
         this.willSave = false;
         return this.saveAll();
       })
-      .catch(() => {
-        this.refusals++;
+      .then(() => {
+        this.isRefused = false;
+      }, () => {
+        this.isRefused = true;
         clearTimeout(this.again);
         if (running.has(this)) this.again = window.setTimeout(() => this.save(), AGAIN_MS);
-      });
+      })
+      .then(() => this.noteUnsaved());
+  }
+
+  /** The lists say where the sound is, and the next start what is missing. */
+  private noteUnsaved(): void {
+    if (!running.has(this)) return;
+    const [savedSec, { id, owner }, { lengthSec, begunAt }] = [this.savedSec(), this.notes, this];
+    const isSafe = savedSec === Infinity;
+    if (!isSafe || !this.wasSafe) noteUnsaved(id, isSafe ? undefined : { owner, begunAt, savedSec, lengthSec });
+    if (isSafe !== this.wasSafe) emit('offline-changed');
+    this.wasSafe = isSafe;
   }
 
   private async saveAll(): Promise<void> {
@@ -88,22 +120,21 @@ export class StoredSound {
     const { notes } = this;
     if (notes !== this.savedNotes) {
       const isCleared = this.savedNotes && !(await db.getKey('recordings', notes.id));
-      if (isCleared) for (const slice of this.memory.slices) this.unsaved.set(slice.number, slice);
+      if (isCleared) for (const slice of this.memory.slices) this.unsaved.set(slice.number, { slice, from: 0, since: performance.now() });
       await db.put('recordings', { ...notes, savedAt: Date.now() });
     }
     this.savedNotes = notes;
-    for (const slice of this.unsaved.values()) {
+    for (const { slice } of this.unsaved.values()) {
       await putSlice(slice);
       this.unsaved.delete(slice.number);
     }
-    this.refusals = 0;
   }
 
   /** All of the sound, or what is left of it. Rejects while the disk may still give back its part. */
   async whole(): Promise<{ sound: Blob; missing: number }> {
     const { slices, bytes } = this.memory;
     const parts = new Map<number, Blob>();
-    for (const { number, sound } of [...slices, ...this.unsaved.values()]) parts.set(number, sound);
+    for (const { number, sound } of [...slices, ...[...this.unsaved.values()].map(({ slice }) => slice)]) parts.set(number, sound);
     if (parts.size < this.count) {
       // What is just being joined can't be read.
       await this.saved();
@@ -123,6 +154,7 @@ export class StoredSound {
     const allowReload = holdReload('sound is deleted');
     running.delete(this);
     this.unsaved.clear();
+    noteUnsaved(this.notes.id);
     await this.saved();
     // What can't be deleted stays this page's, or another one would take it up.
     const removing = remove(this.notes.id).then(this.ownership.end);

@@ -1,0 +1,28 @@
+import { fmtPosition } from '../../core';
+
+// Where the sound of a recording is that the service doesn't have yet. Nothing else speaks of that place.
+
+/** How much of it would be there again if the app ended now. */
+export interface Kept {
+  lengthSec: number;
+  savedSec: number;
+}
+
+/** The recorder's own copy, until the queue or the service has the sound. */
+export interface RecordersCopy {
+  /** The end of the last second that the disk has without a gap; Infinity while it refuses none. */
+  savedSec(): number;
+  drop(): void;
+}
+
+const SAFE = { ended: '已保存至本机', sending: '原音已存本机', waiting: '原音仍在本机' } as const;
+
+export const keptOf = (lengthSec: number, savedSec = lengthSec): Kept => ({ lengthSec, savedSec: Math.min(lengthSec, savedSec) });
+
+export const isSafe = ({ lengthSec, savedSec }: Kept): boolean => savedSec >= lengthSec;
+
+/** 原音仍在本机, or 12:30 之后还没存到本机 · 请勿关闭应用 */
+export function whereIs(kept: Kept, when: keyof typeof SAFE): string {
+  if (isSafe(kept)) return SAFE[when];
+  return `${kept.savedSec > 0 ? `${fmtPosition(kept.savedSec)} 之后` : ''}还没存到本机 · 请勿关闭应用`;
+}
