@@ -1,6 +1,7 @@
 import { html } from 'lit-html';
 import { $, beginningOf, icon, kxConfirmDialog, navigateTo, openSheet, recordings, reprocess, type IconName, type Recording } from '../core';
 import { beginSound } from '../core/media';
+import { readWhole } from '../core/read-whole';
 import { removeRecording } from '../core/records/remove';
 import { alertUser } from '../core/ui/alert-user';
 import { nameInRecord } from '../core/todos';
@@ -53,7 +54,7 @@ async function makeTodo(id: string): Promise<void> {
   if (made.get(id) === 'making') return;
   mark(id, 'making');
   try {
-    const record = await read<Recording>(API.record(id), { anew: true });
+    const record = await readWhole<Recording>(API.record(id), { todos: recordings.get(id)?.todos });
     const text = textOf(record);
     const title = beginningOf(text, LONGEST_TODO);
     const known = record.todos ?? [];

@@ -1,5 +1,7 @@
-import { API, read, send, userSignal, type AskOptions } from '../net';
+import { API, send, userSignal, withoutNulls, type AskOptions } from '../net';
 import { withLock } from '../net/lock';
+import { perUser } from '../net/per-user';
+import { readWhole } from './read-whole';
 
 // The user's own words, as the service holds them: whole. The list of words, a corrected transcript and other devices add to them.
 
@@ -10,11 +12,13 @@ export interface StoredVocabulary {
   base_count?: number;
 }
 
+const shown = perUser((): StoredVocabulary => ({}));
+
+const show = (stored: StoredVocabulary) => Object.assign(shown(), stored);
+
 export async function readVocabulary(options?: AskOptions): Promise<StoredVocabulary> {
-  const stored = await read<StoredVocabulary>(API.vocab, options);
-  // Taken for an empty one, the next change would replace all that is there.
-  if (Object.keys(stored).length === 0) throw new Error('no vocabulary');
-  return stored;
+  const { packs, terms } = shown();
+  return show(await readWhole<StoredVocabulary>(API.vocab, { packs, terms }, options));
 }
 
 /** Changes it as it stands at that moment. Changes take turns, also with those of other open pages. */
@@ -22,7 +26,7 @@ export function changeVocabulary(change: (stored: StoredVocabulary) => StoredVoc
   const signal = userSignal();
   return withLock('kx-vocabulary', async () => {
     signal.throwIfAborted();
-    const next = change(await readVocabulary({ anew: true }));
-    return { ...next, ...(await send<StoredVocabulary>('PUT', API.vocab, next)) };
+    const next = change(await readVocabulary());
+    return show({ ...next, ...withoutNulls(await send<StoredVocabulary>('PUT', API.vocab, next)) });
   });
 }

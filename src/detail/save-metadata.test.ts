@@ -1,5 +1,6 @@
 import { service } from '../net/service.fixture';
 import { expect, test } from 'vitest';
+import { recordings } from '../core';
 import { todos } from '../core/todos';
 import { patchedFetch } from '../net/request';
 import { userLeaves } from '../net/user-change';
@@ -18,6 +19,23 @@ test('two changes of one recording both stay, however quickly they follow each o
     saveMetadata('r1', ({ speaker_names }) => ({ speaker_names: { ...speaker_names, A: '张三' } })),
   ]);
   expect(metadata).toEqual({ user_note: 'a note', speaker_names: { A: '张三' } });
+});
+
+test('names that are saved after a reply without metadata take nothing from the recording', async () => {
+  const whole = { audio_url: '/sound', todo_status: { 0: 'done' } };
+  recordings.put({ id: 'r2', metadata: whole as object });
+  let metadata: object | null = whole;
+  const replies: (object | null)[] = [null, whole, null, null, null];
+  service.reset(({ method, body }) => {
+    if (method === 'PATCH') ({ metadata } = body as { metadata: object });
+    return Response.json({ ok: true, data: { id: 'r2', metadata: replies.shift() } });
+  });
+  await saveMetadata('r2', () => ({ user_note: 'a' }));
+  expect(metadata).toEqual({ ...whole, user_note: 'a' });
+  // A screen has asked meanwhile, and got as little.
+  await recordings.read('r2');
+  await expect(saveMetadata('r2', () => ({ user_note: 'b' }))).rejects.toThrow();
+  expect(metadata).toEqual({ ...whole, user_note: 'a' });
 });
 
 test('a change that waits for its turn is never sent as the next user', async () => {

@@ -1,4 +1,5 @@
-import { recordings, type RecordMetadata } from '../core';
+import { recordings, type Recording, type RecordMetadata } from '../core';
+import { readWhole } from '../core/read-whole';
 import { inTurn } from '../core/records/in-turn';
 import { API, send } from '../net';
 
@@ -11,7 +12,8 @@ type Change = (now: RecordMetadata) => Partial<RecordMetadata>;
 export const saveMetadata = (id: string, change: Change): Promise<void> => inTurn(id, () => save(id, change));
 
 async function save(id: string, change: Change): Promise<void> {
-  const { metadata: now = {} } = await recordings.read(id);
+  const { metadata } = await readWhole<Recording>(API.record(id), { metadata: recordings.get(id)?.metadata });
+  const now = metadata ?? {};
   const changed = change(now);
   await send('PATCH', API.record(id), { metadata: { ...now, ...changed } });
   recordings.amend(id, ({ metadata }) => ({ metadata: { ...metadata, ...changed } }));

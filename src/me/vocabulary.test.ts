@@ -1,5 +1,6 @@
 import { service } from '../net/service.fixture';
 import { expect, test, vi } from 'vitest';
+import { changeVocabulary, readVocabulary } from '../core/stored-vocabulary';
 import { patchedFetch } from '../net/request';
 import { changed, ownVocabulary } from './vocabulary';
 
@@ -29,4 +30,18 @@ test('a word that is stored while the industry packs are slow to come stays in t
   packsCome();
   await again;
   expect(vocabulary.shown!.terms).toEqual(['a', 'b']);
+});
+
+test('a word that is added after a reply without words erases none of them', async () => {
+  let stored: { terms?: string[] } = { terms: ['a'] };
+  const replies = [stored, { packs: ['p'] }, { packs: ['p'] }];
+  service.reset(({ url, method, body }) => {
+    if (url.endsWith('packs')) return Response.json({ ok: true, data: {} });
+    if (method === 'PUT') stored = body as typeof stored;
+    return Response.json({ ok: true, data: { packs: [], ...(replies.shift() ?? stored) } });
+  });
+  await readVocabulary();
+  await expect(changeVocabulary((now) => ({ ...now, terms: [...(now.terms ?? []), 'b'] }))).rejects.toThrow();
+  await changeVocabulary((now) => ({ ...now, terms: [...(now.terms ?? []), 'b'] }));
+  expect(stored.terms).toEqual(['a', 'b']);
 });

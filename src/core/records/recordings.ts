@@ -1,6 +1,6 @@
 import { App } from '../app';
 import { emit } from '../events';
-import { withListItem } from './list-item';
+import { lastingOf, withListItem } from './list-item';
 import type { Recording } from './recording';
 import { withUnchanged } from './unchanged';
 import { wellFormed } from './well-formed';
@@ -43,7 +43,10 @@ export const recordings = {
   /** Takes over a single read, or another whole recording of the service. */
   put(recording: Recording, asked = changes): Recording {
     const { id } = recording;
-    const answer = { ...withUnchanged(held.get(id), wellFormed(recording)) };
+    const before = held.get(id);
+    const answer = { ...withUnchanged(before, wellFormed(recording)) };
+    // One without metadata says nothing of the sound, the names and the ticked todos.
+    if (before?.metadata) answer.metadata ??= lastingOf(before.metadata);
     const later = newsSince(id, asked);
     news.set(id, [{ at: asked, changed: () => answer }, ...later]);
     whole.delete(id);

@@ -1,6 +1,7 @@
 import { html } from 'lit-html';
 import { $, hasMinutes, openSheet, recordings, reprocess, stateOf, toast, type Recording, type Sheet } from '../../core';
 import { withChangesElsewhere } from '../../core/ask-which-words';
+import { readWhole } from '../../core/read-whole';
 import { regainFocus } from '../../core/ui/regain-focus';
 import { API, send, userSignal, whenUserLeaves } from '../../net';
 import { tellFailure } from '../failure-text';
@@ -71,8 +72,8 @@ export function editTranscript(record: Recording): void {
   /** The words may have been corrected on another device since the recording was opened. */
   async function startFromNewest(): Promise<void> {
     const now = await recordings.read(id);
-    const { transcript: newest = '' } = now;
-    if (sheet.signal.aborted || stateOf(now) === 'transcribing' || newest === before || field().value !== before) return;
+    const { transcript: newest } = now;
+    if (sheet.signal.aborted || stateOf(now) === 'transcribing' || newest === undefined || newest === before || field().value !== before) return;
     ({ text: field().value, corrects: before } = unsaved.takeUp(newest));
   }
 
@@ -82,7 +83,7 @@ export function editTranscript(record: Recording): void {
     sent = value;
     try {
       // What another device has corrected meanwhile must not be undone by this one.
-      const now = await recordings.read(id);
+      const now = await readWhole<Recording>(API.record(id), { transcript: before });
       if (isBeingHeard(now)) return false;
       const { transcript: newest = '' } = now;
       const transcript = await withChangesElsewhere({ text: value, corrects: newest === tried ? newest : before }, newest);

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { App, countOf, fmtPosition, icon, on, recordings, showError, type Recording, type Visit } from '../../core';
+import { readWhole } from '../../core/read-whole';
 import { keepDrawn } from '../../core/older/drawn';
 import { API, read, send } from '../../net';
 import { blockHead } from '../summary/block-head';
@@ -48,11 +49,12 @@ export function enter(visit: Visit): void {
   const rename = async (label: string, typed: string) => {
     if (renamed !== label || isSaving || !of) return;
     const id = of;
-    const { [label]: _, ...names } = voices?.speaker_names ?? {};
     const name = typed.trim().slice(0, LONGEST_NAME);
-    if (name && name !== label) names[label] = name;
     isSaving = true;
     try {
+      const { speaker_names } = await readWhole<Speakers>(API.recordSpeakers(id), { speaker_names: voices?.speaker_names });
+      const { [label]: _, ...names } = speaker_names ?? {};
+      if (name && name !== label) names[label] = name;
       await send('PUT', API.recordSpeakers(id), { names });
       // The names stand on the recording too.
       void recordings.refresh(id);
