@@ -7,10 +7,15 @@ import { forgetCopies, giveWordsBack, putWordsAside } from './user-data';
 /** Whose data is on the device while nobody is signed in. */
 const OWNER = 'kx_cache_owner';
 
-const handlers: (() => void)[] = [];
+type Handler = (deleted?: string) => void;
 
-/** Runs `handler` when what the page holds of its user must go. What is stored goes afterwards, by itself. */
-export function whenUserLeaves(handler: () => void): void {
+const handlers: Handler[] = [];
+
+/**
+ * Runs `handler` when what the page holds of its user must go. What is stored goes afterwards, by itself. `deleted` is the user
+ * when they have deleted their account: nothing of them may stay on the device.
+ */
+export function whenUserLeaves(handler: Handler): void {
   handlers.push(handler);
 }
 
@@ -38,7 +43,7 @@ export const userIsLeaving = (): boolean => isEnding;
 let shown: string | undefined;
 
 /** Ends all that the page has of its user. */
-export function userLeaves(): void {
+export function userLeaves(deleted?: string): void {
   shown = undefined;
   saveItem(OWNER, null);
   isEnding = true;
@@ -47,7 +52,7 @@ export function userLeaves(): void {
   stay = new AbortController();
   for (const handler of [...handlers, forgetCopies]) {
     try {
-      handler();
+      handler(deleted);
     } catch (error) {
       // One cache that can't be cleared must not keep the others.
       reportError(error);
@@ -55,10 +60,10 @@ export function userLeaves(): void {
   }
 }
 
-/** The same, and what they have written waits on the device for them: for `user`, if that one may come back. */
-export function userLeavesDevice(user?: string): void {
-  userLeaves();
-  putWordsAside(user);
+/** The same, and what they have written waits on the device for them, unless they have `deleted` their account. */
+export function userLeavesDevice(user: string | undefined, isDeleted = false): void {
+  userLeaves(isDeleted ? user : undefined);
+  putWordsAside(isDeleted ? undefined : user);
 }
 
 interface StoredUser {

@@ -1,6 +1,6 @@
 import { openSheet, publish } from '../core';
 import { onReturn } from '../core/on-return';
-import { loadItem } from '../net';
+import { holdReload, loadItem, whenUserLeaves } from '../net';
 import { wordsAreBack } from '../net/kept-words';
 import { measureLoudness } from './aloud/loudness';
 import { unlockSound } from './aloud/playback';
@@ -60,6 +60,12 @@ async function saveLost(): Promise<void> {
   await saveLostTalks();
 }
 
+async function forgetTalksOf(user: string): Promise<void> {
+  if (!loadItem('od_talk_unsaved')) return;
+  const allowReload = holdReload('talks of a deleted account');
+  await import('./sessions/kept-talks').then((talks) => talks.forgetTalksOf(user)).finally(allowReload);
+}
+
 export function installTranslation(): void {
   publish({
     __odTalkUI: talkUi,
@@ -73,4 +79,5 @@ export function installTranslation(): void {
   installInterpretation();
   void saveLost();
   onReturn(saveLost);
+  whenUserLeaves((deleted) => deleted && forgetTalksOf(deleted).catch(reportError));
 }

@@ -64,7 +64,7 @@ export async function deleteAccount(): Promise<AccountReply> {
     const own = refusalOf(reply);
     throw new ServiceError(own ?? `HTTP ${response.status}`, response.status, own && 'REFUSED');
   }
-  signOut();
+  signOut(true);
   return reply;
 }
 

@@ -72,16 +72,16 @@ export const KestroAuth = {
   /** Signs out at once, whatever becomes of the request. */
   async logout(all = false): Promise<unknown> {
     const sent = sendAccount('auth/logout', { all: Boolean(all), refresh_token: loadTokens().refresh ?? undefined }, bearer()).finally(untilBrokenOff);
-    signOut(dataOwner());
+    signOut();
     return (await sent).json();
   },
 };
 
-/** `user` may come back. */
-export function signOut(user?: string): void {
+export function signOut(isDeleted = false): void {
+  const user = dataOwner();
   clearTokens();
   saveItem('kx_entry', null);
-  userLeavesDevice(user);
+  userLeavesDevice(user, isDeleted);
 }
 
 /** An empty value when nobody is signed in; the service accepts that on the calls that take a session along. */

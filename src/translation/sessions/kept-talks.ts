@@ -1,4 +1,4 @@
-import { dataOwner, loadJson, saveItem } from '../../net';
+import { dataOwner, loadJson, saveItem, within } from '../../net';
 import { copyWordsSoon } from '../../net/kept-words';
 import { withLock } from '../../net/lock';
 import type { SessionDraft } from './session';
@@ -8,6 +8,8 @@ import { dropUnheard } from './unheard-speech';
 // page or a lost network costs nothing that was said. Without a network there may be several.
 
 const UNSAVED = 'od_talk_unsaved';
+
+const LONGEST_END_MS = 10_000;
 
 /** Which talk it is, and whose: it never goes to another account. */
 export interface OwnTalk {
@@ -84,6 +86,15 @@ export function forgetTalk({ id }: OwnTalk): void {
   removeCopy(id);
   dropUnheard(id).catch(() => undefined);
   letGo(id);
+}
+
+/** They have deleted their account: what was said goes too, and its sound. */
+export async function forgetTalksOf(user: string): Promise<void> {
+  // What this page still has of them would be kept again.
+  await within(LONGEST_END_MS, ownTalksAreOver()).catch(() => undefined);
+  const talks = keptTalks().filter(({ owner }) => owner === user);
+  await Promise.all(talks.map(({ id }) => dropUnheard(id)));
+  talks.forEach(forgetTalk);
 }
 
 /** A new talk of the signed-in user. This page holds it until it is saved or forgotten. */
