@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { control, reach, record, rows } from './recorder';
 import { expect, test } from './site';
+import { lengthOf, soundsOf } from './sound';
 
 // Recording takes the time that it takes, also on a busy machine.
 test.setTimeout(60_000);
@@ -63,6 +64,24 @@ test('a microphone that a call has taken is not called forbidden', async ({ page
   await page.evaluate(() => dispatchEvent(new Event('hung-up')));
   await page.waitForTimeout(400);
   await record(page, 1);
+});
+
+test('the clock begins with the sound, however long the recorder needs for that', async ({ page, person, site }) => {
+  await page.addInitScript(() => {
+    const { start } = MediaRecorder.prototype;
+    MediaRecorder.prototype.start = function (slice) {
+      setTimeout(() => start.call(this, slice), 1500);
+    };
+  });
+  await person.open();
+  await page.locator('.phone-recbtn').tap();
+  await page.waitForTimeout(800);
+  await expect(page.getByText('录音中', { exact: true })).toBeHidden();
+  await reach(page, 3);
+  await control(page, 'done').tap();
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  const recorded = await lengthOf(page, soundsOf(site.service, person.phone)[0]!);
+  expect(Math.abs(site.service.shownRecords(person.phone)[0]!.duration_sec! - recorded)).toBeLessThan(0.7);
 });
 
 test('a restart that is due waits for whoever is being asked for the microphone', async ({ page, person }) => {
@@ -257,11 +276,7 @@ test('a full disk ends the storing, never the recording; what can be kept nowher
   await page.getByRole('button', { name: '重试' }).tap();
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   await expect.poll(asksBeforeLeaving).toBe(false);
-  const { bytes } = site.service.store.loadAudio(site.service.shownRecords(person.phone)[0]!.id)!;
-  const seconds = await page.evaluate(async (base64) => {
-    const sound = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
-    return (await new OfflineAudioContext(1, 1, 48_000).decodeAudioData(sound.buffer)).duration;
-  }, bytes.toString('base64'));
+  const seconds = await lengthOf(page, soundsOf(site.service, person.phone)[0]!);
   expect(seconds).toBeGreaterThan(4.5);
 });
 

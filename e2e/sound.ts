@@ -15,3 +15,11 @@ export function loudestOf(page: Page, sound: Buffer): Promise<number[]> {
       samples.subarray(second * 16_000, (second + 1) * 16_000).reduce((most, sample) => Math.max(most, Math.abs(sample)), 0));
   }, sound.toString('base64'));
 }
+
+/** How many seconds of it can be played, whatever its head says. */
+export function lengthOf(page: Page, sound: Buffer): Promise<number> {
+  return page.evaluate(async (base64) => {
+    const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
+    return (await new OfflineAudioContext(1, 1, 16_000).decodeAudioData(bytes.buffer)).duration;
+  }, sound.toString('base64'));
+}

@@ -47,7 +47,10 @@ async function startInPage(): Promise<void> {
   try {
     const capture = await PageCapture.open();
     session = new RecordingSession(capture, App._newClientRef());
-    capture.begin(session, { changed: () => void session.recorder.lookAgain(), heldBySystem: () => heldChanged(session) });
+    // What is said before the recorder has begun is in no file.
+    session.stopClock();
+    await capture.begin(session, { changed: () => void session.recorder.lookAgain(), heldBySystem: () => heldChanged(session) });
+    session.resumeClock();
   } catch (error) {
     // Another app has the microphone, perhaps a call: no permission is missing.
     const isTaken = (error as Error).name === 'NotReadableError';

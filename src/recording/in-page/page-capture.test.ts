@@ -15,7 +15,7 @@ test('a recorder that gets no more sound is not said to record, until it does', 
   voice.start();
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValue(microphone.stream);
   const capture = await PageCapture.open();
-  capture.begin(new RecordingSession(capture, 'ref'), { changed: vi.fn(), heldBySystem: vi.fn() });
+  await capture.begin(new RecordingSession(capture, 'ref'), { changed: vi.fn(), heldBySystem: vi.fn() });
   expect(await capture.ask()).toEqual({ word: 'recording' });
 
   await engine.suspend();

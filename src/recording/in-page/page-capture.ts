@@ -11,6 +11,8 @@ const SLICE_MS = 1000;
 const END_MS = 5000;
 /** Marks and captions are written down this often; the sound itself with every slice. */
 const SLICES_PER_NOTE = 5;
+/** Some browsers need a second or two until sound reaches their recorder, others may not say when it does. */
+const START_MS = 3000;
 /** A slice comes every second, perhaps a little late. */
 const SILENT_MS = 10_000;
 const WORDS = { recording: 'recording', paused: 'paused', inactive: 'ended' } as const;
@@ -55,8 +57,10 @@ export class PageCapture implements Capture {
     this.ended = new Promise((resolve) => this.recorder.addEventListener('stop', () => resolve(), { once: true }));
   }
 
-  begin(session: RecordingSession, watcher: MicrophoneWatcher): void {
+  /** Resolves when sound is recorded. */
+  async begin(session: RecordingSession, watcher: MicrophoneWatcher): Promise<void> {
     const { recorder } = this;
+    const begun = new Promise((resolve) => recorder.addEventListener('start', resolve, { once: true }));
     // Once it has ended, the captions may be those of the next recording.
     const draft = () => draftOf({ draft: this.asked ? session.draft : captions.text() });
     const notes = () => ({ marks: [...session.marks], draft: draft(), language: session.language, hasEnded: this.asked });
@@ -85,6 +89,7 @@ export class PageCapture implements Capture {
       void sound.drop();
       throw error;
     }
+    await within(START_MS, Promise.race([begun, this.ended])).catch(() => undefined);
   }
 
   level(): number {
