@@ -1,7 +1,7 @@
 import { emit, on, recordings, type Recording } from '../core';
 import { eachOnce } from '../core/each-once';
 import { isOpen, todos, type Todo } from '../core/todos';
-import { API, dataOwner, listOf, loadJson, read, saveJson, whenUserLeaves, withoutNulls } from '../net';
+import { API, dataOwner, listOf, loadJson, read, saveJson, whenUserLeaves } from '../net';
 import { runsOf, type RunSummary } from './runs/agent-run';
 
 // What the service knows of the user's affairs: who they meet, what about, what is promised and what waits for them.
@@ -112,7 +112,7 @@ const readPeople: Read = async () => ({ people: listOf((await ask<{ people?: Per
 const REST: Read[] = [
   readPeople,
   async () => ({ topics: listOf((await ask<{ topics?: TopicStat[] }>(API.aggTopics)).topics).filter(({ name }) => name) }),
-  async () => ({ stats: withoutNulls(await ask<Briefing['stats']>(API.stats)) }),
+  async () => ({ stats: await ask<Briefing['stats']>(API.stats) }),
   async () => {
     const data = await ask<{ items?: Recording[]; records?: Recording[] }>(API.recordsRecent);
     return { recents: listOf(data.items ?? data.records) };

@@ -1,4 +1,4 @@
-import { API, send, userSignal, withoutNulls, type AskOptions } from '../net';
+import { API, send, userSignal, type AskOptions } from '../net';
 import { withLock } from '../net/lock';
 import { perUser } from '../net/per-user';
 import { readWhole } from './read-whole';
@@ -27,6 +27,6 @@ export function changeVocabulary(change: (stored: StoredVocabulary) => StoredVoc
   return withLock('kx-vocabulary', async () => {
     signal.throwIfAborted();
     const next = change(await readVocabulary());
-    return show({ ...next, ...withoutNulls(await send<StoredVocabulary>('PUT', API.vocab, next)) });
+    return show({ ...next, ...(await send<StoredVocabulary>('PUT', API.vocab, next)) });
   });
 }

@@ -1,4 +1,4 @@
-import { tidy } from './tidy';
+import { withoutNulls } from './without-nulls';
 
 /** The body of every JSON reply of the API, except the flat replies of the sign-in endpoints. */
 export interface ApiEnvelope<Data = unknown> {
@@ -13,7 +13,7 @@ export interface ApiEnvelope<Data = unknown> {
  */
 export async function readEnvelope<Data>(response: Response): Promise<ApiEnvelope<Data>> {
   try {
-    const body: unknown = tidy(await response.json());
+    const body: unknown = withoutNulls(await response.json());
     if (body && typeof body === 'object' && !Array.isArray(body)) return { ...body, ok: (body as { ok?: unknown }).ok === true };
   } catch {
     // falls through to the refusal

@@ -1,7 +1,7 @@
 import { readWithIdleTimeout } from './idle-read';
 import { newKey } from './service';
-import { tidy } from './tidy';
 import { beginWork } from './unrepeatable';
+import { withoutNulls } from './without-nulls';
 
 // Answers that the service streams while it works: server-sent events in the reply to a POST.
 
@@ -125,7 +125,7 @@ function parseBlock(block: string): StreamEvent | undefined {
     if (line.startsWith('data:')) data += line.slice(5).trim();
   }
   try {
-    return data ? ({ name, data: tidy(JSON.parse(data)) } as StreamEvent) : undefined;
+    return data ? ({ name, data: withoutNulls(JSON.parse(data)) } as StreamEvent) : undefined;
   } catch {
     return undefined;
   }

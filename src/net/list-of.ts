@@ -1,10 +1,6 @@
-/** A service says null where it knows nothing. */
-export const withoutNulls = <Entry extends object>(entry: Entry) => Object.fromEntries(Object.entries(entry).filter(([, field]) => field !== null)) as Entry;
-
-/** A list as the service sent it, without gaps: neither entries nor fields that are null. */
-export function listOf<Entry extends object>(value: Entry[] | null | undefined): Entry[] {
-  return Array.isArray(value) ? value.filter((entry) => entry && typeof entry === 'object').map(withoutNulls) : [];
-}
+/** A list as the service sent it, without gaps. */
+export const listOf = <Entry extends object>(value: Entry[] | null | undefined): Entry[] =>
+  Array.isArray(value) ? value.filter((entry) => entry && typeof entry === 'object') : [];
 
 /** The list that was asked for. An answer without it says nothing, and is none. */
 export function foundIn<Entry extends object>(value: Entry[] | null | undefined): Entry[] {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AgentRun, Approval } from '../runs/agent-run';
-import { actionsIn, furtherDetails, groupApprovals } from './groups';
+import { actionsIn, groupApprovals } from './groups';
 
 const mail = (id: string, to: string, subject: string, risk: 'L1' | 'L2' = 'L2'): Approval => ({ id, tool_name: 'draft_external_email', risk, preview: { details: { to, subject } } });
 const run = (id: string, updated_at: number, ...pending_approvals: Approval[]): AgentRun => ({ id, updated_at, pending_approvals });
@@ -56,11 +56,4 @@ test.each<[Partial<Approval>, Partial<Approval>, isOne: boolean]>([
 ])('two runs draft %o and %o: one action is %s', (one, other, isOne) => {
   const runs = [one, other].map((draft, index) => run(`${index}`, index, { id: `${index}`, tool_name: '', ...draft }));
   expect(groups(runs)).toHaveLength(isOne ? 1 : 2);
-});
-
-test('what a mail carries beside its text is shown too', () => {
-  const args = { to: '王总', subject: '报价', body: '…', cc: [{ name: '李总', email: 'li@b.cn' }, '小林'], when: '周四', note: '' };
-  expect(furtherDetails({ ...mail('1', '王总', '报价'), args })).toEqual([['cc', '李总 li@b.cn、小林'], ['when', '周四']]);
-  const behindTheName = { ...args, to: ['wang@a.cn', 'li@b.cn'], cc: undefined, when: undefined };
-  expect(furtherDetails({ ...mail('1', '王总', '报价'), args: behindTheName })).toEqual([['to', 'wang@a.cn、li@b.cn']]);
 });

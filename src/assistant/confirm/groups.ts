@@ -1,5 +1,5 @@
 import type { AgentRun, Approval } from '../runs/agent-run';
-import { draftOf, wordsOf } from '../runs/draft';
+import { draftOf } from '../runs/draft';
 import { contradict } from './stated';
 
 // Several roles may draft the same action. It is shown and carried out once.
@@ -101,19 +101,4 @@ export function groupApprovals(actions: Waiting[][], chosen: (id: string) => boo
   });
   const isImportant = ({ approval }: ApprovalGroup) => approval.risk === 'L2';
   return [...groups.filter(isImportant), ...groups.filter((group) => !isImportant(group))];
-}
-
-/** Names of the text, which stands in its field. */
-const TEXT = new Set(['body', 'content', 'text', 'message']);
-
-/**
- * What else the action was called with (an address behind the name, a time, further recipients): nothing goes out that
- * the user hasn't seen.
- */
-export function furtherDetails(approval: Approval): [name: string, value: string][] {
-  const { to, subject, body } = draftOf(approval);
-  return Object.entries(approval.args ?? {}).flatMap(([name, value]) => {
-    const words = wordsOf(value);
-    return TEXT.has(name) || ['', to, subject, body].includes(words) ? [] : [[name, words]];
-  });
 }

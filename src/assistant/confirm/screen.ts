@@ -8,13 +8,14 @@ import { onReturn } from '../../core/on-return';
 import { comingRecord } from '../../core/records/coming';
 import { awaited } from '../../core/ui/state';
 import { roleName, type Approval } from '../runs/agent-run';
-import { draftOf, hasOwnText, wordsOf } from '../runs/draft';
+import { draftOf, hasOwnText, legible } from '../runs/draft';
 import { decide, decisions, dropEdit, editText, groups, hasSent, isFixed, isStillDrafting, load, refuseAll, shown } from './approvals';
 import '../../core/ui/desk.css';
 import './confirm.css';
 import { decline, EDIT_GOES, isEdited } from './decline';
+import { furtherDetails } from './details';
 import { draftActions, drafting } from './draft-actions';
-import { furtherDetails, idOf, wordingOf, type ApprovalGroup } from './groups';
+import { idOf, wordingOf, type ApprovalGroup } from './groups';
 import { letGo } from './let-go';
 import { draftBehind, textOf } from './text';
 
@@ -136,33 +137,33 @@ function merged(group: ApprovalGroup): TemplateResult {
 function said(group: ApprovalGroup): TemplateResult {
   const { run, approval } = group;
   const { tool_name, risk, args, preview } = approval;
-  const { to, subject } = draftOf(approval);
+  const { to, subject, body } = draftOf(approval);
   switch (tool_name) {
     case 'draft_external_email':
     case 'schedule_external_meeting':
       return html`<h3>${icon('warning')}<span>${subject || tool_name} · 重要需审批</span></h3>
         <p>AI 助手（${roleName(run.role)}）起草了发给 <b>${to || '对方'}</b> 的外部沟通（草稿，不会自动发出）。必须经你<b>二次确认</b>后才发送。</p>
         ${subject ? html`<p><b>主题：</b>${subject}</p>` : nothing}
-        ${further(approval)}${editor(group, 6, '✎ 可直接修改正文，确认后按你改的内容发送')}`;
+        ${further(approval, to, subject, body)}${editor(group, 6, '✎ 可直接修改正文，确认后按你改的内容发送')}`;
     case 'draft_im_message':
       return html`<h3>${to || '同事'} · 执行前确认</h3>
         <p>AI 助手起草了 IM 消息给 <b>${to}</b>（草稿），确认后才发出。</p>
-        ${further(approval)}${editor(group, 4, '✎ 可直接修改后再发送')}`;
-    case 'create_project':
-      return html`<h3>登记项目「${preview?.details?.name ?? subject}」 · 执行前确认</h3>
-        <p>负责人 <b>${wordsOf(preview?.details?.owner ?? args?.owner) || '未定'}</b></p>
+        ${further(approval, to, body)}${editor(group, 4, '✎ 可直接修改后再发送')}`;
+    case 'create_project': {
+      const owner = legible(preview?.details?.owner ?? args?.owner);
+      return html`<h3>登记项目「${subject}」 · 执行前确认</h3>
+        <p>负责人 <b>${owner || '未定'}</b></p>
+        ${further(approval, subject, owner)}
         <p class="raw">将写入 var/kestrix/projects.json</p>`;
+    }
     default:
       return html`<h3>${risk === 'L2' ? icon('warning') : nothing}<span>${tool_name} · ${risk === 'L2' ? '重要需审批' : risk === 'L1' ? '执行前确认' : '待确认'}</span></h3>
-        <pre class="raw">${JSON.stringify(args ?? {}, null, 1)}</pre>`;
+        <pre class="raw">${legible(JSON.stringify(args ?? {}, null, 1))}</pre>`;
   }
 }
 
-const NAMES: { [argument: string]: string } = { to: '收件人', recipient: '收件人', person: '收件人', with_who: '参与人', subject: '主题', title: '标题', when: '时间', time: '时间', date: '日期', duration_min: '时长（分钟）', location: '地点', email: '邮箱', cc: '抄送', bcc: '密送', attachments: '附件' };
-
-function further(approval: Approval): unknown {
-  return furtherDetails(approval).map(([name, value]) => html`<p><b>${NAMES[name] ?? name}：</b>${value}</p>`);
-}
+/** `said`: the words that stand beside it. */
+const further = (approval: Approval, ...said: string[]) => furtherDetails(approval, said).map(([name, words]) => html`<p class="detail"><b>${name}：</b>${words}</p>`);
 
 /** About as many as the text takes on a small phone, for browsers that can't fit a field to its text: it is to be read whole before it goes out. */
 const linesOf = (text: string) => text.split('\n').reduce((lines, line) => lines + 1 + Math.floor(line.length / 16), 0);
@@ -199,6 +200,6 @@ const bodyOf = (approval: Approval) => (hasOwnText(approval) ? html`<p class="ra
 
 /** A draft that stands behind the one on its card. */
 function inFull(approval: Approval): TemplateResult {
-  const { to, subject } = draftOf(approval);
-  return html`<p><b>${[to, subject].filter(Boolean).join(' · ')}</b></p>${further(approval)}${bodyOf(approval)}`;
+  const { to, subject, body } = draftOf(approval);
+  return html`<p><b>${[to, subject].filter(Boolean).join(' · ')}</b></p>${further(approval, to, subject, hasOwnText(approval) ? body : '')}${bodyOf(approval)}`;
 }

@@ -1,6 +1,6 @@
 import type { Approval } from './agent-run';
 
-/** What an action would send, to whom. Empty where the action has no such thing. */
+/** What an action would send, to whom. Empty where the action has no such thing. The text stands as it is sent. */
 export interface Draft {
   to: string;
   subject: string;
@@ -9,13 +9,20 @@ export interface Draft {
 
 /** A value in words: several recipients come as a list, each perhaps as a name with an address. */
 export function wordsOf(value: unknown): string {
-  if (typeof value === 'string') return value;
   if (value === undefined || value === null) return '';
+  if (typeof value === 'boolean') return value ? '是' : '否';
+  if (typeof value !== 'object') return String(value);
   if (Array.isArray(value)) return value.map(wordsOf).filter(Boolean).join('、');
-  const parts = Object.values(value);
-  const isPlain = parts.length > 0 && parts.every((part) => typeof part === 'string');
-  return isPlain ? parts.filter(Boolean).join(' ') : JSON.stringify(value);
+  const parts = Object.entries(value).filter(([, part]) => wordsOf(part));
+  if (parts.every(([, part]) => typeof part === 'string')) return parts.map(([, part]) => part).join(' ');
+  return parts.map(([name, part]) => `${name}：${wordsOf(part)}`).join('，');
 }
+
+/** With a mark that turns the order of letters round, an address reads as another one. */
+const DIRECTION_MARKS = /[\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
+
+/** Words as they are shown, letter after letter as they are sent. */
+export const legible = (value: unknown) => wordsOf(value).replace(DIRECTION_MARKS, '');
 
 const text = (...values: unknown[]) => values.map(wordsOf).find((value) => value.trim()) ?? '';
 
@@ -27,8 +34,8 @@ export function draftOf({ args, preview }: Approval): Draft {
   const shown = preview?.details ?? {};
   args ??= {};
   return {
-    to: text(shown.to, shown.with_who, args.to, args.with_who, args.recipient, args.person),
-    subject: text(shown.subject, shown.name, args.subject, args.title, args.name),
+    to: legible(text(shown.to, shown.with_who, args.to, args.with_who, args.recipient, args.person)),
+    subject: legible(text(shown.subject, shown.name, args.subject, args.title, args.name)),
     body: text(shown.preview, args.body, args.content, args.text, args.message),
   };
 }

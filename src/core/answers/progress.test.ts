@@ -1,11 +1,11 @@
 import { describe, expect, test } from 'vitest';
 import type { StreamEvent } from '../../net/event-stream';
-import { tidy } from '../../net/tidy';
+import { withoutNulls } from '../../net/without-nulls';
 import { citedIn, conclude, fold, nothingYet, saidBy } from './progress';
 
 type Told = [name: StreamEvent['name'], data: object | null];
 /** As the stream gives them. */
-const told = (...events: Told[]) => events.map(([name, data]) => ({ name, data: tidy(data) }) as StreamEvent).reduce(fold, nothingYet);
+const told = (...events: Told[]) => events.map(([name, data]) => ({ name, data: withoutNulls(data) }) as StreamEvent).reduce(fold, nothingYet);
 
 describe('what an answer says when its stream ends', () => {
   test.each<[string, Told[], string | undefined]>([
@@ -33,12 +33,6 @@ test('a service that says null where it knows nothing ends no answer', () => {
   const run = told(['tool_call', { id: '1', name: 'search' }], ['tool_result', nothingKnown], ['final_message', { text: null }]);
   expect(run.steps).toEqual([{ id: '1', name: 'search', risk: 'L0', output: '' }]);
   expect(saidBy(conclude(run)!)).toContain('没有收到回复');
-});
-
-test('fields of another kind than agreed cost no answer', () => {
-  const run = told(['tool_call', { id: '1', name: 7 }], ['tool_result', { id: '1', risk: {}, artifact_path: [] }], ['text_delta', { delta: {} }], ['run', { final_message: true }], ['final_message', { text: '好' }]);
-  expect(run.steps).toEqual([{ id: '1', name: '7', risk: 'L0', output: '' }]);
-  expect(saidBy(conclude(run)!)).toBe('好');
 });
 
 test('what a run says last of its state holds', () => {

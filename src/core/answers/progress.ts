@@ -1,4 +1,4 @@
-import { listOf, withoutNulls } from '../../net';
+import { listOf } from '../../net';
 import type { AgentRunSnapshot, StreamEvent, StreamEvents } from '../../net/event-stream';
 import { eachOnce } from '../each-once';
 
@@ -39,10 +39,8 @@ export interface RunProgress {
 
 export const nothingYet: RunProgress = { text: '', isOldText: false, isFinal: false, warnings: [], steps: [], sources: [] };
 
-/** A field of another kind than agreed must not cost the user the whole talk. */
-export function fold(run: RunProgress, event: StreamEvent): RunProgress {
-  if (!event.data || typeof event.data !== 'object') return run;
-  const { name, data } = { ...event, data: withoutNulls(event.data) } as StreamEvent;
+export function fold(run: RunProgress, { name, data }: StreamEvent): RunProgress {
+  if (!data) return run;
   switch (name) {
     case 'run_created':
       return { ...run, id: data.id };

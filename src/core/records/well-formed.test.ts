@@ -2,11 +2,13 @@ import { expect, test } from 'vitest';
 import type { Recording } from './recording';
 import { wellFormed } from './well-formed';
 
-test('what the service leaves empty is absent, texts are texts, and places keep their numbers', () => {
-  const sent = { id: 'a', title: null, summary: { text: 'x' }, transcript: 12, decisions: 'x', topics: [null, '题'], todos: [null, '做'], metadata: { mindmap: null, pinned: true }, segments: [null, { start_sec: 3, speaker: 1 }] };
+test('what the service leaves empty is absent, words are texts, and places keep their numbers', () => {
+  const sent = {
+    id: 'a', title: null, summary: { text: 'x' }, transcript: 12, decisions: 'x', topics: [null, '题'], todos: [null, '做', { title: 5 }],
+    metadata: { mindmap: null, pinned: true }, segments: [null, { start_sec: 3, speaker: 1 }],
+  };
   expect(wellFormed(sent as unknown as Recording)).toEqual({
-    id: 'a', transcript: '12', topics: ['题'], todos: ['', '做'], metadata: { pinned: true }, segments: [{ text: '' }, { text: '', start_sec: 3, speaker: '1' }],
+    id: 'a', summary: '', transcript: '12', topics: ['题'], todos: ['', '做', { title: '5' }],
+    metadata: { pinned: true }, segments: [{ text: '' }, { text: '', start_sec: 3, speaker: '1' }],
   });
-  const fine: Recording = { id: 'b', todos: ['做'], segments: [{ text: '好' }] };
-  expect(wellFormed(fine)).toBe(fine);
 });

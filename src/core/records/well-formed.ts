@@ -1,30 +1,38 @@
-import { withoutNulls } from '../../net/list-of';
-import { tidy } from '../../net/tidy';
+import { asText } from '../../net/list-of';
+import { withoutNulls } from '../../net/without-nulls';
 import type { Recording } from './recording';
 
-// Services write null for what they don't have, and older recordings have fields of other kinds. Here they become what
-// every screen reads: absent fields are absent, and lists are lists.
+// Nobody may be kept from a recording by one odd field: its lists become lists, its titles, names and words texts.
 
 const LISTS = ['segments', 'decisions', 'todos', 'people', 'topics', 'tags'] as const;
 
-const holdsNothing = (value: unknown) => value === null;
-const isOdd = (recording: Recording) =>
-  Object.values(recording).some(holdsNothing)
-  || (recording.metadata !== undefined && (typeof recording.metadata !== 'object' || Object.values(recording.metadata).some(holdsNothing)))
-  || LISTS.some((name) => recording[name] !== undefined && (!Array.isArray(recording[name]) || recording[name].some(holdsNothing)))
-  || recording.segments?.some(({ text }) => text === undefined);
+function makeTexts<Entry extends object>(entry: Entry, names: (keyof Entry)[]): void {
+  for (const name of names) {
+    const value: unknown = entry[name];
+    if (value !== undefined && typeof value !== 'string') entry[name] = asText(value) as Entry[typeof name];
+  }
+}
 
-/** The same object when there is nothing to mend. */
+/** Puts a recording right, in place, and gives it back. */
 export function wellFormed(recording: Recording): Recording {
-  tidy(recording);
-  if (!isOdd(recording)) return recording;
-  const mended = withoutNulls(recording);
-  if (typeof mended.metadata === 'object') mended.metadata = withoutNulls(mended.metadata);
-  else delete mended.metadata;
-  for (const name of LISTS) if (!Array.isArray(mended[name])) delete mended[name];
-  for (const name of ['decisions', 'people', 'topics', 'tags'] as const) if (mended[name]) mended[name] = mended[name].filter((entry) => !holdsNothing(entry));
+  // A cache or a script outside may have brought it.
+  withoutNulls(recording);
+  makeTexts(recording, ['title', 'summary', 'transcript', 'transcript_preview']);
+  if (typeof recording.metadata !== 'object') delete recording.metadata;
+  for (const name of LISTS) if (!Array.isArray(recording[name])) delete recording[name];
+  for (const name of ['decisions', 'people', 'topics', 'tags'] as const) {
+    if (recording[name]?.includes(null!)) recording[name] = recording[name].filter((entry) => entry !== null);
+  }
+  const { segments = [], todos = [] } = recording;
   // These are known by their places.
-  mended.segments &&= mended.segments.map((sent) => ({ ...sent, text: sent?.text ?? '' }));
-  mended.todos &&= mended.todos.map((todo) => todo ?? '');
-  return mended;
+  segments.forEach((segment, place) => {
+    segment = segments[place] ??= { text: '' };
+    makeTexts(segment, ['text', 'speaker', 'trans', 'time']);
+    segment.text ??= '';
+  });
+  todos.forEach((todo, place) => {
+    todo = todos[place] ??= '';
+    if (typeof todo === 'object') makeTexts(todo, ['title', 'task', 'owner', 'due']);
+  });
+  return recording;
 }

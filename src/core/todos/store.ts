@@ -1,4 +1,4 @@
-import { API, listOf, read, send, userSignal, whenUserLeaves, withoutNulls } from '../../net';
+import { API, listOf, read, send, userSignal, whenUserLeaves } from '../../net';
 import { perUser } from '../../net/per-user';
 import { keepFromRenewal } from '../../net/unrepeatable';
 import { emit, on } from '../events';
@@ -101,7 +101,7 @@ export const todos = {
       if (unknown.length) changes.set(id, unknown);
       else changes.delete(id);
     }
-    told = { all: todosOf(data.todos), counts: withoutNulls(data.counts ?? {}) };
+    told = { all: todosOf(data.todos), counts: data.counts ?? {} };
     place();
     carryOutLeft();
   },

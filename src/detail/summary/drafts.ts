@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, iconInText, navigateTo, on, type Recording } from '../../core';
-import { API, listOf, read, whenUserLeaves } from '../../net';
+import { API, asText, listOf, read, whenUserLeaves } from '../../net';
 import { repaint } from '../shown';
 import { blockHead } from './block-head';
 
@@ -48,7 +48,7 @@ export function draftsCard(record: Recording): TemplateResult | typeof nothing {
     <ul data-zdt-draftrows>
       ${waiting.slice(0, SHOWN).map(({ tool_name = '', args: { subject, title, name } = {} }) =>
         row(html`<span class="rbody">
-            <span class="t">${KINDS[tool_name] ?? '草稿'} · ${[...String(subject || title || name || '待确认草稿')].slice(0, 18).join('')}</span>
+            <span class="t">${KINDS[tool_name] ?? '草稿'} · ${[...([subject, title, name].map(asText).find(Boolean) ?? '待确认草稿')].slice(0, 18).join('')}</span>
             <small>AI 已起草 · 待确认</small>
           </span>
           <span class="chip warn">待确认</span>${icon('forward')}`))}

@@ -1,5 +1,5 @@
 import type { PersonStat, TopicStat } from '../../assistant';
-import { API, read, withoutNulls } from '../../net';
+import { API, read } from '../../net';
 import type { Pattern } from '../pattern';
 
 export interface Digest {
@@ -43,7 +43,7 @@ export interface Memory {
 
 /** A part that couldn't be read is undefined. `anew` makes the service sum up the week again, which takes it a while. */
 export async function readMemory(anew: boolean, signal: AbortSignal): Promise<Memory> {
-  const ask = <Data extends object>(address: string) => read<Data>(address, { signal }).then(withoutNulls, () => undefined);
+  const ask = <Data extends object>(address: string) => read<Data>(address, { signal }).catch(() => undefined);
   const [people, topics, threads, digest, portrait] = await Promise.all([
     ask<{ people?: PersonStat[] }>(API.aggPeople),
     ask<{ topics?: TopicStat[] }>(API.aggTopics),

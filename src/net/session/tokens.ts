@@ -1,6 +1,6 @@
 import { loadItem, loadJson, saveItem, saveJson } from '../storage';
-import { tidy } from '../tidy';
 import { noteUser } from '../user-change';
+import { withoutNulls } from '../without-nulls';
 
 export interface TokenSet {
   access: string | null;
@@ -79,7 +79,7 @@ export function loadUser(): UserProfile | null {
 
 /** Keeps what a reply says of the user. What it leaves out stays: without a phone, the next start would ask for one. */
 export function saveUser(user: UserProfile): void {
-  tidy(user);
+  withoutNulls(user);
   noteUser(user.id);
   const known = loadUser();
   const before: UserProfile = known?.id === user.id ? known! : {};
