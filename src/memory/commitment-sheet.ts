@@ -3,16 +3,14 @@ import { briefing, type Initiative } from '../assistant';
 import { openSheet, toast } from '../core';
 import { API, send, ServiceError } from '../net';
 import type { Group, Promised } from './commitments';
-import { dueIn } from './due';
+import { dueWords } from './due';
 import { openEvidence } from './evidence';
 import { adopt, channelName, dismiss, draftKey, draftOf, failureOf, isAbout, scan } from './follow-up';
 import { typed } from '../core/typed';
 
 /** What can be done about one promise. The sheet stays until something has really been done. */
 export function openPromise(promise: Promised, group: Group, followUp: Initiative | undefined, changed: () => void): void {
-  const { id, person_name, content = '', due: dueText, status, made_at_record, evidence } = promise;
-  const due = dueIn(dueText);
-  const dueWords = due && `${due.isPast ? '已逾期' : '还有'} ${Math.abs(due.days)} 天`;
+  const { id, person_name, content = '', due, status, made_at_record, evidence } = promise;
   const records = [...new Set([made_at_record, ...(Array.isArray(evidence) ? evidence : []).map((one) => one?.record_id)])].filter(Boolean);
   const isKept = group === 'fulfilled' || status === 'fulfilled';
   /** The button at work, with what it says meanwhile. */
@@ -76,6 +74,6 @@ export function openPromise(promise: Promised, group: Group, followUp: Initiativ
         : button('催办 · 生成跟进草稿', 'quiet', '生成中…', draft, '已生成跟进草稿，见下方「智能跟进」')}
     </div>`);
 
-  const sheet = openSheet({ title: '承诺跟进', icon: 'clock', sub: [person_name || '—', dueWords].filter(Boolean).join(' · ') }, nothing);
+  const sheet = openSheet({ title: '承诺跟进', icon: 'clock', sub: [person_name || '—', dueWords(due)].filter(Boolean).join(' · ') }, nothing);
   paint();
 }

@@ -5,7 +5,7 @@ import '../core/ui/desk.css';
 import { API, listOf, read } from '../net';
 import './commitments.css';
 import { openPromise } from './commitment-sheet';
-import { dueIn } from './due';
+import { dueIn, dueWords } from './due';
 
 // What people have promised in recordings, and whether it was kept.
 
@@ -123,16 +123,9 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
 
 function row({ person_name, content, due }: Promised, group: Group, open: () => void): TemplateResult {
   const [, name, tone] = GROUPS.find(([each]) => each === group)!;
+  const time = dueWords(due, group === 'overdue' ? undefined : '逾期');
   return html`<li><button type="button" class="promise ${group}" @click=${open}>
-    <span class="body"><span class="t"><b>${person_name || '—'}</b>：${content}</span>${dueLine(due, group)}</span>
+    <span class="body"><span class="t"><b>${person_name || '—'}</b>：${content}</span>${time && html`<small>${time}</small>`}</span>
     <span class="chip ${tone}">${name}</span>${icon('forward')}
   </button></li>`;
-}
-
-function dueLine(text: string | undefined, group: Group): TemplateResult | typeof nothing {
-  const due = dueIn(text);
-  if (!due) return nothing;
-  const days = `${Math.abs(due.days)} 天`;
-  if (group === 'overdue') return html`<small>已逾期 ${days}</small>`;
-  return html`<small>${due.days >= 0 ? '还有' : '逾期'} ${days}</small>`;
 }

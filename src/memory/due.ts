@@ -16,3 +16,9 @@ export function dueIn(due: string | undefined, now = Date.now()): Due | undefine
   const ms = new Date(due).getTime() - now;
   return Number.isNaN(ms) ? undefined : { days: Math.round(ms / DAY_MS), isPast: ms < 0 };
 }
+
+/** 还有 3 天, 已逾期 3 天; nothing without a date. The date tells: the service may call something overdue that has time left. */
+export function dueWords(due: string | undefined, past = '已逾期'): string {
+  const found = dueIn(due);
+  return found ? `${found.isPast ? past : '还有'} ${Math.abs(found.days)} 天` : '';
+}
