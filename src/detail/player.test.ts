@@ -35,6 +35,17 @@ test('nor is one that a headset’s key has set going again; what is gone can’
   expect(element!.hasAttribute('src')).toBe(false);
 });
 
+test('a sound that ends before the time that its recording names is as long as it was heard to be', async () => {
+  vi.spyOn(KestroAuth, 'freshAccess').mockResolvedValue('');
+  const record = { id: 'c', duration_sec: 100 } as Recording;
+  player.lend(record.id, URL.createObjectURL(silence(0.25)));
+  await player.play(record);
+  await expect.poll(() => player.lengthOf(record)).toBeCloseTo(0.25);
+  expect(player.positionIn(record)).toBeCloseTo(0.25);
+  player.seek(record, 50);
+  expect(player.positionIn(record)).toBeCloseTo(0.25);
+});
+
 /** A sound file of so many seconds. */
 function silence(seconds: number): Blob {
   const rate = 8000;

@@ -36,13 +36,22 @@ class Player {
   private readonly audio = new Audio();
   /** Sound that is on this device, by recording. */
   private readonly lent = new Map<string, string>();
+  /** How long the sound is, once it has been read or heard to its end: the service's figure may be wrong. */
+  private ownLength?: number;
   /** In place of the streamed sound, once the user has gone where the engine can't follow in that. */
   private whole?: WholeSound;
 
   constructor() {
     const { audio } = this;
     audio.preload = 'none';
-    audio.addEventListener('loadedmetadata', () => this.move());
+    audio.addEventListener('loadedmetadata', () => {
+      if (this.whole && Number.isFinite(audio.duration)) this.ownLength = audio.duration;
+      this.move();
+    });
+    audio.addEventListener('ended', () => {
+      this.ownLength = audio.currentTime;
+      emit('playback-changed');
+    });
     audio.addEventListener('timeupdate', () => this.followTime());
     // The system pauses too: a call, a headset that is pulled out. An ended sound pauses as well.
     audio.addEventListener('pause', () => {
@@ -90,7 +99,9 @@ class Player {
   /** A file whose head names no length is as long for its element as what has been read of it. */
   lengthOf(record: Recording): number {
     const said = record.duration_sec ?? 0;
-    const known = this.record?.id === record.id ? this.audio.duration : 0;
+    if (this.record?.id !== record.id) return said;
+    if (this.ownLength) return this.ownLength;
+    const known = this.audio.duration;
     return Number.isFinite(known) && known > 0.9 * said ? known : said;
   }
 
@@ -168,6 +179,7 @@ class Player {
   private release(): void {
     this.halt();
     this.position = 0;
+    this.ownLength = undefined;
     this.dropSound();
   }
 
