@@ -288,6 +288,23 @@ test('minutes stay when no new ones could be made of the words', async ({ page, 
   await expect(page.locator('.kx-zdt-scr')).toContainText('周五交付。');
 });
 
+test('hours of words are corrected from the sentence that is on screen', async ({ page, person }) => {
+  const segments = Array.from({ length: 600 }, (_, index) => ({ speaker: 'A', text: `这是第 ${index} 句话，说的是别的事情。`, start_sec: index * 5 }));
+  person.has({ title: '会', summary: '好', segments, transcript: segments.map(({ text }) => text).join('\n') });
+  await person.open();
+  await open(page, '会');
+  await tab(page, '转写');
+  await page.locator('.kx-zdt-scr').evaluate((body) => (body.scrollTop = 0.6 * body.scrollHeight));
+  const read = await page.evaluate(() => document.elementFromPoint(200, 250)!.closest<HTMLElement>('[data-i]')!.dataset.i!);
+  await editTranscript(page);
+  const { scrolled, begins } = await page.locator('#kx-tx-edit').evaluate((field: HTMLTextAreaElement) => ({
+    scrolled: field.scrollTop / field.scrollHeight,
+    begins: field.value.slice(field.selectionStart),
+  }));
+  expect(Math.abs(Number(/\d+/.exec(begins)![0]) - Number(read))).toBeLessThan(10);
+  expect(scrolled).toBeCloseTo(Number(read) / 600, 1);
+});
+
 test('a correction stays when only the new minutes fail', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '会', summary: '好', transcript: '旧的话' });
   await person.open();

@@ -6,6 +6,9 @@ import { regainFocus } from '../../core/ui/regain-focus';
 import { API, send, userSignal, whenUserLeaves } from '../../net';
 import { tellFailure } from '../failure-text';
 import { newWords } from '../says/new-words';
+import { placeInText } from '../says/place-in-text';
+import { segmentsOf } from '../says/turns';
+import { placeIn } from '../transcript/place';
 import { offerWords } from './offer-words';
 import { UnsavedWords } from './unsaved-words';
 
@@ -24,6 +27,21 @@ function isBeingHeard(record: Recording): boolean {
   const isOnItsWay = stateOf(record) === 'transcribing';
   if (isOnItsWay) toast('转写完成后才能修改');
   return isOnItsWay;
+}
+
+function sentenceOnScreen(): number | undefined {
+  const body = $('.kx-zdt-scr');
+  return body ? placeIn(body).sentence : undefined;
+}
+
+/** Hours of words stand in one field: what belongs before a place is as high as the field would be without the rest. */
+function scrollTo(field: HTMLTextAreaElement, place: number): void {
+  const { value, clientHeight } = field;
+  field.value = value.slice(0, place);
+  const before = field.scrollHeight;
+  field.value = value;
+  field.setSelectionRange(place, place);
+  field.scrollTop = before > clientHeight ? before - clientHeight / 3 : 0;
 }
 
 /** Corrects the words of a recording as plain text; its minutes are then made again from them. */
@@ -65,6 +83,9 @@ export function editTranscript(record: Recording): void {
       </div>`,
   );
   editor = sheet;
+  const read = sentenceOnScreen();
+  const showPlace = () => read !== undefined && scrollTo(field(), placeInText(segmentsOf(record).segments, read, field().value));
+  showPlace();
   // Capturing, it comes before all that is written is copied to the disk.
   document.addEventListener('visibilitychange', keep, { capture: true, signal: sheet.signal });
   void startFromNewest().catch(() => undefined);
@@ -75,6 +96,7 @@ export function editTranscript(record: Recording): void {
     const { transcript: newest } = now;
     if (sheet.signal.aborted || stateOf(now) === 'transcribing' || newest === undefined || newest === before || field().value !== before) return;
     ({ text: field().value, corrects: before } = unsaved.takeUp(newest));
+    showPlace();
   }
 
   /** False when the user would rather go on writing. */
