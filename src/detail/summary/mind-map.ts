@@ -88,10 +88,18 @@ function content(record: Recording, root?: MindNode): TemplateResult {
   return drawing ? drawn(drawing) : html`<p class="kx-mind-loading">内容不足，暂无法生成导图</p>`;
 }
 
+/** Fitted to a phone, the map is an overview; a tap brings the place under the finger to a size at which it is read, and back. */
+function enlarge(event: MouseEvent): void {
+  const map = event.currentTarget as HTMLElement;
+  const { left, width } = map.getBoundingClientRect();
+  const place = event.clientX - left;
+  map.classList.toggle('large');
+  map.scrollLeft = (place / width) * map.scrollWidth - place;
+}
+
 function drawn({ root, width, height }: MindDrawing): TemplateResult {
-  // Text stays readable: a map that is wider than the card scrolls.
-  return html`${aiChip()}<div class="kx-mind-scroll kx-mind-fit" tabindex="0" role="img" aria-label="思维导图">
-    <svg class="kx-mindmap-svg" viewBox="0 0 ${width} ${height}" preserveAspectRatio="xMidYMid meet" style="min-width: ${Math.round(width * 1.15)}px">
+  return html`${aiChip()}<div class="kx-mind-scroll kx-mind-fit" tabindex="0" role="img" aria-label="思维导图" style="--readable: ${Math.round(width * 1.15)}px" @click=${enlarge}>
+    <svg class="kx-mindmap-svg" viewBox="0 0 ${width} ${height}" preserveAspectRatio="xMidYMid meet">
       <defs>
         <linearGradient id="kx-mm-rootg" x1="0" y1="0" x2="1" y2="1"><stop offset="0" stop-color="#5b6cff" /><stop offset="1" stop-color="#22c3ee" /></linearGradient>
       </defs>
