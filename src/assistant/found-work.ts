@@ -1,7 +1,8 @@
 import { App, openRecord } from '../core';
+import { dotted } from '../core/facts';
 import { contains, markedText } from '../core/marked-text';
 import { API, listOf, read } from '../net';
-import { dotted, type ResultKind } from '../search';
+import type { ResultKind } from '../search';
 
 interface TodoHit {
   title?: string;

@@ -53,6 +53,13 @@ export function fmtDate(time: string | number | undefined | null): string {
   return ['今天', '昨天'][daysSince(date)] ?? fmtMonthDay(date);
 }
 
+/** 今天, 昨天, 3月7日, 2025年3月7日: when something was made, however long ago. */
+export function fmtDay(time: string | number | undefined | null): string {
+  const day = fmtDate(time);
+  const year = parseTime(time)?.getFullYear() ?? Infinity;
+  return day.includes('月') && year < new Date().getFullYear() ? `${year}年${day}` : day;
+}
+
 /** 09:05 */
 export function fmtTime(date: Date): string {
   return `${two(date.getHours())}:${two(date.getMinutes())}`;

@@ -1,8 +1,10 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, App, fmtLength, icon, isArchivedTranslation, navigateBack, on, recordings, type Recording, type Visit } from '../core';
+import { $, App, fmtDay, fmtLength, icon, isArchivedTranslation, navigateBack, on, recordings, type Recording, type Visit } from '../core';
 import { noteSeen } from '../core/answers/answer-to';
+import { dotted, markedLength } from '../core/facts';
 import { comingRecord } from '../core/records/coming';
+import { dated } from '../core/records/dated';
 import { onReturn } from '../core/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
@@ -33,8 +35,9 @@ interface Face {
   /** Another one begins on its first tab, at the top. */
   of: string;
   title?: string;
-  facts: string;
-  actions?: TemplateResult;
+  facts: unknown;
+  /** What can be exported, and what else can be done with it; not before it has been read. */
+  record?: Recording;
   tabs: readonly TabName[];
   body: TemplateResult;
   bodyClass?: string;
@@ -56,8 +59,9 @@ const TALK_TABS: readonly RecordTab[] = [
   { id: 'chat', name: '问答', content: talkAskTab },
 ];
 
-/** Nothing while nobody knows it. */
-const lengthOf = ({ duration_sec }: Recording) => (duration_sec ? fmtLength(duration_sec) : '');
+/** Without what nobody knows. */
+const factsOf = (record: Recording, people = '') =>
+  dotted(dated(record, fmtDay(record.created_at)), record.duration_sec && markedLength(fmtLength(record.duration_sec)), people);
 
 function faceOfRecord(record: Recording): Face {
   const isTalk = isArchivedTranslation(record);
@@ -66,9 +70,8 @@ function faceOfRecord(record: Recording): Face {
   return {
     of: record.id,
     title: asRead(record).title,
-    facts: [lengthOf(record), `${peopleCount(record)} 人`].filter(Boolean).join(' · '),
-    actions: html`<button type="button" class="act" data-zdt="export" @click=${() => openExport(record)}>导出</button>
-      <button type="button" class="icon-button act kx-zdt-more" data-zdt="more" aria-label="更多" @click=${() => openMoreSheet(record)}>${icon('more')}</button>`,
+    facts: factsOf(record, `${peopleCount(record)} 人`),
+    record,
     tabs,
     body: tab.content(record),
     bodyClass: tab.id,
@@ -81,7 +84,6 @@ function faceOfProgress(progress: Progress): Face {
   return {
     ...progressHead(progress),
     of: `progress of ${progress.recId}`,
-    actions: html`<button type="button" class="act" disabled>导出</button>`,
     tabs: TABS.map(({ id, name }) => ({ id, name, disabled: id === 'chat' })),
     body: progressBody(progress, shown.tab),
     bodyClass: 'gen',
@@ -98,7 +100,7 @@ function comingFace(id: string): Face {
   return {
     of: id,
     title: listed?.title,
-    facts: listed ? lengthOf(listed) : '',
+    facts: listed ? factsOf(listed) : '',
     tabs: tabs.map(({ id: tab, name }) => ({ id: tab, name, disabled: true })),
     body: comingRecord(none()),
   };
@@ -166,7 +168,7 @@ function paint(visit: Visit): void {
 /** Drawn anew for another recording. `keyed` never tells the old one's directives that they are gone: they would keep its words in memory. */
 const another = (of: string, body: TemplateResult) => repeat([of], () => of, () => body);
 
-function layer({ of, title, facts, actions, tabs, body, bodyClass = '', heard }: Face): TemplateResult {
+function layer({ of, title, facts, record, tabs, body, bodyClass = '', heard }: Face): TemplateResult {
   const tab = tabs.find(({ id }) => id === shown.tab) ?? tabs[0]!;
   return html`<div class="kx-zdt">
     <header class="kx-zdt-dh">
@@ -176,7 +178,8 @@ function layer({ of, title, facts, actions, tabs, body, bodyClass = '', heard }:
         <p class="t2">${facts}</p>
       </div>
       ${stopSound(heard)}
-      ${actions ?? nothing}
+      <button type="button" class="act" data-zdt="export" ?disabled=${!record} @click=${() => openExport(record!)}>导出</button>
+      <button type="button" class="icon-button act kx-zdt-more" data-zdt="more" aria-label="更多" ?disabled=${!record} @click=${() => openMoreSheet(record!)}>${icon('more')}</button>
     </header>
     ${tabRow(tabs, tab.id)}
     <div class="kx-zdt-scr ${bodyClass}" role="tabpanel" aria-label=${tab.name}>${another(of, body)}</div>

@@ -1,4 +1,5 @@
 import { fmtDur, fmtWhen, isFailed, isNoSpeech, isProcessing, type Recording } from '../core';
+import { dated, isFromCard } from '../core/records/dated';
 
 export type Condition = 'silent' | 'failed' | 'processing' | 'done';
 
@@ -9,17 +10,19 @@ export function conditionOf(record: Recording): Condition {
 
 export type Source = 'card' | 'import' | 'phone';
 
-export function sourceOf({ metadata, source_app }: Recording): Source {
-  if (metadata?.import_source_kind === 'pen') return 'card';
+export function sourceOf(record: Recording): Source {
+  const { metadata, source_app } = record;
+  if (isFromCard(record)) return 'card';
   return [source_app, metadata?.source_app, metadata?.source].includes('import') ? 'import' : 'phone';
 }
 
-/** 3月7日 09:05 · 24:10 · 3 人 */
-export function metaLine(record: Recording): string {
+/** 3月7日 09:05, 24:10, 3 人 */
+export function factsOf(record: Recording): { when: string; length: string; people: string } {
   const when = fmtWhen(record.created_at).replace(/^(\d+月\d+)/, '$1日');
   const people = record.people?.filter(Boolean).length;
-  // A recording card's files are dated by their transfer.
-  return [when && sourceOf(record) === 'card' ? `${when} 同步` : when, record.duration_sec ? fmtDur(record.duration_sec) : '', people ? `${people} 人` : '']
-    .filter(Boolean)
-    .join(' · ');
+  return {
+    when: dated(record, when),
+    length: record.duration_sec ? fmtDur(record.duration_sec) : '',
+    people: people ? `${people} 人` : '',
+  };
 }

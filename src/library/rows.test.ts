@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import type { Recording } from '../core';
 import type { ImportTaskView } from '../imports';
 import type { OfflineItemSummary, PendingRow } from '../pipeline';
-import { conditionOf, metaLine, sourceOf } from './record-facts';
+import { conditionOf, factsOf, sourceOf } from './record-facts';
 import { matches } from '../core/records/matches';
 import { snippetOf } from './search-text';
 import { GroupedList, sectionsOf } from './sections';
@@ -20,9 +20,9 @@ test.each<[string, Partial<Recording>, string]>([
 
 test('a row tells when, how long and how many', () => {
   const record: Recording = { id: 'r', created_at: new Date(2020, 2, 7, 9, 5).getTime(), duration_sec: 1450, people: ['甲', '', '乙'] };
-  expect(metaLine(record)).toBe('3月7日 09:05 · 24:10 · 2 人');
+  expect(factsOf(record)).toEqual({ when: '3月7日 09:05', length: '24:10', people: '2 人' });
   const fromCard = { ...record, people: [], metadata: { source: 'import', import_source_kind: 'pen' } };
-  expect([sourceOf(fromCard), metaLine(fromCard)]).toEqual(['card', '3月7日 09:05 同步 · 24:10']);
+  expect([sourceOf(fromCard), factsOf(fromCard).when]).toEqual(['card', '3月7日 09:05 同步']);
 });
 
 test('sections follow the calendar; work gives way to its record and leads the day', () => {

@@ -1,8 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, type Recording } from '../core';
+import { dotted, markedLength } from '../core/facts';
 import { isNote, nameOf } from '../core/records/name';
 import { currentNotes } from './contributions';
-import { conditionOf, metaLine, sourceOf, type Condition, type Source } from './record-facts';
+import { conditionOf, factsOf, sourceOf, type Condition, type Source } from './record-facts';
 import type { TaskAction, TaskButton, TaskRow } from './task-rows';
 
 const BADGES: { [source in Source]?: string } = { import: '导入', card: '卡片' };
@@ -34,6 +35,7 @@ export function recordRow(record: Recording, { busy, title, snippet }: RowExtras
   const condition = conditionOf(record);
   const needs = condition === 'failed' || condition === 'silent';
   const note = isNote(record);
+  const { when, length, people } = factsOf(record);
   return html`<div class="kx-rl-row ${needs ? 'fail' : ''}" data-id=${record.id}>
     <div class="kx-rl-face">
       <span class="kx-rl-ic ${needs ? 'fail' : source}"></span>
@@ -43,7 +45,7 @@ export function recordRow(record: Recording, { busy, title, snippet }: RowExtras
           <bdi>${title ?? nameOf(record)}</bdi>
           ${BADGES[source] && !note ? html`<span class="kx-imp-badge">${BADGES[source]}</span>` : nothing}
         </span>
-        <span class="kx-rl-d">${metaLine(record)}</span>
+        <span class="kx-rl-d">${dotted(when, markedLength(length), people)}</span>
         ${snippet ? html`<span class="kx-rl-snip">${snippet}</span>` : nothing}
       </button>
       ${note ? currentNotes()!.actions(record) : tagOf(condition, nameOf(record), busy)}

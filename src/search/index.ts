@@ -1,7 +1,6 @@
 import { $, App, define, onShortcut, opener, topButton } from '../core';
 import type { ResultKind } from './kinds';
 
-export { dotted } from './dotted';
 export type { ResultKind } from './kinds';
 
 declare module '../core/app' {

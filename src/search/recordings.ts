@@ -1,9 +1,9 @@
 import { App, emit, fmtDur, openRecord, recordings, type Recording } from '../core';
+import { dotted } from '../core/facts';
 import { beginning, contains, markedText } from '../core/marked-text';
 import { matches } from '../core/records/matches';
 import { nameOf } from '../core/records/name';
 import { API, listOf, send } from '../net';
-import { dotted } from './dotted';
 import type { ResultKind, ResultRow } from './kinds';
 
 interface RecordSearchHit {
