@@ -294,15 +294,15 @@ test('hours of words are corrected from the sentence that is on screen', async (
   await person.open();
   await open(page, '会');
   await tab(page, '转写');
-  await page.locator('.kx-zdt-scr').evaluate((body) => (body.scrollTop = 0.6 * body.scrollHeight));
-  const read = await page.evaluate(() => document.elementFromPoint(200, 250)!.closest<HTMLElement>('[data-i]')!.dataset.i!);
+  const read = 400;
+  await page.locator(`[data-i="${read}"]`).evaluate((sentence) => sentence.scrollIntoView());
   await editTranscript(page);
   const { scrolled, begins } = await page.locator('#kx-tx-edit').evaluate((field: HTMLTextAreaElement) => ({
     scrolled: field.scrollTop / field.scrollHeight,
     begins: field.value.slice(field.selectionStart),
   }));
-  expect(Math.abs(Number(/\d+/.exec(begins)![0]) - Number(read))).toBeLessThan(10);
-  expect(scrolled).toBeCloseTo(Number(read) / 600, 1);
+  expect(Math.abs(Number(/\d+/.exec(begins)![0]) - read)).toBeLessThan(10);
+  expect(scrolled).toBeCloseTo(read / 600, 1);
 });
 
 test('a correction stays when only the new minutes fail', async ({ page, person, site }) => {
