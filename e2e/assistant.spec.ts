@@ -358,6 +358,26 @@ test('what is said while the key is held stands in the field, to be sent by hand
   speech.calm();
 });
 
+test('whoever comes back to years of recordings finds the one that they had opened where it was', async ({ page, person }) => {
+  const records = Array.from({ length: 900 }, (_, index) => ({
+    title: `第 ${index} 次会议`,
+    created_at: new Date(Date.now() - index * 8 * 3_600_000).toISOString(),
+    summary: '讨论了版本进度与发布安排。'.repeat(index % 9),
+  }));
+  person.has(...records);
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('timeline'));
+  const row = page.locator('[data-proto-state="timeline"]').getByText('第 400 次会议', { exact: true });
+  await row.scrollIntoViewIfNeeded();
+  const topOf = async () => (await row.boundingBox())?.y;
+  const top = await topOf();
+  await row.tap();
+  await expect(page.getByRole('heading', { name: '第 400 次会议' })).toBeVisible();
+  await expect(row).not.toBeAttached();
+  await page.goBack();
+  await expect.poll(topOf).toBeCloseTo(top!, -1);
+});
+
 test('a draft leads on to the chat and back, and can be dropped; an edited document outlives a tap beside it', async ({ page, person, site }) => {
   person.has({ id: 'a', title: '客户会', people: ['王总'], summary: '谈了报价' });
   const account = site.service.store.account(person.phone);

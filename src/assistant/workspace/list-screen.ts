@@ -1,6 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { icon, latest, viewElement, withLoaderBar, type IconName, type Visit } from '../../core';
 import { onReturn } from '../../core/on-return';
+import { longList } from '../../core/ui/long-list';
 import { awaited, unread } from '../../core/ui/state';
 import { read } from '../../net';
 import '../../core/ui/desk.css';
@@ -32,7 +33,9 @@ export interface ListScreen<Data extends object> {
 
 export function listScreen<Data extends object>({ id, loading, address, content, empty, above }: ListScreen<Data>): (visit: Visit) => Promise<void> {
   const newest = latest();
-  return async ({ view, signal }) => {
+  return async (visit) => {
+    const { view, signal } = visit;
+    const returnToPlace = longList(visit);
     const show = (body: TemplateResult) => !signal.aborted && render(html`${above?.(() => void load())}<div id=${id} class="workspace-list desk-column">${body}</div>`, view);
     let hasFailed = false;
     const load = async () => {
@@ -44,6 +47,7 @@ export function listScreen<Data extends object>({ id, loading, address, content,
       if (!isNewest()) return;
       hasFailed = body === failed;
       show(body);
+      if (!hasFailed) returnToPlace();
     };
     const failed = unread(load);
     onReturn(() => hasFailed && load(), signal);

@@ -75,7 +75,8 @@ const leftAt = new Map<string, Element>();
  */
 function passFocusOn(focused: Element | null, previous: string, target: string, returning: boolean): void {
   if (!focused || isVisible(focused)) return;
-  leftAt.set(previous, focused);
+  // What has gone with its rows would keep all of them in memory.
+  if (focused.isConnected) leftAt.set(previous, focused);
   const before = returning ? leftAt.get(target) : undefined;
   if (before && isVisible(before)) (before as HTMLElement).focus({ preventScroll: true });
   else heading = focusHeading(viewElement(target));

@@ -1,0 +1,54 @@
+import { nothing, render } from 'lit-html';
+import { $, $$ } from '../dom';
+import type { Visit } from '../places/views';
+import { drawUntil } from './in-pieces';
+
+/** Where somebody reads. Drawn anew, the rows above have only likely heights there: the row at the top of the screen marks the place. */
+interface Place {
+  block: number;
+  row: number;
+  /** How far below the top it stands. */
+  top: number;
+}
+
+const scroller = () => $('.phone-screen-content')!;
+const blocksIn = (view: HTMLElement) => $$('.row-block', view);
+const topOf = (element: Element) => element.getBoundingClientRect().top - scroller().getBoundingClientRect().top;
+
+function placeIn(view: HTMLElement): Place | undefined {
+  if (scroller().scrollTop === 0) return undefined;
+  const edge = scroller().getBoundingClientRect().top;
+  const isInSight = (element: Element) => element.getBoundingClientRect().bottom > edge;
+  const blocks = blocksIn(view);
+  const block = blocks.findIndex(isInSight);
+  const rows = [...(blocks[block]?.children ?? [])];
+  const row = rows.findIndex(isInSight);
+  return rows[row] && { block, row, top: topOf(rows[row]) };
+}
+
+function returnTo({ block, row, top }: Place, view: HTMLElement): void {
+  drawUntil(() => blocksIn(view).length > block + 1, view);
+  const blocks = blocksIn(view);
+  // Their likely heights would give way to the real ones once they are on the screen, and move the row.
+  for (const near of blocks.slice(Math.max(0, block - 1), block + 2)) near.style.contentVisibility = 'visible';
+  const found = blocks[block]?.children[row];
+  if (found) scroller().scrollTop += topOf(found) - top;
+}
+
+const left = new WeakMap<HTMLElement, Place | undefined>();
+
+/**
+ * Thousands of rows make every change of screen slower, also behind the others: they go when their view is left. Call
+ * what this gives once they are drawn: whoever comes back finds the row that they read.
+ */
+export function longList({ view, signal, returning }: Visit): () => void {
+  let place = returning ? left.get(view) : undefined;
+  signal.addEventListener('abort', () => {
+    left.set(view, placeIn(view));
+    render(nothing, view);
+  });
+  return () => {
+    if (place) returnTo(place, view);
+    place = undefined;
+  };
+}
