@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import type { Initiative } from '../assistant';
 import { icon, latest, withLoaderBar } from '../core';
 import '../core/ui/desk.css';
+import { inPieces } from '../core/ui/in-pieces';
 import { API, listOf, read } from '../net';
 import './commitments.css';
 import { openPromise } from './commitment-sheet';
@@ -46,6 +47,9 @@ interface Place {
 
 /** On a slow line, what stands below them doesn't wait any longer. */
 const MOST_WAIT_MS = 2000;
+
+/** More than there is room for. */
+const FIRST_ROWS = 20;
 
 /** Stays as it was chosen while the page lives. */
 let chosen: Group | undefined;
@@ -114,7 +118,7 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
   const rows = (shown: Promised[], group: Group) => {
     if (!all) return unread();
     if (shown.length === 0) return html`<p class="desk-none">这一档暂时没有</p>`;
-    return html`<ul>${shown.map((promise) => row(promise, group, () => openPromise(promise, group, followUpOf(promise.id), reload)))}</ul>`;
+    return html`<ul>${inPieces(shown.map((promise) => row(promise, group, () => openPromise(promise, group, followUpOf(promise.id), reload))), FIRST_ROWS)}</ul>`;
   };
 
   /** Before the first answer nobody knows how much room they take. */

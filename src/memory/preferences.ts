@@ -2,8 +2,12 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, icon, kxConfirmDialog, latest, toast, type Visit } from '../core';
 import '../core/ui/chip-line.css';
+import '../core/ui/desk.css';
 import { onReturn } from '../core/on-return';
+import { inBlocks } from '../core/in-blocks';
+import { inPieces } from '../core/ui/in-pieces';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
+import { longList } from '../core/ui/long-list';
 import { refreshProfile } from '../me';
 import { API, listOf, read, send } from '../net';
 import { generalSettings } from './general-settings';
@@ -49,7 +53,11 @@ const draftKey = ({ id }: Preference) => `preference ${id}`;
 
 type State = 'loading' | 'loaded' | 'failed';
 
-export function enter({ view, signal }: Visit): void {
+const BLOCK_SIZE = 8;
+
+export function enter(visit: Visit): void {
+  const { view, signal } = visit;
+  const returnToPlace = longList(visit);
   const newest = latest();
   let state: State = 'loading';
   let all: Preference[] = [];
@@ -90,10 +98,11 @@ export function enter({ view, signal }: Visit): void {
     state = reply ? 'loaded' : 'failed';
     if (reply) all = listOf(reply.preferences).filter(({ id }) => id !== undefined);
     paint();
+    if (reply) returnToPlace();
   };
 
   const list = (): TemplateResult => {
-    if (all.length) return html`${repeat(all, ({ id }) => id, card)}`;
+    if (all.length) return html`${inPieces(inBlocks(all, BLOCK_SIZE).map(block), 1)}`;
     if (state === 'loading') return awaited();
     if (state === 'failed') return unread(load);
     return html`<div class="state">${icon('spark')}<strong>还没学到偏好</strong><span>当你在同名合并确认 / 承诺跟进里做选择，这里会自动增长。<br />也可以点右上"手动添加"自己写一条。</span></div>`;
@@ -157,6 +166,8 @@ export function enter({ view, signal }: Visit): void {
         await reload();
       },
     });
+
+  const block = (some: Preference[]) => html`<div class="row-block" style="--rows: ${some.length}">${repeat(some, ({ id }) => id, card)}</div>`;
 
   const card = (preference: Preference): TemplateResult => {
     const { id, kind: own = '', source = '', confidence, target, muted, statement, rationale } = preference;
