@@ -315,13 +315,13 @@ test('what was made before somebody else signs in stays its maker’s; what they
   }, service.store.startSession(service.store.account(somebody)));
   await page.reload();
   // Also before the card is there.
-  await expect(page.locator('.kx-rl-task', { hasText: '其他账号的录音' })).toHaveCount(1);
+  await expect(page.locator('.kx-rl-task', { hasText: '还没归到你的账号' })).toHaveCount(1);
   await expect(page.locator('#kx-pen-thumb')).toHaveAttribute('data-on', '0');
   // The card was recording when they took the phone over.
   await page.evaluate(() => window.localCard.press());
   await comesBack(page);
   await page.evaluate(() => window.localCard.release());
-  const left = page.locator('.kx-rl-task', { hasText: '其他账号的录音' });
+  const left = page.locator('.kx-rl-task', { hasText: '还没归到你的账号' });
   await page.clock.runFor(6000);
   await expect(left).toHaveCount(2);
   expect(lengths(somebody)).toEqual([]);
@@ -368,6 +368,49 @@ test('whoever signs in while the card is still being emptied gets nothing of it'
     expect(lengths(person.phone)).toEqual([11, 12, 13]);
   }).toPass();
   expect(lengths(next)).toEqual([]);
+});
+
+test('when the page has lost its storage, what the shell still has goes to whoever says that it is theirs', async ({ page, person, site }) => {
+  const { service } = site;
+  const next = `139${person.phone.slice(3)}`;
+  await person.openInShell();
+  await pair(page);
+  await page.locator('.kx-navback').tap();
+  service.faults.add({ method: 'POST', path: 'records', status: 401, body: '{"ok":false,"error":{"code":"UNAUTHORIZED","message":"token expired"}}' });
+  await record(page, 2);
+  await control(page, 'done').tap();
+  await expect(page.locator('.kx-rl-task', { hasText: '本机录音' })).toBeVisible();
+  await page.evaluate(() => window.localCard.holds(11));
+  await page.locator('#kx-pen-thumb').tap();
+  await act(page, 'refresh').tap();
+  await expect.poll(async () => page.evaluate(async () => (await window.KestroNative!.listImportTasks!())!.items!.map(({ state }) => state))).toEqual(['failed']);
+  await world(page, { near: false });
+  await page.evaluate(() => window.localCard.holds(7));
+
+  await page.evaluate(async () => {
+    // What the stand-in keeps, and what was agreed to.
+    const stays = /^(local-shell|od_|kestro_consent|kx_onboarded)/;
+    for (const key of Object.keys(localStorage)) if (!stays.test(key)) localStorage.removeItem(key);
+    for (const { name } of await indexedDB.databases()) if (!stays.test(name!)) indexedDB.deleteDatabase(name!);
+    sessionStorage.clear();
+    sessionStorage.setItem('signed-in-by-test', '1');
+  });
+  await page.reload();
+  await page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), next);
+  service.faults.clear();
+  const asking = page.locator('.kx-rl-task', { hasText: '不确定是谁的录音' });
+  await expect(asking).toHaveCount(2);
+  await expect(page.locator('.kx-rl-task', { hasText: '还没归到你的账号' })).toHaveCount(1, { timeout: 20_000 });
+  await moveClock(page, 40_000);
+  // Interrupted recordings are looked for after 15 seconds.
+  await page.waitForTimeout(18_000);
+  expect(service.shownRecords(next)).toEqual([]);
+  await asking.first().getByRole('button', { name: '上传到我的账号' }).tap();
+  await expect.poll(() => service.shownRecords(next).length).toBe(1);
+  await asking.getByRole('button', { name: '上传到我的账号' }).tap();
+  await expect.poll(() => service.shownRecords(next).length).toBe(2);
+  await expect(asking).toHaveCount(0);
+  expect(service.shownRecords(person.phone)).toEqual([]);
 });
 
 test('whoever asks twice for the recordings gets them once; a card that stays away can still be given up', async ({ page, person }) => {

@@ -12,7 +12,7 @@ test.each<[string, Partial<CardState>, string[]]>([
   ['its stream was cut', { interruptedName: 'r', interruptedBytes: 240_000 }, ['待同步录音 · 1:00|连接后自动续传|']],
   ['a file waits', { entries: files }, ['待同步录音 · 1:05||同步']],
   ['a file waits on a card that was given up', { entries: files, paired: null }, []],
-  ['somebody else has made it', { entries: files, others: ['a'] }, ['待同步录音 · 1:05|其他账号的录音 · 不自动同步|同步']],
+  ['somebody else has made it', { entries: files, others: ['a'] }, ['待同步录音 · 1:05|还没归到你的账号 · 不自动同步|同步']],
   ['a file waits for another one', { entries: files, syncing: true, syncingName: 'c' }, ['待同步录音 · 1:05||']],
   ['a file is on its way', { entries: files, syncing: true, syncingName: 'a', syncReceived: 3, syncTotal: 8 }, ['同步中 · 38%|1:05|']],
   ['the page before has asked for it', { entries: [files[0]!, { ...files[0]!, name: 'c' }], syncingName: 'a', syncTotal: 8 }, ['同步中 · 0%|1:05|', '待同步录音 · 1:05||']],

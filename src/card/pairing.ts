@@ -1,5 +1,6 @@
 import { ask, cardBridge, order, tell } from './bridge';
 import { readFiles } from './files';
+import { settings } from './settings';
 import { card, changeCard } from './state';
 import { after, stop } from './timers';
 import { track } from './track';
@@ -42,6 +43,7 @@ let searches = 0;
 export async function connect(address: string): Promise<void> {
   if (!cardBridge() || !address || card().connecting) return;
   stop('hint', 'hold');
+  if (card().paired?.address !== address) settings.begin(address);
   changeCard({ connecting: address, error: '', connectFailed: '', ignoreStaleError: false });
   after(CONNECT_MS, 'connect', () => {
     // The list of its files has told sooner than the next status.

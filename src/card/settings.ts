@@ -1,4 +1,5 @@
 import { dataOwner, loadItem, loadJson, saveItem, saveJson } from '../net';
+import { UNKNOWN } from '../pipeline';
 
 const RECONNECT = 'kx_pen_auto_reconnect_v1';
 const MODELS = 'kx_pen_model_v1';
@@ -39,17 +40,22 @@ export const settings = {
     if (name && !settings.modelOf(address)) saveJson(MODELS, { ...loadJson<ByAddress<string>>(MODELS), [address]: name });
   },
 
-  /** Somebody else has used the card in this app, and the user hasn't taken it over yet. */
+  /** Somebody else has used the card in this app, or nobody knows who has, and the user hasn't taken it over yet. */
   isOthers(address = ''): boolean {
-    const owner = loadJson<ByAddress<string>>(OWNERS)?.[address];
-    return Boolean(owner) && owner !== dataOwner();
+    const owners = loadJson<ByAddress<string>>(OWNERS);
+    // An earlier version made no notes: the card is its user's.
+    return address !== '' && owners !== null && owners[address] !== dataOwner();
+  },
+  /** The user has chosen the card among those that were found. */
+  begin(address: string): void {
+    if (!loadJson<ByAddress<string>>(OWNERS)?.[address]) settings.setOwner(address);
   },
   setOwner: (address = '') => saveJson(OWNERS, { ...loadJson<ByAddress<string>>(OWNERS), [address]: dataOwner() }),
 
   /** What the card records from now on is the user's; of what waits on it, `left` stays with those who had the card before. */
   takeOver(address = '', left: string[]): void {
     const all = loadJson<ByAddress<ByAddress<string>>>(MAKERS);
-    const before = loadJson<ByAddress<string>>(OWNERS)?.[address];
+    const before = loadJson<ByAddress<string>>(OWNERS)?.[address] ?? UNKNOWN;
     saveJson(MAKERS, { ...all, [address]: Object.fromEntries(left.map((name) => [name, all?.[address]?.[name] ?? before])) });
     settings.setOwner(address);
   },

@@ -1,7 +1,7 @@
 import { fmtPosition, fmtTime } from '../core';
 
 /** Why a file waits until somebody asks for it. */
-export const OTHERS = '其他账号的录音 · 不自动同步';
+export const OTHERS = '还没归到你的账号 · 不自动同步';
 
 /** 12 MB, 0.5 MB */
 export function mb(bytes: number | undefined): string {

@@ -3,16 +3,18 @@ import { holdReload } from '../net';
 import { canShellImport } from './can-shell-import';
 import { installFollowing } from './follow-work';
 import { humanImportError, normalizeRecordId, projectUserState, viewOf, type ImportTaskView } from './task';
-import { importTasks } from './task-list';
+import { importTasks, ownerlessTasks } from './task-list';
 import './entry.css';
 
 export { noteOrder } from './native-notes';
 export type { ImportTaskView };
 export type ImportAction = 'retry' | 'reselect' | 'remove' | 'cancel' | 'open';
 
+const shownTasks = () => [...importTasks(), ...ownerlessTasks()];
+
 /** Audio files on their way to becoming recordings, in the page or in the shell. */
 export const imports = {
-  tasks: (): ImportTaskView[] => importTasks().map(viewOf),
+  tasks: (): ImportTaskView[] => shownTasks().map(viewOf),
 
   /** Lets the user choose files; nothing is uploaded before they are confirmed. */
   pick(_source?: string): void {
@@ -28,7 +30,7 @@ export const imports = {
   },
 
   async act(tid: string, action: ImportAction): Promise<void> {
-    const task = importTasks().find((one) => one.tid === tid);
+    const task = shownTasks().find((one) => one.tid === tid);
     if (!task) return;
     if (action === 'open') return void (await openRecord(task.recId ?? undefined));
     // While the touch still counts for the picker.

@@ -27,6 +27,12 @@ test('an import is its orderer’s, whoever is signed in when the shell lists it
   expect(await ownerOf('card, unheard of')).toBe('ben');
 });
 
+test('without any notes an earlier version’s user has ordered all; once there are notes, nobody is guessed', async () => {
+  signIn('ann');
+  expect(await noteListed(listed('old'))).toMatchObject({ old: { owner: 'ann' } });
+  expect(await noteListed(listed('old', 'new'))).toMatchObject({ old: { owner: 'ann' }, new: { owner: 'unknown' } });
+});
+
 test('an import that the shell leaves out for once stays its owner’s', async () => {
   const note = { owner: 'ann', generateSummary: false };
   noteNativeImports(['one'], note);

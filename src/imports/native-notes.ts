@@ -1,5 +1,5 @@
 import { loadItem, loadJson, saveJson, within } from '../net';
-import { recordingOwner } from '../pipeline';
+import { recordingOwner, UNKNOWN } from '../pipeline';
 import { injected, type NativeImportItem } from '../shell';
 
 // What the shell doesn't tell of its imports when the page comes back: whose they are, whether minutes are wanted, and
@@ -62,16 +62,19 @@ const sourceOf = ({ sourceKind }: Listed): Source => (sourceKind === 'pen' ? 'ca
  * What it leaves out for once keeps its note: it would come back as somebody else's.
  */
 export async function noteListed(items: Listed[]): Promise<Notes> {
+  const isFirstLook = loadItem(KEY) === null;
   const before = storedNotes();
   const added = items.filter(({ id }) => !before[id]);
-  if (added.length === 0) return before;
+  if (added.length === 0 && !isFirstLook) return before;
   const files = added.some((item) => sourceOf(item) === 'card') ? await cardFiles() : undefined;
   const known = storedNotes();
   const listed = new Set(items.map(({ id }) => id));
   const unlisted = Object.keys(known).filter((name) => !listed.has(name) && !SOURCES.includes(name));
   for (const name of unlisted.slice(0, -MOST_KEPT)) delete known[name];
+  // An earlier version made no notes: all is its user's.
+  const owner = isFirstLook ? recordingOwner() : UNKNOWN;
   for (const item of added) {
-    known[item.id] ??= known[files?.get(item.id) ?? ''] ?? known[sourceOf(item)] ?? { owner: recordingOwner(), generateSummary: true };
+    known[item.id] ??= known[files?.get(item.id) ?? ''] ?? known[sourceOf(item)] ?? { owner, generateSummary: true };
   }
   saveJson(KEY, known);
   return known;

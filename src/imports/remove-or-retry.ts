@@ -1,8 +1,9 @@
 import { reprocess, toast } from '../core';
+import { UNKNOWN } from '../pipeline';
 import { followWork, waitFor } from './follow-work';
 import { fileOf } from './held-files';
 import { dropUpload, sendAgain } from './page-uploads';
-import { cancelInShell, retryInShell } from './shell-importer';
+import { cancelInShell, claimInShell, retryInShell } from './shell-importer';
 import { ERRORS, type ImportTask } from './task';
 import { changeTask, removeTask } from './task-list';
 
@@ -22,6 +23,7 @@ export async function remove(task: ImportTask): Promise<void> {
 
 /** Goes on from where it failed; what the service already has isn't uploaded again. */
 export async function retry(task: ImportTask): Promise<void> {
+  if (task.owner === UNKNOWN) return claimInShell(task);
   if (task.native) return retryInShell(task);
   if (task.state === 'upload_failed') return (await fileOf(task)) ? sendAgain(task) : toast('原文件引用已失效，请重新选择导入');
   if (!task.recId) return;

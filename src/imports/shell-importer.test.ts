@@ -1,12 +1,15 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { App, on } from '../core';
 import type { NativeImportItem } from '../shell';
+import { noteOrder } from './native-notes';
 import { sync } from './shell-importer';
 import { importTasks } from './task-list';
 
 afterEach(() => vi.restoreAllMocks());
 
 App.loadList = async () => undefined;
+noteOrder('picker');
+noteOrder('card');
 
 const look = () => sync(() => undefined);
 

@@ -1,11 +1,11 @@
 import { listedUnder } from '../core/records/listed-under';
 import { apiBase, KestroAuth, ServiceError, within } from '../net';
 import { injected, type NativeImportItem, type StagedFile } from '../shell';
-import { afterFailure, isOwn, ownCheck, recordingOwner, rereadList } from '../pipeline';
+import { afterFailure, isOwn, ownCheck, recordingOwner, rereadList, UNKNOWN } from '../pipeline';
 import { followWork, waitFor } from './follow-work';
 import { noteListed, noteNativeImports, noteOrder, type NativeImportNote } from './native-notes';
 import { ERRORS, extensionOf, humanImportError, isSentAgain, nameOf, normalizeRecordId, type ImportState, type ImportTask } from './task';
-import { addTask, changeTask, importTasks } from './task-list';
+import { addTask, changeTask, importTasks, ownerlessTasks, removeTask } from './task-list';
 
 // The shell copies chosen files into a store of its own and uploads them in the background, also while the app is
 // closed. The page shows what the shell reports.
@@ -68,6 +68,25 @@ export async function retryInShell(task: ImportTask): Promise<void> {
   }
 }
 
+/** Who is signed in says that it is theirs. One that was never confirmed is shown for that first, by the next look. */
+export async function claimInShell(task: ImportTask): Promise<void> {
+  const owner = recordingOwner();
+  noteNativeImports([task.nativeId], { owner, generateSummary: true });
+  if (task.state === 'queued') return removeTask(task);
+  changeTask(task, { owner });
+  await retryInShell(task);
+}
+
+/** What the shell sends, it sends to its owner's account. The rest waits for its user's word. */
+function showOwnerless(items: NativeImportItem[]): void {
+  const known = new Set(ownerlessTasks().map(({ nativeId }) => nativeId));
+  for (const item of items) {
+    const isStaged = item.state === 'staged';
+    const waits = isStaged || (stateOfItem(item) === 'upload_failed' && !normalizeRecordId(item.recordId));
+    if (waits && !known.has(item.id)) addTask({ ...newNativeTask(item), owner: UNKNOWN, state: isStaged ? 'queued' : 'upload_failed' });
+  }
+}
+
 /** The sign-in that the shell was given may have ended during a long transfer: each try gets a new one. */
 function goOnWithFailed(): void {
   for (const task of importTasks().filter(({ native, state, recId }) => native && state === 'upload_failed' && recId === null)) {
@@ -100,6 +119,7 @@ export async function sync(onStaged: (files: StagedFile[]) => void): Promise<voi
     created = takeOver(item, known.get(item.id) ?? ofRecord.get(normalizeRecordId(item.recordId)), notes[item.id]) || created;
   }
   if (created) rereadList();
+  showOwnerless(items.filter(({ id }) => notes[id]?.owner === UNKNOWN));
   const waiting = own.filter(({ state }) => state === 'staged');
   staged = new Set(waiting.map(({ id }) => id));
   startConfirmed();

@@ -1,6 +1,6 @@
 import { emit } from '../core';
 import { whenUserLeaves } from '../net';
-import { ownCheck } from '../pipeline';
+import { ownCheck, UNKNOWN } from '../pipeline';
 import type { ImportTask } from './task';
 
 declare module '../core/events' {
@@ -30,6 +30,9 @@ export function importTasks(): readonly ImportTask[] {
   const isMine = ownCheck();
   return tasks.filter(({ owner }) => isMine(owner));
 }
+
+/** Those that may be anybody's. */
+export const ownerlessTasks = () => tasks.filter(({ owner }) => owner === UNKNOWN);
 
 /** False once it was removed. */
 export const isListed = (task: ImportTask) => tasks.includes(task);

@@ -1,5 +1,5 @@
 import { fmtTime } from '../core';
-import { isDue } from '../pipeline';
+import { isDue, UNKNOWN } from '../pipeline';
 
 export type ImportState =
   | 'queued'
@@ -60,6 +60,8 @@ export interface ImportTaskView {
   retryable: boolean;
   recId: string;
   sourceKind: string;
+  /** Nobody knows whose it is: it is sent once its user says so. */
+  isOwnerless?: boolean;
 }
 
 export const ERRORS = {
@@ -87,8 +89,9 @@ export const isSentAgain = ({ state, nextRetryAt }: ImportTask) => state === 'up
 const isChinese = (text: string) => /[\u4e00-\u9fa5]/.test(text);
 
 export function viewOf(task: ImportTask): ImportTaskView {
-  const { tid, name, state, pct, err, retryable, recId, sourceKind } = task;
-  return { tid, name, state, userState: projectUserState(task), pct, err: isChinese(err) ? err : '', retryable, recId: recId ?? '', sourceKind };
+  const { tid, name, state, pct, err, retryable, recId, sourceKind, owner } = task;
+  const isOwnerless = owner === UNKNOWN;
+  return { tid, name, state, userState: projectUserState(task), pct, err: isChinese(err) ? err : '', retryable, recId: recId ?? '', sourceKind, isOwnerless };
 }
 
 /** Some phones give a file without its name. */

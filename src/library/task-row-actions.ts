@@ -1,6 +1,6 @@
 import { App, kxConfirmDialog, toast } from '../core';
 import { imports, type ImportAction, type ImportTaskView } from '../imports';
-import { discardNative, offlineQueue, pending, type OfflineItemSummary } from '../pipeline';
+import { claimNative, discardNative, offlineQueue, pending, type OfflineItemSummary } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';
 import { exportNative, exportQueued } from './export-sound';
 import type { TaskRow } from './task-rows';
@@ -13,7 +13,7 @@ export async function runTaskAction(row: TaskRow, action: string): Promise<void>
     case 'contributed':
       return void (await row.run?.());
     case 'import':
-      return actOnImport(row.task, action === 'remove' ? action : await (await import('./import-failure-sheet')).showImportFailure(row.task));
+      return actOnImport(row.task, action === 'remove' || (action === 'retry' && row.task.isOwnerless) ? action : await (await import('./import-failure-sheet')).showImportFailure(row.task));
     case 'offline':
       if (action === 'retry') return offlineQueue.sendNow(row.item.id);
       if (action === 'export-local') return exportQueued(row.item);
@@ -25,6 +25,7 @@ export async function runTaskAction(row: TaskRow, action: string): Promise<void>
 }
 
 async function recover(session: RecoverableSession, title: string): Promise<void> {
+  claimNative(session.id);
   // An hour of sound takes the shell minutes: until then, another row stands for it.
   const removePlaceholder = pending.placeholder({ title, nativeId: session.id });
   try {

@@ -44,6 +44,8 @@ const EXPORT: TaskButton = { action: 'export-local', label: '导出原音' };
 const RETRY: TaskButton = { action: 'retry', label: '重试' };
 const DELETE: TaskButton = { action: 'delete', label: '删除本机录音' };
 const REMOVE: TaskButton = { action: 'remove', label: '移除' };
+const OWNERLESS = '不确定是谁的录音 · 不会自动上传';
+const CLAIM = '上传到我的账号';
 
 /** Of some that can't be finished, there is no file. */
 const isExportable = (session: RecoverableSession) => soundAddress(session) !== undefined || window.__kxExportNativeAudio !== undefined;
@@ -67,6 +69,11 @@ export function recoverRow(session: RecoverableSession, now: number, canDelete =
     sub: needs ? `${reason} · 原音仍在本机` : durationSec ? `${fmtDur(durationSec)} · 整理中` : '整理中',
     ...(needs ? { primary: { action: 'recover', label: '重试' }, secondary: canDelete && !isExportable(session) ? DELETE : EXPORT } : { primary: EXPORT }),
   };
+}
+
+/** One of which nobody knows whose it is: its user has to say so first. */
+export function ownerlessRow(session: RecoverableSession, now: number): TaskRow {
+  return { ...recoverRow(session, now), needs: true, icon: 'warning', sub: OWNERLESS, primary: { action: 'recover', label: CLAIM }, secondary: EXPORT };
 }
 
 /** A recording whose upload failed and is tried again. */
@@ -106,7 +113,10 @@ function shortReason(error: string): string {
 const UNTOUCHED = '来源文件不会被修改';
 
 export function importRow(task: ImportTaskView): TaskRow {
-  const { tid, name, state, userState, pct, err, retryable, recId, sourceKind } = task;
+  const { tid, name, state, userState, pct, err, retryable, recId, sourceKind, isOwnerless } = task;
+  if (isOwnerless) {
+    return { kind: 'import', task, key: `import:${tid}`, needs: true, icon: 'warning', title: name, sub: OWNERLESS, primary: { action: 'retry', label: CLAIM }, secondary: REMOVE };
+  }
   const failed = userState === 'failed';
   const fromCard = sourceKind === 'pen';
   const progress = {

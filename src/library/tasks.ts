@@ -1,9 +1,9 @@
 import { App, latest } from '../core';
 import { imports } from '../imports';
-import { offlineQueue, pending, recoverableRecordings, type OfflineItemSummary } from '../pipeline';
+import { isOwnerless, offlineQueue, pending, recoverableRecordings, type OfflineItemSummary } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';
 import { contributedRows } from './contributions';
-import { importRow, offlineRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
+import { importRow, offlineRow, ownerlessRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
 
 /** What the device's own stores hold; reading them takes a moment, so only their own changes do it. */
 let sessions: RecoverableSession[] = [];
@@ -17,7 +17,7 @@ export function taskRows(): TaskRow[] {
   const titleOf = (id: string) => sessions.find((session) => session.id === id)?.title;
   return [
     // Some shells also list the one that runs.
-    ...sessions.filter(({ id }) => !claimed[id] && !queued.has(id) && id !== App._nativeId).map((session) => recoverRow(session, Date.now(), injected()?.discardRecording !== undefined)),
+    ...sessions.filter(({ id }) => !claimed[id] && !queued.has(id) && id !== App._nativeId).map((session) => (isOwnerless(session.id) ? ownerlessRow(session, Date.now()) : recoverRow(session, Date.now(), injected()?.discardRecording !== undefined))),
     ...unsent.map((item) => offlineRow(item, navigator.onLine)),
     ...imports.tasks().filter(({ userState }) => userState !== 'done').map(importRow),
     // An import has a row of its own.

@@ -1,8 +1,8 @@
 export { follow, followRecord } from './minutes/follow-record';
-export { discardNative, latestNative, listedRecordings, nativeNote, noteNative, recoverableRecordings, soundAddress } from './uploads/native-recordings';
+export { claimNative, discardNative, isOwnerless, latestNative, listedRecordings, nativeNote, noteNative, recoverableRecordings, soundAddress } from './uploads/native-recordings';
 export { offlineQueue } from './uploads/offline-queue';
 export { isSafe, keptOf, whereIs, type Kept, type RecordersCopy } from './uploads/kept';
-export { isOwn, ownCheck, recordingOwner } from './owner';
+export { isOwn, ownCheck, recordingOwner, UNKNOWN } from './owner';
 export { pending } from './minutes/pending-queue';
 export { postRecording } from './uploads/post-recording';
 export { isWorthMinutes } from './minutes/record-state';
@@ -16,8 +16,10 @@ export { totalSeconds } from './minutes/waiting-time';
 
 import { installOfflineQueue } from './uploads/offline-queue';
 import { installPendingQueue } from './minutes/pending-queue';
+import { beginNotes } from './owner';
 
 export function installPipeline(): void {
+  beginNotes();
   installOfflineQueue();
   installPendingQueue();
 }

@@ -1,6 +1,6 @@
-import { loadJson, saveJson, within } from '../../net';
+import { loadJson, newKey, saveJson, within } from '../../net';
 import { fileAddress, injected, type NativeRecordingInfo, type RecoverableSession } from '../../shell';
-import { ownCheck } from '../owner';
+import { ownCheck, recordingOwner } from '../owner';
 
 // What the shell doesn't know of its latest recordings: the upload key, so that one sent again doesn't arrive twice,
 // whose it is, and the marks. It stays after the upload: the app may be killed before the shell has noted that, and then
@@ -16,9 +16,23 @@ interface NativeNote {
 const KEY = 'kx_native_recordings';
 const KEPT = 200;
 
-const notes = () => loadJson<{ [nativeId: string]: NativeNote }>(KEY) ?? {};
+interface Notes {
+  [nativeId: string]: NativeNote;
+}
+
+const notes = () => loadJson<Notes>(KEY) ?? {};
 
 export const nativeNote = (id: string): NativeNote | undefined => notes()[id];
+
+/** The notes were lost with the page's storage: only its user can tell whose it is. */
+export const isOwnerless = (id: string) => !notes()[id];
+
+/** Who is signed in says that it is theirs. */
+export function claimNative(id: string): void {
+  if (isOwnerless(id)) noteNative(id, noteOfOwn());
+}
+
+const noteOfOwn = (): NativeNote => ({ clientRef: newKey(), owner: recordingOwner() });
 
 /** The one that was begun last. */
 export const latestNative = () => Object.keys(notes()).at(-1);
@@ -35,11 +49,14 @@ export function soundAddress({ uri, path }: NativeRecordingInfo): string | undef
 
 const ANSWER_MS = 5000;
 
-/** What the shell keeps of this person's recordings: unfinished, or not yet uploaded. Rejects without an answer. */
+/** What the shell keeps and nobody else has recorded: unfinished, or not yet uploaded. Rejects without an answer. */
 export async function listedRecordings(ms = ANSWER_MS): Promise<RecoverableSession[]> {
   const answer = await within(ms, Promise.resolve(injected()?.listRecoverable?.()));
+  const items = (answer?.items ?? []).filter((item) => item?.id);
+  // Of an earlier version, which made no notes.
+  if (loadJson(KEY) === null) saveJson(KEY, Object.fromEntries(items.map(({ id }) => [id, noteOfOwn()])));
   const [known, isMine] = [notes(), ownCheck()];
-  return (answer?.items ?? []).filter((item) => item?.id && isMine(known[item.id]?.owner));
+  return items.filter(({ id }) => isMine(known[id]?.owner));
 }
 
 /** As far as the shell tells. */

@@ -1,6 +1,6 @@
 import { emit, showError, telemetry, type Recording } from '../../core';
 import { newKey, within } from '../../net';
-import { checkUploadable, longestUploadMs, nativeNote, noteNative, offlineQueue, sendFromShell, soundAddress, type LocalAudio, type NativeUploadPayload } from '../../pipeline';
+import { checkUploadable, longestUploadMs, nativeNote, noteNative, offlineQueue, recordingOwner, sendFromShell, soundAddress, type LocalAudio, type NativeUploadPayload } from '../../pipeline';
 import type { NativeRecordingInfo } from '../../shell';
 import { accepted, draftOf, messageOf, TITLE, uploadFailed, type Origin, type UploadResult } from '../upload';
 
@@ -49,7 +49,7 @@ async function send(id: string, seconds: number, info: NativeRecordingInfo, orig
 
 export function nativePayload(id: string, seconds: number, info: NativeRecordingInfo, origin?: Origin): { payload: NativeUploadPayload; owner?: string } {
   // A killed page has left its key and its owner behind.
-  const note = nativeNote(id) ?? { clientRef: origin?.clientRef ?? newKey(), owner: origin?.owner, marks: origin?.marks };
+  const note = nativeNote(id) ?? { clientRef: origin?.clientRef ?? newKey(), owner: origin ? origin.owner : recordingOwner(), marks: origin?.marks };
   noteNative(id, note);
   const { clientRef, owner, marks = [] } = note;
   const payload = {

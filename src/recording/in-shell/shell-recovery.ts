@@ -1,6 +1,6 @@
 import { App, emit, telemetry, toast } from '../../core';
 import { loadTokens, within } from '../../net';
-import { listedRecordings, offlineQueue, pending, readyClaimReject, recoverableRecordings } from '../../pipeline';
+import { isOwnerless, listedRecordings, offlineQueue, pending, readyClaimReject, recoverableRecordings } from '../../pipeline';
 import { injected, type RecoverableSession } from '../../shell';
 import { showRecovered } from '../recovered-toast';
 import type { RecordingSession } from '../session';
@@ -74,7 +74,7 @@ async function recoverSessions(): Promise<number> {
 const MOST_SILENCES = 4;
 let silences = 0;
 
-/** What waits in the queue is sent from there, or was taken out by its user. */
+/** What waits in the queue is sent from there, or was taken out by its user. What may be somebody else's has a row that asks. */
 async function unqueued(): Promise<RecoverableSession[]> {
   const items = await listedRecordings(FIRST_LIST_MS);
   silences++;
@@ -83,7 +83,7 @@ async function unqueued(): Promise<RecoverableSession[]> {
     return new Set<string>();
   });
   silences = 0;
-  return items.filter(({ id }) => !queued.has(id));
+  return items.filter(({ id }) => !queued.has(id) && !isOwnerless(id));
 }
 
 /** Somebody sends it already, or the shell still makes a file of what was stopped just now. */
