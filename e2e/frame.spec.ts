@@ -96,6 +96,35 @@ test('a feature whose file throws takes no other with it', async ({ page, person
   await expect(page.getByRole('button', { name: '重新打开' })).toBeHidden();
 });
 
+test('a screen that fails while it is drawn, or when its data have come, says so and can be tried again', async ({ page, person }) => {
+  // It ends at once, then while it waits.
+  await page.route(/\/records-[\w-]{8}\.js/, (route) => route.fulfill({
+    contentType: 'text/javascript',
+    body: `const told = ['', '加载中…', '三条记录'];
+      const line = document.createElement('p');
+      line.role = 'status';
+      export function enter({ view }) {
+        line.textContent = told.shift();
+        if (!line.textContent) throw new Error('broken');
+        view.append(line);
+        if (told.length) Promise.reject(new Error('broken'));
+      }`,
+  }));
+  await page.addInitScript(() => ['error', 'unhandledrejection'].forEach((name) => addEventListener(name, (event) => event.preventDefault())));
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('talk-records'));
+  const notice = page.getByText('这个页面没能显示');
+  await expect(notice).toBeVisible();
+  // The header that it draws itself is missing with the rest.
+  await expect(page.getByRole('button', { name: '返回' })).toBeVisible();
+  for (const next of ['加载中…', '三条记录']) {
+    await expect(notice).toBeVisible();
+    await page.getByRole('button', { name: '重试' }).tap();
+    await expect(page.locator('.phone-view.active').getByText(next)).toBeVisible();
+  }
+  await expect(notice).toBeHidden();
+});
+
 for (const [name, fault] of Object.entries({
   'a refusal': { status: 500, body: '{"ok":false,"error":{"code":"INTERNAL","message":"x"}}' },
   'an empty body': { status: 200, body: '' },

@@ -30,6 +30,7 @@ import { installFeedback } from './feedback';
 import { installFileChoice } from './file-choice';
 import { installMissingParts } from './missing-parts';
 import { installNavigation } from './places/navigation';
+import { watchForUnshown } from './places/unshown';
 import { installRecordsStore } from './records';
 import { installTelemetry } from './telemetry/telemetry';
 import { whenRateLimited } from '../net';
@@ -42,6 +43,7 @@ export function installCore(): void {
   installFileChoice();
   installFeedback();
   installNavigation();
+  watchForUnshown();
   installBackStack();
   installBackKey();
   installRecordsStore();

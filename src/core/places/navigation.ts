@@ -136,6 +136,13 @@ function enter(place: Place, returning: boolean): void {
     });
 }
 
+/** Begins the screen that is shown from nothing. */
+export function drawAnew(): void {
+  visit.abort();
+  render(nothing, viewElement(here().view));
+  enter(here(), false);
+}
+
 /** Screens that were fetched for an earlier visit. They draw at once: nobody sees, or taps, what that visit has left. */
 const ready = new Map<unknown, Screen>();
 
@@ -157,7 +164,7 @@ export async function fetched<Part>(view: HTMLElement, fetchScreen: () => Promis
   try {
     return await fetchScreen();
   } catch {
-    if (isEmpty) render(html`<div class="state">${icon('warning')}<strong>这个页面没有加载出来</strong><span>请检查网络后再试。</span><button type="button" class="button" @click=${reopen}>重试</button></div>`, view);
+    if (isEmpty) render(html`<div class="unshown state">${icon('warning')}<strong>这个页面没有加载出来</strong><span>请检查网络后再试。</span><button type="button" class="button" @click=${reopen}>重试</button></div>`, view);
     return undefined;
   } finally {
     clearTimeout(waiting);
