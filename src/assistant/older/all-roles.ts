@@ -5,8 +5,8 @@ import type { StreamEvent } from '../../net/event-stream';
 import { toolChip } from '../chat/bubbles';
 import '../../core/ui/desk.css';
 import { roleName } from '../runs/agent-run';
-import { fold, nothingYet, type RunProgress } from '../../core/answers/progress';
-import { ROLES, statusOf } from './role-runs';
+import { fold, nothingYet, statusOf, type RunProgress } from '../../core/answers/progress';
+import { ROLES } from './role-runs';
 import { workInSheet } from './work-sheet';
 
 type All = { [role: string]: RunProgress };

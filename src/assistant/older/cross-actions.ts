@@ -4,8 +4,7 @@ import { riskOf } from '../../core/older/risk';
 import { todos, type Todo } from '../../core/todos';
 import { API } from '../../net';
 import { toApproval } from '../chat/bubbles';
-import { awaitsApproval, conclude, fold, nothingYet } from '../../core/answers/progress';
-import { statusOf } from './role-runs';
+import { awaitsApproval, conclude, fold, nothingYet, statusOf } from '../../core/answers/progress';
 import { timeline } from './timeline';
 import { workInSheet } from './work-sheet';
 

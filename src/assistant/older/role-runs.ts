@@ -5,7 +5,7 @@ import { shown } from '../confirm/approvals';
 import type { AgentRun } from '../runs/agent-run';
 import { followRun } from '../runs/follow';
 import { reasonOf } from '../runs/reason';
-import { conclude, fold, nothingYet, type RunProgress } from '../../core/answers/progress';
+import { conclude, fold, nothingYet, statusOf, type RunProgress } from '../../core/answers/progress';
 import { momentsOf, stepCounts } from './timeline';
 
 // The assistant at work on the open recording, in one of its roles. Of each recording and role the latest run is kept
@@ -38,8 +38,6 @@ const runs = new Map<string, RoleRun>();
 const keyOf = ({ recordId, role }: Pick<RoleRun, 'recordId' | 'role'>) => `${recordId}::${role}`;
 
 export const roleRun = (recordId: string, role: string) => runs.get(keyOf({ recordId, role }));
-
-export const statusOf = ({ snapshot, status }: RunProgress) => snapshot?.status ?? status;
 
 const change = (run: RoleRun, changed: Partial<RoleRun>) => {
   Object.assign(run, changed);

@@ -2,7 +2,7 @@ import { API, userSignal } from '../../net';
 import { streamEvents } from '../../net/event-stream';
 import { emit } from '../events';
 import { unanswered } from '../unanswered';
-import { conclude, fold, nothingYet, type RunProgress } from './progress';
+import { conclude, fold, nothingYet, withLastWord, type RunProgress } from './progress';
 
 // What every talk with the assistant has in common, in the chat or about a recording.
 
@@ -64,7 +64,7 @@ export async function answerTo(question: Question, { talk, key, label, grown }: 
     if (!signal.aborted && answer.steps.length > 0) emit('assistant-worked');
     if (!signal.aborted && answer.steps.some(({ isPending }) => isPending)) emit('drafts-changed');
   }
-  const whole = conclude(answer);
+  const whole = conclude(question.record_id ? withLastWord(answer) : answer);
   if (!whole) throw new BrokenOff();
   unseen.add(key);
   return whole;

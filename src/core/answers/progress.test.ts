@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { StreamEvent } from '../../net/event-stream';
 import { withoutNulls } from '../../net/without-nulls';
-import { citedIn, conclude, fold, nothingYet, saidBy } from './progress';
+import { awaitsApproval, citedIn, conclude, fold, nothingYet, saidBy } from './progress';
 
 type Told = [name: StreamEvent['name'], data: object | null];
 /** As the stream gives them. */
@@ -14,6 +14,7 @@ describe('what an answer says when its stream ends', () => {
     ['nothing final: it broke off', [['text_delta', { delta: '半' }], ['status', { status: 'done' }]], undefined],
     ['waiting for approval, without a word', [['status', { status: 'awaiting_approval' }]], '我已起草了需要你确认的操作，请到「待确认」查看并批准。'],
     ['an earlier turn is no answer', [['text_delta', { delta: '先查一下' }], ['turn_start', {}], ['status', { status: 'awaiting_approval' }]], '我已起草了需要你确认的操作，请到「待确认」查看并批准。'],
+    ['waiting for approval, though the work is done', [['run', { status: 'awaiting_approval' }], ['done', { status: 'done' }]], '我已起草了需要你确认的操作，请到「待确认」查看并批准。'],
     ['stopped half-way', [['final_message', {}], ['run', { status: 'aborted' }]], '⚠️ 这次处理被中断了（负载偏高或耗时过长），请重试，或把问题说得更具体一些。'],
     ['an empty answer', [['final_message', { text: ' ' }]], '⚠️ 没有收到回复，请重试。'],
   ])('%s', (_, events, expected) => {
@@ -38,6 +39,15 @@ test('a service that says null where it knows nothing ends no answer', () => {
 test('what a run says last of its state holds', () => {
   const run = told(['run', { id: 'r', status: 'running' }], ['done', { status: 'error' }], ['done', {}]);
   expect([run.status, run.snapshot?.status]).toEqual(['error', 'error']);
+});
+
+test.each<[Told[], boolean]>([
+  [[['status', { status: 'awaiting_approval' }], ['done', { status: 'done' }]], true],
+  [[['run', { status: 'done', pending_approvals: [{ id: '1' }] }], ['done', { status: 'done' }]], true],
+  [[['status', { status: 'awaiting_approval' }], ['done', { status: 'aborted' }]], false],
+  [[['run', { status: 'done', pending_approvals: [] }]], false],
+])('after %o something waits for approval: %s', (events, awaits) => {
+  expect(awaitsApproval(told(...events))).toBe(awaits);
 });
 
 test('steps take their results; a source is cited once', () => {

@@ -58,6 +58,8 @@ export function fold(run: RunProgress, { name, data }: StreamEvent): RunProgress
       return { ...run, steps: run.steps.map((step) => (step.id === data.id ? finished(step, data) : step)), sources: [...run.sources, ...listOf(data.sources).filter(({ id, title }) => id || title)] };
     case 'status':
     case 'done':
+      // When all work is done, what it has prepared waits for the user all the same.
+      if (name === 'done' && data.status === 'done' && awaitsApproval(run)) return run;
       return data.status ? { ...run, status: data.status, snapshot: run.snapshot && { ...run.snapshot, status: data.status } } : run;
     case 'run':
       return { ...run, snapshot: data.run ?? data };
@@ -72,13 +74,20 @@ function finished(step: Step, { risk = 'L0', output = '', artifact_path, pending
   return { ...step, risk, output, path: artifact_path || step.path, isPending };
 }
 
+export const statusOf = ({ status, snapshot }: RunProgress) => snapshot?.status ?? status;
+
 /** It has prepared something that waits for the user's word. */
-export const awaitsApproval = ({ status, snapshot }: RunProgress) => (snapshot?.status ?? status) === 'awaiting_approval';
+export const awaitsApproval = (run: RunProgress) => statusOf(run) === 'awaiting_approval' || Boolean(run.snapshot?.pending_approvals?.length);
 
 export const citedIn = ({ sources }: RunProgress): Source[] => eachOnce(sources, ({ id, title }) => JSON.stringify([id, title]));
 
 /** Everything that a run says, as Markdown. */
 export const saidBy = ({ text, warnings }: RunProgress) => [text, ...warnings.map((message) => `⚠️ ${message || '服务暂时不可用，请重试'}`)].filter(Boolean).join('\n\n');
+
+const isCut = (run: RunProgress) => ['aborted', 'error'].includes(statusOf(run) ?? '');
+
+/** Where no text is called final, the last one is the answer once its stream has ended by itself. */
+export const withLastWord = (run: RunProgress): RunProgress => (run.text && !run.isOldText && !isCut(run) ? { ...run, isFinal: true } : run);
 
 /** The run once its stream has ended; undefined when it broke off before there was an answer. */
 export function conclude(run: RunProgress): RunProgress | undefined {
@@ -86,15 +95,13 @@ export function conclude(run: RunProgress): RunProgress | undefined {
   const last = snapshot?.final_message?.trim() ? snapshot.final_message : '';
   const text = (isOldText ? '' : run.text) || '';
   if (!run.isFinal && last) return { ...run, text: last, isOldText: false, isFinal: true };
-  if (!run.isFinal && run.status !== 'awaiting_approval') return undefined;
+  if (!run.isFinal && statusOf(run) !== 'awaiting_approval') return undefined;
   if (saidBy({ ...run, text }).trim()) return { ...run, text, isOldText: false };
   return { ...run, isOldText: false, ...(last ? { text: last } : silence(run)) };
 }
 
 /** Why a finished run has said nothing. */
-function silence({ snapshot, status }: RunProgress): Pick<RunProgress, 'text' | 'warnings'> {
-  const outcome = snapshot?.status || status;
-  if (outcome === 'awaiting_approval' || snapshot?.pending_approvals?.length) return { text: '我已起草了需要你确认的操作，请到「待确认」查看并批准。', warnings: [] };
-  const isCut = outcome === 'aborted' || outcome === 'error';
-  return { text: '', warnings: [isCut ? '这次处理被中断了（负载偏高或耗时过长），请重试，或把问题说得更具体一些。' : '没有收到回复，请重试。'] };
+function silence(run: RunProgress): Pick<RunProgress, 'text' | 'warnings'> {
+  if (awaitsApproval(run)) return { text: '我已起草了需要你确认的操作，请到「待确认」查看并批准。', warnings: [] };
+  return { text: '', warnings: [isCut(run) ? '这次处理被中断了（负载偏高或耗时过长），请重试，或把问题说得更具体一些。' : '没有收到回复，请重试。'] };
 }

@@ -24,6 +24,18 @@ test('a question that broke off is asked under the same key, but the same words 
   expect(conversationOf('a').exchanges.map(({ question, problem }) => [question, problem])).toEqual([['谁来做？', undefined], ['继续', undefined], ['继续', undefined]]);
 });
 
+test('what has been said when the stream ends is the answer, though nothing calls it final', async () => {
+  const ending = (status: string) => () => new Response(`event: text_delta\ndata: {"delta":"小林"}\n\nevent: done\ndata: {"status":"${status}"}\n\n`, { headers: { 'Content-Type': 'text/event-stream' } });
+  const answers = [ending('done'), ending('aborted')];
+  service.reset(() => answers.shift()!());
+  for (const question of ['谁来做？', '何时？']) {
+    ask('c', question);
+    await vi.waitFor(() => expect(conversationOf('c').isAnswering).toBe(false));
+  }
+  expect(service.calls.at(-1)!.body).toMatchObject({ prior_messages: [{ text: '谁来做？' }, { text: '小林' }] });
+  expect(conversationOf('c').exchanges.map(({ answer, problem }) => [answer.text, problem])).toEqual([['小林', undefined], ['小林', '出错：回答中断（点此重试）']]);
+});
+
 test('a question outlives the page until somebody has seen its answer', async () => {
   service.reset(() => new Response('event: final_message\ndata: {"text":"好"}\n\n', { headers: { 'Content-Type': 'text/event-stream' } }));
   ask('b', '谁来做？');
