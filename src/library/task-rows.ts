@@ -78,11 +78,12 @@ export function ownerlessRow(session: RecoverableSession, now: number): TaskRow 
 
 /** A recording whose upload failed and is tried again. */
 export function offlineRow(item: OfflineItemSummary, online: boolean): TaskRow {
-  const { id, createdAt, failed, terminal, title, lastError, kept } = item;
+  const { id, createdAt, failed, terminal, title, lastError, kept, isLate } = item;
   const place = whereIs(kept, 'waiting');
   const waiting = online ? `等待上传 · ${isSafe(kept) ? '将自动重试' : place}` : `等待网络 · ${place}`;
   // Trying a refused recording again can't succeed, and it is nowhere else.
   const whenFailed = { primary: terminal ? EXPORT : RETRY, secondary: DELETE };
+  const underWay = isLate ? { primary: RETRY, secondary: EXPORT } : { primary: { action: 'cancel', label: '管理' } as const };
   return {
     kind: 'offline',
     item,
@@ -91,8 +92,8 @@ export function offlineRow(item: OfflineItemSummary, online: boolean): TaskRow {
     needs: failed,
     icon: failed ? 'warning' : 'upload',
     title: title || '本机录音',
-    sub: failed ? `${shortReason(lastError) || '上传失败'} · ${place}` : waiting,
-    ...(failed ? whenFailed : { primary: { action: 'cancel', label: '管理' } }),
+    sub: failed ? `${shortReason(lastError) || '上传失败'} · ${place}` : isLate ? `还在上传 · ${place}` : waiting,
+    ...(failed ? whenFailed : underWay),
   };
 }
 

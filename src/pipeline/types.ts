@@ -122,6 +122,8 @@ export interface OfflineItemSummary {
   title: string;
   durationSec: number;
   kept: Kept;
+  /** It is being sent, and there has been no answer for so long that its user may want to do something about it. */
+  isLate: boolean;
 }
 
 export interface OfflineSummary {
@@ -134,7 +136,5 @@ declare module '../core/events' {
   interface AppEvents {
     'pending-changed': PendingEvent;
     'offline-changed': void;
-    /** The user doesn't want the queued recording with this id to be sent now. */
-    'taken-back': number;
   }
 }

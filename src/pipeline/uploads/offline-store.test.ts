@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { addUpload, allUploads, editUpload, findUpload, type NewUpload, type OfflineUpload } from './offline-store';
+import { addUpload, allUploads, editUpload, findUpload, newId, type NewUpload, type OfflineUpload } from './offline-store';
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -9,7 +9,7 @@ test('where the browser denies the page a store, a recording is still held and l
   vi.spyOn(indexedDB, 'open').mockImplementation(() => {
     throw new DOMException('denied', 'SecurityError');
   });
-  expect(await addUpload({ type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '会' } } as NewUpload)).toBe(false);
+  expect(await addUpload(newId(), { type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '会' } } as NewUpload)).toBe(false);
   expect(await allUploads()).toMatchObject([{ payload: { title: '会' } }]);
 });
 
@@ -27,7 +27,7 @@ test('a recording that was tried in vain keeps its sound', async () => {
     const isLost = fromDisk.has(soundOf(item)!);
     return put.call(this, isLost ? { ...item, payload: { ...item.payload, blob: new Blob() } } : item);
   });
-  await addUpload({ type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '谈', blob: new Blob(['said']) } } as NewUpload);
+  await addUpload(newId(), { type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '谈', blob: new Blob(['said']) } } as NewUpload);
   const { id } = (await allUploads()).find(({ payload }) => payload.title === '谈')!;
   const find = async () => (await findUpload(id))!;
   await editUpload(id, () => ({ retries: 1 }));
@@ -37,7 +37,7 @@ test('a recording that was tried in vain keeps its sound', async () => {
 });
 
 test('one whose sound the disk does not give is counted and can be stopped, and keeps the sound for later', async () => {
-  await addUpload({ type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '坏', blob: new Blob(['said']) } } as NewUpload);
+  await addUpload(newId(), { type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '坏', blob: new Blob(['said']) } } as NewUpload);
   const { id } = (await allUploads()).find(({ payload }) => payload.title === '坏')!;
   const find = async () => (await findUpload(id))!;
   const put = vi.spyOn(IDBObjectStore.prototype, 'put');
@@ -53,7 +53,7 @@ test('one whose sound the disk does not give is counted and can be stopped, and 
 });
 
 test('on a full disk, one that was tried in vain waits, and can be stopped', async () => {
-  await addUpload({ type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '满', blob: new Blob(['said']) } } as NewUpload);
+  await addUpload(newId(), { type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '满', blob: new Blob(['said']) } } as NewUpload);
   const { id } = (await allUploads()).find(({ payload }) => payload.title === '满')!;
   const find = async () => (await findUpload(id))!;
   vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {

@@ -68,11 +68,10 @@ function letGo(id: number): void {
 }
 
 /** Rises from one to the next, also over earlier versions' small numbers, and differs between open pages. */
-const newId = () => Date.now() * 1000 + Math.floor(Math.random() * 1000);
+export const newId = () => Date.now() * 1000 + Math.floor(Math.random() * 1000);
 
 /** True once it is on the disk. Until then this page holds it; `whenSafe` runs when it no longer has to. */
-export function addUpload(item: NewUpload, copy?: RecordersCopy, whenSafe: () => void = () => undefined): Promise<boolean> {
-  const id = newId();
+export function addUpload(id: number, item: NewUpload, copy?: RecordersCopy, whenSafe: () => void = () => undefined): Promise<boolean> {
   const allowReload = holdUnsent('unsaved recording');
   const release = () => {
     allowReload();

@@ -1,6 +1,6 @@
 import { emit, telemetry } from '../../core';
 import { loadTokens } from '../../net';
-import { addUpload, allUploads, editUpload, findUpload, knownUploads, removeUpload, savedSec, type OfflineUpload } from './offline-store';
+import { addUpload, allUploads, editUpload, findUpload, knownUploads, newId, removeUpload, savedSec, type OfflineUpload } from './offline-store';
 import { isOwn, ownCheck, recordingOwner } from '../owner';
 import { keptOf, type RecordersCopy } from './kept';
 import { cutMessage, firstRetryAt, isStoppedForGood, MAX_TRIES } from './retry-policy';
@@ -19,6 +19,8 @@ export interface EnqueueUpload {
   copy?: RecordersCopy;
   /** Runs once this page is no longer the only one to have it. */
   whenSafe?: () => void;
+  /** It is being sent all the same: settles when that has ended. */
+  underWay?: Promise<unknown>;
   /** No upload has failed yet that a pause would help. */
   isUntried?: boolean;
 }
@@ -28,7 +30,7 @@ export async function enqueue(
   type: 'web' | 'native',
   payload: WebUploadPayload | NativeUploadPayload,
   // Without a sign-in the service hasn't even looked at it.
-  { error, stopped, owner = recordingOwner(), copy, whenSafe, isUntried = !loadTokens().access }: EnqueueUpload = {},
+  { error, stopped, owner = recordingOwner(), copy, whenSafe, underWay, isUntried = !loadTokens().access }: EnqueueUpload = {},
 ): Promise<boolean> {
   // One of the shell's may wait already, until it is saved. Whoever deletes the second row would lose the sound of both.
   if ('id' in payload) await removeNative(payload.id);
@@ -44,7 +46,10 @@ export async function enqueue(
     ...(error && { lastError: cutMessage(error) }),
     ...(stopped && { failed: true, terminal: stopped === 'terminal', nextRetryAt: 0 }),
   };
-  const storing = addUpload(item, copy, () => {
+  const id = newId();
+  // Whatever becomes of it, the queue goes on from there.
+  if (underWay) void whileSending(id, () => underWay, now - LATE_MS).catch(() => undefined);
+  const storing = addUpload(id, item, copy, () => {
     whenSafe?.();
     emit('offline-changed');
   });
@@ -66,12 +71,42 @@ export async function removeQueued(id: number): Promise<void> {
   emit('offline-changed');
 }
 
+/** So long an answer is waited for before a recording has a row with buttons: a shell may never give one. */
+export const LATE_MS = 900_000;
+
+/** What this page sends. A shell may be at it for hours: meanwhile, nobody sends the same. */
+const sending = new Map<number, { since: number; scope: AbortController }>();
+
+export const isSending = (id: number) => sending.has(id);
+export const isLate = (id: number) => Date.now() - (sending.get(id)?.since ?? Infinity) >= LATE_MS;
+
+/** Until `work` has settled, or the signal that it is given says that it is taken back. */
+export async function whileSending<Result>(id: number, work: (signal: AbortSignal) => Promise<Result>, since = Date.now()): Promise<Result> {
+  const one = { since, scope: new AbortController() };
+  sending.set(id, one);
+  const telling = setTimeout(() => emit('offline-changed'), since + LATE_MS - Date.now());
+  const { signal } = one.scope;
+  // The shell's can't be ended.
+  const takenBack = new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
+  try {
+    return await Promise.race([work(signal), takenBack]);
+  } finally {
+    clearTimeout(telling);
+    if (sending.get(id) === one) sending.delete(id);
+  }
+}
+
+export function endSending(id: number): void {
+  sending.get(id)?.scope.abort();
+  sending.delete(id);
+}
+
 /** Whoever sends a recording holds this lock. */
 export const lockOf = (id: number) => `kx-upload-${id}`;
 
 /** Whoever takes a recording back doesn't want it to arrive a little later. */
 export function stopSending(id: number): void {
-  emit('taken-back', id);
+  endSending(id);
   // Another open page that sends it stops when it loses the lock.
   void navigator.locks?.request(lockOf(id), { steal: true }, () => undefined);
 }
@@ -106,6 +141,7 @@ export async function summary(): Promise<OfflineSummary> {
       title: payload.title || '',
       durationSec: Number(payload.duration_sec) || 0,
       kept: keptOf(Number(payload.duration_sec) || 0, type === 'web' ? savedSec(id) : undefined),
+      isLate: isLate(id),
     })),
   };
 }

@@ -64,6 +64,27 @@ test('a clock that is set anew after a refusal keeps the others no longer', asyn
   expect(sent).toEqual(['one', 'two', 'three']);
 });
 
+test('a shell that never answers for one recording keeps the others for two minutes; asked again, it sends that too', async () => {
+  const { uploadRecording } = window.KestroNative!;
+  const hang = vi.fn(() => new Promise<never>(() => undefined));
+  window.KestroNative!.uploadRecording = (id, ...rest) => (id === 'one' ? hang() : uploadRecording!(id, ...rest));
+  answer = accepts;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const scanning = scan('boot');
+  await vi.waitFor(() => expect(hang).toHaveBeenCalled());
+  await vi.advanceTimersByTimeAsync(120_000);
+  vi.useRealTimers();
+  expect(await scanning).toMatchObject({ failed: 1, succeeded: 2 });
+  // It is still at it.
+  expect(await scan('periodic')).toMatchObject({ skipped: 1 });
+  window.KestroNative!.uploadRecording = uploadRecording;
+  inAnHour();
+  const [item] = (await summary()).items;
+  expect(item).toMatchObject({ nativeId: 'one', isLate: true });
+  await retry(item!.id);
+  expect((await summary()).items).toEqual([]);
+});
+
 test('a day at a router that leads nowhere makes no recording give up, and sends none in vain', async () => {
   answer = { status: 200, body: '<html>Log in to this network' };
   isReached = false;

@@ -1,11 +1,11 @@
-import { on, telemetry, toast, type Recording } from '../../core';
+import { telemetry, toast, type Recording } from '../../core';
 import { loadTokens, whenUserLeaves, within } from '../../net';
 import { withLock } from '../../net/lock';
 import { isServiceThere, networkAvailable } from './network';
 import { findUpload, heldIds, listAnew, storeHeld, type OfflineUpload } from './offline-store';
 import { isOwn } from '../owner';
 import { pending } from '../minutes/pending-queue';
-import { changeQueued, lockOf, ownQueued, removeQueued } from './queued-uploads';
+import { changeQueued, endSending, isLate, isSending, lockOf, ownQueued, removeQueued, stopSending, whileSending } from './queued-uploads';
 import { rereadList } from '../reread-list';
 import { afterFailure, cutMessage, isDue, messageOf, refuseRetry, revived, verdictOf, type RetryRefusal } from './retry-policy';
 import { longestUploadMs, RecorderBusy, sendUpload } from './send';
@@ -23,10 +23,8 @@ export interface ScanStats {
   skippedReason?: 'network_unavailable';
 }
 
-/** What this page sent last: after its time is up, a shell may still be at it. */
-let sending: { id: number; scope: AbortController } | null = null;
-
-on('taken-back', (id) => sending?.id === id && sending.scope.abort());
+/** So long the others wait for the shell's answer to one. */
+const SHELL_MS = 120_000;
 
 let scanning = false;
 /** Somebody wants a recording sent that the running scan may already have passed. */
@@ -68,6 +66,7 @@ export async function retry(id: number): Promise<RetryRefusal | ScanStats | null
   const refusal = refuseRetry(item, Date.now());
   // What only this page has can't wait.
   if (refusal && (!isHeld || refusal.reason === 'terminal')) return refusal;
+  if (isLate(id)) stopSending(id);
   await changeQueued(id, revived);
   isWanted = scanning;
   refusedAt = -Infinity;
@@ -99,8 +98,9 @@ async function sendDue(stats: ScanStats): Promise<void> {
   listAnew();
   const items = await ownQueued();
   stats.candidates = items.length;
-  for (const { id } of items) {
-    const outcome = await inTurn(id, attempt);
+  for (const { id, type } of items) {
+    const turn = inTurn(id, attempt);
+    const outcome = await (type === 'native' ? within(SHELL_MS, turn).catch(() => 'failed' as const) : turn);
     if (outcome === 'skipped') {
       stats.skipped++;
       continue;
@@ -108,7 +108,6 @@ async function sendDue(stats: ScanStats): Promise<void> {
     stats.claimed++;
     if (outcome === 'delivered') {
       stats.succeeded++;
-      rereadList();
       continue;
     }
     stats.failed++;
@@ -122,13 +121,13 @@ type Outcome = 'skipped' | 'delivered' | 'failed' | 'hopeless';
 /** Several pages may share the store: the lock keeps two of them from sending one recording together, and ends with its page. */
 function inTurn(id: number, send: (item: OfflineUpload) => Promise<Outcome>): Promise<Outcome> {
   return withLock(lockOf(id), async (isFree) => {
-    if (!isFree) return 'skipped';
+    if (!isFree || isSending(id)) return 'skipped';
     // Since the scan began, another page may have sent it, or another person signed in.
     const item = await findUpload(id);
     return item && isOwn(item.userId) && isDue(item, Date.now()) ? send(item) : 'skipped';
   }, true).catch(() => {
     // Taken back, maybe in another page.
-    if (sending?.id === id) sending.scope.abort();
+    endSending(id);
     return 'failed';
   });
 }
@@ -141,17 +140,20 @@ export async function delivered({ id, userId, payload }: OfflineUpload, record: 
 
 async function attempt(item: OfflineUpload): Promise<Outcome> {
   const { id, type, retries } = item;
-  const scope = new AbortController();
-  sending = { id, scope };
-  // Also when it arrives after the limit: the recording must not be sent again then.
-  const sent = sendUpload(item, scope.signal).then((record) => delivered(item, record));
+  let isTakenBack = () => false;
   try {
-    await (item.type === 'native' ? within(longestUploadMs(item.payload), sent, 'offline upload timeout') : sent);
+    await whileSending(id, (signal) => {
+      isTakenBack = () => signal.aborted;
+      // Also when it arrives after the limit: the recording must not be sent again then.
+      const sent = sendUpload(item, signal).then((record) => delivered(item, record));
+      return item.type === 'native' ? within(longestUploadMs(item.payload), sent, 'offline upload timeout') : sent;
+    });
     telemetry('offline_resend_ok', 'info', '', { type, retries });
+    rereadList();
     return 'delivered';
   } catch (error) {
     // Nothing has failed: it may be sent again at once.
-    if (scope.signal.aborted) return 'failed';
+    if (isTakenBack()) return 'failed';
     // Nor has anything been tried: the next scan asks again, however long a meeting lasts.
     if (error instanceof RecorderBusy) return 'skipped';
     const verdict = verdictOf(error);

@@ -1,6 +1,6 @@
 import { emit, showError, telemetry, type Recording } from '../../core';
 import { newKey, within } from '../../net';
-import { checkUploadable, longestUploadMs, nativeNote, noteNative, offlineQueue, recordingOwner, sendFromShell, soundAddress, type LocalAudio, type NativeUploadPayload } from '../../pipeline';
+import { checkUploadable, LATE_MS, longestUploadMs, nativeNote, noteNative, offlineQueue, recordingOwner, sendFromShell, soundAddress, type LocalAudio, type NativeUploadPayload } from '../../pipeline';
 import type { NativeRecordingInfo } from '../../shell';
 import { accepted, draftOf, messageOf, TITLE, uploadFailed, type Origin, type UploadResult } from '../upload';
 
@@ -15,6 +15,8 @@ export function uploadNative(id: string, seconds: number, info: NativeRecordingI
   }
   return upload;
 }
+
+const late = () => new Promise<undefined>((resolve) => setTimeout(resolve, LATE_MS));
 
 async function send(id: string, seconds: number, info: NativeRecordingInfo, origin?: Origin): Promise<UploadResult> {
   const overLimit = checkUploadable(seconds, info.sizeBytes);
@@ -36,8 +38,13 @@ async function send(id: string, seconds: number, info: NativeRecordingInfo, orig
     return record;
   };
   const sent = sendFromShell(payload, owner);
+  const answer = within(longestUploadMs(payload), sent);
   try {
-    return arrived(await within(longestUploadMs(payload), sent));
+    const record = await Promise.race([answer, late()]);
+    if (record) return arrived(record);
+    await offlineQueue.enqueue('native', payload, { owner, underWay: answer });
+    void sent.then(arrived).catch(() => undefined);
+    return false;
   } catch (error) {
     telemetry('upload_fail', 'error', messageOf(error).slice(0, 300), { tookMs: Date.now() - started });
     await uploadFailed('native', payload, error, { owner });
