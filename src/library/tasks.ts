@@ -18,7 +18,8 @@ export function taskRows(): TaskRow[] {
   return [
     // Some shells also list the one that runs.
     ...sessions.filter(({ id }) => !claimed[id] && !queued.has(id) && id !== App._nativeId).map((session) => (isOwnerless(session.id) ? ownerlessRow(session, Date.now()) : recoverRow(session, Date.now(), injected()?.discardRecording !== undefined))),
-    ...unsent.map((item) => offlineRow(item, navigator.onLine)),
+    // While it is still being ended, or sent anew, its placeholder stands for it.
+    ...unsent.filter(({ nativeId }) => !claimed[nativeId]).map((item) => offlineRow(item, navigator.onLine)),
     ...imports.tasks().filter(({ userState }) => userState !== 'done').map(importRow),
     // An import has a row of its own.
     ...pending.rows().filter(({ kind }) => kind !== 'import').map((row) => pendingRow(row, titleOf(row.nativeId))),

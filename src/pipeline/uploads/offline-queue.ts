@@ -1,6 +1,6 @@
 import { fetchAhead, on, publish } from '../../core';
 import { heldIds } from './offline-store';
-import { changeQueued, enqueue, holds, nativeIds, removeNative, removeQueued, soundOf, stopSending, summary, type EnqueueUpload } from './queued-uploads';
+import { changeQueued, enqueue, holds, nativeIds, isSendingNative, removeNative, removeQueued, soundOf, stopSending, summary, type EnqueueUpload } from './queued-uploads';
 import type { NativeUploadPayload, WebUploadPayload } from '../types';
 
 /** It follows the first screen: see `startSending`. */
@@ -35,6 +35,7 @@ export const offlineQueue = {
   summary,
   nativeIds,
   removeNative,
+  isSendingNative,
   holds,
   soundOf,
   hasUnsaved: () => heldIds().length > 0,

@@ -148,6 +148,9 @@ export async function summary(): Promise<OfflineSummary> {
 
 export const holds = async (clientRef: string) => (await allUploads()).some(({ payload }) => payload.client_ref === clientRef);
 
+/** The shell is sending this one of its recordings for the queue. */
+export const isSendingNative = async (nativeId: string) => (await allUploads()).some(({ id, payload }) => 'id' in payload && payload.id === nativeId && isSending(id));
+
 /** The shell has delivered a recording after all. */
 export async function removeNative(nativeId: string): Promise<void> {
   for (const { id, payload } of await allUploads()) if ('id' in payload && payload.id === nativeId) await removeQueued(id);

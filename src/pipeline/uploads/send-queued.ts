@@ -124,7 +124,10 @@ function inTurn(id: number, send: (item: OfflineUpload) => Promise<Outcome>): Pr
     if (!isFree || isSending(id)) return 'skipped';
     // Since the scan began, another page may have sent it, or another person signed in.
     const item = await findUpload(id);
-    return item && isOwn(item.userId) && isDue(item, Date.now()) ? send(item) : 'skipped';
+    if (!item || !isOwn(item.userId) || !isDue(item, Date.now())) return 'skipped';
+    // Its recorder is just being stopped, or has only now given the sound.
+    if (item.type === 'native' && item.payload.id in pending.claimedNativeIds()) return 'skipped';
+    return send(item);
   }, true).catch(() => {
     // Taken back, maybe in another page.
     endSending(id);

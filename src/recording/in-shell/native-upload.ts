@@ -25,6 +25,8 @@ async function send(id: string, seconds: number, info: NativeRecordingInfo, orig
     showError('rate-limited', { detail: overLimit.text });
     return false;
   }
+  // It had refused the end of this one, and the queue has had it finished meanwhile.
+  if (await offlineQueue.isSendingNative(id)) return undefined;
   const { payload, owner } = nativePayload(id, seconds, info, origin);
   const { peakAbs, peakDb, rmsDb, sizeBytes } = info;
   telemetry('upload_attempt', 'info', 'POST /records', { recId: id, durSec: seconds, peakAbs, peakDb, rmsDb, sizeBytes });

@@ -107,6 +107,36 @@ test('a recording whose end was refused, and which a dead line then keeps here, 
   expect((await offlineQueue.summary()).items).toMatchObject([{ nativeId: 'one', lastError: 'HTTP 0' }]);
 });
 
+test.each(['the queue', 'its recorder'])('a recording whose end was refused, and which %s then has, is sent by nobody else', async (first) => {
+  define({ _uploadNative: uploadNative, _finishNative: finishUnended, loadList: async () => undefined, setActive: async () => undefined });
+  saveTokens({ access: 'token' });
+  let refuses = true;
+  let answer!: (reply: object) => void;
+  const uploadRecording = vi.fn(() => new Promise<never>((resolve) => (answer = resolve as never)));
+  window.KestroNative = {
+    startRecording: async () => ({ id: 'one' }),
+    async stopRecording() {
+      if (refuses) throw new Error('busy');
+      return { id: 'one', durationSec: 60 };
+    },
+    getRecordingStatus: async () => ({ recording: refuses, paused: false }),
+    listRecoverable: async () => ({ items: [] }),
+    recoverRecording: async () => ({ id: 'one' }),
+    uploadRecording,
+  };
+  await sendNativeRecording(new RecordingSession(await NativeCapture.open(), 'ref'));
+  refuses = false;
+  const ways = [() => offlineQueue.sendNow('ref'), () => finishStray(60)];
+  if (first !== 'the queue') ways.reverse();
+  const sending = ways[0]!();
+  await vi.waitFor(() => expect(uploadRecording).toHaveBeenCalled());
+  await ways[1]!();
+  expect(uploadRecording).toHaveBeenCalledOnce();
+  answer({ ok: true, status: 200, body: '{"ok":true,"data":{"id":"record"}}' });
+  await sending;
+  await vi.waitFor(async () => expect((await offlineQueue.summary()).items).toEqual([]));
+});
+
 test('a shell that obeys so late that it ends the next recording gives that to nobody else: either is sent as itself', async () => {
   const upload = vi.fn();
   define({ _uploadNative: upload });

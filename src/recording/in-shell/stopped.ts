@@ -1,6 +1,6 @@
 import { App, showError, telemetry } from '../../core';
 import { within } from '../../net';
-import { discardNative, offlineQueue } from '../../pipeline';
+import { discardNative, offlineQueue, pending } from '../../pipeline';
 import type { RecordingSession } from '../session';
 import { messageOf } from '../upload';
 import { nativePayload } from './native-upload';
@@ -19,7 +19,7 @@ export async function sendNativeRecording(session: RecordingSession): Promise<vo
     // One that has begun since has the recorder.
     if (!App.recording) shellRecorder.unended = session;
     // What the shell finishes later, by itself or from its notification, is sent then.
-    void stopping.then((late) => sendFinished(late, session), () => undefined);
+    void stopping.then((late) => sendFinished(late, session).finally(pending.placeholder({ nativeId: late.id, owner: session.owner })), () => undefined);
     await keepUnfinished(session);
     return refuse('stop-fail', '失败', messageOf(error));
   }
