@@ -125,7 +125,7 @@ test('a batch whose line breaks goes on by itself; what is through is listed bef
   site.service.faults.add({ path: 'records', method: 'POST', status: 413, body: '<html>' });
   await choose(page, [file('四.wav')]);
   await sheet(page).getByRole('button', { name: '导入 1 个文件' }).tap();
-  await expect(page.getByRole('button', { name: '重新选择' })).toBeVisible();
+  await expect(page.getByRole('button', { name: '重试' })).toBeVisible();
 });
 
 test('an import whose upload lost its answer is taken from the list, and stays deleted', async ({ page, person, site }) => {

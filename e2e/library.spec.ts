@@ -183,7 +183,7 @@ test('local work is listed with what can be done about it', async ({ page, perso
       discardRecording: () => Promise.reject(new Error('busy')),
       listRecoverable: async () => ({ items: [{ id: 'n', state: 'ready', ext: 'm4a', uri: URL.createObjectURL(new Blob(['said'])) }] }),
     } });
-    await window.__kxEnqueueOffline('native', { id: 'n', title: '外壳的录音' } as never, '文件过大', 'terminal');
+    await window.__kxEnqueueOffline('native', { id: 'n', title: '外壳的录音' } as never, '超出单条时长上限', 'terminal');
   });
   const saved = page.waitForEvent('download');
   await task('外壳的录音').getByRole('button', { name: '导出原音' }).tap();

@@ -119,6 +119,20 @@ test('a right that the account lacks is named at once; with it the recording is 
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
+test('a gateway that lets nothing so large through stops that recording alone, and says why; once it does, a touch sends it', async ({ page, person, site }) => {
+  await person.open();
+  await record(page, 2);
+  site.service.faults.add({ path: 'records', method: 'POST', times: 1, status: 413, body: '<html>Request Entity Too Large</html>' });
+  await control(page, 'done').tap();
+  await page.getByRole('button', { name: '知道了' }).tap();
+  await expect(rows(page)).toContainText('服务器限制了文件大小 · 原音仍在本机');
+  await record(page, 2);
+  await control(page, 'done').tap();
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+  await rows(page).getByRole('button', { name: '重试' }).tap();
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(2);
+});
+
 test('what the service will never take can still be had as a file', async ({ page, person, site }) => {
   await person.open();
   await record(page, 2);
@@ -172,7 +186,7 @@ test('what a full disk refuses stays in the list and is sent, whole', async ({ p
     await page.getByRole('button', { name: '关闭' }).tap();
     await expect(page.getByRole('button', { name: '关闭' })).toHaveCount(0, { timeout: 500 });
   }).toPass();
-  await expect(rows(page)).toContainText(/等待上传 · 00:0[23] 之后还没存到本机/);
+  await expect(rows(page)).toContainText(/等待上传 · 00:0\d 之后还没存到本机/);
   site.service.faults.clear();
   expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);

@@ -2,7 +2,7 @@ import { telemetry, type Recording } from '../core';
 import { removeRecording } from '../core/records/remove';
 import { track } from '../core/telemetry/track';
 import { holdReload, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
-import { afterFailure, isOwn, refusalOf, rereadList, UPLOAD_LIMITS, verdictOf } from '../pipeline';
+import { afterFailure, isOwn, refusalOf, rereadList, UPLOAD_LIMITS, verdictOf, type Verdict } from '../pipeline';
 import { followWork } from './follow-work';
 import { fileOf, forgetFile, letGo } from './held-files';
 import { sendFile } from './send-file';
@@ -144,7 +144,7 @@ async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recor
   // The next start of the app would otherwise offer it to the service again.
   if (verdict === 'final') await forgetFile(task);
   const { retries, nextRetryAt } = afterFailure({ retries: task.retries ?? 0 }, refusal, Date.now());
-  const stopped = { state: 'upload_failed', err: verdict === 'throttled' ? '请求过于频繁' : refusalText(status, message) } as const;
+  const stopped = { state: 'upload_failed', err: verdict === 'throttled' ? '请求过于频繁' : refusalText(status, message, verdict) } as const;
   changeTask(task, { ...stopped, retryable: verdict !== 'final', retries, nextRetryAt });
   // The service takes nothing of this account: the others would only be sent in vain.
   if (verdict === 'account') for (const one of inState('queued')) changeTask(one, stopped);
@@ -164,7 +164,7 @@ function countFailure({ fmt: format }: ImportTask, status: number, text: string)
   track('import', 'upload_failed', { format, status, message });
 }
 
-function refusalText(status: number, message: string): string {
-  if (status === 413) return `文件过大，单个文件最多 ${UPLOAD_LIMITS.maxBytes / 1_048_576}MB`;
+function refusalText(status: number, message: string, verdict: Verdict): string {
+  if (status === 413 && verdict === 'final') return `文件过大，单个文件最多 ${UPLOAD_LIMITS.maxBytes / 1_048_576}MB`;
   return /no_audio_track|没有识别到有效音轨/i.test(message) ? ERRORS.noAudio : message;
 }

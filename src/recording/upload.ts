@@ -37,7 +37,7 @@ const SENT_AGAIN: readonly ErrorKind[] = ['network', 'throttled', 'unknown'];
 /** Whether the recording is sent again by itself, when the user says so, once the account is in order, or never. */
 function fateOf(error: unknown, kind: ErrorKind): 'again' | 'asked' | 'account' | 'refused' {
   const verdict = verdictOf(error);
-  if (verdict === 'account') return verdict;
+  if (verdict === 'account' || verdict === 'blocked') return 'account';
   if (verdict === 'final' || isTerminalError(kind)) return 'refused';
   return SENT_AGAIN.includes(kind) ? 'again' : 'asked';
 }

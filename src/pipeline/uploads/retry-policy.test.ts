@@ -13,7 +13,7 @@ const delaySec = (error: unknown, retries = 0) => afterFailure(item({ retries })
 test.each([
   ['a recording that is too large', refusal(413), 'final'],
   ['a recording that is too long', refusal(429, 'RATE_LIMITED', '文件超出系统处理范围：单条时长上限 300 分钟'), 'final'],
-  ['a gateway that lets nothing so large through', gateway(413), 'final'],
+  ['a gateway that lets nothing so large through', gateway(413), 'blocked'],
   ['a quota that is used up', refusal(429, 'QUOTA_EXCEEDED', '本月额度已用完'), 'account'],
   ['a missing permission', refusal(403, 'FORBIDDEN', 'permission denied'), 'account'],
   ['a limit of requests', refusal(429, 'QUOTA_RATE_LIMITED', 'exceeded 200 req/min'), 'throttled'],
@@ -30,7 +30,7 @@ test.each([
 
 test('what an earlier version stopped for a page of a gateway can be sent', () => {
   const stopped = (lastError: string) => isStoppedForGood({ terminal: true, lastError });
-  expect(['HTTP 404', 'HTTP 404 — <html>', 'HTTP 413 — {"ok":false}', '太长'].map(stopped)).toEqual([false, false, true, true]);
+  expect(['HTTP 404', 'HTTP 404 — <html>', '文件过大', 'HTTP 413 — {"ok":false}', '太长'].map(stopped)).toEqual([false, false, false, true, true]);
 });
 
 test('what only the user can change is not tried again before, and then at a touch', () => {

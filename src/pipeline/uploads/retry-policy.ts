@@ -22,6 +22,8 @@ export function reasonOf(error: unknown): string {
 export type Verdict =
   /** It would be refused however often it is sent. */
   | 'final'
+  /** A gateway lets nothing so large through until its operator changes that. Smaller ones pass. */
+  | 'blocked'
   /** The account is refused, until its user has done something about it: each try would only send a whole recording in vain. */
   | 'account'
   /** Too many requests in a minute, for the others too. */
@@ -41,8 +43,7 @@ const PASSING = [401, 408, 419];
 
 export function verdictOf(error: unknown): Verdict {
   const { status, isRefusal } = error instanceof ServiceError ? error : { status: 0, isRefusal: false };
-  // That a file is too large, a gateway means too.
-  if (status === 413) return 'final';
+  if (status === 413) return isRefusal ? 'final' : 'blocked';
   if (THROTTLED.test(reasonOf(error))) return 'throttled';
   if (isRefusal && TOO_LONG.test(reasonOf(error))) return 'final';
   if (!isRefusal || status >= 500) return 'unheard';
@@ -50,9 +51,9 @@ export function verdictOf(error: unknown): Verdict {
   return status >= 400 && status < 429 && !PASSING.includes(status) ? 'final' : 'passing';
 }
 
-/** Earlier versions also took a gateway's page for a final refusal. */
+/** Earlier versions also took a gateway's page for a final refusal, and stored one about the size as 文件过大. */
 export function isStoppedForGood({ terminal, lastError = '' }: Pick<StoredUpload, 'terminal' | 'lastError'>): boolean {
-  return terminal === true && !/^HTTP \d+($| — (?!\{))/.test(lastError);
+  return terminal === true && !/^文件过大$|^HTTP \d+($| — (?!\{))/.test(lastError);
 }
 
 /** Seconds that the service asks to wait, when the message carries them. */
@@ -76,7 +77,7 @@ export function afterFailure(item: Pick<StoredUpload, 'retries' | 'maxRetries' |
   const message = messageOf(error);
   const attempt = { retries, lastError: cutMessage(message), lastAttemptAt: now };
   // The user may have stopped it while it was being sent.
-  if (terminal || verdict === 'account' || item.failed || retries >= most) return { ...attempt, failed: true, terminal, nextRetryAt: 0 };
+  if (terminal || verdict === 'account' || verdict === 'blocked' || item.failed || retries >= most) return { ...attempt, failed: true, terminal, nextRetryAt: 0 };
   const backOff = Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** (retries - 1));
   return { ...attempt, nextRetryAt: now + Math.min(backOff, (retryAfterSec(message) ?? Infinity) * 1000) };
 }

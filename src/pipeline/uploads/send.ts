@@ -50,7 +50,7 @@ async function createdRecord(response: Response, status = response.status): Prom
 }
 
 /** What a gateway says of the request. With any other status it only says that the service is out of reach. */
-const GATEWAY_WORDS: { [status: number]: string } = { 413: '文件过大', 429: '请求过于频繁' };
+const GATEWAY_WORDS: { [status: number]: string } = { 413: '服务器限制了文件大小', 429: '请求过于频繁' };
 
 /** Why an upload wasn't accepted. */
 export function refusalOf({ error }: ApiEnvelope, status: number): ServiceError {
