@@ -1,9 +1,22 @@
-import type { NativeRecordingInfo, RecoverableSession } from '../src/shell/types';
+import type { InjectedBridge, NativeRecordingInfo, RecoverableSession } from '../src/shell/types';
+
+interface Session {
+  state: 'recording' | 'paused' | 'interrupted';
+  /** What was recorded until the last change of its state. */
+  seconds: number;
+  changedAt: number;
+  /** When its file is made; absent before anybody has asked for that. */
+  readyAt?: number;
+  /** The user who was signed in when it was ordered. */
+  owner: string;
+  isSent?: boolean;
+  isDropped?: boolean;
+}
 
 declare global {
   interface Window {
     unreliable: {
-      sessions: { [id: string]: { state: NonNullable<RecoverableSession['state']>; seconds: number; keys: string[] } };
+      sessions(): { [id: string]: Session };
       /** Ends all the faults. */
       behave(): void;
       /** Something changes without anybody having asked. */
@@ -12,13 +25,22 @@ declare global {
   }
 }
 
-/** Runs in the page: a shell whose answers come late, overtake each other, lack fields or never come. It loses no sound. */
+/**
+ * Runs in the page, before anything else but the local shell: makes of that one whose answers come late, overtake each
+ * other, lack fields or never come. It loses no sound, and goes on when the page is killed.
+ */
 export function installUnreliableRecorder(seed: number): void {
-  let state = seed * 7919;
+  const KEPT = 'unreliable-shell';
+  const kept = { sessions: {} as { [id: string]: Session }, running: '', starts: 0, faults: 1, ...(JSON.parse(localStorage.getItem(KEPT) ?? '{}') as object) };
+  const save = () => localStorage.setItem(KEPT, JSON.stringify(kept));
+  let state = (seed + 31 * kept.starts++) * 7919;
+  save();
   const random = () => (state = (state * 48_271) % 2_147_483_647) / 2_147_483_647;
-  let faults = 1;
-  const chance = (share: number) => random() < share * faults;
+  const chance = (share: number) => random() < share * kept.faults;
   const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+  const shell = window.KestroNative!;
+  const send = window.fetch.bind(window);
+
   /** What it does happens; what it says of that may be lost. */
   const answer = async <Answer>(does: () => Answer | Promise<Answer>, longestMs = 6000): Promise<Answer> => {
     if (chance(0.03)) return new Promise(() => undefined);
@@ -31,70 +53,99 @@ export function installUnreliableRecorder(seed: number): void {
   };
   const without = <Info extends object>(info: Info): Partial<Info> => Object.fromEntries(Object.entries(info).filter(() => !chance(0.1))) as Partial<Info>;
 
-  const sessions: Window['unreliable']['sessions'] = {};
-  let running: string | null = null;
-  let saving = false;
-  let since = 0;
-  let count = 0;
-  const current = () => (running ? sessions[running]! : null);
-  const secondsOf = (of: ReturnType<typeof current>) => (of ? of.seconds + (of.state === 'recording' ? (performance.now() - since) / 1000 : 0) : 0);
-  const turnTo = (next: 'recording' | 'paused' | 'interrupted') => {
+  const current = (): Session | undefined => kept.sessions[kept.running];
+  const secondsOf = (of?: Session) => (of ? of.seconds + (of.state === 'recording' ? Math.max(0, Date.now() - of.changedAt) / 1000 : 0) : 0);
+  const turnTo = (next: Session['state']) => {
     const session = current();
     if (!session) return;
-    session.seconds = secondsOf(session);
-    since = performance.now();
-    session.state = next;
-    if (next === 'interrupted') running = null;
+    Object.assign(session, { seconds: secondsOf(session), changedAt: Date.now(), state: next });
+    if (next === 'interrupted') kept.running = '';
+    save();
   };
-  const infoOf = (id: string): NativeRecordingInfo => ({ id, durationSec: sessions[id]!.seconds, sizeBytes: Math.round(sessions[id]!.seconds * 8000), peakAbs: 9000, isSilent: false, ext: 'm4a' });
+  const stateOf = ({ state: now, readyAt }: Session): RecoverableSession['state'] => (readyAt === undefined ? now : readyAt > Date.now() ? 'finalizing' : 'ready');
+  const isSaving = () => Object.values(kept.sessions).some((session) => stateOf(session) === 'finalizing');
+  const infoOf = (id: string): NativeRecordingInfo => {
+    const seconds = secondsOf(kept.sessions[id]);
+    return { id, durationSec: seconds, sizeBytes: Math.round(seconds * 8000), peakAbs: 9000, isSilent: false, ext: 'm4a' };
+  };
+  const drop = (id: string) => {
+    if (kept.sessions[id]) kept.sessions[id].isDropped = true;
+    save();
+  };
   const finish = async (id: string) => {
-    saving = true;
-    sessions[id]!.state = 'finalizing';
-    await wait(chance(0.3) ? random() * 150_000 : 300);
-    saving = false;
-    sessions[id]!.state = 'ready';
+    const session = kept.sessions[id]!;
+    session.readyAt ??= Date.now() + (chance(0.3) ? random() * 150_000 : 300);
+    save();
+    while (stateOf(session) === 'finalizing') await wait(session.readyAt - Date.now());
     return without(infoOf(id));
   };
 
-  Object.assign(window.KestroNative!, {
-    startRecording: () => answer(() => {
-      if (running || saving) throw new Error('busy');
-      running = `s${++count}`;
-      since = performance.now();
-      sessions[running] = { state: 'recording', seconds: 0, keys: [] };
-      return { id: running };
-    }),
+  const recorder: InjectedBridge = {
+    startRecording() {
+      const { id: owner } = JSON.parse(localStorage.getItem('kestro_user') ?? '{}') as { id: string };
+      return answer(() => {
+        if (kept.running || isSaving()) throw new Error('busy');
+        kept.running = `shell-${Object.keys(kept.sessions).length}`;
+        kept.sessions[kept.running] = { state: 'recording', seconds: 0, changedAt: Date.now(), owner };
+        save();
+        return { id: kept.running };
+      });
+    },
     stopRecording: () => answer(async () => {
-      const id = running;
+      const id = kept.running;
       if (!id) return undefined;
       if (chance(0.1)) throw new Error('not now');
       turnTo('interrupted');
       return chance(0.1) ? undefined : finish(id);
     }),
     cancelRecording: () => answer(() => {
-      const id = running;
+      const id = kept.running;
       turnTo('interrupted');
-      if (id) delete sessions[id];
+      drop(id);
     }),
     pauseRecording: () => answer(() => ({ ok: !chance(0.1) && current()?.state === 'recording' && (turnTo('paused'), true) })),
     resumeRecording: () => answer(() => ({ ok: !chance(0.1) && current()?.state === 'paused' && (turnTo('recording'), true) })),
     getRecordingStatus: () => answer(() => without({ recording: current()?.state === 'recording', paused: current()?.state === 'paused', session: { durationSec: secondsOf(current()) } })),
-    listRecoverable: () => answer(() => (chance(0.1) ? {} : { items: Object.entries(sessions).filter(([, { keys }]) => keys.length === 0).map(([id, session]) => ({ ...infoOf(id), id, state: session.state })) })),
-    recoverRecording: (id: string) => answer(async () => {
-      if (id === running || saving || !sessions[id]) throw new Error('busy');
+    listRecoverable: () => answer(() => {
+      const unsent = Object.entries(kept.sessions).filter(([, { isSent, isDropped }]) => !isSent && !isDropped);
+      return chance(0.1) ? {} : { items: unsent.map(([id, session]) => ({ ...infoOf(id), id, state: stateOf(session) })) };
+    }),
+    recoverRecording: (id) => answer(async () => {
+      if (id === kept.running || isSaving() || !kept.sessions[id] || kept.sessions[id].isDropped) throw new Error('busy');
       return finish(id);
     }),
-    uploadRecording: (id: string, _url: string, _headers: object, fields: { client_ref: string }) => answer(() => {
-      const session = sessions[id];
-      if (session?.state !== 'ready') return { ok: false, status: 0, body: '' };
-      if (!session.keys.includes(fields.client_ref)) session.keys.push(fields.client_ref);
-      return { ok: true, status: 200, body: JSON.stringify({ ok: true, data: { id: fields.client_ref, status: 'done', summary: '纪要' } }) };
+    uploadRecording: (id, url, headers, fields) => answer(async () => {
+      const session = kept.sessions[id];
+      if (!session || session.isDropped || stateOf(session) !== 'ready') return { ok: false, status: 0, body: '' };
+      const form = new FormData();
+      for (const [name, value] of Object.entries(fields)) form.append(name, value);
+      form.append('audio', new Blob([id], { type: 'audio/mp4' }), `${id}.m4a`);
+      try {
+        const response = await send(url, { method: 'POST', headers, body: form });
+        const body = await response.text();
+        session.isSent = response.ok && body.includes('"ok":true');
+        save();
+        return { ok: response.ok, status: response.status, body };
+      } catch (error) {
+        return { ok: false, status: 0, body: String(error) };
+      }
     }),
-  });
+    discardRecording: (id) => answer(() => drop(id)),
+  };
+  // Imports and the card are at work as ever; only their answers are like those above.
+  const unreliable: (keyof InjectedBridge)[] = ['listImportTasks', 'startImportTasks', 'retryImportTask', 'penList', 'penSync', 'penLedger', 'penStatus'];
+  for (const name of unreliable) {
+    const does = shell[name] as (...args: unknown[]) => unknown;
+    Object.assign(shell, { [name]: (...args: unknown[]) => answer(() => does(...args), 3000) });
+  }
+  Object.assign(shell, recorder);
   window.AndroidNative!.getCurrentLevel = () => '{}';
   window.unreliable = {
-    sessions,
-    behave: () => (faults = 0),
+    sessions: () => kept.sessions,
+    behave() {
+      kept.faults = 0;
+      save();
+    },
     surprise() {
       const dice = random();
       if (dice < 0.4) turnTo(current()?.state === 'paused' ? 'recording' : 'paused');

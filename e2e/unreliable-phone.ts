@@ -1,0 +1,194 @@
+import type { Page } from '@playwright/test';
+import type { LocalService } from '../local/service';
+import { silence } from '../local/service/silence';
+
+/** What a person has recorded or imported, under the name by which the service's records tell of it. */
+interface Thing {
+  name: string;
+  owner: string;
+  /** The page has said that it isn't stored, and was closed all the same. */
+  mayBeLost?: boolean;
+}
+
+/** The page gives its disk up after five seconds. */
+const STEP = 4;
+
+/** A phone on which much goes wrong, and the people who use it one after the other. */
+export class UnreliablePhone {
+  readonly things: Thing[] = [];
+  /** What has happened, to be read when something is amiss. */
+  readonly story: string[] = [];
+  private user: string;
+  private isDiskFull = false;
+
+  constructor(private readonly page: Page, private readonly service: LocalService, private readonly people: string[], private readonly random: (below: number) => number) {
+    this.user = people[0]!;
+  }
+
+  /** To be called before the page is opened. */
+  async install(): Promise<void> {
+    await this.page.clock.install();
+    await this.page.addInitScript(() => {
+      const { put, add } = IDBObjectStore.prototype;
+      const refuse = () => {
+        throw new DOMException('disk full', 'QuotaExceededError');
+      };
+      const look = () => Object.assign(IDBObjectStore.prototype, sessionStorage.getItem('disk full') ? { put: refuse, add: refuse } : { put, add });
+      addEventListener('disk', look);
+      look();
+      // A killed page does nothing more.
+      for (const event of ['pagehide', 'beforeunload', 'visibilitychange']) {
+        addEventListener(event, (end) => 'isKilled' in window && end.stopImmediatePropagation(), { capture: true });
+      }
+    });
+  }
+
+  /** The app may start itself anew at any time. */
+  private async run<Args, Result>(act: (args: Args) => Result, args?: Args): Promise<Awaited<Result>> {
+    for (;;) {
+      try {
+        await this.page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window && ('__kxPen' in window || !('KestroNative' in window)));
+        return (await this.page.evaluate(act as never, args)) as Awaited<Result>;
+      } catch (error) {
+        if (!/context was destroyed|navigat/.test(String(error))) throw error;
+      }
+    }
+  }
+
+  /** The page's clock runs, and its disk, which has a time of its own, keeps up. */
+  async later(seconds: number): Promise<void> {
+    for (let left = seconds; left > 0; left -= STEP) {
+      await this.page.clock.runFor(Math.min(STEP, left) * 1000);
+      await this.run(() => void window.__kxOfflineSummary());
+    }
+  }
+
+  private async until(isSo: () => boolean, longest = 400): Promise<boolean> {
+    for (let waited = 0; waited < longest; waited += 10) {
+      if (await this.run(isSo)) return true;
+      await this.later(10);
+    }
+    return false;
+  }
+
+  private isInShell = () => this.run(() => 'unreliable' in window);
+
+  async record(): Promise<void> {
+    await this.run(() => void (window.__kx_app.recording && window.__kx_app._stopRecord()));
+    const name = `page-${this.things.length}-`;
+    await this.run((ref) => {
+      window.__kx_app._newClientRef = () => ref + crypto.randomUUID();
+      void window.__kx_app._startRecord();
+    }, name);
+    if (!(await this.until(() => window.__kx_app.recording))) return;
+    // The browser's recorder has a time of its own too. The shell itself tells what it records.
+    if (!(await this.isInShell())) {
+      this.things.push({ name, owner: this.user });
+      await this.page.waitForTimeout(1300);
+    }
+    for (let step = 1 + this.random(4); step > 0; step--) {
+      await this.later(1 + this.random(9));
+      if (this.random(3) === 0) await this.run(() => 'unreliable' in window && window.unreliable.surprise());
+      else if (this.random(2) === 0) await this.run(() => window.__recActionHandler('pause'));
+    }
+    // Now and then it is killed, or somebody else signs in, in the middle of it.
+    if (this.random(4) === 0) return;
+    await this.run(() => void window.__kx_app._stopRecord());
+  }
+
+  async import(): Promise<void> {
+    const name = `file-${this.things.length}.wav`;
+    const chooser = this.page.waitForEvent('filechooser');
+    await this.run(() => void window.__kxImport.pick('home'));
+    await (await chooser).setFiles([{ name, mimeType: 'audio/wav', buffer: silence(2) }]);
+    const confirm = this.page.getByRole('dialog', { name: '导入录音' }).getByRole('button', { name: /导入 \d 个文件/ });
+    await confirm.waitFor();
+    // It waits until the files' lengths are known.
+    while ((await confirm.count()) > 0) {
+      await confirm.evaluateAll(([button]) => (button as HTMLElement | undefined)?.click());
+      await this.later(1);
+    }
+    this.things.push({ name, owner: this.user });
+  }
+
+  async fillDisk(isFull: boolean): Promise<void> {
+    this.isDiskFull = isFull;
+    await this.run((value) => {
+      if (value) sessionStorage.setItem('disk full', '1');
+      else sessionStorage.removeItem('disk full');
+      dispatchEvent(new Event('disk'));
+    }, isFull);
+  }
+
+  async kill(): Promise<void> {
+    const isTold = await this.run(() => document.body.innerText.includes('还没存到本机'));
+    if (isTold) for (const thing of this.things) thing.mayBeLost ||= !this.arrived(thing.name).length;
+    await this.run(() => void Object.assign(window, { isKilled: true }));
+    await this.page.reload();
+  }
+
+  async signIn(phone: string): Promise<void> {
+    if (phone === this.user) return;
+    await this.run(() => void window.KestroAuth.logout());
+    await this.later(2);
+    await this.run((number) => void window.KestroAuth.verifySms(number, '123456'), phone);
+    this.user = phone;
+    const isIn = (number: string) => localStorage.getItem('kestro_user')?.includes(number) ?? false;
+    while (!(await this.run(isIn, phone))) await this.later(1);
+  }
+
+  spoilLine(): void {
+    const [fault] = [{ drop: 'request' as const }, { drop: 'reply' as const }, { status: 502 }].slice(this.random(3));
+    this.service.faults.add({ path: 'records', method: 'POST', times: 1 + this.random(4), ...fault });
+  }
+
+  async something(): Promise<void> {
+    const ways: [string, () => unknown][] = [
+      ['record', () => this.record()], ['record', () => this.record()], ['record', () => this.record()],
+      ['import', () => this.import()], ['import', () => this.import()],
+      ['disk', () => this.fillDisk(!this.isDiskFull)],
+      ['kill', () => this.kill()],
+      ['line', () => this.spoilLine()],
+      ['next person', () => this.signIn(this.people.find((one) => one !== this.user)!)],
+    ];
+    const [name, act] = ways[this.random(ways.length)]!;
+    this.story.push(name);
+    await act();
+    await this.later(1 + this.random(40));
+  }
+
+  private arrived(name: string): string[] {
+    return this.people.flatMap((phone) =>
+      this.service.shownRecords(phone).filter(({ title, metadata }) => JSON.stringify([title, metadata]).includes(name.endsWith('-') ? `"${name}` : `"${name}"`)).map(() => phone));
+  }
+
+  /** Everything is well again: whoever looks at their list taps what it offers. */
+  async recoverAll(): Promise<void> {
+    this.service.faults.clear();
+    await this.fillDisk(false);
+    await this.run(() => 'unreliable' in window && window.unreliable.behave());
+    await this.later(120);
+    for (let round = 0; round < 6 && (await this.amiss()).length > 0; round++) {
+      await this.signIn(this.people[round % 2]!);
+      await this.run(() => window.__kx_app._switchTo('rec'));
+      await this.later(100);
+      // The card about what the shell still records has another name for it.
+      const retry = this.page.locator('.kx-rl-task').getByRole('button', { name: '重试' }).or(this.page.getByRole('button', { name: '继续录音' }));
+      await retry.evaluateAll((buttons) => buttons.forEach((button) => (button as HTMLElement).click()));
+      await this.later(100);
+    }
+  }
+
+  /** What hasn't arrived once, at its owner's. */
+  async amiss(): Promise<string[]> {
+    // Less than a second is no recording.
+    const sessions = Object.entries(await this.run(() => ('unreliable' in window ? window.unreliable.sessions() : {}))).filter(([, { seconds }]) => seconds >= 1);
+    const phoneOf = (id: string) => this.people.find((phone) => this.service.store.account(phone).user.id === id) ?? id;
+    const recorded = sessions.map(([name, { owner }]): Thing => ({ name, owner: phoneOf(owner) }));
+    return [...this.things, ...recorded].flatMap(({ name, owner, mayBeLost }) => {
+      const where = this.arrived(name);
+      const isRight = where.length === 0 ? mayBeLost : where.length === 1 && where[0] === owner;
+      return isRight ? [] : [`${name} of ${owner} arrived at [${where.join()}]`];
+    });
+  }
+}
