@@ -1,5 +1,5 @@
 import { ifNobodyOwns } from './ownership';
-import { open, readWhatIsLeft, remove, type StoredNotes } from './sound-on-disk';
+import { joined, open, readWhatIsLeft, remove, type StoredNotes } from './sound-on-disk';
 
 export interface LeftBehind {
   notes: StoredNotes;
@@ -37,16 +37,10 @@ async function read(id: string): Promise<LeftBehind | undefined> {
   const notes = await (await open()).get('recordings', id);
   if (!notes) return undefined;
   const { readable, lost } = await readWhatIsLeft(id);
-  const parts = readable.map(({ sound }) => sound);
   return {
     notes,
-    sound: new Blob(lost[0]?.number === 0 ? begunAnew(parts, notes) : parts, { type: notes.mimeType }),
+    sound: joined(readable, notes),
     seconds: readable.at(-1)?.seconds ?? 0,
     lostSeconds: lost.reduce((sum, { seconds }) => sum + seconds, 0),
   };
-}
-
-/** Nothing when it couldn't be played. */
-function begunAnew(parts: Blob[], { beginning }: StoredNotes): BlobPart[] {
-  return beginning && parts.length > 0 ? [beginning, ...parts] : [];
 }

@@ -93,6 +93,14 @@ export async function readWhatIsLeft(id: string): Promise<{ readable: Slice[]; l
   return { readable, lost };
 }
 
+/** One sound of all that is left, in order. Where its first second is missing, the copy stands in; without any it can't be played. */
+export function joined(slices: readonly Slice[], { beginning, mimeType }: StoredNotes): Blob {
+  const sounds = slices.map(({ sound }) => sound);
+  const hasBegun = slices[0]?.number === 0;
+  const canBegin = beginning !== undefined && slices.length > 0;
+  return new Blob(hasBegun ? sounds : canBegin ? [beginning, ...sounds] : [], { type: mimeType });
+}
+
 export async function remove(id: string): Promise<void> {
   const change = (await open()).transaction(['recordings', 'slices'], 'readwrite');
   await Promise.all([change.objectStore('slices').delete(slicesOf(id)), change.objectStore('recordings').delete(id), change.done]);

@@ -27,8 +27,7 @@ function loseJoinedFiles(): void {
 test('a recording of several minutes is whole, whatever becomes of its files on the disk', async () => {
   loseJoinedFiles();
   const notes = { id: 'long', mimeType: 'audio/mp4', clientRef: 'long', marks: [], draft: '', language: 'zh' };
-  // Nothing of it stays in the memory.
-  const sound = new StoredSound(notes, 0);
+  const sound = new StoredSound(notes);
   const said = Array.from({ length: 150 }, (_, second) => `${second} `);
   for (const [second, word] of said.entries()) sound.add(new Blob([word]), second + 1);
   const whole = await sound.whole();
@@ -37,39 +36,30 @@ test('a recording of several minutes is whole, whatever becomes of its files on 
   expect(whole.missing).toBe(0);
 });
 
-test.each([
-  ['of twenty minutes is whole, and on the disk again', undefined, 'abcdef', 0],
-  ['of a day says how much is missing', 2, 'aef', 0.5],
-])('browser data is cleared during a recording: one %s', async (_, keptBytes, left, missing) => {
-  const sound = new StoredSound({ id: 'cleared', mimeType: 'audio/webm', clientRef: 'cleared', marks: [], draft: '', language: 'zh' }, keptBytes);
+test('a recording whose first half was cleared from the disk begins with its first second, and says how much is missing', async () => {
+  const sound = new StoredSound({ id: 'cleared', mimeType: 'audio/webm', clientRef: 'cleared', marks: [], draft: '', language: 'zh' });
   for (const word of 'abcd') sound.add(new Blob([word]), 1);
   const db = await openDB('kx_running_recordings');
   // The last that is written of them.
   await expect.poll(async () => (await db.get('recordings', 'cleared')) as object).toHaveProperty('beginning');
   await expect.poll(() => sound.isUnsaved).toBe(false);
   await Promise.all(['recordings', 'slices'].map((store) => db.clear(store)));
-  sound.note({ draft: 'later' });
   for (const word of 'ef') sound.add(new Blob([word]), 2);
   const whole = await sound.whole();
-  expect([await whole.sound.text(), whole.missing]).toEqual([left, missing]);
-  await expect.poll(() => sound.isUnsaved).toBe(false);
-  expect(await db.count('slices')).toBe(left.length);
-  const { beginning } = (await db.get('recordings', 'cleared')) as { beginning: ArrayBuffer };
-  expect(new TextDecoder().decode(beginning)).toBe('a');
+  expect([await whole.sound.text(), whole.missing]).toEqual(['aef', 0.5]);
   await sound.drop();
   db.close();
 });
 
-test('a part that the disk can no longer read takes nothing else along, and is had from the memory where it is there', async () => {
+test('a part that the disk can no longer read takes nothing else along', async () => {
   const notes = { id: 'damaged', mimeType: 'audio/webm', clientRef: 'damaged', marks: [], draft: '', language: 'zh' };
-  // The memory keeps the first slice and the two newest.
-  const sound = new StoredSound(notes, 3);
+  const sound = new StoredSound(notes);
   for (const [second, word] of [...'abcdef'].entries()) sound.add(new Blob([word]), second + 1);
   await expect.poll(() => sound.isUnsaved).toBe(false);
   const read = Blob.prototype.arrayBuffer;
   vi.spyOn(Blob.prototype, 'arrayBuffer').mockImplementation(async function (this: Blob) {
     const bytes = await read.call(this);
-    if ('acf'.includes(new TextDecoder().decode(bytes))) throw new DOMException('file is damaged', 'NotReadableError');
+    if (new TextDecoder().decode(bytes) === 'c') throw new DOMException('file is damaged', 'NotReadableError');
     return bytes;
   });
   // It may only be slow.

@@ -5,8 +5,7 @@ import { DISK_MS } from '../../net/database';
 import type { RecordersCopy } from '../../pipeline';
 import { noteUnsaved } from './missing-sound';
 import { ownRecording, type Ownership } from './ownership';
-import { SoundMemory } from './sound-memory';
-import { open, putSlice, readWhatIsLeft, remove, type Slice, type StoredNotes } from './sound-on-disk';
+import { joined, open, putSlice, readWhatIsLeft, remove, type Slice, type StoredNotes } from './sound-on-disk';
 
 /** What this page records or still sends. */
 const running = new Set<StoredSound>();
@@ -33,8 +32,6 @@ interface Unsaved {
 export class StoredSound implements RecordersCopy {
   /** What isn't on disk: just arrived, or refused by a full disk. */
   private readonly unsaved = new Map<number, Unsaved>();
-  /** The system, or whoever tidies up the browser, may clear the disk meanwhile. */
-  private readonly memory: SoundMemory;
   private readonly ownership: Ownership;
   private savedNotes?: StoredNotes;
   private saving: Promise<void>;
@@ -42,14 +39,14 @@ export class StoredSound implements RecordersCopy {
   private willSave = false;
   private again = 0;
   private count = 0;
+  private bytes = 0;
   private lengthSec = 0;
   private readonly begunAt = Date.now();
   /** The last write was refused. */
   private isRefused = false;
   private wasSafe = true;
 
-  constructor(private notes: StoredNotes, keptBytes?: number) {
-    this.memory = new SoundMemory(keptBytes);
+  constructor(private notes: StoredNotes) {
     running.add(this);
     this.ownership = ownRecording(notes.id, () => this.note({}));
     this.saving = this.ownership.begun;
@@ -70,7 +67,7 @@ export class StoredSound implements RecordersCopy {
 
   add(sound: Blob, seconds: number): void {
     const slice = { id: this.notes.id, number: this.count++, sound, seconds };
-    this.memory.add(slice);
+    this.bytes += sound.size;
     this.unsaved.set(slice.number, { slice, from: this.lengthSec, since: performance.now() });
     this.lengthSec = seconds;
     this.noteUnsaved();
@@ -118,11 +115,7 @@ export class StoredSound implements RecordersCopy {
     // A slow recorder may give its last second after the recording was deleted: that must not bring it back.
     if (!running.has(this)) return;
     const { notes } = this;
-    if (notes !== this.savedNotes) {
-      const isCleared = this.savedNotes && !(await db.getKey('recordings', notes.id));
-      if (isCleared) for (const slice of this.memory.slices) this.unsaved.set(slice.number, { slice, from: 0, since: performance.now() });
-      await db.put('recordings', { ...notes, savedAt: Date.now() });
-    }
+    if (notes !== this.savedNotes) await db.put('recordings', { ...notes, savedAt: Date.now() });
     this.savedNotes = notes;
     for (const { slice } of this.unsaved.values()) {
       await putSlice(slice);
@@ -130,22 +123,16 @@ export class StoredSound implements RecordersCopy {
     }
   }
 
-  /** All of the sound, or what is left of it. Rejects while the disk may still give back its part. */
+  /** All of the sound, or what is left of it: whoever tidies up the browser may have cleared the disk. Rejects while that may still give its part. */
   async whole(): Promise<{ sound: Blob; missing: number }> {
-    const { slices, bytes } = this.memory;
-    const parts = new Map<number, Blob>();
-    for (const { number, sound } of [...slices, ...[...this.unsaved.values()].map(({ slice }) => slice)]) parts.set(number, sound);
-    if (parts.size < this.count) {
-      // What is just being joined can't be read.
-      await this.saved();
-      for (const { number, until = number + 1, sound } of (await readWhatIsLeft(this.notes.id)).readable) {
-        for (let joined = number; joined < until; joined++) parts.delete(joined);
-        parts.set(number, sound);
-      }
-    }
-    const inOrder = [...parts].sort(([one], [other]) => one - other).map(([, sound]) => sound);
-    const sound = new Blob(inOrder, { type: this.notes.mimeType });
-    return { sound, missing: bytes > 0 ? 1 - sound.size / bytes : 0 };
+    // What is just being joined can't be read.
+    if (this.unsaved.size < this.count) await this.saved();
+    const unsaved = [...this.unsaved.values()].map(({ slice }) => slice);
+    const stored = unsaved.length < this.count ? (await readWhatIsLeft(this.notes.id)).readable : [];
+    // Some may have reached the disk meanwhile.
+    const next = Math.max(0, ...stored.map(({ number, until = number + 1 }) => until));
+    const sound = joined([...stored, ...unsaved.filter(({ number }) => number >= next)], this.notes);
+    return { sound, missing: this.bytes > 0 ? Math.max(0, 1 - sound.size / this.bytes) : 0 };
   }
 
   /** Deletes it from the disk: it was uploaded, queued or cancelled. Until then the next start would take care of it. */
