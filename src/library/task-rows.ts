@@ -1,6 +1,6 @@
 import { clipped, fmtDur, fmtTime, type IconName } from '../core';
 import type { ImportTaskView } from '../imports';
-import { isSafe, readyClaimReject, soundAddress, whereIs, type OfflineItemSummary, type PendingRow } from '../pipeline';
+import { BY_SHELL, isSafe, readyClaimReject, soundAddress, whereIs, type OfflineItemSummary, type PendingRow } from '../pipeline';
 import type { RecoverableSession } from '../shell';
 
 // Work on this device that has no finished record yet, as rows of the list.
@@ -41,6 +41,7 @@ export type TaskRow = Row &
 
 const STUCK_AFTER_MS = 30 * 60_000;
 const EXPORT: TaskButton = { action: 'export-local', label: '导出原音' };
+const RECOVER: TaskButton = { action: 'recover', label: '重试' };
 const RETRY: TaskButton = { action: 'retry', label: '重试' };
 const DELETE: TaskButton = { action: 'delete', label: '删除本机录音' };
 const REMOVE: TaskButton = { action: 'remove', label: '移除' };
@@ -58,6 +59,11 @@ export function recoverRow(session: RecoverableSession, now: number, canDelete =
   const refused = state === 'ready' ? readyClaimReject(session) : null;
   const needs = state !== 'finalizing' && (finalizeAttempts >= 1 || waitsTooLong || refused !== null);
   const reason = lastFinalizeError === 'no_complete_segments' || refused === 'silent' ? '没有听到说话' : '没能整理成功';
+  const place = whereIs(BY_SHELL, 'waiting');
+  const isTooLong = refused === 'over_limit';
+  // However often it is tried, the service takes nothing so long.
+  const whenTooLong = { primary: EXPORT, ...(canDelete && { secondary: DELETE }) };
+  const whenNeeded = { primary: RECOVER, secondary: canDelete && !isExportable(session) ? DELETE : EXPORT };
   return {
     kind: 'recover',
     session,
@@ -66,8 +72,8 @@ export function recoverRow(session: RecoverableSession, now: number, canDelete =
     needs,
     icon: needs ? 'warning' : 'clock',
     title: title || `录音 · ${fmtTime(new Date(startedAt || now))}`,
-    sub: needs ? `${reason} · 原音仍在本机` : durationSec ? `${fmtDur(durationSec)} · 整理中` : '整理中',
-    ...(needs ? { primary: { action: 'recover', label: '重试' }, secondary: canDelete && !isExportable(session) ? DELETE : EXPORT } : { primary: EXPORT }),
+    sub: needs ? `${isTooLong ? '录音超过单条上限' : reason} · ${place}` : durationSec ? `${fmtDur(durationSec)} · 整理中` : '整理中',
+    ...(isTooLong ? whenTooLong : needs ? whenNeeded : { primary: EXPORT }),
   };
 }
 

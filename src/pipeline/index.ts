@@ -2,7 +2,7 @@ export { follow, followRecord } from './minutes/follow-record';
 export { claimNative, discardNative, isOwnerless, latestNative, listedRecordings, nativeNote, noteNative, recoverableRecordings, soundAddress } from './uploads/native-recordings';
 export { LATE_MS } from './uploads/queued-uploads';
 export { offlineQueue } from './uploads/offline-queue';
-export { isSafe, keptOf, whereIs, type Kept, type RecordersCopy } from './uploads/kept';
+export { BY_SHELL, isSafe, keptOf, whereIs, type Kept, type RecordersCopy } from './uploads/kept';
 export { isOwn, ownCheck, recordingOwner, UNKNOWN } from './owner';
 export { pending } from './minutes/pending-queue';
 export { postRecording } from './uploads/post-recording';

@@ -1,7 +1,7 @@
 import { announce } from './announcements';
 import { isOwn, recordingOwner } from '../owner';
 import type { PendingRow } from '../types';
-import { keptOf, whereIs, type Kept } from '../uploads/kept';
+import { BY_SHELL, whereIs, type Kept } from '../uploads/kept';
 
 // The row between the end of a recording and the creation of its record by the service. It is never stored: after a
 // restart, the stored upload or the shell's unfinished session stands for the recording.
@@ -14,7 +14,7 @@ export interface PlaceholderOptions {
   nativeId?: string;
   /** Whose it is, by default of who is signed in. */
   owner?: string;
-  /** By default its sound is safe. */
+  /** By default, the shell has the sound. */
   kept?: () => Kept;
 }
 
@@ -59,7 +59,7 @@ export const placeholderNativeIds = () => waiting.map(({ nativeId }) => nativeId
 /** The latest first; it has the id that is known outside. The next user has no part in them. */
 export const placeholderRows = () => waiting.filter(({ owner }) => isOwn(owner)).reverse().map(rowOf);
 
-function rowOf({ kind, title, nativeId, kept = () => keptOf(0) }: Placeholder, place = 0): PendingRow {
+function rowOf({ kind, title, nativeId, kept = () => BY_SHELL }: Placeholder, place = 0): PendingRow {
   return {
     recId: `${UPLOADING}${place || ''}`,
     kind,

@@ -19,6 +19,9 @@ const SAFE = { ended: '已保存至本机', sending: '原音已存本机', waiti
 
 export const keptOf = (lengthSec: number, savedSec = lengthSec): Kept => ({ lengthSec, savedSec: Math.min(lengthSec, savedSec) });
 
+/** The shell stores what it records. */
+export const BY_SHELL = keptOf(0);
+
 export const isSafe = ({ lengthSec, savedSec }: Kept): boolean => savedSec >= lengthSec;
 
 /** 原音仍在本机, or 12:30 之后还没存到本机 · 请勿关闭应用 */
