@@ -60,7 +60,8 @@ function setActive(id: string, { silent = false } = {}): Promise<void> {
   opening.hasPlace ||= recordingHere() === id;
   opening.silent &&= silent;
   const done = (opening.done ??= open(opening));
-  return silent ? done : withLoaderBar('正在打开录音', done);
+  // Its own place says that it is coming.
+  return silent || opening.hasPlace ? done : withLoaderBar('正在打开录音', done);
 }
 
 async function open(own: Opening): Promise<void> {

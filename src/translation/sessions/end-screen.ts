@@ -21,6 +21,9 @@ export interface EndTexts {
 export async function showEnd(view: HTMLElement, talk: OwnTalk, draft: SessionDraft, texts: EndTexts, signal: AbortSignal): Promise<void> {
   let state: 'working' | 'archived' | 'failed' = 'working';
   let recordId: string | undefined;
+  const root = document.documentElement;
+  root.classList.add('od-talk-over');
+  signal.addEventListener('abort', () => root.classList.remove('od-talk-over'));
 
   async function save(): Promise<void> {
     state = 'working';
