@@ -53,6 +53,16 @@ test('the focus stays inside the top overlay and goes back to where it was', asy
   expect(document.activeElement).toBe(opener());
 });
 
+test('whoever writes goes on at the same letter', async () => {
+  render(html`<textarea .value=${'今天开会'}></textarea>`, $('main')!);
+  const field = $<HTMLTextAreaElement>('textarea')!;
+  field.focus();
+  field.setSelectionRange(2, 2);
+  openWithButtons(LAYER.sheet, 'a button').close();
+  await userEvent.keyboard('x');
+  expect(field.value).toBe('今天x开会');
+});
+
 test('what unfolds at the end can be reached with the keyboard', async () => {
   const { element } = openOverlay({ name: 'test', layer: LAYER.sheet, label: 'test' });
   render(html`<button>first</button><details><summary>more</summary></details>`, element);

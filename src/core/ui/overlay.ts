@@ -129,6 +129,8 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
 
   document.body.append(element);
   stack = [...stack, own].sort((one, other) => one.layer - other.layer);
+  // Chrome would look for another place for the caret in every row beneath: half a second among thousands.
+  if (getSelection()?.isCollapsed) getSelection()!.removeAllRanges();
   uncoverTop();
   noteChange();
   element.focus({ preventScroll: true });
