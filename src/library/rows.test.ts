@@ -86,7 +86,7 @@ describe('local work', () => {
   test.each([
     ['waiting', {}, true, ['本机录音', '等待上传 · 将自动重试', '管理', undefined]],
     ['without a network', {}, false, ['本机录音', '等待网络 · 原音仍在本机', '管理', undefined]],
-    ['on a full disk', { kept: { lengthSec: 99, savedSec: 65 } }, true, ['本机录音', '等待上传 · 01:05 之后还没存到本机 · 请勿关闭应用', '管理', undefined]],
+    ['on a full disk', { kept: { lengthSec: 99, savedSec: 65 } }, true, ['本机录音', '等待上传 · 01:05 之后还没存到本机 · 请勿关闭应用', '重试', '导出原音']],
     ['failed', { failed: true, lastError: 'Failed to fetch' }, true, ['本机录音', '上传失败 · 原音仍在本机', '重试', '删除本机录音']],
     ['refused for good', { failed: true, terminal: true, lastError: refusal }, true, ['本机录音', '这段录音实在是太长了不… · 原音仍在本机', '导出原音', '删除本机录音']],
   ])('upload, %s', (_, item, online, expected) => {

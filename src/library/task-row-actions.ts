@@ -1,6 +1,6 @@
 import { App, kxConfirmDialog, toast } from '../core';
 import { imports, type ImportAction, type ImportTaskView } from '../imports';
-import { claimNative, discardNative, isSafe, offlineQueue, pending, whereIs, type OfflineItemSummary } from '../pipeline';
+import { claimNative, discardNative, offlineQueue, pending, type OfflineItemSummary } from '../pipeline';
 import { injected, type RecoverableSession } from '../shell';
 import { exportNative, exportQueued } from './export-sound';
 import type { TaskRow } from './task-rows';
@@ -67,10 +67,10 @@ async function deleteFromDevice({ id, type, nativeId }: OfflineItemSummary): Pro
   if (type !== 'native' || !nativeId || (await discard(nativeId))) await offlineQueue.delete(id);
 }
 
-async function leaveQueue({ id, kept }: OfflineItemSummary): Promise<void> {
+async function leaveQueue({ id }: OfflineItemSummary): Promise<void> {
   const sure = await confirmed({
     title: '移出队列？',
-    body: `${isSafe(kept) ? '原音仍在本机录音库' : whereIs(kept, 'waiting')}，之后可再次上传`,
+    body: '原音仍在本机录音库，之后可再次上传',
     cancelLabel: '继续等待',
     okLabel: '移出队列',
   });

@@ -86,20 +86,22 @@ export function ownerlessRow(session: RecoverableSession, now: number): TaskRow 
 export function offlineRow(item: OfflineItemSummary, online: boolean): TaskRow {
   const { id, createdAt, failed, terminal, title, lastError, kept, isLate } = item;
   const place = whereIs(kept, 'waiting');
-  const waiting = online ? `等待上传 · ${isSafe(kept) ? '将自动重试' : place}` : `等待网络 · ${place}`;
+  // Only the open page has it, or its upload has been without an answer for long.
+  const isAtRisk = isLate || !isSafe(kept);
+  const waiting = online ? `等待上传 · ${isAtRisk ? place : '将自动重试'}` : `等待网络 · ${place}`;
   // Trying a refused recording again can't succeed, and it is nowhere else.
   const whenFailed = { primary: terminal ? EXPORT : RETRY, secondary: DELETE };
-  const underWay = isLate ? { primary: RETRY, secondary: EXPORT } : { primary: { action: 'cancel', label: '管理' } as const };
+  const whenWaiting = isAtRisk ? { primary: RETRY, secondary: EXPORT } : { primary: { action: 'cancel', label: '管理' } as const };
   return {
     kind: 'offline',
     item,
     key: `offline:${id}`,
     at: createdAt,
-    needs: failed,
-    icon: failed ? 'warning' : 'upload',
+    needs: failed || isAtRisk,
+    icon: failed || isAtRisk ? 'warning' : 'upload',
     title: title || '本机录音',
     sub: failed ? `${shortReason(lastError) || '上传失败'} · ${place}` : isLate ? `还在上传 · ${place}` : waiting,
-    ...(failed ? whenFailed : underWay),
+    ...(failed ? whenFailed : whenWaiting),
   };
 }
 
@@ -151,14 +153,14 @@ export function importRow(task: ImportTaskView): TaskRow {
 
 /** A recording whose minutes are awaited. `nativeTitle` is the name its native recording carries. */
 export function pendingRow(row: PendingRow, nativeTitle?: string): TaskRow {
-  const { recId, title, titleRaw, sub, failed, draftReady, draftCount, local } = row;
+  const { recId, title, titleRaw, sub, failed, isUnsaved = false, draftReady, draftCount, local } = row;
   return {
     kind: 'pending',
     recId,
     key: `pending:${recId}`,
     replacedBy: recId,
-    needs: failed,
-    icon: failed ? 'warning' : draftReady ? 'check' : 'clock',
+    needs: failed || isUnsaved,
+    icon: failed || isUnsaved ? 'warning' : draftReady ? 'check' : 'clock',
     title: (!titleRaw && nativeTitle) || title,
     sub: draftReady && draftCount > 0 ? `${sub} · 初稿已可读 ${draftCount} 条` : sub,
     ...(!failed && !local && { primary: { action: 'pending-open', label: draftReady ? '看初稿' : '查看' } }),

@@ -61,6 +61,8 @@ export interface PendingRow {
   draftCount: number;
   /** 需处理, 初稿可读 or 处理中 */
   tag: string;
+  /** Only the open page has its sound. */
+  isUnsaved?: boolean;
   /** The placeholder of an upload that has no record yet. */
   local: boolean;
 }

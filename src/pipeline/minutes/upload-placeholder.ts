@@ -1,7 +1,7 @@
 import { announce } from './announcements';
 import { isOwn, recordingOwner } from '../owner';
 import type { PendingRow } from '../types';
-import { BY_SHELL, whereIs, type Kept } from '../uploads/kept';
+import { BY_SHELL, isSafe, whereIs, type Kept } from '../uploads/kept';
 
 // The row between the end of a recording and the creation of its record by the service. It is never stored: after a
 // restart, the stored upload or the shell's unfinished session stands for the recording.
@@ -70,6 +70,7 @@ function rowOf({ kind, title, nativeId, kept = () => BY_SHELL }: Placeholder, pl
     state: 'uploading',
     pct: 2,
     failed: false,
+    isUnsaved: !isSafe(kept()),
     draftReady: false,
     draftCount: 0,
     tag: '处理中',
