@@ -8,7 +8,7 @@ export { pending } from './minutes/pending-queue';
 export { postRecording } from './uploads/post-recording';
 export { isWorthMinutes } from './minutes/record-state';
 export { rereadList } from './reread-list';
-export { afterFailure, isDue, reasonOf, verdictOf, type Verdict } from './uploads/retry-policy';
+export { afterFailure, isDue, reasonOf, stopAfter, verdictOf, type Verdict } from './uploads/retry-policy';
 export { DRAFT_LENGTH, longestUploadMs, RecorderBusy, refusalOf, sendFromPage, sendFromShell } from './uploads/send';
 export { soundFile } from './uploads/sound-file';
 export type * from './types';

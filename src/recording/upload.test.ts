@@ -1,5 +1,4 @@
-import { expect, test, vi } from 'vitest';
-import { App } from '../core';
+import { expect, test } from 'vitest';
 import { takeTurnsOnDisk } from '../core/one-disk.fixture';
 import { ServiceError } from '../net';
 import { offlineQueue, type WebUploadPayload } from '../pipeline';
@@ -17,17 +16,14 @@ test('whoever has signed in since hears nothing of an upload of the one before t
   localStorage.removeItem('kestro_user');
 });
 
-test('the button of a refused upload works on this recording, not on the one that is open', async () => {
-  const asked: string[] = [];
-  window.fetch = async (input) => {
-    asked.push(String(input));
-    return Response.json({ ok: true });
-  };
-  App.activeRecord = { id: 'older' };
-  await uploadFailed('web', payload, new ServiceError('语音转写服务失败', 500, 'INTERNAL'), {});
-  const isStopped = async () => (await offlineQueue.summary()).items.find(({ title }) => title === payload.title)!.failed;
-  expect(await isStopped()).toBe(true);
-  button()!.click();
-  await vi.waitFor(async () => expect(await isStopped()).toBe(false));
-  expect(asked).toEqual([]);
+test.each([
+  ['a fault of the service', new ServiceError('语音转写服务失败', 500, 'INTERNAL'), { failed: false, terminal: false }, ''],
+  ['a right that is missing', new ServiceError('没有上传权限', 403, 'FORBIDDEN'), { failed: true, terminal: false }, '这段录音没能上传'],
+  ['silence', new ServiceError('empty transcript', 500, 'ASR'), { failed: true, terminal: true }, '未识别到语音'],
+])('the first try judges as every later one does: %s', async (_, error, state, title) => {
+  await uploadFailed('web', { ...payload, client_ref: title }, error, {});
+  const items = await offlineQueue.summary().then((all) => all.items);
+  expect(items).toMatchObject([state]);
+  expect([...document.querySelectorAll('.error-card h2')].at(-1)?.textContent ?? '').toBe(title);
+  await offlineQueue.delete(items[0]!.id);
 });

@@ -1,5 +1,5 @@
-import { activeView, App, classifyError, isTerminalError, showError, telemetry, toast, viewOf, type ErrorKind, type Recording } from '../core';
-import { DRAFT_LENGTH, isOwn, isSafe, keptOf, offlineQueue, pending, reasonOf, recordingOwner, verdictOf, whereIs, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
+import { activeView, App, classifyError, isTerminalError, showError, telemetry, toast, viewOf, type Recording } from '../core';
+import { DRAFT_LENGTH, isOwn, isSafe, keptOf, offlineQueue, pending, reasonOf, recordingOwner, stopAfter, verdictOf, whereIs, type EnqueueOptions, type NativeUploadPayload, type WebUploadPayload } from '../pipeline';
 import type { RecordingSession } from './session';
 
 // What the uploads of the page and of the shell have in common: what they send along, and what follows.
@@ -31,24 +31,12 @@ async function makeOpen(id: string): Promise<void> {
   if (!viewOf(activeView())?.reading) await App.setActive(id, { silent: true });
 }
 
-/** Failures that may pass by themselves. */
-const SENT_AGAIN: readonly ErrorKind[] = ['network', 'throttled', 'unknown'];
-
-/** Whether the recording is sent again by itself, when the user says so, once the account is in order, or never. */
-function fateOf(error: unknown, kind: ErrorKind): 'again' | 'asked' | 'account' | 'refused' {
-  const verdict = verdictOf(error);
-  if (verdict === 'account' || verdict === 'blocked') return 'account';
-  if (verdict === 'final' || isTerminalError(kind)) return 'refused';
-  return SENT_AGAIN.includes(kind) ? 'again' : 'asked';
-}
-
 /** Hands a recording that wasn't uploaded to the offline queue, and tells the user. */
 export async function uploadFailed(type: 'web' | 'native', payload: WebUploadPayload | NativeUploadPayload, error: unknown, { owner, copy }: Partial<Pick<Origin, 'owner' | 'copy'>>): Promise<void> {
   const named = classifyError(reasonOf(error), 'recording');
   // The recording exists: whatever permission the service speaks of, it isn't the microphone's.
   const kind = named === 'mic-blocked' ? 'unknown' : named;
-  const fate = fateOf(error, kind);
-  const sendNow = () => void offlineQueue.sendNow(payload.client_ref);
+  const stopped = stopAfter(verdictOf(error));
   const message = messageOf(error).slice(0, 300);
   let closeCard = () => {};
   const stored = await offlineQueue.enqueue(type, payload, {
@@ -56,25 +44,22 @@ export async function uploadFailed(type: 'web' | 'native', payload: WebUploadPay
     copy,
     whenSafe: () => closeCard(),
     error: message,
-    ...(fate !== 'again' && { stopped: fate === 'refused' ? 'terminal' : 'stopped' }),
+    stopped,
   });
   // Somebody else has signed in since.
   if (recordingOwner() && !isOwn(owner)) return;
   const kept = keptOf(payload.duration_sec, stored || type === 'native' ? undefined : (copy?.savedSec() ?? 0));
   if (!isSafe(kept)) {
     const place = `录音还没有上传，${whereIs(kept, 'waiting')}。`;
-    closeCard = fate === 'refused'
+    closeCard = stopped === 'terminal'
       ? showError('refused', { preserved: false, subOverride: `${place}服务没有接受它，请在录音库里导出原音。`, detail: message })
-      : showError(kind, { preserved: false, subOverride: `${place}清理存储空间后会自动保存。`, primaryLabel: '重试', onPrimary: sendNow, detail: message });
-  } else if (fate === 'again') {
+      : showError(kind, { preserved: false, subOverride: `${place}清理存储空间后会自动保存。`, primaryLabel: '重试', onPrimary: () => void offlineQueue.sendNow(payload.client_ref), detail: message });
+  } else if (!stopped) {
     toast('网络不稳 · 原音已存本机，正在自动重传，好了会通知你');
     telemetry('rec_upload_requeued', 'info', message.slice(0, 200));
-  } else if (fate === 'account') {
-    showError('refused', { subOverride: '服务暂时没有接受它，原因写在录音库里。解决之后，在那里点「重试」就能上传。', detail: message });
-  } else if (fate === 'refused') {
+  } else if (stopped === 'terminal') {
     showError(isTerminalError(kind) ? kind : 'refused', { detail: message });
   } else {
-    // By itself, the button of such a card works on the recording that is open: an older one.
-    showError(kind, { onPrimary: sendNow, detail: message });
+    showError('refused', { subOverride: '服务暂时没有接受它，原因写在录音库里。解决之后，在那里点「重试」就能上传。', detail: message });
   }
 }

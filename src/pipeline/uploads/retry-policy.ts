@@ -1,3 +1,4 @@
+import { classifyError } from '../../core';
 import { ServiceError } from '../../net';
 import type { StoredUpload } from './offline-store';
 
@@ -45,10 +46,16 @@ export function verdictOf(error: unknown): Verdict {
   const { status, isRefusal } = error instanceof ServiceError ? error : { status: 0, isRefusal: false };
   if (status === 413) return isRefusal ? 'final' : 'blocked';
   if (THROTTLED.test(reasonOf(error))) return 'throttled';
-  if (isRefusal && TOO_LONG.test(reasonOf(error))) return 'final';
+  if (isRefusal && (TOO_LONG.test(reasonOf(error)) || classifyError(reasonOf(error)) === 'asr-empty')) return 'final';
   if (!isRefusal || status >= 500) return 'unheard';
   if (ACCOUNT.includes(status)) return 'account';
   return status >= 400 && status < 429 && !PASSING.includes(status) ? 'final' : 'passing';
+}
+
+/** Whether such a failure ends the trying: for good, or until the user wants it again. */
+export function stopAfter(verdict: Verdict): 'terminal' | 'stopped' | undefined {
+  if (verdict === 'final') return 'terminal';
+  return verdict === 'account' || verdict === 'blocked' ? 'stopped' : undefined;
 }
 
 /** Earlier versions also took a gateway's page for a final refusal, and stored one about the size as 文件过大. */
@@ -72,12 +79,12 @@ export const cutMessage = (message: string) => message.slice(0, MESSAGE_LENGTH);
 export function afterFailure(item: Pick<StoredUpload, 'retries' | 'maxRetries' | 'failed'>, error: unknown, now: number, isHeard = true): Pick<StoredUpload, 'retries' | 'failed' | 'terminal' | 'nextRetryAt'> {
   const most = item.maxRetries ?? MAX_TRIES;
   const retries = Math.min(item.retries + 1, isHeard ? most : most - 1);
-  const verdict = verdictOf(error);
-  const terminal = verdict === 'final';
+  const stopped = stopAfter(verdictOf(error));
+  const terminal = stopped === 'terminal';
   const message = messageOf(error);
   const attempt = { retries, lastError: cutMessage(message), lastAttemptAt: now };
   // The user may have stopped it while it was being sent.
-  if (terminal || verdict === 'account' || verdict === 'blocked' || item.failed || retries >= most) return { ...attempt, failed: true, terminal, nextRetryAt: 0 };
+  if (stopped || item.failed || retries >= most) return { ...attempt, failed: true, terminal, nextRetryAt: 0 };
   const backOff = Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** (retries - 1));
   return { ...attempt, nextRetryAt: now + Math.min(backOff, (retryAfterSec(message) ?? Infinity) * 1000) };
 }
