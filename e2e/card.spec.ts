@@ -296,7 +296,7 @@ test('what is spoken with the voice key becomes a note, and the note a todo', as
   await page.evaluate(() => window.__kx_app._switchTo('rec'));
   await more.tap();
   await page.getByRole('button', { name: '问 AI' }).tap();
-  await expect(question).toHaveValue(`谁来做： ${note!.transcript!.replace(/\n/g, '')}`);
+  await expect(question).toHaveValue(`谁来做： ${note!.transcript}`);
 });
 
 test('what was made before somebody else signs in stays its maker’s; what they record is theirs', async ({ page, person, site }) => {

@@ -159,10 +159,9 @@ async function addToCalendar(text: string): Promise<void> {
 /** Lays the note into the chat's field; the user says what is wanted, and sends it. */
 function askAbout(text: string): void {
   navigateTo('chat');
-  whenAvailable(() => $<HTMLInputElement>('#kx-chat-input') ?? undefined, (input) => {
-    // After a question that was begun there. The field has a single line.
-    const note = text.replaceAll('\n', '');
-    if (!input.value.includes(note)) input.value = `${input.value} ${note}`.trim();
+  whenAvailable(() => $<HTMLTextAreaElement>('#kx-chat-input') ?? undefined, (input) => {
+    // After a question that was begun there.
+    if (!input.value.includes(text)) input.value = `${input.value} ${text}`.trim();
     input.dispatchEvent(new Event('input'));
     input.focus();
   });

@@ -10,12 +10,12 @@ export class AskKey {
   private readonly voice: VoiceKey;
   private isHinting = false;
 
-  constructor(field: () => HTMLInputElement, changed: () => void, signal: AbortSignal) {
+  constructor(field: () => HTMLTextAreaElement, changed: () => void, signal: AbortSignal) {
     const onText = (text: string) => {
       const input = field();
       input.value = text;
       input.dispatchEvent(new Event('input'));
-      input.scrollLeft = input.scrollWidth;
+      input.scrollTop = input.scrollHeight;
     };
     this.voice = new VoiceKey({ written: () => field().value, onText, onRelease: () => field().focus(), changed }, signal, { sampleRate: 16_000 });
     if (!hint.isWanted) return;

@@ -8,12 +8,12 @@ import { whenUserLeaves } from '../../net';
 import { typed } from '../../core/typed';
 import { aiNote } from '../../core/ui/ai-mark';
 import { onReturn } from '../../core/on-return';
+import { grow, sendsOnEnter } from '../../core/ui/growing-field';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import '../../core/ui/chip-line.css';
 import { answerBubble, questionBubble } from './bubbles';
 import './chat.css';
 import { CHAT, exchangesNow, sendChat } from './conversation';
-import { keepUnfinished } from './unfinished';
 import { AskKey } from './ask-key';
 
 const QUICK = [
@@ -34,9 +34,11 @@ declare module '../../core/app' {
   }
 }
 
+const field = (view?: HTMLElement) => $<HTMLTextAreaElement>('#kx-chat-input', view);
+
 /** What somebody has begun to type isn't shown to the next one. */
 whenUserLeaves(() => {
-  const input = $<HTMLInputElement>('#kx-chat-input');
+  const input = field();
   if (input) input.value = '';
 });
 
@@ -55,12 +57,13 @@ export function enter({ view, signal }: Visit): void {
     if (activeView() === 'chat' && !document.hidden) noteSeen(CHAT);
   };
   const paintSoon = drawingPaced(paint, signal);
-  const voice = new AskKey(() => $<HTMLInputElement>('#kx-chat-input', view)!, paintSoon, signal);
+  const voice = new AskKey(() => field(view)!, paintSoon, signal);
   on('chat-changed', paintSoon, signal);
   onReturn(paintSoon, signal);
   paint();
-  const input = $<HTMLInputElement>('#kx-chat-input', view)!;
+  const input = field(view)!;
   input.value ||= typed.text(QUESTION);
+  grow(input);
 }
 
 define({
@@ -82,18 +85,24 @@ function chat(voice: AskKey): TemplateResult {
     </div>
     <div id="kx-chat-quick" class="chip-line">${QUICK.map(({ label, question }) => html`<button type="button" class="chip" data-kx-ask=${question} data-kx-ask-label=${label}>${label}</button>`)}</div>
     <form class="kx-chat-input-row" @submit=${(event: Event) => (voice.release(), submit(event))}>
-      <input id="kx-chat-input" class="field" type="text" enterkeyhint="send" autocomplete="off" placeholder=${voice.isListening ? '正在聆听，松开结束…' : '问点什么 · 或让 AI 帮你做点事…'} aria-label="问点什么" @keydown=${keepUnfinished} @input=${typed.keep(QUESTION)} />
+      <textarea id="kx-chat-input" class="field" rows="1" enterkeyhint="send" autocomplete="off" placeholder=${voice.isListening ? '正在聆听，松开结束…' : '问点什么 · 或让 AI 帮你做点事…'} aria-label="问点什么" @keydown=${sendsOnEnter(() => field()!.form!.requestSubmit())} @input=${type}></textarea>
       ${voice.button()}
       <button id="kx-chat-send" class="icon-button primary od-send" aria-label="发送">${icon('up')}</button>
     </form>`;
 }
 
+function type(event: Event): void {
+  typed.keep(QUESTION)(event);
+  grow(event.target as HTMLElement);
+}
+
 function submit(event: Event): void {
   event.preventDefault();
-  const input = $<HTMLInputElement>('#kx-chat-input')!;
+  const input = field()!;
   const question = input.value.trim();
   if (!question) return;
   input.value = '';
+  grow(input);
   typed.forget(QUESTION);
   void sendChat(question);
 }

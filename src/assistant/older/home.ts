@@ -92,7 +92,7 @@ const featureName = (sign: IconName, name: string, about: string, count = 0) => 
 /** The chat opens with the beginning of a request; what the user has already written there stays. */
 function beginDraft(): void {
   navigateTo('chat');
-  whenAvailable(() => $<HTMLInputElement>('#kx-chat-input') ?? undefined, (input) => {
+  whenAvailable(() => $<HTMLTextAreaElement>('#kx-chat-input') ?? undefined, (input) => {
     input.value ||= '帮我起草一封对外邮件/消息：';
     input.focus();
     input.setSelectionRange(input.value.length, input.value.length);

@@ -2,10 +2,10 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { $, icon, type Recording } from '../../core';
 import '../../core/ui/desk.css';
 import { statusOf } from '../../core/answers/progress';
-import { keepUnfinished } from '../chat/unfinished';
 import { roleName } from '../runs/agent-run';
 import { continueAgentRun, launchAgentRun, roleRun, ROLES, type RoleRun } from './role-runs';
 import { momentsOf, stepCounts, timeline, type RecordedRun } from './timeline';
+import { keepUnfinished } from './unfinished';
 
 const STATES: { [status: string]: { label: string; tone: string } } = {
   queued: { label: '排队中', tone: '' },

@@ -6,8 +6,8 @@ import { $, icon, navigateTo, openRecord, type Recording } from '../../core';
 import { awaitsApproval, type Source } from '../../core/answers/progress';
 import { markdown } from '../../core/markdown';
 import { typed } from '../../core/typed';
+import { grow, sendsOnEnter } from '../../core/ui/growing-field';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
-import { isForInputMethod } from '../../core/ui/input-method';
 import { repaint, showTab } from '../shown';
 import { ask, conversationOf, draftOf, saidIn, type Exchange } from './conversations';
 import './ask.css';
@@ -20,7 +20,7 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
   const draft = draftOf(record.id);
   const type = (event: Event) => {
     typed.keep(draft)(event);
-    grow();
+    growNow();
   };
   return html`<div class="kx-zchat">
     ${suggestions ?? nothing}
@@ -38,7 +38,7 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
           </div>`}
     </div>
     <form class="kx-zchat-inbar" @submit=${(event: Event) => { event.preventDefault(); send(record); }}>
-      <textarea class="field kx-zchat-in" rows="1" placeholder="问这段录音…" aria-label="问这段录音…" enterkeyhint="send" .value=${live(typed.text(draft))} @input=${type} @focus=${grow} @keydown=${(event: KeyboardEvent) => onKey(event, record)}></textarea>
+      <textarea class="field kx-zchat-in" rows="1" placeholder="问这段录音…" aria-label="问这段录音…" enterkeyhint="send" .value=${live(typed.text(draft))} @input=${type} @focus=${growNow} @keydown=${sendsOnEnter(() => send(record))}></textarea>
       <button class="icon-button primary kx-zchat-send" ?disabled=${isAnswering} aria-label="发送">${icon('send')}</button>
     </form>
   </div>`;
@@ -67,12 +67,6 @@ function openSource(record: Recording, { id }: Source): void {
   else showTab('summary');
 }
 
-function onKey(event: KeyboardEvent, record: Recording): void {
-  if (event.key !== 'Enter' || event.shiftKey || isForInputMethod(event)) return;
-  event.preventDefault();
-  send(record);
-}
-
 /** Sends what is typed, or `question`: what is typed then stays. While an answer is coming the text waits in the field. */
 function send(record: Recording, question?: string, failed?: Exchange): void {
   const draft = draftOf(record.id);
@@ -83,13 +77,7 @@ function send(record: Recording, question?: string, failed?: Exchange): void {
     } else if (!typed.text(draft)) typed.set(draft, text);
     repaint();
   });
-  grow();
+  growNow();
 }
 
-const MAX_HEIGHT = 96;
-
-function grow(): void {
-  const field = $('.kx-zchat-in')!;
-  field.style.height = 'auto';
-  field.style.height = `${Math.min(MAX_HEIGHT, field.scrollHeight + 2)}px`;
-}
+const growNow = () => grow($('.kx-zchat-in')!);

@@ -1,6 +1,7 @@
 import { html, nothing, render } from 'lit-html';
 import { icon, iconInText, navigateTo, opener, type Visit } from '../../core';
 import { typed } from '../../core/typed';
+import { grow } from '../../core/ui/growing-field';
 import { unlockSound } from '../aloud/playback';
 import { pairPill } from '../parts';
 import { listState, SessionList } from '../sessions/session-list';
@@ -72,10 +73,4 @@ export function enter({ view, signal }: Visit): void {
   paint();
   view.querySelector<HTMLTextAreaElement>('#od-home-text')!.value ||= typed.text(BEGUN);
   list.show(paint, signal);
-}
-
-/** A long text shows as much of itself as the screen has room for. */
-function grow(field: HTMLElement): void {
-  field.style.height = '';
-  field.style.height = `${field.scrollHeight}px`;
 }
