@@ -14,6 +14,7 @@ import { closeRow } from './row-gestures';
 import { recordRow } from './rows';
 import { snippetOf } from './search-text';
 import '../core/ui/bare-input.css';
+import '../core/ui/search-row.css';
 import './search.css';
 
 const PAUSE_IN_TYPING_MS = 300;
@@ -129,8 +130,8 @@ class Search implements SearchScreen {
 
   view(): TemplateResult {
     return html`<div class="kx-rl-found" data-kx-overlay="reclib-search" .__kxClose=${this.close} @keydown=${this.onKey}>
-      <form class="kx-rl-search" role="search" @submit=${this.submit}>
-        <label class="kx-rl-sbox ${this.typed ? 'has' : ''}">
+      <form class="kx-rl-search search-row" role="search" @submit=${this.submit}>
+        <label class="kx-rl-sbox search-box ${this.typed ? 'has' : ''}">
           ${icon('search')}
           <input
             class="bare-input"
@@ -143,7 +144,7 @@ class Search implements SearchScreen {
             @input=${(event: InputEvent) => this.type(input().value, event.isComposing)}
             @compositionend=${() => this.type(input().value)}
           />
-          ${this.typed ? html`<button type="button" class="icon-button kx-rl-sclr" aria-label="清除" @click=${this.clear}>${icon('close')}</button>` : nothing}
+          <button type="button" class="icon-button kx-rl-sclr" aria-label="清除" @click=${this.clear}>${icon('close')}</button>
         </label>
         <button type="button" class="button quiet kx-rl-scancel" @click=${this.close}>取消</button>
       </form>

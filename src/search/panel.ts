@@ -7,6 +7,7 @@ import type { ResultKind, ResultRow } from './kinds';
 import { forget, forgetAll, recentSearches, remember } from './recent';
 import { loadedRows } from './recordings';
 import '../core/ui/bare-input.css';
+import '../core/ui/search-row.css';
 import './search.css';
 import * as views from './views';
 
@@ -71,6 +72,11 @@ export function openSearch(kinds: ResultKind[]): void {
     input.focus();
   };
 
+  const clear = () => {
+    input.value = '';
+    search('');
+    input.focus();
+  };
   const typed = () => input.value.trim();
   const waitForPause = ({ isComposing }: InputEvent) => {
     clearTimeout(typing);
@@ -83,11 +89,14 @@ export function openSearch(kinds: ResultKind[]): void {
   };
   render(
     html`<div class="kx-gsearch-panel">
-      <div class="kx-gsearch-head">
-        ${icon('search')}
-        <input id="kx-gsearch-input" class="bare-input" type="search" enterkeyhint="search" autocomplete="off" aria-label="搜索"
-          placeholder="搜索录音 / 翻译 / 待办 / 产出 / 人物…" @input=${waitForPause} @compositionend=${waitForPause} @keydown=${onKey} />
-        <button type="button" data-act="close" aria-label="关闭搜索" @click=${close}><span>ESC</span>${icon('close')}</button>
+      <div class="kx-gsearch-head search-row">
+        <label class="search-box">
+          ${icon('search')}
+          <input id="kx-gsearch-input" class="bare-input" type="search" enterkeyhint="search" autocomplete="off" aria-label="搜索"
+            placeholder="搜索录音 / 翻译 / 待办 / 产出 / 人物…" @input=${waitForPause} @compositionend=${waitForPause} @keydown=${onKey} />
+          <button type="button" class="icon-button" aria-label="清除" @click=${clear}>${icon('close')}</button>
+        </label>
+        <button type="button" class="button quiet" data-act="close" @click=${close}>取消<kbd>ESC</kbd></button>
       </div>
       <div id="kx-gsearch-results"></div>
     </div>`,

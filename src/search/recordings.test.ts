@@ -1,3 +1,4 @@
+import { render } from 'lit-html';
 import { expect, test } from 'vitest';
 import { recordings } from '../core';
 import { foundRecordings } from './recordings';
@@ -6,4 +7,20 @@ test('what was deleted is found no more, whatever the service still finds', asyn
   recordings.hide('deleted', true);
   window.fetch = async () => Response.json({ ok: true, data: { hits: [{ id: 'deleted', title: '预算' }, { id: 'kept', title: '预算会' }] } });
   expect(await foundRecordings.find('预算')).toHaveLength(1);
+});
+
+test('a find shows the sentence that was found, not how the minutes begin', async () => {
+  const summary = '大家先谈了别的事情，气氛很好。';
+  const hits = [
+    { id: 'a', summary, segment: { start_sec: 65, text: '预算是三万元。' } },
+    { id: 'b', summary, transcript_preview: `${summary}预算还剩一半。` },
+    { id: 'c', summary, segment: { start_sec: 0, text: '花费是三万元。' } },
+  ];
+  window.fetch = async () => Response.json({ ok: true, data: { hits } });
+  const texts = (await foundRecordings.find('预算')).map(({ sub }) => {
+    const line = document.createElement('p');
+    render(sub, line);
+    return line.textContent;
+  });
+  expect(texts).toEqual(['01:05 · 预算是三万元。', '…谈了别的事情，气氛很好。预算还剩一半。', '00:00 · 花费是三万元。']);
 });

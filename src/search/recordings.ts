@@ -1,6 +1,7 @@
-import { App, emit, fmtDur, openRecord, recordings, type Recording } from '../core';
-import { dotted } from '../core/facts';
-import { beginning, contains, markedText } from '../core/marked-text';
+import { App, emit, fmtDay, fmtDur, openRecord, recordings, type Recording } from '../core';
+import { dotted, markedLength } from '../core/facts';
+import { contains, excerpt, markedText } from '../core/marked-text';
+import { dated } from '../core/records/dated';
 import { matches } from '../core/records/matches';
 import { nameOf } from '../core/records/name';
 import { API, listOf, send } from '../net';
@@ -9,6 +10,7 @@ import type { ResultKind, ResultRow } from './kinds';
 interface RecordSearchHit {
   id: string;
   title?: string;
+  created_at?: string;
   summary?: string;
   transcript_preview?: string;
   score?: number;
@@ -34,7 +36,13 @@ export const foundRecordings: ResultKind = {
 };
 
 const titleOf = (record: Recording, query: string) => markedText(nameOf(record), query);
-const marked = (text: string | undefined, query: string) => text && markedText(beginning(text), query);
+const dayOf = (record: Recording) => dated(record, fmtDay(record.created_at));
+
+/** What was found, in the words around it. */
+function said(texts: (string | undefined)[], query: string): unknown {
+  const text = excerpt(texts, query);
+  return text && markedText(text, query);
+}
 
 /** Loaded recordings that hold the query anywhere. */
 export function loadedRows(query: string, remark = '', except = new Set<string>()): ResultRow[] {
@@ -45,7 +53,7 @@ export function loadedRows(query: string, remark = '', except = new Set<string>(
     .map((record) => ({
       open: () => openRecord(record.id),
       title: titleOf(record, query),
-      sub: dotted(marked(record.summary || record.transcript, query), remark),
+      sub: dotted(dayOf(record), said([record.summary, record.transcript], query), remark),
     }));
 }
 
@@ -57,22 +65,24 @@ function decisionRows(query: string): ResultRow[] {
       .map((decision) => ({
         open: () => openRecord(record.id),
         title: ['决策：', markedText(decision, query)],
-        sub: [titleOf(record, query), ' · 纪要·决策'],
+        sub: dotted(titleOf(record, query), dayOf(record), '纪要·决策'),
       }));
   });
 }
 
 function hitRow(hit: RecordSearchHit, query: string): ResultRow {
   const time = hit.start_sec ?? hit.timestamp_sec ?? hit.segment?.start_sec;
+  const record = recordings.get(hit.id);
   const second = time === undefined || !Number.isFinite(Number(time)) ? undefined : Number(time);
   return {
     async open() {
       if ((await openRecord(hit.id)) && second !== undefined) emit('moment-wanted', { id: hit.id, second });
     },
-    title: titleOf(recordings.get(hit.id) ?? hit, query),
+    title: titleOf(record ?? hit, query),
     sub: dotted(
-      second !== undefined && fmtDur(second),
-      marked(hit.summary || hit.transcript_preview || hit.segment?.text, query),
+      dayOf(record ?? hit),
+      second !== undefined && markedLength(fmtDur(second)),
+      said([hit.segment?.text, hit.summary, hit.transcript_preview, record?.transcript], query),
       typeof hit.score === 'number' && `score ${hit.score}`,
     ),
   };

@@ -39,12 +39,12 @@ export function foundOffline(rows: ResultRow[], open: Open): TemplateResult {
 function section(type: string, heading: string, rows: ResultRow[], open: Open): TemplateResult {
   return html`<section class="kx-gsearch-section">
     <h2 class="kx-gsearch-h">${heading}</h2>
-    ${rows.map((row) => {
+    <div class="kx-gsearch-rows">${rows.map((row) => {
       const content = html`<span class="kx-gsearch-it-title">${row.title}</span><span class="kx-gsearch-it-sub">${row.sub}</span>`;
       return row.open
         ? html`<button type="button" class="kx-gsearch-row kx-gsearch-item" data-type=${type} @click=${() => open(row)}>${content}</button>`
         : html`<div class="kx-gsearch-row">${content}</div>`;
-    })}
+    })}</div>
   </section>`;
 }
 
@@ -58,11 +58,11 @@ export function recent(queries: string[], { search, forget, forgetAll }: RecentA
   if (queries.length === 0) return tip('输入关键词开始检索');
   return html`<section class="kx-gsearch-section">
     <h2 class="kx-gsearch-h">最近搜索<button type="button" @click=${forgetAll}>清空</button></h2>
-    ${queries.map(
+    <div class="kx-gsearch-rows">${queries.map(
       (query) => html`<div class="kx-gsearch-recent">
         <button type="button" class="kx-gsearch-item" @click=${() => search(query)}>${icon('clock')}<span>${query}</span></button>
         <button type="button" class="icon-button" aria-label="删除这条搜索记录" @click=${() => forget(query)}>${icon('close')}</button>
       </div>`,
-    )}
+    )}</div>
   </section>`;
 }

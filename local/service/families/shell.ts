@@ -11,9 +11,9 @@ export function shell({ store }: LocalService): Family {
       hits: account.records
         .filter(({ final }) => JSON.stringify([final.title, final.summary, final.transcript]).includes(String(body.query)))
         .slice(0, Number(body.top_k ?? 5))
-        .map(({ final: { id, title, summary, transcript, segments } }) => {
+        .map(({ final: { id, title, created_at, summary, transcript, segments } }) => {
           const said = segments?.find(({ text }) => text.includes(String(body.query)));
-          return { id, title, summary, transcript_preview: transcript?.slice(0, 120), score: 0.8, start_sec: said?.start_sec };
+          return { id, title, created_at, summary, transcript_preview: transcript?.slice(0, 120), score: 0.8, segment: said };
         }),
     }),
     'GET notifications': ({ account, query }) => ({ items: messagesOf(account).slice(0, Number(query.get('limit') ?? 30)) }),
