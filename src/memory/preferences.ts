@@ -105,7 +105,7 @@ export function enter(visit: Visit): void {
     if (all.length) return html`${inPieces(inBlocks(all, BLOCK_SIZE).map(block), 1)}`;
     if (state === 'loading') return awaited();
     if (state === 'failed') return unread(load);
-    return html`<div class="state">${icon('spark')}<strong>还没学到偏好</strong><span>当你在同名合并确认 / 承诺跟进里做选择，这里会自动增长。<br />也可以点右上"手动添加"自己写一条。</span></div>`;
+    return html`<div class="state">${icon('spark')}<strong>${kind === 'all' ? '' : '这一类'}还没学到偏好</strong><span>当你在同名合并确认 / 承诺跟进里做选择，这里会自动增长。<br />也可以点右上"手动添加"自己写一条。</span></div>`;
   };
 
   /** Carries out a change of one rule, and shows what the service holds then. True when it was accepted. */

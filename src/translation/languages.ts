@@ -10,18 +10,19 @@ interface TalkLanguage {
 
 const SHORT: { [code: string]: string } = {
   zh: '中', en: 'EN', ja: '日', es: '西', fr: '法', de: '德', pt: '葡', id: '印尼',
-  ko: '韩', ru: '俄', it: '意', th: '泰', nl: '荷', ms: '马来', vi: '越', pl: '波',
+  ko: '韩', ru: '俄', it: '意', th: '泰', nl: '荷', ms: '马来', vi: '越', pl: '波', da: '丹', uk: '乌', sv: '瑞典',
 };
 
-export const talkLanguages: TalkLanguage[] = languages
-  .filter(({ enabled }) => enabled)
-  .map(({ code, nativeName }) => ({ v: code, nm: nativeName, short: SHORT[code] ?? code }));
+/** Also those that nobody can choose: they are heard all the same. */
+const known: TalkLanguage[] = languages.map(({ code, nativeName }) => ({ v: code, nm: nativeName, short: SHORT[code] ?? code }));
+
+export const talkLanguages = known.filter((_, place) => languages[place]!.enabled);
 
 export const AUTOMATIC: TalkLanguage = { v: 'auto', nm: '自动检测', short: '自动' };
 
 export function languageOf(code: string): TalkLanguage {
   if (code === 'auto') return AUTOMATIC;
-  return talkLanguages.find(({ v }) => v === code) ?? talkLanguages[0]!;
+  return known.find(({ v }) => v === code) ?? known[0]!;
 }
 
 /** Its name in a Chinese sentence. */

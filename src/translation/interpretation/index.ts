@@ -5,7 +5,7 @@ import { languageItems } from '../../core/ui/language-items';
 import { languageName, offeredLanguages } from '../../core/ui/languages';
 import { loadItem, saveItem } from '../../net';
 import { captions, currentRecording } from '../../recording';
-import { chineseShort } from '../languages';
+import { chineseName, chineseShort } from '../languages';
 import { odJoinSeg } from '../../core/joining';
 import { Interpreter } from '../speech/interpreter';
 import { to16k } from '../speech/resample';
@@ -65,7 +65,7 @@ class Interpretation {
     if (recording) recording.language = language;
     if (this.target && language !== this.source && language !== this.target) {
       this.open(this.target);
-      toast(`检测到讲${offeredLanguages.find(({ code }) => code === language)?.zhName ?? language}，同传已自动切向`);
+      toast(`检测到讲${chineseName(language)}，同传已自动切向`);
     }
     this.paint();
   }

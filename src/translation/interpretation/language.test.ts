@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { languages } from '../../core/ui/languages';
+import { chineseShort } from '../languages';
 import { detectLanguage, fastLanguage } from './detect-language';
 import { voteOn, type LanguageVotes } from './language-votes';
 
@@ -21,4 +23,8 @@ test.each<[string, string, string[], string[]]>([
   let text = '';
   const heard = finals.map((final) => voteOn(found, (text += final), '')).filter(Boolean);
   expect(heard).toEqual(changes);
+});
+
+test('whatever language is heard, it isn’t called by the name of another one', () => {
+  expect(new Set(languages.map(({ code }) => chineseShort(code))).size).toBe(languages.length);
 });
