@@ -178,8 +178,8 @@ function layer({ of, title, facts, record, tabs, body, bodyClass = '', heard }: 
         <p class="t2">${facts}</p>
       </div>
       ${stopSound(heard)}
-      <button type="button" class="act" data-zdt="export" ?disabled=${!record} @click=${() => openExport(record!)}>导出</button>
-      <button type="button" class="icon-button act kx-zdt-more" data-zdt="more" aria-label="更多" ?disabled=${!record} @click=${() => openMoreSheet(record!)}>${icon('more')}</button>
+      ${another(of, html`<button type="button" class="act" data-zdt="export" ?disabled=${!record} @click=${() => openExport(record!)}>导出</button>
+        <button type="button" class="icon-button act kx-zdt-more" data-zdt="more" aria-label="更多" ?disabled=${!record} @click=${() => openMoreSheet(record!)}>${icon('more')}</button>`)}
     </header>
     ${tabRow(tabs, tab.id)}
     <div class="kx-zdt-scr ${bodyClass}" role="tabpanel" aria-label=${tab.name}>${another(of, body)}</div>
