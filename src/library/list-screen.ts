@@ -130,7 +130,7 @@ function browseView(): TemplateResult {
         ${total ? html`<p class="t2">${total}</p>` : nothing}
       </div>
       <button type="button" class="icon-button" data-kx-import="1" aria-label="导入音频" title="导入音频" @click=${importAudio}>${icon('upload')}</button>
-      <button type="button" class="kx-rl-find sr" @click=${openSearch}>${icon('search')}搜索<span aria-hidden="true">录音</span></button>
+      <button type="button" class="kx-rl-find sr" @click=${openSearch}>${icon('search')}<span>搜索<span aria-hidden="true">录音</span></span></button>
     </header>
     <div class="kx-rl-body">${body()}</div>
     ${footer(browse)}`;
