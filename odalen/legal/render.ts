@@ -12,8 +12,13 @@ const documents = new Marked({
   renderer: {
     // Each cell carries its column's label, which phones show above it: readable without a script.
     table({ header, rows }: Tokens.Table) {
+      // An empty cell belongs to the one before it.
+      const span = (row: Tokens.TableCell[], index: number) => {
+        const width = row.slice(index + 1).findIndex(({ text }) => text) + 1 || row.length - index;
+        return width > 1 ? ` colspan="${width}"` : '';
+      };
       const cells = (row: Tokens.TableCell[], tag: string, label: (index: number) => string) =>
-        row.map((cell, index) => `<${tag}${label(index)}>${this.parser.parseInline(cell.tokens)}</${tag}>`).join('');
+        row.map((cell, index) => cell.text && `<${tag}${label(index)}${span(row, index)}>${this.parser.parseInline(cell.tokens)}</${tag}>`).join('');
       const labels = header.map(({ text }) => ` data-l="${text}"`);
       return `<table><tr class="od-thead-row">${cells(header, 'th', () => '')}</tr>${rows
         .map((row) => `<tr>${cells(row, 'td', (index) => labels[index]!)}</tr>`)
