@@ -129,7 +129,7 @@ function row({ person_name, content, due }: Promised, group: Group, open: () => 
   const [, name, tone] = GROUPS.find(([each]) => each === group)!;
   const time = dueWords(due, group === 'overdue' ? undefined : '逾期');
   return html`<li><button type="button" class="promise ${group}" @click=${open}>
-    <span class="body"><span class="t"><b>${person_name || '—'}</b>：${content}</span>${time && html`<small>${time}</small>`}</span>
+    <span class="body"><span class="t"><b>${person_name || '—'}</b>：${content}</span>${time && html`<small class=${group === 'overdue' && dueIn(due)!.isPast ? 'past' : ''}>${time}</small>`}</span>
     <span class="chip ${tone}">${name}</span>${icon('forward')}
   </button></li>`;
 }
