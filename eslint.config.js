@@ -46,7 +46,15 @@ export default tseslint.config(
         { property: 'innerHTML', message: 'Use a lit-html template, or SafeHtml for rendered Markdown.' },
         { property: 'outerHTML', message: 'Use a lit-html template.' },
         { property: 'insertAdjacentHTML', message: 'Use a lit-html template.' },
+        { object: 'window', property: '__kxFetchJson', message: 'It is there for scripts outside. Use `read`.' },
       ],
+    },
+  },
+  {
+    files: features.map((feature) => `src/${feature}/**/*.ts`),
+    ignores: ['**/*.test.ts'],
+    rules: {
+      'no-restricted-globals': ['error', { name: 'fetch', message: 'Ask the service with `read` and `send`; `fetchFile` is for sound and files.' }],
     },
   },
   layer('shell', ['net', 'core', ...features]),

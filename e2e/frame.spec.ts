@@ -72,6 +72,12 @@ test('on a bad line, what follows the first screen is fetched again before anybo
   await expect(page.getByText('讨论了发布安排')).toBeVisible();
 });
 
+test('a feature whose file hangs holds up no other', async ({ page, person }) => {
+  await page.route(/\/legal-[\w-]{8}\.js/, () => undefined);
+  await person.open();
+  await expect.poll(() => page.evaluate(() => '__kxMountOverlay' in window)).toBe(true);
+});
+
 test('a feature whose file throws takes no other with it', async ({ page, person }) => {
   person.has({ title: '周一例会', summary: '讨论了发布安排' });
   await page.route(/\/memory-[\w-]{8}\.js/, async (route) => {

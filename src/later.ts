@@ -1,5 +1,6 @@
 import { fetchAhead } from './core';
 import { wordsAtStart } from './net/user-data';
+import { within } from './net/within';
 
 // Features that the first screen works without. They are fetched as soon as it has been painted; what happened meanwhile
 // they read from `App`. A fault in one, even one that comes while its file is loaded, stops that one and what is built on it.
@@ -48,8 +49,11 @@ const FEATURES = [
   feature(() => import('./core/older'), ({ addOlder }) => addOlder({ id: 'older', place: '.phone-screen-content', part: () => import('./older') })),
 ];
 
+const PATIENCE_MS = 2000;
+
+/** One whose file hangs is started once it has come, and holds up no other. */
 async function startInOrder(): Promise<void> {
-  for (const start of FEATURES) await start();
+  for (const start of FEATURES) await within(PATIENCE_MS, start()).catch(() => undefined);
 }
 
 void startInOrder();

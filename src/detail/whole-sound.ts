@@ -1,4 +1,5 @@
 import { withLoaderBar } from '../core';
+import { fetchFile } from '../net';
 import { indexedMp4 } from './indexed-mp4';
 
 /** A sound that was read to its end, so that every engine can move anywhere in it. It is held until it is dropped. */
@@ -21,7 +22,7 @@ export class WholeSound {
 
   private async read(address: string): Promise<string> {
     const { signal } = this.scope;
-    const response = await fetch(address, { signal });
+    const response = await fetchFile(address, { signal });
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
     const file = await response.arrayBuffer();
     signal.throwIfAborted();

@@ -1,5 +1,6 @@
 import { toast } from '../core';
 import { saveFile } from '../core/save-file';
+import { fetchFile } from '../net';
 import { offlineQueue, recoverableRecordings, soundAddress, soundFile, type OfflineItemSummary } from '../pipeline';
 import type { RecoverableSession } from '../shell';
 
@@ -22,7 +23,7 @@ export async function exportNative(session: RecoverableSession | undefined): Pro
   const address = session && soundAddress(session);
   if (!address) return toast('这个版本还不支持导出，原音仍在本机');
   const { title = '本机录音', startedAt = Date.now(), ext = 'wav' } = session;
-  const sound = await fetch(address).then((response) => (response.ok ? response.blob() : undefined), () => undefined);
+  const sound = await fetchFile(address).then((response) => (response.ok ? response.blob() : undefined), () => undefined);
   await save(sound && soundFile(sound, title, startedAt, ext));
 }
 

@@ -9,7 +9,7 @@ const NETWORK_IS_BACK = new TypeError('network');
 
 /** One request, bounded until its response head; its body only has to go on coming. */
 export async function boundedOriginalFetch(input: Input, init: KestroInit = {}, endsOnReturn = false): Promise<Response> {
-  const { __kestroTimeoutMs: _, ...rest } = init;
+  const { __kestroTimeoutMs: _, __kestroPauseMs, __kestroOnce: __, ...rest } = init;
   const limit = requestTimeoutMs(input, init);
   const outer = callerSignal(input, init);
   const own = new AbortController();
@@ -20,7 +20,7 @@ export async function boundedOriginalFetch(input: Input, init: KestroInit = {}, 
   if (endsOnReturn) addEventListener('online', renew);
   const timer = setTimeout(() => own.abort(new KestroTimeoutError(limit)), limit);
   try {
-    return unlessStill(await originalFetch(input, { ...rest, signal: own.signal }));
+    return unlessStill(await originalFetch(input, { ...rest, signal: own.signal }), __kestroPauseMs);
   } catch (error) {
     // Older web views report any abort alike; the reason tells a time-out from the caller's own.
     throw own.signal.aborted ? own.signal.reason : error;
@@ -44,9 +44,10 @@ async function readThrough(input: Input, init: KestroInit): Promise<Response> {
   }
 }
 
-/** Reads are sent once more after a gateway error or a failure, and whenever the network returns; everything else has one try. */
+/** Reads are sent once more after a gateway error or a failure, unless their caller does so, and whenever the network returns; everything else has one try. */
 export async function fetchWithRetry(input: Input, init: KestroInit = {}): Promise<Response> {
   if (!['GET', 'HEAD', 'OPTIONS'].includes(requestMethod(input, init)) || isWork(requestUrl(input))) return boundedOriginalFetch(input, init);
+  if (init.__kestroOnce) return readThrough(input, init);
   try {
     const response = await readThrough(input, init);
     if (![502, 503, 504].includes(response.status)) return response;

@@ -22,12 +22,12 @@ const STANDSTILL_MS = 10_000;
  * The same response, whose body fails once it stands still: on a slow line it may take as long as it needs. What the
  * service streams while it works has pauses, and its reader a limit for them.
  */
-export function unlessStill(response: Response): Response {
+export function unlessStill(response: Response, ms = STANDSTILL_MS): Response {
   if (!response.body || response.headers.get('Content-Type')?.startsWith('text/event-stream')) return response;
   const reader = response.body.getReader();
   const body = new ReadableStream<Uint8Array>({
     async pull(controller) {
-      const { done, value } = await readWithIdleTimeout(reader, STANDSTILL_MS);
+      const { done, value } = await readWithIdleTimeout(reader, ms);
       if (done) controller.close();
       else controller.enqueue(value);
     },

@@ -16,7 +16,7 @@ export { API } from './endpoints';
 export { FIRST_API } from './first-endpoints';
 export { readEnvelope, type ApiEnvelope } from './envelope';
 export { featureEnabled } from './features';
-export { fetchJson, fetchTimed } from './fetch-json';
+export { fetchFile } from './fetch-file';
 export { asNumber, asText, foundIn, listOf, textsOf } from './list-of';
 export { hasUnsent, holdReload, holdUnsent, mayReload, reloadWhenSafe, whenReloadIsSafe } from './reload';
 export { whenRateLimited } from './request';

@@ -2,7 +2,7 @@ import { service } from './service.fixture';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { patchedFetch } from './request';
 import { patchRequestObject } from './request-object';
-import { read } from './service';
+import { read, type ServiceError } from './service';
 import { APP_KEY } from './settings';
 import { requestTimeoutMs } from './timeouts';
 import { nowSec, saveTokens } from './session/tokens';
@@ -74,6 +74,29 @@ test('a read that hangs is sent anew each time the network returns, in its secon
   expect(await (await reading).text()).toBe('there');
 });
 
+// 0 stands for a connection that fails, -1 for one that stays silent.
+test.each<[answers: number[], retries: number | undefined, outcome: unknown, requests: number]>([
+  [[503, 0, 503, 503], 2, 503, 3],
+  [[500, 200], undefined, 'read', 2],
+  [[0, 0, 0], undefined, 0, 2],
+  [[502, 502], 0, 502, 1],
+  [[404], 2, 404, 1],
+  [[-1, -1, -1], 2, 0, 2],
+])('answers %j to a read with %s retries end as %s after %i requests', async (answers, retries, outcome, requests) => {
+  vi.stubGlobal('fetch', patchedFetch);
+  vi.useFakeTimers();
+  service.answer = () => {
+    const status = answers[service.calls.length - 1]!;
+    if (status === 0) throw new TypeError('no connection');
+    return status === -1 ? new Promise(() => undefined) : Response.json({ ok: status === 200, data: {} }, { status });
+  };
+  const reading = read(path, { retries }).then(() => 'read', (error: ServiceError) => error.status);
+  await vi.advanceTimersByTimeAsync(100_000);
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  expect([await reading, service.calls.length]).toEqual([outcome, requests]);
+});
+
 test('a reply that breaks off is asked for once more, unless it is work', async () => {
   const answers = ['{"ok":true,"da', '{"ok":true,"data":{"a":1}}'];
   service.answer = () => new Response(answers[(service.calls.length - 1) % 2]);
@@ -92,21 +115,22 @@ test('identical reads under way are one request; each caller reads the whole bod
 });
 
 test.each([
-  ['a slow reply is read to its end', ['a', 'b', 'c'], true, 'abc'],
-  ['one that breaks off fails for all who share it', ['a'], false, 'TypeError'],
-])('%s', async (_, pieces, ends, outcome) => {
+  ['a slow reply is read to its end', ['a', 'b', 'c'], true, 'abc', 8000, {}],
+  ['one that breaks off fails for all who share it', ['a'], false, 'TypeError', 8000, {}],
+  ['a file may pause for longer', ['a', 'b'], true, 'ab', 50_000, { __kestroPauseMs: 60_000 }],
+])('%s', async (_, pieces, ends, outcome, pauseMs, init) => {
   vi.useFakeTimers();
   service.answer = () => new Response(new ReadableStream({
     async pull(controller) {
       const piece = pieces.shift();
       if (!piece) return ends ? controller.close() : new Promise(() => undefined);
-      await new Promise((resolve) => setTimeout(resolve, 8000));
+      await new Promise((resolve) => setTimeout(resolve, pauseMs));
       controller.enqueue(new TextEncoder().encode(piece));
     },
   }));
-  const read = async () => (await patchedFetch(path)).text().catch((error: Error) => error.name);
+  const read = async () => (await patchedFetch(path, init)).text().catch((error: Error) => error.name);
   const both = Promise.all([read(), read()]);
-  for (let second = 0; second < 30; second++) await vi.advanceTimersByTimeAsync(1000);
+  for (let second = 0; second < 120; second++) await vi.advanceTimersByTimeAsync(1000);
   expect(await both).toEqual([outcome, outcome]);
   vi.useRealTimers();
 });

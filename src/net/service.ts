@@ -1,8 +1,7 @@
 import { readEnvelope } from './envelope';
-import { fetchJson } from './fetch-json';
-import { isWork, type KestroInit } from './timeouts';
+import { isWork, KestroTimeoutError, type KestroInit } from './timeouts';
 import { beginWork } from './unrepeatable';
-import { whileUserStays } from './user-change';
+import { userSignal, whileUserStays } from './user-change';
 
 // The two ways to ask the service. Both give the reply's data and reject with a ServiceError for anything else, so
 // that an empty answer and a failed one are never taken for each other.
@@ -15,8 +14,9 @@ export class ServiceError extends Error {
     message: string,
     readonly status: number,
     readonly code?: string,
+    options?: ErrorOptions,
   ) {
-    super(message);
+    super(message, options);
   }
 
   /** The service's own word. Anything else (no network, a gateway's page, a time-out) may pass by itself. */
@@ -25,29 +25,36 @@ export class ServiceError extends Error {
   }
 }
 
-/** A reply that broke off, or is another's: it says nothing. */
-class NoReply extends ServiceError {
-  constructor() {
-    super('no reply', 0);
-  }
-}
-
 export interface AskOptions {
   signal?: AbortSignal;
   /** Until the reply's head; the request layer has a rule for each address. */
   timeoutMs?: number;
-  /** Further tries of a read after a server error or a lost connection, for screens that somebody waits for. */
+  /** Further tries of a read after a server error or a lost connection: one, or two for screens that somebody waits for. */
   retries?: number;
   /** Never takes the answer to an older question, which reads of one address otherwise share. */
   anew?: boolean;
 }
 
-export function read<Data extends object>(address: string, { retries = 0, ...options }: AskOptions = {}): Promise<Data> {
-  const ask = () => dataOf<Data>(() => fetchJson(address, retries, initOf(options)));
-  return ask().catch((error: ServiceError) => {
-    if (error instanceof NoReply && !options.signal?.aborted && !isWork(address)) return ask();
-    throw error;
-  });
+const PAUSE_MS = 400;
+
+/** The one place that repeats what screens read. */
+export async function read<Data extends object>(address: string, { retries = 1, ...options }: AskOptions = {}): Promise<Data> {
+  const user = userSignal();
+  // The next user never asks for what was this one's.
+  const isOver = () => user.aborted || options.signal?.aborted;
+  for (let tries = 0; ; ) {
+    try {
+      return await dataOf<Data>(() => fetch(address, { ...initOf(options), __kestroOnce: true } as KestroInit));
+    } catch (error) {
+      const { status, cause } = error as ServiceError;
+      // Whoever has waited for a silent line is made to wait once more, not again and again.
+      const most = cause instanceof KestroTimeoutError ? Math.min(retries, 1) : retries;
+      const mayPass = status === 0 || status >= 500;
+      if (!mayPass || isWork(address) || ++tries > most || isOver()) throw error;
+      await new Promise((resolve) => setTimeout(resolve, PAUSE_MS * tries));
+      if (isOver()) throw error;
+    }
+  }
 }
 
 export interface SendOptions extends Pick<AskOptions, 'signal' | 'timeoutMs'> {
@@ -75,13 +82,14 @@ const initOf = ({ anew, signal = anew ? new AbortController().signal : undefined
 
 async function dataOf<Data extends object>(ask: () => Promise<Response>): Promise<Data> {
   const [response, reply] = await whileUserStays(ask().then(async (response) => [response, await readEnvelope<Data>(response)] as const)).catch((error: unknown) => {
-    throw new ServiceError(String(error), 0);
+    throw new ServiceError(String(error), 0, undefined, { cause: error });
   });
   // The sign-in endpoints answer without an envelope: data and reason stand beside `ok`.
   const { ok, data, error, ...flat } = reply;
   if (response.ok && ok) return data ?? (flat as Data);
   const { message } = error ?? (flat as { message?: string });
   const isOwnWord = error ? error.code !== 'BAD_REPLY' : message !== undefined;
-  if (response.ok && !isOwnWord) throw new NoReply();
+  // One that broke off, or is another's, says nothing.
+  if (response.ok && !isOwnWord) throw new ServiceError('no reply', 0);
   throw new ServiceError(message ?? `HTTP ${response.status}`, response.status, isOwnWord ? (error?.code ?? '') : undefined);
 }

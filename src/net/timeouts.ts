@@ -1,6 +1,10 @@
-/** Adds a caller's own limit to the platform's request options. */
+/** Adds a caller's own limits to the platform's request options. */
 export interface KestroInit extends RequestInit {
   __kestroTimeoutMs?: number;
+  /** How long the body may pause. */
+  __kestroPauseMs?: number;
+  /** Whoever asks repeats it. */
+  __kestroOnce?: boolean;
 }
 
 export type Input = string | URL | Request;

@@ -1,5 +1,5 @@
 import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
-import { API, dataOwner } from '../../net';
+import { API, dataOwner, fetchFile } from '../../net';
 import { KEPT_AUDIO } from '../../net/user-data';
 
 // Sound that the user has kept on the device, by recording.
@@ -25,7 +25,7 @@ export const storedAudio = (id: string) => onDisk((db) => db.get('audio', id)).c
 
 export async function storeAudio(id: string): Promise<void> {
   const owner = dataOwner();
-  const response = await fetch(API.audioGet(id)).catch(() => {
+  const response = await fetchFile(API.audioGet(id)).catch(() => {
     throw new Error('网络不稳');
   });
   if (!response.ok) throw new Error(`HTTP ${response.status}`);

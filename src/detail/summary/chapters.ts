@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { clipped, fmtPosition, type Recording } from '../../core';
-import { API, fetchJson, listOf, readEnvelope } from '../../net';
+import { API, listOf, read } from '../../net';
 import { withChapterTitles } from '../language/laid-over';
 import { player } from '../player';
 import { hasAudio } from '../says/minutes';
@@ -31,8 +31,7 @@ function chaptersOf(record: Recording): Chapter[] {
 async function load(record: Recording): Promise<void> {
   asked.add(record);
   const { id, transcript } = record;
-  const reply = await fetchJson(API.recordChapters(id)).then((response) => readEnvelope<{ chapters?: Chapter[] }>(response), () => undefined);
-  const chapters = reply?.ok ? listOf(reply.data?.chapters) : [];
+  const chapters = await read<{ chapters?: Chapter[] }>(API.recordChapters(id), { retries: 2 }).then((reply) => listOf(reply.chapters), () => []);
   if (chapters.length === 0) return;
   known.set(id, { of: transcript, chapters });
   repaint();

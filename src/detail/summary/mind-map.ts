@@ -2,7 +2,7 @@ import { html, render, svg, type SVGTemplateResult, type TemplateResult } from '
 import { guard } from 'lit-html/directives/guard.js';
 import { $, activeView, define, recordings, type MindNode, type Recording } from '../../core';
 import { aiChip } from '../../core/ui/ai-mark';
-import { API, fetchTimed, readEnvelope } from '../../net';
+import { API, read } from '../../net';
 import { follow } from '../../pipeline';
 import { withLabels } from '../language/laid-over';
 import { wordsOf } from '../language/translations';
@@ -60,9 +60,8 @@ async function waitFor(record: Recording): Promise<void> {
 }
 
 async function readMap(id: string): Promise<MindNode | undefined> {
-  const response = await fetchTimed(API.recordMindmap(id), {}, READ_MS);
-  if (!response.ok) throw new Error(`HTTP ${response.status}`);
-  return (await readEnvelope<{ mindmap?: { root?: MindNode } }>(response)).data?.mindmap?.root;
+  const { mindmap } = await read<{ mindmap?: { root?: MindNode } }>(API.recordMindmap(id), { anew: true, timeoutMs: READ_MS, retries: 0 });
+  return mindmap?.root;
 }
 
 export function mindMapCard(record: Recording): TemplateResult {

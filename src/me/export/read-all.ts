@@ -1,5 +1,5 @@
 import type { Recording } from '../../core';
-import { API, fetchJson, read, userSignal } from '../../net';
+import { API, fetchFile, read, userSignal } from '../../net';
 import { whileUserStays } from '../../net/user-change';
 
 // An export reads everything from the service, however long that takes: a backup that silently lacks recordings is none.
@@ -37,13 +37,22 @@ let resumeAt = 0;
 
 const until = (time: number) => new Promise((resolve) => setTimeout(resolve, time - Date.now()));
 
-/** Reads an address; the service's limit of requests only makes it wait. */
+const FAULT_PAUSE_MS = 400;
+
+/** Reads an address, once more when the service fails; its limit of requests only makes it wait. */
 export async function readPatiently(address: string, signal = userSignal()): Promise<Response> {
-  for (const deadline = Date.now() + PATIENCE_MS; ; ) {
+  const deadline = Date.now() + PATIENCE_MS;
+  for (let hasFailed = false; ; ) {
     if (Date.now() < resumeAt) await until(resumeAt);
-    const response = await fetchJson(address, 1, { signal, __kestroTimeoutMs: ANSWER_MS } as RequestInit);
+    const response = await fetchFile(address, { signal, __kestroTimeoutMs: ANSWER_MS });
     // The page of a gateway or a hotel's network is nobody's data.
     if (response.ok && response.headers.get('Content-Type')?.includes('text/html')) throw new Error('服务暂时不可用，请稍后重试');
+    if (response.status >= 500 && !hasFailed) {
+      hasFailed = true;
+      await until(Date.now() + FAULT_PAUSE_MS);
+      signal.throwIfAborted();
+      continue;
+    }
     if (response.status !== 429 || Date.now() > deadline) return response;
     const seconds = Number(response.headers.get('Retry-After')) || SHORT_PAUSE_S;
     resumeAt = Math.max(resumeAt, Date.now() + seconds * 1000);

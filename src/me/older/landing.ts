@@ -1,4 +1,5 @@
 import { $ } from '../../core';
+import { fetchFile } from '../../net';
 import { ANDROID_MIRROR } from '../deployment';
 
 const FOLDER = '/kestrix/assets/apk/';
@@ -14,7 +15,7 @@ interface Manifest {
 export async function fillDownload(button: HTMLAnchorElement): Promise<void> {
   const label = $('#kestro-hero-download-ver');
   if (!label || new URLSearchParams(location.search).get('embed') === 'android' || navigator.userAgent.includes('KestrixAndroid')) return;
-  const response = await fetch(`${FOLDER}update.json?_=${Date.now()}`, { cache: 'no-cache' });
+  const response = await fetchFile(`${FOLDER}update.json?_=${Date.now()}`, { cache: 'no-cache' });
   const { versionName, apkUrl, notes } = (await response.json()) as Manifest;
   // It becomes part of an address.
   if (!versionName || !/^[\d.]+$/.test(versionName)) return;
@@ -22,7 +23,7 @@ export async function fillDownload(button: HTMLAnchorElement): Promise<void> {
 
   const file = `kestrix-v${versionName}.apk`;
   const elsewhere = apkUrl?.startsWith('https://') ? apkUrl : ANDROID_MIRROR && ANDROID_MIRROR + file;
-  const found = await fetch(FOLDER + file, { method: 'HEAD' }).catch(() => undefined);
+  const found = await fetchFile(FOLDER + file, { method: 'HEAD' }).catch(() => undefined);
   const address = found?.ok ? FOLDER + file : elsewhere;
   if (address) button.href = address;
   if (found && address) button.download = file;

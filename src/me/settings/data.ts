@@ -1,6 +1,7 @@
 import { html } from 'lit-html';
 import { navigateTo, toast } from '../../core';
 import { openPage } from '../../core/ui/page';
+import { fetchFile } from '../../net';
 import { openDataExport } from '../export/export-sheet';
 import { factRow, row } from '../rows';
 import { reopenOnReturn } from './reopen';
@@ -26,7 +27,7 @@ export function openDataSettings(): void {
       const unneeded = names.filter((name) => navigator.onLine || !name.startsWith(APP_FILES));
       await Promise.all(unneeded.map((name) => caches.delete(name)));
       // The service worker fetches the app's files anew with the first that it misses: the next start may have no network.
-      void fetch(import.meta.url).catch(() => undefined);
+      void fetchFile(import.meta.url).catch(() => undefined);
       size = '本机缓存 · 已清理';
       toast('已清理本机缓存 · 下次打开将重新加载');
       paint();

@@ -1,5 +1,5 @@
 import { recordings, type Recording } from '../../core';
-import { FIRST_API, fetchTimed, readEnvelope, within } from '../../net';
+import { FIRST_API, read, within, type ServiceError } from '../../net';
 
 interface FollowOptions {
   signal: AbortSignal;
@@ -58,11 +58,13 @@ const READ_WITH_BODY_MS = 25_000;
 
 /** One look at a record: the record, "gone" when it was deleted, or nothing when the service refused to answer. */
 async function lookAtRecord(id: string): Promise<Recording | 'gone' | undefined> {
-  const reading = fetchTimed(FIRST_API.record(id), {}, READ_MS).then((response) => readEnvelope<Recording>(response));
+  const reading = read<Recording>(FIRST_API.record(id), { anew: true, timeoutMs: READ_MS, retries: 0 });
   // The request's own limit covers neither a new token nor the body.
-  const reply = await within(READ_WITH_BODY_MS, reading);
-  if (reply.error?.code === 'NOT_FOUND') return 'gone';
-  return reply.ok ? reply.data : undefined;
+  return within(READ_WITH_BODY_MS, reading).catch((error: ServiceError) => {
+    if (error.code === 'NOT_FOUND') return 'gone';
+    if (error.status) return undefined;
+    throw error;
+  });
 }
 
 /**

@@ -1,6 +1,6 @@
 import { beginningOf, on, toast } from '../../core';
 import { beginSound } from '../../core/media';
-import { API, type KestroInit } from '../../net';
+import { API, fetchFile } from '../../net';
 import { currentVoice, talkConfig } from '../settings';
 import './aloud.css';
 import { playElement, playSound, soundMayPlay } from './playback';
@@ -75,12 +75,12 @@ async function readNext(): Promise<void> {
 }
 
 async function requestSpeech({ text, voice, language = '' }: Job, signal: AbortSignal): Promise<Blob> {
-  const response = await fetch(API.translateAloud, {
+  const response = await fetchFile(API.translateAloud, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify({ text: beginningOf(text, MAX_LETTERS), voice: voice || currentVoice().tts, speed: talkConfig.speed, language }),
     signal,
-  } satisfies KestroInit);
+  });
   if (!response.ok) throw new Error(`HTTP ${response.status}`);
   return response.blob();
 }
