@@ -132,7 +132,6 @@ test('the copies of a mail that went out are never offered again, also when the 
   }
   site.service.faults.clear();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
-  await page.reload();
   await expect.poll(waiting).toBe(2);
 });
 
@@ -149,15 +148,14 @@ test('of two tabs that let the same mail go, only the one whose text went out sa
     await card(tab, '报价').getByRole('textbox').fill(`${index}`);
   }
   site.service.faults.add({ path: 'agent/runs/*', method: 'POST', delayMs: 300 });
-  const said = await Promise.all(tabs.map(async (tab) => {
-    await card(tab, '报价').getByRole('button', { name: '确认发送' }).click();
-    const outcome = tab.getByText(/已确认 ✓|已经处理过了/);
-    await expect(outcome).toBeVisible();
-    return outcome.innerText();
-  }));
-  const sent = workOf(account).sent.map(({ body }) => body);
+  const { sent } = workOf(account);
+  await Promise.all(tabs.map((tab) => card(tab, '报价').getByRole('button', { name: '确认发送' }).dispatchEvent('click')));
+  await expect.poll(() => sent.length).toBe(1);
+  const winner = Number(sent[0]!.body);
+  await expect(tabs[winner]!.getByText('已确认 ✓')).toBeVisible();
+  await expect(card(tabs[1 - winner]!, '报价')).toHaveCount(0);
+  await expect(tabs[1 - winner]!.getByText('已确认 ✓')).toBeHidden();
   expect(sent).toHaveLength(1);
-  expect(said.map((text) => text.startsWith('已确认'))).toEqual(['0', '1'].map((text) => text === sent[0]));
 });
 
 test('a mail that is still going out when its answer is lost is waited for, not called failed, changed or let go again', async ({ page, person, site }) => {
@@ -166,22 +164,21 @@ test('a mail that is still going out when its answer is lost is waited for, not 
   drafted(account, 'a', '报价');
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
-  const keys: (string | undefined)[] = [];
-  await page.route('**/approve', (route) => (keys.push(route.request().headers()['idempotency-key']), route.abort()));
-  const letGo = () => card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
-  await letGo();
-  await expect.poll(() => keys.length).toBe(1);
-  // The page is killed: let go once more, it is the same mail.
-  await page.reload();
-  await letGo();
-  await expect.poll(() => keys.length).toBe(2);
-  expect(keys[1]).toBe(keys[0]);
-  await page.waitForResponse(/agent\/runs\?/);
-  await expect(card(page, '报价').getByRole('textbox')).not.toBeEditable();
+  let told = 0;
+  await page.route('**/approve', (route) => (told++, route.abort()));
+  await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
+  await expect.poll(() => told).toBe(1);
+  // Nor when the page is killed meanwhile.
+  for (let start = 0; start < 2; start++) {
+    await expect(card(page, '报价').getByRole('status')).toHaveText('没有收到回复，正在确认是否已发出…');
+    await expect(card(page, '报价').getByRole('textbox')).not.toBeEditable();
+    await card(page, '报价').locator('.actions button').last().dispatchEvent('click');
+    if (start === 0) await page.reload();
+  }
   workOf(account).runs[0]!.pending_approvals = [];
-  await expect(page.getByText('已确认 ✓')).toBeVisible();
+  await expect(page.getByText('这条已经处理过了')).toBeVisible();
   await expect(card(page, '报价')).toHaveCount(0);
-  expect(keys).toHaveLength(2);
+  expect(told).toBe(1);
 });
 
 test('a mail whose answer was lost goes out with another text only once the first can no longer be on its way', async ({ page, person, site, context }) => {
@@ -201,15 +198,10 @@ test('a mail whose answer was lost goes out with another text only once the firs
   const letGo = () => card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
   await letGo();
   await expect.poll(() => told).toEqual(['报价：原文']);
-  await page.reload();
-  await card(page, '报价').getByRole('textbox').fill('改过');
-  await letGo();
-  await expect(card(page, '报价').getByRole('alert')).toContainText('可能还在处理');
-  await card(other, '报价').getByRole('textbox').fill('另一份');
-  await card(other, '报价').getByRole('button', { name: '确认发送' }).click();
-  await expect(card(other, '报价').getByRole('alert')).toContainText('可能还在处理');
-  expect(told).toHaveLength(1);
+  await expect(card(other, '报价').getByRole('textbox')).not.toBeEditable();
   await page.clock.setFixedTime(Date.now() + 61_000);
+  await expect(card(page, '报价').getByRole('alert')).toContainText('操作失败：网络异常。');
+  await card(page, '报价').getByRole('textbox').fill('改过');
   await letGo();
   await expect.poll(() => told).toEqual(['报价：原文', '改过']);
 });
@@ -233,8 +225,7 @@ test('a mail that may be on its way is refused neither among the todos nor with 
   await page.evaluate(() => window.__kxNavigateTo('todohub'));
   await page.locator('[data-apr]').first().tap();
   await expect(page.locator('#od-apr-body')).toHaveText('报价：原文');
-  await page.getByRole('button', { name: '不再需要' }).tap();
-  await expect(page.getByText('可能还在处理')).toBeVisible();
+  await page.getByRole('button', { name: '处理中…' }).dispatchEvent('click');
   await page.reload();
   await page.waitForFunction(() => '__kxNavigateTo' in window);
   await page.evaluate(() => window.__kxNavigateTo('confirm'));

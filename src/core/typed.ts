@@ -34,6 +34,9 @@ export const typed = {
 
   has: (key: string): boolean => texts()[key] !== undefined,
 
+  /** All whose names begin so. */
+  names: (beginning: string): string[] => Object.keys(texts()).filter((key) => key.startsWith(beginning) && typed.has(key)),
+
   set,
 
   /** For a field's input event. */

@@ -14,8 +14,6 @@ interface Told {
 
 /** Nobody comes back to it later. */
 const KEPT_MS = 7 * 86_400_000;
-/** The service may be at it for so long after it was told. */
-const MOST_WORK_MS = 60_000;
 
 const PLACE = 'kx_unanswered ';
 const placeOf = (about: string, wish: string) => `${PLACE}${about}\n${wish}`;
@@ -27,9 +25,6 @@ const all = () => storedKeys().flatMap((place) => (place.startsWith(PLACE) && lo
 export const unanswered = {
   /** The wishes about something, the latest last. */
   of: (about: string): Told[] => all().filter((told) => told.about === about).sort((one, other) => one.toldAt - other.toldAt),
-
-  /** The service may still be carrying out another wish about the same. */
-  isAtAnother: (about: string, wish: string): boolean => unanswered.of(about).some((told) => told.wish !== wish && ageOf(told) < MOST_WORK_MS),
 
   /** It is told now. Gives the key to tell it under: `key`, else the one that it had before. */
   tell(about: string, wish: string, { key, label }: Partial<Told> = {}): string {

@@ -1,103 +1,97 @@
 import { service } from '../../net/service.fixture';
-import { expect, test, vi } from 'vitest';
-import { userLeaves } from '../../net/user-change';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { App } from '../../core';
-import { decide, editText, groups, load } from './approvals';
-import { letGo } from './let-go';
+import { userLeaves } from '../../net/user-change';
+import { decideHere, editText, gone, groups, hasSent, isSentAsAnother, load, shown } from './approvals';
+import { refuseAll } from './decide';
+import { wordsOn } from './words';
 
-test('whoever signs out while copies of a mail are being dropped lets none go as the next user', async () => {
-  const pending_approvals = [{ id: '1', tool_name: 'draft_external_email', preview: { details: { to: '王总', subject: '报价', preview: '附上报价' } } }];
-  const runs = ['a', 'b'].map((id) => ({ id, pending_approvals }));
-  service.reset(({ url }) => (url.endsWith('approve-bulk') ? new Promise(() => undefined) : Response.json({ ok: true, data: { runs } })));
-  await load('r');
-  const decided = decide(groups()[0]!, true);
-  await expect.poll(() => service.to('approve-bulk')).toHaveLength(1);
+const mail = (id: string, subject = '报价', updated_at = 1) =>
+  ({ id, updated_at, status: 'awaiting_approval', pending_approvals: [{ id: '1', tool_name: 'draft_external_email', preview: { details: { to: '王总', subject, preview: `附上${subject} ${id}` } } }] });
+
+/** What the service lists, and how it answers the rest. */
+let runs: object[] = [];
+let answer: (told: { approved?: boolean }) => Response | Promise<Response>;
+const noNetwork = () => Promise.reject(new TypeError('no network'));
+
+const toast = () => document.querySelector('#kx-toast')?.textContent ?? '';
+
+beforeEach(() => {
+  vi.useFakeTimers();
   userLeaves();
-  expect(await decided).toBe(false);
-  expect(service.to('approve')).toEqual([]);
-  expect(Object.keys(localStorage).filter((key) => key.includes('unanswered'))).toEqual([]);
+  vi.advanceTimersByTime(1);
+  service.reset(({ method, body }) => (method === 'POST' ? answer(body as object) : Response.json({ ok: true, data: { runs } })));
+  localStorage.setItem('kestro_user', '{"id":"anna"}');
+  return () => void vi.useRealTimers();
 });
 
 /** With a clock that only the test moves. */
 async function decideFirst(approved: boolean): Promise<boolean> {
   const told = vi.fn();
-  void decide(groups()[0]!, approved).then(told);
-  while (told.mock.calls.length === 0) await vi.advanceTimersByTimeAsync(100);
+  void decideHere(groups()[0]!, approved).then(told);
+  while (told.mock.calls.length === 0) await vi.advanceTimersByTimeAsync(500);
   return told.mock.calls[0]![0] as boolean;
 }
 
-test('a mail whose answer was lost does not go out a second time as another draft of the same action', async () => {
-  vi.useFakeTimers();
-  const run = (id: string, updated_at: number) =>
-    ({ id, updated_at, pending_approvals: [{ id: '1', tool_name: 'draft_external_email', preview: { details: { to: '王总', subject: '报价', preview: `附上报价 ${id}` } } }] });
-  let runs = [run('a', 1)];
-  service.reset(({ method }) => (method === 'POST' ? Promise.reject(new TypeError('no network')) : Response.json({ ok: true, data: { runs } })));
-  const approve = async () => expect(await decideFirst(true)).toBe(false);
+test('whoever signs out while copies of a mail are being dropped lets none go as the next user', async () => {
+  answer = () => new Promise(() => undefined);
+  runs = [mail('a'), mail('b')];
   await load('r');
-  await approve();
-  // The user has it drafted anew.
-  runs = [run('a', 1), run('b', 2)];
+  const decided = decideHere(groups()[0]!, true);
+  await vi.waitFor(() => expect(service.to('approve-bulk')).toHaveLength(1));
+  userLeaves();
+  localStorage.setItem('kestro_user', '{"id":"ben"}');
+  expect(await decided).toBe(false);
+  expect(service.to('approve')).toEqual([]);
+  expect(wordsOn('r')).toEqual([]);
+});
+
+test('a mail whose answer was lost is neither refused nor sent as another draft until it is known what became of it', async () => {
+  answer = noNetwork;
+  runs = [mail('a')];
   await load('r');
-  expect(groups()).toMatchObject([{ run: { id: 'b' }, duplicates: [{ run: { id: 'a' } }] }]);
-  await approve();
-  // The first one was on its way all the time.
-  runs = [{ ...run('a', 1), pending_approvals: [] }, run('b', 2)];
-  await vi.advanceTimersByTimeAsync(60_000);
-  await approve();
-  expect(letGo.isAnother('r', groups()[0]!), 'the user is told').toBe(true);
-  expect(service.to('approve').map(({ url }) => url.split('/').at(-2))).toEqual(['a']);
-  await vi.waitFor(() => expect(document.querySelector('#kx-toast')?.textContent).toBe('「报价」这条已经处理过了'));
-  vi.useRealTimers();
+  void decideHere(groups()[0]!, true);
+  await vi.waitFor(() => expect(service.to('approve')).toHaveLength(1));
+  // Another role drafts the same, and the user would have none of it.
+  runs = [mail('a'), mail('b', '报价', 2)];
+  await load('r');
+  expect(groups()).toMatchObject([{ run: { id: 'a' }, duplicates: [{ run: { id: 'b' } }] }]);
+  answer = () => Response.json({ ok: true, data: { results: [{ ok: true }] } });
+  await refuseAll('r', groups());
+  expect(service.to('approve-bulk').map(({ body }) => body)).toEqual([{ items: [{ run_id: 'b', approval_id: '1', approved: false }] }]);
+  await vi.waitFor(() => expect(toast()).toBe('已拒绝 1/1，另有 1 份可能正在发出'));
+  // It was on its way all the time.
+  runs = [{ ...mail('a'), pending_approvals: [] }, mail('c', '报价', 3)];
+  await load('r');
+  expect(groups()).toMatchObject([{ run: { id: 'c' }, duplicates: [] }]);
+  expect(isSentAsAnother(groups()[0]!), 'the user is told').toBe(true);
+  expect(service.to('approve')).toHaveLength(1);
 });
 
 test('a mail that didn’t get out and is then held back counts as never sent', async () => {
-  vi.useFakeTimers();
-  const approval = { id: '1', tool_name: 'draft_external_email', preview: { details: { to: '王总', subject: '合同', preview: '附上合同' } } };
-  service.reset(({ method, body }) =>
-    method === 'POST' && (body as { approved: boolean }).approved
-      ? Promise.reject(new TypeError('no network'))
-      : Response.json({ ok: true, data: { runs: [{ id: 'c', pending_approvals: [approval] }] } }));
+  answer = ({ approved }) => (approved ? noNetwork() : Response.json({ ok: true, data: {} }));
+  runs = [mail('c', '合同')];
   await load('s');
-  expect([await decideFirst(true), letGo.isAny('s')]).toEqual([false, true]);
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect([await decideFirst(false), letGo.isAny('s')]).toEqual([true, false]);
-  vi.useRealTimers();
-});
-
-test('a mail that has gone with its recording is not called handled', async () => {
-  const run = { id: 'd', pending_approvals: [{ id: '1', tool_name: 'draft_external_email', preview: { details: { to: '王总', subject: '合同', preview: '附上合同' } } }] };
-  let runs = [run];
-  service.reset(({ method }) => (method === 'POST' ? Promise.reject(new TypeError('no network')) : Response.json({ ok: true, data: { runs } })));
-  await load('gone');
-  runs = [];
-  expect(await decide(groups()[0]!, true)).toBe(false);
-  expect(App._lastApproveError).toBe('该草稿已处理或已过期');
-  // Nor is one that was on its way.
-  runs = [run];
-  vi.useFakeTimers();
-  expect(await decideFirst(true)).toBe(false);
-  vi.useRealTimers();
-  runs = [];
-  await load('gone');
-  expect(document.querySelector('#kx-toast')!.textContent).not.toContain('处理过了');
+  const isDone = decideFirst(true);
+  await vi.waitFor(() => expect(hasSent()).toBe(true));
+  expect([await isDone, hasSent()]).toEqual([false, false]);
+  expect([await decideFirst(false), hasSent()]).toEqual([true, false]);
 });
 
 test.each([
-  ['the service says so', { refusal: Response.json({ ok: false, error: { code: 'GONE', message: '草稿已过期，没有发送' } }, { status: 410 }) }],
-  ['its run was broken off', { status: 'aborted' }],
-])('a draft that has expired is not called handled, and keeps what its user has written: %s', async (_, { refusal, status }: { refusal?: Response; status?: string }) => {
-  const run = { id: 'e', pending_approvals: [{ id: '1', tool_name: 'draft_external_email', preview: { details: { to: '王总', subject: '样品', preview: '附上样品' } } }] };
-  let runs = [run];
-  const list = () => Response.json({ ok: true, data: { runs } });
-  service.reset(({ method }) => {
-    if (method !== 'POST') return list();
-    runs = [{ ...run, pending_approvals: [] }];
-    return refusal!;
-  });
+  ['the service says so', [{ ...mail('e'), pending_approvals: [] }], { code: 'GONE', message: '草稿已过期，没有发送' }],
+  ['its run was broken off while they wrote', [{ ...mail('e'), status: 'aborted', pending_approvals: [] }]],
+  ['its answer was lost, and its recording deleted', []],
+])('a draft that has expired is not called handled, and what its user has written is there to copy: %s', async (_, now, error?: object) => {
+  answer = () => {
+    runs = now;
+    return error ? Response.json({ ok: false, error }, { status: 410 }) : noNetwork();
+  };
+  runs = [mail('e')];
   await load('late');
   editText(groups()[0]!, '我自己写的');
-  if (status) runs = [Object.assign({}, run, { status, pending_approvals: [] })];
-  expect(await decide(groups()[0]!, true)).toBe(false);
+  expect(await decideFirst(true)).toBe(false);
   expect(App._lastApproveError).toMatch(/过期/);
-  expect(localStorage.getItem('kx_mem_typed_v1')).toContain('我自己写的');
+  await load('late');
+  expect([groups(), gone().map(({ word }) => word.body), shown.state]).toEqual([[], ['我自己写的'], 'ready']);
 });

@@ -1,5 +1,5 @@
 import type { Approval } from '../runs/agent-run';
-import { legible } from '../runs/draft';
+import { draftOf, legible } from '../runs/draft';
 
 const NAMES: { [argument: string]: string } = {
   to: '收件人', recipient: '收件人', person: '收件人', with_who: '参与人', subject: '主题', title: '标题', body: '正文', content: '正文', text: '正文', message: '正文',
@@ -19,3 +19,6 @@ export function furtherDetails({ args = {} }: Approval, said: string[]): [name: 
     return known.includes(plain(words)) ? [] : [[NAMES[name] ?? name, words]];
   });
 }
+
+/** All that can be read of an action before it goes out. */
+export const shownOf = (approval: Approval) => JSON.stringify([draftOf(approval), furtherDetails(approval, [])]);

@@ -12,6 +12,9 @@ export interface Waiting {
 /** Ids of actions may repeat from run to run. */
 export const idOf = ({ run, approval }: Waiting) => `${run.id} ${approval.id}`;
 
+export const waitingIn = (runs: AgentRun[]): Waiting[] =>
+  runs.flatMap((run) => (run.pending_approvals ?? []).map((approval) => ({ run, approval })));
+
 export interface ApprovalGroup extends Waiting {
   /** The other drafts of the same action. */
   duplicates: Waiting[];
@@ -79,13 +82,10 @@ export const newestOf = (drafts: Waiting[]) => highest(drafts, draftedAt);
  */
 export function actionsIn(runs: AgentRun[]): Waiting[][] {
   const byKey = new Map<string, Waiting[]>();
-  for (const run of runs) {
-    for (const approval of run.pending_approvals ?? []) {
-      const draft = { run, approval };
-      let key = deedOf(draft);
-      while (byKey.get(key)?.some((other) => areApart(other, draft))) key += '|next';
-      byKey.set(key, [...(byKey.get(key) ?? []), draft]);
-    }
+  for (const draft of waitingIn(runs)) {
+    let key = deedOf(draft);
+    while (byKey.get(key)?.some((other) => areApart(other, draft))) key += '|next';
+    byKey.set(key, [...(byKey.get(key) ?? []), draft]);
   }
   return [...byKey.values()];
 }

@@ -4,20 +4,24 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { $, App, icon, iconInText, kxConfirmDialog, on, recordings, type Recording, type Visit } from '../../core';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { steadyTaps } from '../../core/ui/steady-taps';
+import { copyText } from '../../core/copy-text';
 import { onReturn } from '../../core/on-return';
 import { comingRecord } from '../../core/records/coming';
 import { awaited } from '../../core/ui/state';
 import { roleName, type Approval } from '../runs/agent-run';
 import { draftOf, hasOwnText, legible } from '../runs/draft';
-import { decide, decisions, dropEdit, editText, groups, hasSent, isFixed, isStillDrafting, load, refuseAll, shown } from './approvals';
+import {
+  decideHere, dropEdit, editText, gone, groups, hasSent, isFindingOut, isSentAsAnother, isStillDrafting, load, putAway, shown,
+} from './approvals';
 import '../../core/ui/desk.css';
 import './confirm.css';
-import { decline, EDIT_GOES, isEdited } from './decline';
+import { isFixed, refuseAll } from './decide';
 import { furtherDetails } from './details';
 import { draftActions, drafting } from './draft-actions';
 import { idOf, wordingOf, type ApprovalGroup } from './groups';
-import { letGo } from './let-go';
-import { draftBehind, textOf } from './text';
+import { tapOn } from './taps';
+import { decline, draftBehind, isWritten, TEXT_GOES, textOf } from './text';
+import { wordOn } from './words';
 
 const LOOK_AGAIN_MS = 3000;
 
@@ -35,7 +39,7 @@ export function enter({ view, signal }: Visit): void {
     if (App.activeId && App.activeId !== shown.recordId) void load(App.activeId);
     paint();
   }, signal);
-  const looking = setInterval(() => isStillDrafting() && void load(shown.recordId, true), LOOK_AGAIN_MS);
+  const looking = setInterval(() => (isStillDrafting() || isFindingOut()) && void load(shown.recordId, true), LOOK_AGAIN_MS);
   signal.addEventListener('abort', () => clearInterval(looking));
   onReturn(() => shown.recordId && load(shown.recordId, true), signal);
   if (App.activeId) void load(App.activeId);
@@ -60,8 +64,9 @@ function card(record: Recording): TemplateResult {
   }
   const waiting = groups();
   if (isStillDrafting()) return draftingState(0);
-  if (waiting.length === 0) return nothingWaits(record);
-  return html`${waiting.length > 1 ? bulkBar(waiting) : nothing}${repeat(waiting, idOf, approvalCard)}`;
+  return html`${waiting.length > 1 ? bulkBar(waiting) : nothing}${repeat(waiting, idOf, approvalCard)}
+    ${repeat(gone(), ({ id }) => id, goneCard)}
+    ${waiting.length === 0 ? nothingWaits(record) : nothing}`;
 }
 
 function draftingState(steps: number): TemplateResult {
@@ -93,10 +98,10 @@ function bulkBar(waiting: ApprovalGroup[]): TemplateResult {
   const duplicates = waiting.reduce((sum, group) => sum + group.duplicates.length, 0);
   const ask = () => kxConfirmDialog({
     title: `拒绝 ${waiting.length} 个待确认${duplicates ? `（另有 ${duplicates} 份重复草稿将自动拒绝）` : ''}？`,
-    body: waiting.some(isEdited) ? EDIT_GOES : undefined,
+    body: waiting.some((group) => isWritten(idOf(group))) ? TEXT_GOES : undefined,
     okLabel: '全部拒绝',
     danger: true,
-    onOk: () => void refuseAll(waiting),
+    onOk: () => void refuseAll(shown.recordId, waiting),
   });
   return html`<div class="bulk"><span>${waiting.length} 个待确认${duplicates ? `（已归并 ${duplicates} 份重复）` : ''}</span><button type="button" @click=${ask}>全部拒绝</button></div>`;
 }
@@ -104,24 +109,38 @@ function bulkBar(waiting: ApprovalGroup[]): TemplateResult {
 /** One action, with its text to look over, and the user's word on it. */
 export function approvalCard(group: ApprovalGroup): TemplateResult {
   const { approval, duplicates } = group;
-  const decision = decisions.get(idOf(group));
+  const id = idOf(group);
+  const tap = tapOn(id);
+  const word = wordOn(shown.recordId, id);
+  const isBusy = isFixed(shown.recordId, id);
   // Whoever hears the buttons one after the other must know which mail each lets go.
   const { to, subject } = draftOf(approval);
   const about = [to, subject].filter(Boolean).join(' · ') || approval.tool_name;
   const yes = approval.risk === 'L2' ? '确认发送' : '确认';
-  const refuse = () => void decide(group, false);
-  const busy = (approved: boolean, label: TemplateResult | string) => (decision?.isBusy && decision.approved === approved ? '处理中…' : label);
-  return html`<article class="card" data-approval=${approval.id} aria-busy=${decision?.isBusy === true}>
+  const label = (approved: boolean, text: TemplateResult | string) => (isBusy && (word ?? tap)?.approved === approved ? '处理中…' : text);
+  return html`<article class="card" data-approval=${approval.id} aria-busy=${isBusy}>
     ${said(group)}
     ${duplicates.length ? merged(group) : nothing}
-    ${letGo.isAnother(shown.recordId, group) ? html`<p class="problem">你确认过同样的内容，可能已经发出。请留意不要重复发送。</p>` : nothing}
+    ${isSentAsAnother(group) ? html`<p class="problem">你确认过同样的内容，可能已经发出。请留意不要重复发送。</p>` : nothing}
     <div class="actions">
-      <button type="button" class="button" aria-label="暂不发送：${about}" aria-disabled=${decision?.isBusy === true} @click=${() => (isFixed(idOf(group)) ? refuse() : decline(group, refuse))}>${busy(false, '暂不发送')}</button>
-      <button type="button" class="button primary" aria-label="${yes}：${about}" aria-disabled=${decision?.isBusy === true} @click=${() => void decide(group, true)}>${busy(true, html`${iconInText('check')} ${yes}`)}</button>
+      <button type="button" class="button" aria-label="暂不发送：${about}" aria-disabled=${isBusy} @click=${() => isBusy || decline(group, () => void decideHere(group, false))}>${label(false, '暂不发送')}</button>
+      <button type="button" class="button primary" aria-label="${yes}：${about}" aria-disabled=${isBusy} @click=${() => isBusy || void decideHere(group, true)}>${label(true, html`${iconInText('check')} ${yes}`)}</button>
     </div>
-    ${decision?.problem
-      ? html`<p class="problem" role="alert">${decision.problem}${decision.problem.startsWith('操作失败') ? html`<button type="button" @click=${() => void decide(group, decision.approved)}>重试</button>` : nothing}</p>`
-      : nothing}
+    ${word?.state === 'unknown' ? html`<p class="problem" role="status">没有收到回复，正在确认是否已${word.approved ? '发出' : '撤回'}…</p>` : nothing}
+    ${tap?.problem ? html`<p class="problem" role="alert">${tap.problem}${tap.mayRetry ? html`<button type="button" @click=${() => void decideHere(group, tap.approved)}>重试</button>` : nothing}</p>` : nothing}
+  </article>`;
+}
+
+/** A draft that can't go out any more: what its user has written is there to copy. */
+function goneCard({ id, word: { subject, body = '', reason } }: ReturnType<typeof gone>[number]): TemplateResult {
+  return html`<article class="card" data-gone>
+    <h3>${icon('warning')}<span>${subject || '草稿'}</span></h3>
+    <p class="problem">${reason || '该草稿已处理或已过期'}。你的正文还在，可以复制。</p>
+    <p class="raw">${body}</p>
+    <div class="actions">
+      <button type="button" class="button" @click=${() => putAway(id)}>收起</button>
+      <button type="button" class="button primary" @click=${() => void copyText(body)}>复制文本</button>
+    </div>
   </article>`;
 }
 
@@ -169,7 +188,9 @@ const further = (approval: Approval, ...said: string[]) => furtherDetails(approv
 const linesOf = (text: string) => text.split('\n').reduce((lines, line) => lines + 1 + Math.floor(line.length / 16), 0);
 
 function editor(group: ApprovalGroup, rows: number, hint: string): TemplateResult {
-  const text = textOf(group);
+  const id = idOf(group);
+  // As it is on its way, also in another window.
+  const text = wordOn(shown.recordId, id)?.body ?? textOf(group);
   return html`<textarea
       class="field"
       rows=${Math.max(rows, linesOf(text))}
@@ -177,7 +198,7 @@ function editor(group: ApprovalGroup, rows: number, hint: string): TemplateResul
       maxlength="8000"
       aria-label="正文"
       .value=${live(text)}
-      ?readonly=${isFixed(idOf(group))}
+      ?readonly=${isFixed(shown.recordId, id)}
       @input=${(event: Event) => editText(group, (event.target as HTMLTextAreaElement).value)}
     ></textarea>
     <p class="hint">${hint}</p>
@@ -192,7 +213,7 @@ function behind(group: ApprovalGroup): unknown {
   return html`<details ?open=${isNewer}>
     <summary>${isNewer ? 'AI 又写了一份新的草稿' : 'AI 写的草稿'}</summary>
     ${isNewer ? inFull(draft.approval) : bodyOf(draft.approval)}
-    <button type="button" class="button" aria-disabled=${isFixed(idOf(group))} @click=${() => dropEdit(group)}>改用 AI 的草稿</button>
+    <button type="button" class="button" aria-disabled=${isFixed(shown.recordId, idOf(group))} @click=${() => dropEdit(group)}>改用 AI 的草稿</button>
   </details>`;
 }
 

@@ -1,9 +1,20 @@
+import { kxConfirmDialog } from '../../core';
 import { typed } from '../../core/typed';
 import { draftOf, hasOwnText } from '../runs/draft';
 import { draftsOf, idOf, newestOf, wordingOf, type ApprovalGroup, type Waiting } from './groups';
 
 /** The user's own version of a drafted text; it outlasts the page. */
 export const editOf = (id: string) => `mail:${id}`;
+
+export const isWritten = (id: string) => typed.has(editOf(id));
+
+export const TEXT_GOES = '你改过的正文会一起丢弃。';
+
+/** What the user has written themselves doesn't go with one tap. */
+export function decline(draft: Waiting, refuse: () => void): void {
+  if (isWritten(idOf(draft))) kxConfirmDialog({ title: '不发送这份草稿？', body: TEXT_GOES, okLabel: '不发送', danger: true, onOk: refuse });
+  else refuse();
+}
 
 /** What would go out: the draft, or what the user has made of it. */
 export const textOf = (draft: Waiting) => typed.text(editOf(idOf(draft)), draftOf(draft.approval).body);
@@ -24,5 +35,5 @@ export function outgoing(draft: Waiting): { edited_body?: string; problem?: stri
 export function draftBehind(group: ApprovalGroup): Waiting | undefined {
   const newest = newestOf(draftsOf(group));
   const isSame = wordingOf(newest.approval) === wordingOf(group.approval) && draftOf(newest.approval).body === textOf(group);
-  return typed.has(editOf(idOf(group))) && !isSame ? newest : undefined;
+  return isWritten(idOf(group)) && !isSame ? newest : undefined;
 }

@@ -1,6 +1,6 @@
 import { App, type Recording } from '../../core';
 import { typed } from '../../core/typed';
-import { decide, groups, load } from '../confirm/approvals';
+import { decideHere, groups, load } from '../confirm/approvals';
 import { draftsOf, idOf } from '../confirm/groups';
 import { editOf } from '../confirm/text';
 
@@ -14,5 +14,5 @@ export async function approve(runId: string, approvalId: string, approved: boole
   if (!drafts || !own) return false;
   if (approved && editedBody?.trim()) typed.set(editOf(idOf(own)), editedBody);
   else if (approved) typed.forget(editOf(idOf(own)));
-  return decide({ ...own, duplicates: drafts.filter((draft) => draft !== own) }, approved);
+  return decideHere({ ...own, duplicates: drafts.filter((draft) => draft !== own) }, approved);
 }

@@ -72,4 +72,4 @@ export const roleName = (role = '') => ROLES[role] ?? role;
 
 export const pendingOf = ({ pending }: RunSummary): number => (Array.isArray(pending) ? pending.length : Number(pending) || 0);
 
-export const isAwaiting = (run: RunSummary) => pendingOf(run) > 0 || run.status === 'awaiting_approval';
+export const isAwaiting = (run: RunSummary) => (run.pending === undefined ? run.status === 'awaiting_approval' : pendingOf(run) > 0);

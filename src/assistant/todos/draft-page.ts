@@ -1,17 +1,15 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { activeView, emit, icon, iconInText, latest, openRecord, parseTime, toast, withLoaderBar } from '../../core';
+import { activeView, emit, icon, iconInText, latest, on, openRecord, parseTime, toast, withLoaderBar } from '../../core';
 import { askAssistant } from '../../core/ask-controls';
 import { copyText } from '../../core/copy-text';
 import { hasOverlay } from '../../core/ui/overlay';
 import { openPage } from '../../core/ui/page';
-import { API, listOf, read } from '../../net';
 import { avatar } from '../../core/ui/avatar';
-import { refuseOne } from '../confirm/approvals';
-import { decline } from '../confirm/decline';
-import { givenUp } from '../confirm/given-up';
-import { idOf } from '../confirm/groups';
-import { textOf } from '../confirm/text';
-import { approvalsOf, type AgentRun, type Approval, type RunSummary } from '../runs/agent-run';
+import { decide, isFixed, isOffered, readRuns } from '../confirm/decide';
+import { idOf, waitingIn } from '../confirm/groups';
+import { decline, textOf } from '../confirm/text';
+import { wordOn } from '../confirm/words';
+import type { Approval, RunSummary } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
 import './draft-page.css';
 
@@ -29,40 +27,34 @@ const opening = latest();
 export async function openDraft(summary: RunSummary): Promise<void> {
   const { record_id: recordId = '' } = summary;
   const isNewest = opening.begin();
-  const answer = await withLoaderBar('正在打开草稿', read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { timeoutMs: 15_000 })).catch(() => undefined);
+  const runs = await withLoaderBar('正在打开草稿', readRuns(recordId, { timeoutMs: 15_000 })).catch(() => undefined);
   // A second tap has asked again, or the user has gone on.
   if (!isNewest() || activeView() !== 'todohub' || hasOverlay()) return;
-  if (!answer) return toast('加载失败，请重试');
-  const { ids } = givenUp;
-  const openIn = (one: AgentRun) => approvalsOf(one).filter((approval) => !ids.includes(idOf({ run: one, approval })));
-  const waiting = listOf(answer.runs).filter((one) => openIn(one).length);
+  if (!runs) return toast('加载失败，请重试');
+  const waiting = waitingIn(runs).filter((draft) => isOffered(recordId, draft));
   // The list of runs names none by an id; without a match the recording's first draft is the best guess.
-  const run = waiting.find((one) => one.role === summary.role && isSameTime(one.created_at, summary.created_at)) ?? waiting[0];
-  const approval = run && openIn(run)[0];
-  if (!run || !approval) {
+  const waits = waiting.find(({ run }) => run.role === summary.role && isSameTime(run.created_at, summary.created_at)) ?? waiting[0];
+  if (!waits) {
     toast('该草稿已处理或已过期');
     emit('drafts-changed');
     return;
   }
+  const { run, approval } = waits;
   const { to, subject } = draftOf(approval);
-  const waits = { run, approval };
-  const draft = { to, subject: subject || '待确认草稿', body: textOf(waits) };
+  const draft = { to, subject: subject || '待确认草稿', body: wordOn(recordId, idOf(waits))?.body ?? textOf(waits) };
   const drop = async () => {
-    page.update(content(true));
-    const said = await refuseOne(recordId, waits);
+    const word = await decide(recordId, { ...waits, duplicates: [] }, false);
     // Whoever has gone on may be reading another one.
     const which = page.signal.aborted ? `「${draft.subject}」` : '';
     page.close();
-    toast(which + said);
-    // Also after a failure: only its answer may have been lost.
-    emit('drafts-changed');
+    if (word) toast(`${which}已拒绝该草稿`);
   };
   const leaveFor = (next: () => unknown) => () => {
     page.close();
     next();
   };
-  /** On a slow line, whoever has dropped it can leave at once. */
-  const content = (isDropping = false) => html`<div class="draft-page" ?inert=${isDropping} aria-busy=${isDropping}>
+  const isBusy = () => isFixed(recordId, idOf(waits));
+  const content = () => html`<div class="draft-page" aria-busy=${isBusy()}>
       ${addressee(approval, draft)}
       <h3>正文预览 · ${draft.subject}</h3>
       <div class="card text"><p id="od-apr-body">${draft.body || '（正文为空）'}</p></div>
@@ -70,10 +62,11 @@ export async function openDraft(summary: RunSummary): Promise<void> {
       <button type="button" class="button primary wide" @click=${() => void copyText(`${draft.subject}\n\n${draft.body}`, '已复制 · 可粘贴到邮件/IM 发送')}>复制文本</button>
       <div class="two">
         <button type="button" class="button" @click=${leaveFor(() => askAssistant({ question: `继续编辑刚才起草的「${draft.subject}」，我想调整一下内容。`, returnView: 'todohub' }))}>继续编辑</button>
-        <button type="button" class="button quiet" @click=${() => decline(waits, () => void drop())}>${isDropping ? '处理中…' : '不再需要'}</button>
+        <button type="button" class="button quiet" aria-disabled=${isBusy()} @click=${() => isBusy() || decline(waits, () => void drop())}>${isBusy() ? '处理中…' : '不再需要'}</button>
       </div>
     </div>`;
   const page = openPage({ title: '发送前确认', sub: 'AI 起草 · 经确认后方可发送' }, content());
+  on('approvals-changed', () => page.update(content()), page.signal);
 }
 
 const isSameTime = (one?: string | number, other?: string | number) => parseTime(one)?.getTime() === parseTime(other)?.getTime();

@@ -1,0 +1,110 @@
+import { expect, test } from 'vitest';
+import { afterAnswer, afterRead, isOpen, mayTell, type Answer, type Listed, type Word } from './word';
+
+const SECOND = 1000;
+
+/** Numbers that are the same in each run. */
+function dice(seed: number): (sides: number) => number {
+  let state = seed + 1;
+  return (sides) => (state = (state * 48_271) % 2_147_483_647) % sides;
+}
+
+interface Draft {
+  listed?: Listed;
+  /** The mail is being sent. A refusal is taken all the same, and doesn't hold it. */
+  isAtWork?: boolean;
+  timesSent: number;
+  word?: Word;
+}
+
+/** A user, and a service that is slow and far away, with the drafts of one action. */
+function play(seed: number): Draft[] {
+  const roll = dice(seed);
+  const steps: { at: number; step: () => void }[] = [];
+  let now = 0;
+  const after = (ms: number, step: () => void) => void steps.push({ at: now + ms, step });
+  const some = (seconds: number) => roll(seconds * SECOND);
+  const drafts = Array.from({ length: 1 + roll(3) }, (): Draft => ({ timesSent: 0 }));
+
+  const decide = (draft: Draft, approved: boolean, answer: (said: Answer) => void) => {
+    if (draft.listed !== 'waits') return answer(draft.listed === 'ended' ? 'over' : 'no');
+    if (!approved) return (draft.listed = 'decided'), answer('yes');
+    if (draft.isAtWork) return answer('no');
+    draft.isAtWork = true;
+    after(some(35), () => {
+      draft.timesSent++;
+      draft.listed = 'decided';
+      answer('yes');
+    });
+  };
+
+  const tell = (draft: Draft, approved: boolean, isCopy?: boolean) => {
+    const told: Word = (draft.word = { state: isCopy ? 'unknown' : 'going', approved, isCopy, deed: '', subject: '', key: `${now} ${roll(1e9)}`, toldAt: now });
+    let isHeard = false;
+    const hear = (answer: Answer) => {
+      if (!isHeard) draft.word = afterAnswer(told, answer, draft.word);
+      isHeard = true;
+    };
+    after(30 * SECOND, () => hear('lost'));
+    if (roll(4) === 0) return after(some(5), () => hear('lost'));
+    after(some(20), () => decide(draft, approved, (said) => after(some(20), () => hear(roll(3) ? said : 'lost'))));
+  };
+
+  const read = () => {
+    const readAt = now;
+    after(some(10), () => {
+      const seen = drafts.map(({ listed }) => listed);
+      after(some(10), () => drafts.forEach((draft, index) => {
+        if (seen[index]) draft.word = afterRead(draft.word, seen[index], readAt);
+        if (seen[index] === 'waits' && draft.word && mayTell(false, draft.word, [])) tell(draft, false, draft.word.isCopy);
+      }));
+    });
+  };
+
+  const tap = () => {
+    const draft = drafts[roll(drafts.length)]!;
+    const others = drafts.filter((other) => other !== draft);
+    const words = others.flatMap(({ word }) => word ?? []);
+    const approved = roll(3) > 0;
+    // The card warns of an action that has gone out: this user heeds it.
+    const isWarned = approved && words.some(({ state }) => state === 'sent');
+    // The list is read before anything is told.
+    if (draft.listed !== 'waits' || isWarned || !mayTell(approved, draft.word, words)) return;
+    for (const other of others) if (other.listed === 'waits' && mayTell(false, other.word, [])) tell(other, false, true);
+    tell(draft, approved);
+  };
+
+  for (const draft of drafts) {
+    after(some(60), () => (draft.listed = 'waits'));
+    if (roll(3) === 0) after(some(200), () => draft.listed === 'waits' && !draft.isAtWork && (draft.listed = 'ended'));
+  }
+  for (let taps = 0; taps < 12; taps++) after(some(300), tap);
+  for (let reads = 0; reads < 30; reads++) after(some(400), read);
+  // Whoever looks again later learns all.
+  for (let reads = 0; reads < 40; reads++) after((400 + 65 * reads) * SECOND, read);
+  while (steps.length) {
+    steps.sort((one, other) => one.at - other.at);
+    const { at, step } = steps.shift()!;
+    now = at;
+    step();
+  }
+  return drafts;
+}
+
+test('whatever is late or lost, an action goes out at most once, and what is known of each draft is what the service did', () => {
+  const ends: { [end: string]: number } = {};
+  for (let seed = 0; seed < 8000; seed++) {
+    const drafts = play(seed);
+    const sent = drafts.reduce((sum, { timesSent }) => sum + timesSent, 0);
+    if (sent > 1) expect.fail(`seed ${seed}: ${JSON.stringify(drafts)}`);
+    for (const { word, timesSent, listed } of drafts) {
+      const end = word?.state ?? 'waits';
+      ends[end] = (ends[end] ?? 0) + 1;
+      const isTrue = !isOpen(word) && (timesSent > 0) === (end === 'sent') && (end !== 'refused' || listed === 'decided') && (end !== 'gone' || listed === 'ended');
+      if (!isTrue) expect.fail(`seed ${seed}: ${JSON.stringify(drafts)}`);
+    }
+  }
+  // Each end is met often enough to say something.
+  expect(Object.values(ends).filter((times) => times > 100)).toHaveLength(4);
+  expect(Object.keys(ends).sort()).toEqual(['gone', 'refused', 'sent', 'waits']);
+});
