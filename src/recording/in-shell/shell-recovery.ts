@@ -7,6 +7,7 @@ import type { RecordingSession } from '../session';
 import { isCapturing } from '../talks';
 import { messageOf } from '../upload';
 import { longestMergeMs, shellRecords, unlessRefused } from './shell-recorder';
+import { checkLater } from './stale-recording';
 
 // The shell keeps what it has recorded until that is sent: also what was interrupted, or ended without a report.
 
@@ -47,6 +48,7 @@ async function recoverSessions(): Promise<number> {
   claimReady(items.filter(({ state }) => state === 'ready'));
   // What it still records for an ended page is the user's to decide on; the others wait until then.
   if (await shellRecords()) {
+    checkLater();
     recoverLater();
     return 0;
   }

@@ -55,9 +55,12 @@ export async function leaveStray(seconds: number): Promise<void> {
 
 let nextLook = 0;
 
+/** Whoever asks again meanwhile puts nothing off. */
 export function checkLater(): void {
-  clearTimeout(nextLook);
-  nextLook = window.setTimeout(checkForStaleRecording, AGAIN_MS);
+  nextLook ||= window.setTimeout(() => {
+    nextLook = 0;
+    void checkForStaleRecording();
+  }, AGAIN_MS);
 }
 
 export function installStaleCheck(): void {
