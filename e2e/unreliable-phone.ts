@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 import type { LocalService } from '../local/service';
 import { silence } from '../local/service/silence';
 
@@ -8,6 +8,8 @@ interface Thing {
   owner: string;
   /** The page has said that it isn't stored, and was closed all the same. */
   mayBeLost?: boolean;
+  /** Nobody has learnt of its beginning: whoever says that it is theirs gets it. */
+  isOwnerless?: boolean;
 }
 
 /** The page gives its disk up after five seconds. */
@@ -29,6 +31,8 @@ export class UnreliablePhone {
   async install(): Promise<void> {
     await this.page.clock.install();
     await this.page.addInitScript(() => {
+      // The local shell's card, as it is once somebody has paired it.
+      localStorage.setItem('local-shell-card', localStorage.getItem('local-shell-card') ?? '{"paired":{"address":"C4:RD:00:00:00:01","name":"Halvane-07"}}');
       const { put, add } = IDBObjectStore.prototype;
       const refuse = () => {
         throw new DOMException('disk full', 'QuotaExceededError');
@@ -111,6 +115,18 @@ export class UnreliablePhone {
     this.things.push({ name, owner: this.user });
   }
 
+  /** Somebody records with the card that lies on the table. */
+  async recordWithCard(): Promise<void> {
+    if (!(await this.until(() => (window.__kxPen.state() as { state: string }).state === 'ready'))) return;
+    await this.run(() => window.localCard.press());
+    await this.later(2 + this.random(9));
+    const name = await this.run(async () => {
+      await window.localCard.release();
+      return window.localCard.recordings().at(-1)!.name;
+    });
+    this.things.push({ name: `card-${name}`, owner: this.user });
+  }
+
   async fillDisk(isFull: boolean): Promise<void> {
     this.isDiskFull = isFull;
     await this.run((value) => {
@@ -146,6 +162,7 @@ export class UnreliablePhone {
     const ways: [string, () => unknown][] = [
       ['record', () => this.record()], ['record', () => this.record()], ['record', () => this.record()],
       ['import', () => this.import()], ['import', () => this.import()],
+      ['card', async () => (await this.isInShell()) && this.recordWithCard()],
       ['disk', () => this.fillDisk(!this.isDiskFull)],
       ['kill', () => this.kill()],
       ['line', () => this.spoilLine()],
@@ -172,22 +189,31 @@ export class UnreliablePhone {
       await this.signIn(this.people[round % 2]!);
       await this.run(() => window.__kx_app._switchTo('rec'));
       await this.later(100);
-      // The card about what the shell still records has another name for it.
-      const retry = this.page.locator('.kx-rl-task').getByRole('button', { name: '重试' }).or(this.page.getByRole('button', { name: '继续录音' }));
-      await retry.evaluateAll((buttons) => buttons.forEach((button) => (button as HTMLElement).click()));
+      await this.tapAll(this.page.locator('.kx-rl-task').getByRole('button', { name: /^(重试|上传到我的账号)$/ }));
+      // A failed import tells why before it is sent again; what the shell still records has a card.
+      await this.tapAll(this.page.getByRole('dialog').getByRole('button', { name: /^(重试|继续录音)$/ }));
       await this.later(100);
     }
   }
 
+  private async tapAll(buttons: Locator): Promise<void> {
+    await buttons.evaluateAll((found) => found.forEach((button) => (button as HTMLElement).click()));
+    await this.later(2);
+  }
+
   /** What hasn't arrived once, at its owner's. */
   async amiss(): Promise<string[]> {
-    // Less than a second is no recording.
-    const sessions = Object.entries(await this.run(() => ('unreliable' in window ? window.unreliable.sessions() : {}))).filter(([, { seconds }]) => seconds >= 1);
+    const sessions = Object.entries(await this.run(() => ('unreliable' in window ? window.unreliable.sessions() : {})));
     const phoneOf = (id: string) => this.people.find((phone) => this.service.store.account(phone).user.id === id) ?? id;
-    const recorded = sessions.map(([name, { owner }]): Thing => ({ name, owner: phoneOf(owner) }));
-    return [...this.things, ...recorded].flatMap(({ name, owner, mayBeLost }) => {
+    const notes = await this.run(() => localStorage.getItem('kx_native_recordings') ?? '');
+    const isNoted = (name: string) => notes.includes(`"${name}":{"clientRef":"page-`);
+    const recorded = sessions
+      // Less than a second is no recording, and what was dropped is none if its user was told that it couldn't begin.
+      .filter(([name, { state, seconds, isDropped }]) => (seconds >= 1 || state !== 'interrupted') && (!isDropped || isNoted(name)))
+      .map(([name, { owner }]): Thing => ({ name, owner: phoneOf(owner), isOwnerless: !isNoted(name) }));
+    return [...this.things, ...recorded].flatMap(({ name, owner, mayBeLost, isOwnerless }) => {
       const where = this.arrived(name);
-      const isRight = where.length === 0 ? mayBeLost : where.length === 1 && where[0] === owner;
+      const isRight = where.length === 0 ? mayBeLost : where.length === 1 && (isOwnerless || where[0] === owner);
       return isRight ? [] : [`${name} of ${owner} arrived at [${where.join()}]`];
     });
   }
