@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { scanLater } from './offline-queue';
 import { control, record } from './recorder';
+import { serve } from './serve';
 import { expect, test } from './site';
 
 // Each walks several pages; a busy machine takes its time.
@@ -373,4 +374,19 @@ test('a session is renewed though the part that asks the shell about it never co
   await page.addInitScript(() => top === self && localStorage.setItem('kestro_access_exp', '1'));
   await page.goto('/odalen/app/?embed=android');
   await expect(page.getByText('周会')).toBeVisible();
+});
+
+test('a page from another origin than the service keeps its session', async ({ page, person, site }) => {
+  person.has({ title: '周一例会' });
+  const service = await serve(site.service);
+  // Some shells end it with a slash.
+  await page.addInitScript((origin) => (window.__KESTRO_API_BASE__ = `${origin}/`), service.origin);
+  await person.open();
+  await expect(page.getByText('周一例会')).toBeVisible();
+  await page.evaluate(() => localStorage.setItem('kestro_access_exp', '1'));
+  const renewed = page.waitForResponse(`${service.origin}/api/v1/kestrix/auth/refresh`);
+  await page.evaluate(() => window.__kx_app.loadList());
+  expect((await renewed).ok()).toBe(true);
+  await expect.poll(() => page.evaluate(() => Number(localStorage.getItem('kestro_access_exp')))).toBeGreaterThan(1);
+  service.close();
 });

@@ -12,6 +12,8 @@ export function localService(): Plugin {
     name: 'local-service',
     config: () => ({
       server: {
+        // The service says itself which pages may ask it, and lets them send their cookies.
+        cors: false,
         fs: { deny: [`**/${FOLDER}/**`, '**/.git/**', '.env', '.env.*', '*.{key,pem}'] },
         ...(origin && { proxy: { '/api': { target: origin, changeOrigin: true, ws: true } } }),
       },

@@ -175,6 +175,7 @@ export class LocalService {
     response.setHeader('Access-Control-Allow-Credentials', 'true');
     response.setHeader('Access-Control-Allow-Headers', 'X-App-Key, Authorization, Content-Type, Accept, Idempotency-Key');
     response.setHeader('Access-Control-Allow-Methods', 'GET, POST, PUT, PATCH, DELETE');
+    response.setHeader('Access-Control-Expose-Headers', 'Retry-After');
   }
 }
 

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Marked, type Tokens } from 'marked';
 import { licenses } from './licenses';
-import { operator } from './operator';
+import { operatorOf } from './operator';
 
 const folder = import.meta.dirname;
 const read = (path: string) => readFileSync(join(folder, path), 'utf8');
@@ -27,8 +27,9 @@ const documents = new Marked({
   },
 });
 
-/** The whole page of one document. Its head names title, dates and version; {names} are the operator's settings. */
-export function renderLegalPage(name: string): string {
+/** The whole page of one document. Its head names title, dates and version; {names} are the operator's settings in `env`. */
+export function renderLegalPage(name: string, env: { [variable: string]: string | undefined }): string {
+  const operator = operatorOf(env);
   const [, head = '', text = ''] = read(`documents/${name}.md`).split(/^---$/m);
   const about = Object.fromEntries(head.trim().split('\n').map((line) => line.split(': ') as [string, string]));
   const filled = (value: string) => value.replace(/\{(\w+)\}/g, (_, key: string) => (key === 'licenses' ? licenses() : (operator[key] ?? '')));

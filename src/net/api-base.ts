@@ -1,4 +1,4 @@
-import { shellPlatform } from '../shell';
+import { isEmbedded, shellPlatform } from '../shell';
 import { API_PREFIX, PRODUCTION_ORIGIN } from './settings';
 
 /**
@@ -9,11 +9,12 @@ export function chooseApiBase(): void {
   if (window.__KESTRO_API_BASE__) return;
   const localScheme = location.protocol === 'file:' || location.protocol === 'capacitor:'
     || /^https?:\/\/localhost(:\d+)?$/i.test(location.origin);
-  if ((shellPlatform() || localScheme) && PRODUCTION_ORIGIN) window.__KESTRO_API_BASE__ = PRODUCTION_ORIGIN;
+  if ((shellPlatform() || isEmbedded() || localScheme) && PRODUCTION_ORIGIN) window.__KESTRO_API_BASE__ = PRODUCTION_ORIGIN;
 }
 
+/** An origin; some shells end it with a slash. */
 export function apiBase(): string {
-  return window.__KESTRO_API_BASE__ || '';
+  return (window.__KESTRO_API_BASE__ || '').replace(/\/+$/, '');
 }
 
 export function withApiBase(url: string): string {
