@@ -9,8 +9,8 @@ import { wellFormed } from './well-formed';
 // `putList`, a change that it has accepted through `amend`. Lists hold ids, so all of them show the same.
 
 const held = new Map<string, Recording>();
-/** Those that were read one by one, the last one last. A list says less: it leaves out the words, for one. */
-const whole = new Set<string>();
+/** When each was read by itself, the last one last. A list says less: it leaves out the words, for one. */
+const whole = new Map<string, number>();
 /** The page may stay open for weeks: of what was read before these, it keeps what a list shows. */
 const MOST_WHOLE = 20;
 /** Deleted here. An older answer may still name them. */
@@ -32,6 +32,9 @@ export const recordings = {
   /** Whether all of it is known, not only what a list tells. */
   isRead: (id: string): boolean => whole.has(id) && recordings.get(id) !== undefined,
 
+  /** Another moment each time that it is read: what hangs on it may have come meanwhile. */
+  readAt: (id: string): number | undefined => whole.get(id),
+
   /** Whether the user has deleted it. */
   isHidden: (id: string | undefined): boolean => id !== undefined && hidden.has(id),
 
@@ -50,7 +53,7 @@ export const recordings = {
     const later = newsSince(id, asked);
     news.set(id, [{ at: asked, changed: () => answer }, ...later]);
     whole.delete(id);
-    whole.add(id);
+    whole.set(id, changes);
     forgetOldWords();
     change(later.reduce((now, { changed }) => ({ ...now, ...changed(now) }), answer));
     return held.get(id)!;
@@ -107,7 +110,7 @@ function hold(recording: Recording): void {
 }
 
 function forgetOldWords(): void {
-  const oldest = [...whole].find((id) => id !== App.activeId);
+  const oldest = [...whole.keys()].find((id) => id !== App.activeId);
   if (whole.size <= MOST_WHOLE || !oldest) return;
   whole.delete(oldest);
   news.delete(oldest);
@@ -162,7 +165,7 @@ Object.defineProperties(App, {
     set(recording: Recording | null) {
       if (recording) {
         hold(recording);
-        whole.add(recording.id);
+        whole.set(recording.id, changes);
       }
       App.activeId = recording?.id ?? null;
     },

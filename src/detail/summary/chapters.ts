@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { clipped, fmtPosition, type Recording } from '../../core';
+import { clipped, fmtPosition, recordings, type Recording } from '../../core';
 import { API, listOf, read } from '../../net';
 import { withChapterTitles } from '../language/laid-over';
 import { player } from '../player';
@@ -19,18 +19,18 @@ interface Chapter {
 /** The service's chapters by record, with the words that they divide: new words have others. */
 const known = new Map<string, { of?: string; chapters: Chapter[] }>();
 /** Each read of a record asks once, so that chapters that were late or couldn't be read come with the next one. */
-const asked = new WeakSet<Recording>();
+const asked = new Map<string, number | undefined>();
 
 function chaptersOf(record: Recording): Chapter[] {
   const stored = known.get(record.id);
   if (stored && stored.of === record.transcript) return stored.chapters;
-  if (!asked.has(record)) void load(record);
+  if (asked.get(record.id) !== recordings.readAt(record.id)) void load(record);
   return [];
 }
 
 async function load(record: Recording): Promise<void> {
-  asked.add(record);
   const { id, transcript } = record;
+  asked.set(id, recordings.readAt(id));
   const chapters = await read<{ chapters?: Chapter[] }>(API.recordChapters(id), { retries: 2 }).then((reply) => listOf(reply.chapters), () => []);
   if (chapters.length === 0) return;
   known.set(id, { of: transcript, chapters });

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, iconInText, navigateTo, on, type Recording } from '../../core';
+import { icon, iconInText, navigateTo, on, recordings, type Recording } from '../../core';
 import { API, asText, listOf, read, whenUserLeaves } from '../../net';
 import { repaint } from '../shown';
 import { blockHead } from './block-head';
@@ -24,22 +24,21 @@ const SHOWN = 3;
 /** As the service last listed them: nothing is shown that it hasn't just named. */
 const drafts = new Map<string, Draft[]>();
 /** Each read of a record asks once. */
-let asked = new WeakSet<Recording>();
+const asked = new Map<string, number | undefined>();
 
 export async function pendingDrafts(id: string): Promise<Draft[]> {
   const { runs } = await read<{ runs?: { pending_approvals?: Draft[] }[] }>(API.agentRunsOf(id), { retries: 2 });
   return listOf(runs).flatMap(({ pending_approvals }) => listOf(pending_approvals));
 }
 
-async function load(record: Recording): Promise<void> {
-  asked.add(record);
-  const { id } = record;
+async function load(id: string): Promise<void> {
+  asked.set(id, recordings.readAt(id));
   drafts.set(id, await pendingDrafts(id).catch(() => []));
   repaint();
 }
 
 export function draftsCard(record: Recording): TemplateResult | typeof nothing {
-  if (!asked.has(record)) void load(record);
+  if (asked.get(record.id) !== recordings.readAt(record.id)) void load(record.id);
   const waiting = drafts.get(record.id) ?? [];
   if (waiting.length === 0) return nothing;
   const row = (content: TemplateResult) => html`<li><button type="button" class="r" data-zdt="confirmrow" @click=${() => navigateTo('confirm')}>${content}</button></li>`;
@@ -58,7 +57,7 @@ export function draftsCard(record: Recording): TemplateResult | typeof nothing {
 }
 
 on('drafts-changed', () => {
-  asked = new WeakSet();
+  asked.clear();
   repaint();
 });
 

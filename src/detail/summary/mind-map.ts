@@ -1,6 +1,6 @@
 import { html, render, svg, type SVGTemplateResult, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
-import { $, activeView, define, recordings, type MindNode, type Recording } from '../../core';
+import { $, activeView, define, recordings, stateOf, type MindNode, type Recording } from '../../core';
 import { aiChip } from '../../core/ui/ai-mark';
 import { API, read } from '../../net';
 import { follow } from '../../pipeline';
@@ -21,8 +21,8 @@ interface Wait {
 let wait: Wait | undefined;
 let asking = new AbortController();
 
-function keyOf({ id, transcript, summary, enrichment_status, status }: Recording): string {
-  return [id, Boolean(transcript), Boolean(summary), enrichment_status, status].join('|');
+function keyOf(record: Recording): string {
+  return [record.id, Boolean(record.transcript), Boolean(record.summary), stateOf(record)].join('|');
 }
 
 const FAST_MS = 4000;
