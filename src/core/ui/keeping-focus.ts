@@ -1,8 +1,9 @@
 import { focusHeadingWithin } from './focus';
 
-/** Draws other content. When what had the focus goes with the old one, the new heading gets it. */
+/** Draws other content. When what had the focus goes with the old one, or rests from now on, the new heading gets it. */
 export function keepingFocus(root: HTMLElement, draw: () => void): void {
   const hadFocus = root.contains(document.activeElement);
   draw();
-  if (hadFocus && document.activeElement === document.body) focusHeadingWithin(root);
+  // Browsers take the focus from a disabled control only later.
+  if (hadFocus && document.activeElement!.matches('body, :disabled')) focusHeadingWithin(root);
 }
