@@ -45,6 +45,8 @@ async function boot(): Promise<void> {
   resume();
   // What the screen is about is being read; whoever opened a record meanwhile keeps it.
   if (recordingHere() || App.activeId !== openAtStart) return;
+  // The device has kept it, and the service still lists it: it is read again once it is shown.
+  if (App.activeRecord && App.records.includes(App.activeRecord)) return;
   const last = openAtStart ?? lastOpened();
   if (last) await App.setActive(last, { silent: true });
   const [newest] = App.records;

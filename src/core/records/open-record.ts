@@ -143,22 +143,19 @@ async function ensureActiveRecord(): Promise<void> {
  */
 export async function openRecord(id: string | undefined, view = 'summary'): Promise<boolean> {
   if (!id) return false;
-  const wasOpen = App.activeRecord?.id === id;
   App._switchTo(view, id);
-  // It is read again behind what is already here.
-  if (wasOpen) void App.setActive(id, { silent: true });
   if (!App.activeRecord) await opening?.done;
   return recordingHere() === id && App.activeRecord !== null;
 }
 
-/** The screen that is entered is about a recording: that one is open from now on. */
-function follow({ view, returning }: AppEvents['view-entered']): void {
+/** The screen that is entered is about a recording: that one is open from now on, and read again behind what is already here. */
+function follow({ view }: AppEvents['view-entered']): void {
   // Whoever has left hears nothing of what they left.
   if (opening) opening.silent = true;
   if (!viewOf(view)?.ofRecording) return;
   const id = recordingHere();
   if (!id) void App.ensureActiveRecord().catch(() => undefined);
-  else if (returning || App.activeRecord?.id !== id) void App.setActive(id, { silent: recordings.isRead(id) });
+  else void App.setActive(id, { silent: recordings.isRead(id) });
 }
 
 /** What could not be opened is read as soon as there is a network again. */
