@@ -114,8 +114,9 @@ function traces(page: Page, { user }: Account): Promise<string[]> {
     for (const { name = '' } of await indexedDB.databases()) {
       const db = await answerOf(indexedDB.open(name));
       for (const store of db.objectStoreNames) {
-        const rows = (await answerOf(db.transaction(store).objectStore(store).getAll())).map((row) => JSON.stringify(row));
-        for (const row of rows) if (!row.includes(owner)) look(name, row);
+        const all = db.transaction(store).objectStore(store);
+        const [keys, rows] = await Promise.all([answerOf(all.getAllKeys()), answerOf(all.getAll())]);
+        for (const row of rows.map((one, place) => JSON.stringify([keys[place], one]))) if (!row.includes(owner)) look(name, row);
       }
       db.close();
     }
@@ -296,10 +297,55 @@ whole('an editor that is open while another tab signs out leaves its words to th
   await page.waitForFunction(() => window.__kx_app.activeRecord && '_editTranscript' in window.__kx_app);
   await openSheet(page, 'words');
   await page.locator('#kx-tx-edit').fill(`${MARK}改过`);
-  await expect.poll(kept).toEqual(['kx_unsaved_words']);
+  await expect.poll(kept).toHaveLength(1);
   const other = await context.newPage();
   await other.goto('/odalen/app/');
   await other.evaluate(() => window.KestroAuth.logout());
   await expect(page.locator('#kx-entry-gate')).toBeVisible();
   expect(await kept()).toEqual([`of ${first.user.id}: kx_unsaved_words`]);
+});
+
+whole('what an earlier version has left of two people on one device, and had copied last, is each one\'s own', async ({ page, person, first, second }) => {
+  const record = first.records[0]!.final;
+  await page.goto('/odalen/manifest.json');
+  await page.evaluate(async ([one, other, mark, id, transcript]) => {
+    const typed = (text: string) => JSON.stringify({ question: text });
+    const left = {
+      kx_mem_typed_v1: typed(`${mark}要`),
+      kx_unsaved_words: JSON.stringify({ [id!]: [{ text: `${mark}改过`, corrects: transcript }] }),
+      'kx_unanswered chat\n没有回答': JSON.stringify({ about: 'chat', wish: `${mark}没有回答`, key: 'k', toldAt: Date.now() }),
+      [`of ${other}: kx_mem_typed_v1`]: typed('乙要问'),
+      [`of ${other}: kx_profile_x_${other}`]: '{"bio":"乙自述"}',
+    };
+    Object.assign(localStorage, left, { kx_words_at: '3' });
+    // What was typed last, and a word that was added, hadn't reached the disk when the phone ended the app.
+    const words = { ...left, kx_mem_typed_v1: typed(`${mark}要问`), kx_vocab_changes: JSON.stringify([{ list: 'terms', value: `${mark}新词`, on: true, key: 'v' }]) };
+    await new Promise((resolve) => {
+      const opening = indexedDB.open('kx_words', 1);
+      opening.onupgradeneeded = () => opening.result.createObjectStore('copies');
+      opening.onsuccess = () => {
+        const copying = opening.result.transaction('copies', 'readwrite');
+        copying.objectStore('copies').put({ at: 4, owner: one, words, hasTalks: true }, 'latest');
+        copying.oncomplete = resolve;
+      };
+    });
+  }, [first.user.id, second.user.id, MARK, record.id, record.transcript]);
+
+  await person.open();
+  await expect.poll(() => first.shelves['vocab']).toMatchObject({ terms: [`${MARK}词`, `${MARK}新词`] });
+  await go(page, 'chat');
+  await expect(page.locator('#kx-chat-input')).toHaveValue(`${MARK}要问`);
+  await expect(page.locator('#kx-chat-msgs')).toContainText(`${MARK}没有回答`);
+  await go(page, 'summary', record.id);
+  await page.waitForFunction(() => window.__kx_app.activeRecord && '_editTranscript' in window.__kx_app);
+  await inSheet(page, 'words', () => expect(page.locator('#kx-tx-edit')).toHaveValue(`${MARK}改过`));
+
+  await holdPage(page);
+  await go(page, 'me');
+  await signOut(page);
+  await signIn(page, second);
+  await go(page, 'chat');
+  await expect(page.locator('#kx-chat-input')).toHaveValue('乙要问');
+  await expect(page.locator('#kx-chat-msgs')).not.toContainText(MARK);
+  await inSheet(page, 'profile', () => expect(page.locator('#kx-zedit-bio')).toHaveValue('乙介'));
 });

@@ -116,19 +116,15 @@ test('a lecture that was saved isn’t saved again by an app that was killed bef
   await page.getByRole('button', { name: '结束' }).tap();
   await expect(page.getByText('已自动存档')).toBeVisible();
   const address = page.url();
-  await page.evaluate(async () => {
-    Object.defineProperty(document, 'hidden', { value: true });
-    document.dispatchEvent(new Event('visibilitychange'));
-    // The copy has its place in the same order.
-    await new Promise((resolve) => {
-      const opening = indexedDB.open('kx_words');
-      opening.onsuccess = () => (opening.result.transaction('copies', 'readwrite').oncomplete = resolve);
-    });
-  });
+  // The copy has its place in the same order.
+  await page.evaluate(() => new Promise((resolve) => {
+    const opening = indexedDB.open('kx_own');
+    opening.onsuccess = () => (opening.result.transaction('texts', 'readwrite').oncomplete = resolve);
+  }));
   await page.goto('/odalen/manifest.json');
   await page.evaluate((talk) => {
     localStorage.setItem('od_talk_unsaved', talk!);
-    localStorage.removeItem('kx_words_at');
+    localStorage.removeItem('kx_own_copies');
   }, onDisk);
   await page.goto(address);
   await expect.poll(kept).toBeNull();

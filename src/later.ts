@@ -1,5 +1,5 @@
 import { fetchAhead } from './core';
-import { wordsAtStart } from './net/user-data';
+import { ownIsBack } from './net/own-copy';
 import { within } from './net/within';
 
 // Features that the first screen works without. They are fetched as soon as it has been painted; what happened meanwhile
@@ -19,7 +19,6 @@ function feature<Module>(fetchIt: () => Promise<Module>, start: (module: Module)
 }
 
 const FEATURES = [
-  feature(() => import('./net/kept-words'), ({ keepWords }) => keepWords(wordsAtStart)),
   feature(() => import('./library/row-gestures'), ({ followFingers }) => followFingers()),
   feature(() => import('./legal'), ({ installLegal }) => installLegal()),
   feature(() => import('./detail'), ({ installDetail }) => installDetail()),
@@ -53,6 +52,7 @@ const PATIENCE_MS = 2000;
 
 /** One whose file hangs is started once it has come, and holds up no other. */
 async function startInOrder(): Promise<void> {
+  await ownIsBack();
   for (const start of FEATURES) await within(PATIENCE_MS, start()).catch(() => undefined);
 }
 

@@ -1,4 +1,5 @@
-import { loadJson, newKey, saveItem, saveJson, storedKeys } from '../net';
+import { newKey } from '../net';
+import { own } from '../net/own';
 
 // What the service was told to do and hasn't answered, also when the page is killed meanwhile: told once more, under
 // the same key, it is carried out once. Each wish is stored by itself, so that no tab overwrites another's.
@@ -18,9 +19,9 @@ const KEPT_MS = 7 * 86_400_000;
 const PLACE = 'kx_unanswered ';
 const placeOf = (about: string, wish: string) => `${PLACE}${about}\n${wish}`;
 const ageOf = ({ toldAt }: Told) => Math.abs(Date.now() - toldAt);
-const drop = ({ about, wish }: Told) => saveItem(placeOf(about, wish), null);
+const drop = ({ about, wish }: Told) => own.set(placeOf(about, wish));
 
-const all = () => storedKeys().flatMap((place) => (place.startsWith(PLACE) && loadJson<Told>(place)) || []);
+const all = () => own.names(PLACE).flatMap((place) => own.get<Told>(place) ?? []);
 
 export const unanswered = {
   /** The wishes about something, the latest last. */
@@ -30,8 +31,8 @@ export const unanswered = {
   tell(about: string, wish: string, { key, label }: Partial<Told> = {}): string {
     all().filter((told) => ageOf(told) > KEPT_MS).forEach(drop);
     const place = placeOf(about, wish);
-    const told: Told = { about, wish, key: key ?? loadJson<Told>(place)?.key ?? newKey(), toldAt: Date.now(), label };
-    saveJson(place, told);
+    const told: Told = { about, wish, key: key ?? own.get<Told>(place)?.key ?? newKey(), toldAt: Date.now(), label };
+    own.set(place, told);
     return told.key;
   },
 

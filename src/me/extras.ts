@@ -1,4 +1,5 @@
-import { KestroAuth, loadJson, saveJson, type UserProfile } from '../net';
+import { KestroAuth, loadJson, type UserProfile } from '../net';
+import { saveWithCopy } from '../net/own';
 
 /** What the service may not hold of a profile yet; the device keeps it. */
 type Extras = Pick<UserProfile, 'gender' | 'bio'>;
@@ -14,5 +15,5 @@ export function extrasOf(user: UserProfile): Extras {
 /** Keeps what the service hasn't taken over. A copy of the rest would come back here after it was taken out on another device. */
 export function keepExtras({ gender = '', bio = '' }: Extras): void {
   const user = KestroAuth.getUser();
-  saveJson(keyOf(user), { gender: gender === user?.gender ? '' : gender, bio: bio === user?.bio ? '' : bio });
+  saveWithCopy(keyOf(user), JSON.stringify({ gender: gender === user?.gender ? '' : gender, bio: bio === user?.bio ? '' : bio }));
 }

@@ -2,6 +2,7 @@ import { service } from '../net/service.fixture';
 import { expect, test, vi } from 'vitest';
 import { changeVocabulary, readVocabulary } from '../core/stored-vocabulary';
 import { patchedFetch } from '../net/request';
+import { signIn } from '../net/user.fixture';
 import { changed, ownVocabulary } from './vocabulary';
 
 test.each([
@@ -20,6 +21,7 @@ test('a word that is stored while the industry packs are slow to come stays in t
     if (url.endsWith('packs')) await packs;
     return Response.json({ ok: true, data: stored });
   });
+  signIn();
   const vocabulary = ownVocabulary();
   await vocabulary.load();
   let packsCome!: () => void;

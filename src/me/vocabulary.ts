@@ -1,7 +1,8 @@
 import { emit, latest, on, toast } from '../core';
 import { onReturn } from '../core/on-return';
 import { changeVocabulary, readVocabulary, type StoredVocabulary } from '../core/stored-vocabulary';
-import { API, listOf, loadJson, newKey, read, saveItem, textsOf } from '../net';
+import { API, listOf, newKey, read, textsOf } from '../net';
+import { own } from '../net/own';
 import { perUser } from '../net/per-user';
 import { verdictOf } from '../pipeline';
 
@@ -52,11 +53,11 @@ const UNSTORED = 'kx_vocab_changes';
 /** The same pack may be switched several times. */
 type Waiting = Change & { key?: string };
 
-const unstored = () => listOf(loadJson<Waiting[]>(UNSTORED) ?? []);
+const unstored = () => listOf(own.get<Waiting[]>(UNSTORED));
 
 /** False when the device has no room for them. */
 function keepUnstored(changes: Waiting[]): boolean {
-  return saveItem(UNSTORED, changes.length > 0 ? JSON.stringify(changes) : null);
+  return own.set(UNSTORED, changes.length > 0 ? changes : undefined);
 }
 
 const TRY_AGAIN_MS = 30_000;

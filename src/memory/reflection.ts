@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
-import { fmtWhen, icon, navigateTo, openSheet } from '../core';
+import { fmtWhen, icon, navigateTo, on, openSheet } from '../core';
 import { followNewest } from '../core/ui/follow-newest';
 import { API, listOf, newKey, read, send, type ServiceError } from '../net';
 import { create } from '../net/create';
@@ -79,6 +79,8 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
     follow ??= followNewest(panel.element.querySelector<HTMLElement>('#kx-refl-stream')!);
     follow();
   };
+
+  on('sent-elsewhere', paint, panel.signal);
 
   const take = (reply: Reflection) => {
     const { next_question: next } = reply;

@@ -1,5 +1,6 @@
 import type { DBSchema } from 'idb';
 import { databaseOf } from './database';
+import { dropEarlierCopy, earlierCopy, moveToOwners } from './earlier-words';
 import { loadItem, saveItem, storedKeys } from './storage';
 import { within } from './within';
 
@@ -15,22 +16,27 @@ const open = databaseOf<Schema>('kx_own', (db) => void db.createObjectStore('tex
 /** How many copies were made stands in both places. Where `localStorage` knows of fewer, it has lost what was written last. */
 const COPIES = 'kx_own_copies';
 
-const isCopied = (key: string) => key.startsWith('of ');
+/** Beside the users' entries, what says itself whose it is: profiles, talks, and the notes on the shell's recordings. */
+const COPIED = ['of ', 'kx_profile_x_', 'od_talk_unsaved', 'kx_native_recordings'];
+const isCopied = (key: string) => COPIED.some((beginning) => key.startsWith(beginning));
 
 /** What the database doesn't have yet. */
 const changed = new Set<string>();
 
 async function bringBack(): Promise<void> {
+  moveToOwners();
   const { store } = (await open()).transaction('texts');
   const [keys, texts] = await Promise.all([store.getAllKeys(), store.getAll()]);
   const copied = new Map(keys.map((key, place) => [key, texts[place]!]));
-  const isLost = Number(copied.get(COPIES)) > Number(loadItem(COPIES));
-  for (const key of new Set([...storedKeys().filter(isCopied), ...keys])) {
-    const copy = copied.get(key) ?? null;
-    if (changed.has(key) || loadItem(key) === copy) continue;
-    if (isLost) saveItem(key, copy);
-    else changed.add(key);
+  const isFirst = !copied.has(COPIES);
+  if (isFirst) changed.add(COPIES);
+  else dropEarlierCopy();
+  const newer = isFirst ? await earlierCopy() : Number(copied.get(COPIES)) > Number(loadItem(COPIES)) ? copied : undefined;
+  for (const key of new Set([...storedKeys().filter(isCopied), ...copied.keys(), ...(newer?.keys() ?? [])])) {
+    if (newer && !changed.has(key)) saveItem(key, newer.get(key) ?? null);
+    if (loadItem(key) !== (copied.get(key) ?? null)) changed.add(key);
   }
+  copySoon();
 }
 
 let back: Promise<void> | undefined;
@@ -67,10 +73,8 @@ async function copyChanged(): Promise<void> {
 
 let copying: Promise<void> | undefined;
 
-/** Stores what is nowhere else, or removes it for null. False when the device has no room. */
-export function saveWithCopy(key: string, text: string | null): boolean {
-  if (!saveItem(key, text)) return false;
-  changed.add(key);
+/** Copies what is stored under these names, or that nothing is. */
+export function copySoon(...keys: string[]): void {
+  for (const key of keys) changed.add(key);
   copying ??= copyChanged().catch(() => undefined).finally(() => (copying = undefined));
-  return true;
 }

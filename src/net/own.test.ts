@@ -1,14 +1,13 @@
 import { openDB } from 'idb';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { own } from './own';
-
-const signIn = (id: string) => localStorage.setItem('kestro_user', JSON.stringify({ id }));
+import { signIn } from './user.fixture';
 
 /** Each start of the page has this module anew. */
 const start = (name: string) => import(/* @vite-ignore */ `./own-copy.ts?${name}`) as Promise<typeof import('./own-copy')>;
 
 const copied = async (key: string) => {
-  const database = await openDB('kx_own');
+  const database = await openDB('kx_own', 1, { upgrade: (db) => void db.createObjectStore('texts') });
   const text: unknown = await database.get('texts', key);
   database.close();
   return text;
@@ -16,7 +15,7 @@ const copied = async (key: string) => {
 
 beforeEach(() => {
   localStorage.clear();
-  signIn('anna');
+  signIn();
 });
 
 test('each user has entries of their own', () => {
@@ -49,7 +48,8 @@ test('what was written before the phone ended the app is there again, for whoeve
   Object.assign(localStorage, onDisk);
   const second = await start('second');
   // She is quicker than what brings it back.
-  second.saveWithCopy('of anna: newer', '"c"');
+  localStorage.setItem('of anna: newer', '"c"');
+  second.copySoon('of anna: newer');
   await second.ownIsBack();
   expect(['sent', 'changed', 'newer'].map((name) => own.get(name))).toEqual([undefined, 'b', 'c']);
   expect(localStorage.getItem('of ben: his')).toBe('"b"');

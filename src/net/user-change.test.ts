@@ -1,4 +1,5 @@
 import { service } from './service.fixture';
+import './own';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { KestroAuth } from './session/auth';
 import { nowSec, saveTokens } from './session/tokens';
@@ -36,24 +37,18 @@ test('caches go with the user who owned them, and stay for the one who comes bac
   signIn('anna');
   expect(cleared).toHaveBeenCalledTimes(0);
   // Written by parts of the page that the next sign-in may be sooner than.
-  for (const key of ['kx_mem_typed_v1', 'od_text_history', 'kx_refl_week', 'kx_vocab_changes', 'kx_profile_x_anna', 'od_talk_unsaved']) localStorage.setItem(key, 'of anna');
-  const kept = () => Object.keys(localStorage).filter((key) => localStorage.getItem(key) === 'of anna' && !key.startsWith('of anna')).sort();
+  for (const key of ['of anna: typed', 'od_text_history', 'kx_refl_week', 'kx_profile_x_anna', 'od_talk_unsaved']) localStorage.setItem(key, '"a"');
+  const kept = () => Object.keys(localStorage).filter((key) => localStorage.getItem(key) === '"a"').sort();
   expire();
   signIn('ben');
   expect(cleared).toHaveBeenCalledTimes(1);
-  expect(kept()).toEqual(['od_talk_unsaved']);
-  await KestroAuth.logout();
-  expect(cleared).toHaveBeenCalledTimes(2);
-  // What the service doesn't have yet has waited for her.
-  const hers = ['kx_mem_typed_v1', 'kx_profile_x_anna', 'kx_vocab_changes', 'od_talk_unsaved'];
-  signIn('anna');
-  expect(kept()).toEqual(hers);
-  await KestroAuth.logout();
-  expect(kept()).toEqual(['od_talk_unsaved']);
-  signIn('anna');
-  expect(kept()).toEqual(hers);
+  // What the service doesn't have yet waits for her.
+  expect(kept()).toEqual(['kx_profile_x_anna', 'od_talk_unsaved', 'of anna: typed']);
   await KestroAuth.deleteAccount();
-  expect(Object.keys(localStorage).filter((key) => /typed|profile/.test(key))).toEqual([]);
+  expect(kept()).toHaveLength(3);
+  signIn('anna');
+  await KestroAuth.deleteAccount();
+  expect(kept()).toEqual(['od_talk_unsaved']);
 });
 
 test('a page whose session has ended holds its data for its user alone, whoever signs in on another one', () => {

@@ -1,5 +1,5 @@
 import { loadItem, loadJson, saveItem } from './storage';
-import { forgetCopies, giveWordsBack, putWordsAside } from './user-data';
+import { forgetCopies } from './user-data';
 
 // Who uses the page, and what happens when that is somebody else. A user leaves when they sign out, delete the account or
 // another one signs in. When the service has ended the session they usually come back: what is here of them stays.
@@ -60,12 +60,6 @@ export function userLeaves(deleted?: string): void {
   }
 }
 
-/** The same, and what they have written waits on the device for them, unless they have `deleted` their account. */
-export function userLeavesDevice(user: string | undefined, isDeleted = false): void {
-  userLeaves(isDeleted ? user : undefined);
-  putWordsAside(isDeleted ? undefined : user);
-}
-
 interface StoredUser {
   id?: string;
 }
@@ -75,7 +69,7 @@ export function watchOtherPages(restart: () => void): void {
   shown = dataOwner();
   const compare = (before: string | undefined, now: string | undefined) => {
     if (before === now) return;
-    // An ended session keeps its data for the same user. To what they have written, the other page has seen.
+    // An ended session keeps its data for the same user.
     if (shown && shown !== dataOwner()) userLeaves();
     restart();
   };
@@ -102,9 +96,6 @@ export function noteUser(next: string | undefined): void {
   if (!next) return;
   const owner = dataOwner();
   saveItem(OWNER, null);
-  if (owner !== next) {
-    if (owner) userLeavesDevice(owner);
-    giveWordsBack(next);
-  }
+  if (owner && owner !== next) userLeaves();
   shown = next;
 }

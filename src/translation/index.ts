@@ -1,7 +1,6 @@
 import { openSheet, publish } from '../core';
 import { onReturn } from '../core/on-return';
 import { holdReload, loadItem, whenUserLeaves } from '../net';
-import { wordsAreBack } from '../net/kept-words';
 import { measureLoudness } from './aloud/loudness';
 import { unlockSound } from './aloud/playback';
 import { readAloud } from './aloud/reading';
@@ -54,7 +53,6 @@ declare global {
 
 /** The page was closed in the middle of a talk, or there was no network when it ended. */
 async function saveLost(): Promise<void> {
-  await wordsAreBack();
   if (!loadItem('od_talk_unsaved')) return;
   const { saveLostTalks } = await import('./sessions/save-talk');
   await saveLostTalks();

@@ -61,9 +61,8 @@ export function enter({ view, signal }: Visit): void {
   on('chat-changed', paintSoon, signal);
   onReturn(paintSoon, signal);
   paint();
-  const input = field(view)!;
-  input.value ||= typed.text(QUESTION);
-  grow(input);
+  typed.showIn(field(view)!, QUESTION, signal);
+  grow(field(view)!);
 }
 
 define({

@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html';
 import { whenUserLeaves } from '../../net';
+import { fetchAhead } from '../../net/fetch-ahead';
 import { publish } from '../app';
 import { $, $$, viewElement } from '../dom';
 import { emit } from '../events';
@@ -148,13 +149,19 @@ const ready = new Map<unknown, Screen>();
 
 async function beginVisit(screen: Screen | (() => Promise<Screen>), visit: Visit): Promise<void> {
   const { view, signal } = visit;
-  const found = 'enter' in screen ? screen : ready.get(screen) ?? await fetched(view, screen);
+  const found = 'enter' in screen ? screen : ready.get(screen) ?? await fetched(view, () => withOwn(screen));
   if (!found) return;
   ready.set(screen, found);
   if (signal.aborted) return;
   const entered = found.enter(visit);
   keepOnHeading(view);
   await entered;
+}
+
+/** What its user has written last may still be coming back. */
+async function withOwn(fetchScreen: () => Promise<Screen>): Promise<Screen> {
+  const [screen] = await Promise.all([fetchScreen(), fetchAhead(() => import('../../net/own-copy')).then((code) => code?.ownIsBack())]);
+  return screen;
 }
 
 /** Fetches a screen; an empty view says meanwhile that something comes, or that it couldn't be had. */

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { userLeaves } from '../../net/user-change';
+import { signIn } from '../../net/user.fixture';
 import { App } from '../app';
 import { installRecordsStore, recordings } from '.';
 import { isFailed, isProcessing } from './progress';
@@ -7,7 +8,10 @@ import { finishDeletions, removeRecording } from './remove';
 import type { Recording } from './recording';
 
 installRecordsStore();
-beforeEach(() => recordings.forgetAll());
+beforeEach(() => {
+  signIn();
+  recordings.forgetAll();
+});
 
 test('the list and the open recording show the same one', () => {
   App.records = [{ id: 'a', title: '旧' }, { id: 'b' }];
@@ -98,10 +102,10 @@ test('what was deleted shortly before the page was closed is gone once it is ope
   recordings.forgetAll();
   recordings.put({ id: 'a' });
   window.fetch = async (_, init) => Response.json({ ok: init?.method === 'DELETE' });
-  finishDeletions();
+  await finishDeletions();
   expect(recordings.get('a')).toBeUndefined();
   await vi.waitFor(() => expect(Object.keys(localStorage).filter((key) => key.includes('deletion'))).toEqual([]));
-  finishDeletions();
+  await finishDeletions();
   recordings.forgetAll();
   recordings.put({ id: 'a' });
   expect(recordings.get('a')).toBeDefined();

@@ -1,4 +1,5 @@
 import { FIRST_API, send, userSignal, type ServiceError } from '../../net';
+import { ownIsBack } from '../../net/own-copy';
 import { App } from '../app';
 import { emit } from '../events';
 import { telemetry } from '../telemetry/telemetry';
@@ -36,7 +37,8 @@ export async function removeRecording(id: string): Promise<boolean> {
 }
 
 /** On a bad line, the page may have been closed before the service had heard of them: for their user, they are deleted. */
-export function finishDeletions(): void {
+export async function finishDeletions(): Promise<void> {
+  await ownIsBack();
   for (const { wish } of unanswered.of(DELETION)) void removeRecording(wish);
 }
 

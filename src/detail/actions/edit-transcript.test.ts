@@ -1,7 +1,9 @@
 import { service } from '../../net/service.fixture';
 import { expect, test, vi } from 'vitest';
 import { recordings } from '../../core';
+import { own } from '../../net/own';
 import { patchedFetch } from '../../net/request';
+import { signIn } from '../../net/user.fixture';
 import { editTranscript } from './edit-transcript';
 
 test('nobody is asked about their own words when only the answer to saving them was lost', async () => {
@@ -30,12 +32,13 @@ test('nobody is asked about their own words when only the answer to saving them 
 });
 
 test('what was written in the last second is kept before anybody else hears that the user looks at another app', () => {
-  let kept: string | null = null;
-  document.addEventListener('visibilitychange', () => (kept = localStorage.getItem('kx_unsaved_words')), { once: true });
+  signIn();
+  let kept: unknown;
+  document.addEventListener('visibilitychange', () => (kept = own.get('kx_unsaved_words')), { once: true });
   editTranscript({ id: 'b', transcript: '周五发布。' });
   const field = [...document.querySelectorAll<HTMLTextAreaElement>('#kx-tx-edit')].at(-1)!;
   field.value = '周四发布。';
   field.dispatchEvent(new Event('input'));
   document.dispatchEvent(new Event('visibilitychange'));
-  expect(kept).toContain('周四发布。');
+  expect(kept).toMatchObject({ b: [{ text: '周四发布。' }] });
 });

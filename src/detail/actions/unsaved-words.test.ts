@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest';
+import { own } from '../../net/own';
+import { signIn } from '../../net/user.fixture';
 import { UnsavedWords } from './unsaved-words';
+
+signIn();
 
 const corrects = '第一句。第二句。第三句。';
 
@@ -25,6 +29,6 @@ test('of two corrections of the same sentence the one that was written last come
 });
 
 test('a correction that was left by an earlier version of the app is taken up', () => {
-  localStorage.setItem('kx_unsaved_words', JSON.stringify({ c: { text: '改到一半', corrects: '旧的话' } }));
+  own.set('kx_unsaved_words', { c: { text: '改到一半', corrects: '旧的话' } });
   expect(new UnsavedWords('c').takeUp('旧的话')).toEqual({ text: '改到一半', corrects: '旧的话' });
 });

@@ -1,6 +1,6 @@
 import { on } from '../../core';
 import { joined, takenUp, type Correction } from '../../core/carried-over';
-import { loadJson, saveJson } from '../../net';
+import { own } from '../../net/own';
 
 // Corrections that were written and not saved, by recording: neither a stray tap nor a killed page costs words. Each
 // window leaves its own.
@@ -11,9 +11,9 @@ interface Stored {
 
 const KEY = 'kx_unsaved_words';
 
-const stored = () => loadJson<Stored>(KEY) ?? {};
+const stored = () => own.get<Stored>(KEY) ?? {};
 const leftOf = (id: string) => [stored()[id] ?? []].flat();
-const leave = (id: string, left: Correction[]) => saveJson(KEY, { ...stored(), [id]: left.length > 0 ? left : undefined });
+const leave = (id: string, left: Correction[]) => own.set(KEY, { ...stored(), [id]: left.length > 0 ? left : undefined });
 
 on('record-deleted', ({ id }) => leave(id, []));
 

@@ -1,6 +1,7 @@
 import { service } from '../../net/service.fixture';
 import { expect, test, vi } from 'vitest';
 import { patchedFetch } from '../../net/request';
+import { signIn } from '../../net/user.fixture';
 import { unanswered } from '../../core/unanswered';
 import { noteSeen } from '../../core/answers/answer-to';
 import { ask, conversationOf } from './conversations';
@@ -38,6 +39,7 @@ test('what has been said when the stream ends is the answer, though nothing call
 
 test('a question outlives the page until somebody has seen its answer', async () => {
   service.reset(() => new Response('event: final_message\ndata: {"text":"好"}\n\n', { headers: { 'Content-Type': 'text/event-stream' } }));
+  signIn();
   ask('b', '谁来做？');
   await vi.waitFor(() => expect(conversationOf('b').isAnswering).toBe(false));
   expect(unanswered.of('b')).toHaveLength(1);

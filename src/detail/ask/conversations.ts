@@ -48,6 +48,8 @@ const failure = (reason: string) => `出错：${reason}（点此重试）`;
 /** Under this name a question that isn't sent yet is kept, also when the page is killed. */
 export const draftOf = (recordId: string) => `ask:${recordId}`;
 
+on('sent-elsewhere', repaint);
+
 on('record-deleted', ({ id }) => {
   typed.forget(draftOf(id));
   unanswered.forget(id);

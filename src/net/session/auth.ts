@@ -3,7 +3,7 @@ import { withApiBase } from '../api-base';
 import { boundedOriginalFetch } from '../bounded-fetch';
 import { API_PREFIX } from '../settings';
 import { saveItem } from '../storage';
-import { dataOwner, userLeavesDevice, whileUserStays } from '../user-change';
+import { dataOwner, userLeaves, whileUserStays } from '../user-change';
 import { ensureFreshToken } from './renewal';
 import { clearTokens, hasConsent, loadTokens, loadUser, saveUser, type UserProfile } from './tokens';
 
@@ -81,7 +81,7 @@ export function signOut(isDeleted = false): void {
   const user = dataOwner();
   clearTokens();
   saveItem('kx_entry', null);
-  userLeavesDevice(user, isDeleted);
+  userLeaves(isDeleted ? user : undefined);
 }
 
 /** An empty value when nobody is signed in; the service accepts that on the calls that take a session along. */

@@ -1,7 +1,8 @@
 import { plugin } from '../../shell';
+import { moveToOwners } from '../earlier-words';
 import { reloadWhenSafe } from '../reload';
 import { MIRROR_KEYS } from '../storage';
-import { dataOwner, userLeavesDevice } from '../user-change';
+import { dataOwner, userLeaves } from '../user-change';
 import { SESSION_KEYS } from './tokens';
 
 const SIGN_IN: readonly string[] = ['kestro_access', 'kestro_refresh', 'kestro_user'];
@@ -21,6 +22,8 @@ export async function restoreFromNative(): Promise<void> {
   try {
     const access = localStorage.getItem('kestro_access');
     const owner = dataOwner();
+    // While it is known whose they are.
+    moveToOwners();
     const bundle: Backup = (await store.getBackupBundle()) ?? {};
     // Signed in or out meanwhile: the shell has told of the time before.
     if (localStorage.getItem('kestro_access') !== access) return;
@@ -28,7 +31,7 @@ export async function restoreFromNative(): Promise<void> {
     const restored = MIRROR_KEYS.filter((key) => restore(key, bundle[key]));
     restore('kx_list_cache_v1', bundle.kx_list_cache_head);
     if (owner && owner !== dataOwner()) {
-      userLeavesDevice(owner);
+      userLeaves();
       return reloadWhenSafe();
     }
     if (access || !restored.some((key) => SIGN_IN.includes(key)) || sessionStorage.getItem(RELOADED)) return;

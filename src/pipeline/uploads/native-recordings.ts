@@ -1,4 +1,5 @@
-import { loadJson, newKey, saveJson, within } from '../../net';
+import { loadJson, newKey, within } from '../../net';
+import { saveWithCopy } from '../../net/own';
 import { fileAddress, injected, type NativeRecordingInfo, type RecoverableSession } from '../../shell';
 import { ownCheck, recordingOwner } from '../owner';
 
@@ -20,6 +21,7 @@ interface Notes {
   [nativeId: string]: NativeNote;
 }
 
+const store = (all: Notes) => saveWithCopy(KEY, JSON.stringify(all));
 const notes = () => loadJson<Notes>(KEY) ?? {};
 
 export const nativeNote = (id: string): NativeNote | undefined => notes()[id];
@@ -38,7 +40,7 @@ const noteOfOwn = (): NativeNote => ({ clientRef: newKey(), owner: recordingOwne
 export const latestNative = () => Object.keys(notes()).at(-1);
 
 export function noteNative(id: string, note: NativeNote): void {
-  saveJson(KEY, Object.fromEntries([...Object.entries(notes()), [id, note]].slice(-KEPT)));
+  store(Object.fromEntries([...Object.entries(notes()), [id, note]].slice(-KEPT)));
 }
 
 /** Where the page can load the sound, as far as the shell tells. */
@@ -54,7 +56,7 @@ export async function listedRecordings(ms = ANSWER_MS): Promise<RecoverableSessi
   const answer = await within(ms, Promise.resolve(injected()?.listRecoverable?.()));
   const items = (answer?.items ?? []).filter((item) => item?.id);
   // Of an earlier version, which made no notes.
-  if (loadJson(KEY) === null) saveJson(KEY, Object.fromEntries(items.map(({ id }) => [id, noteOfOwn()])));
+  if (loadJson(KEY) === null) store(Object.fromEntries(items.map(({ id }) => [id, noteOfOwn()])));
   const [known, isMine] = [notes(), ownCheck()];
   return items.filter(({ id }) => isMine(known[id]?.owner));
 }

@@ -1,7 +1,6 @@
 import { fmtDur, fmtPosition, fmtWhen, showError } from '../../core';
 import { listedUnder } from '../../core/records/listed-under';
 import { loadJson, saveJson } from '../../net';
-import { UNSAVED_SOUND } from '../../net/user-data';
 import { isOwn, offlineQueue, type Kept } from '../../pipeline';
 import { ifNobodyOwns } from './ownership';
 
@@ -12,6 +11,8 @@ interface Unsaved extends Kept {
   owner?: string;
   begunAt: number;
 }
+
+const UNSAVED_SOUND = 'kx_unsaved_sound';
 
 const notes = () => loadJson<{ [id: string]: Unsaved }>(UNSAVED_SOUND) ?? {};
 

@@ -71,6 +71,6 @@ export function enter({ view, signal }: Visit): void {
   }
 
   paint();
-  view.querySelector<HTMLTextAreaElement>('#od-home-text')!.value ||= typed.text(BEGUN);
+  typed.showIn(view.querySelector<HTMLTextAreaElement>('#od-home-text')!, BEGUN, signal);
   list.show(paint, signal);
 }

@@ -1,6 +1,6 @@
-import { dataOwner, loadJson, saveItem, within } from '../../net';
-import { copyWordsSoon } from '../../net/kept-words';
+import { dataOwner, loadJson, within } from '../../net';
 import { withLock } from '../../net/lock';
+import { saveWithCopy } from '../../net/own';
 import type { SessionDraft } from './session';
 import { dropUnheard } from './unheard-speech';
 
@@ -36,8 +36,7 @@ export function keptTalks(): KeptTalk[] {
 const othersThan = (id: string) => keptTalks().filter((talk) => talk.id !== id);
 
 function store(talks: KeptTalk[]): void {
-  saveItem(UNSAVED, talks.length > 0 ? JSON.stringify(talks) : null);
-  copyWordsSoon();
+  saveWithCopy(UNSAVED, talks.length > 0 ? JSON.stringify(talks) : null);
 }
 
 export const keep = (talk: KeptTalk) => store([...othersThan(talk.id), talk]);

@@ -1,6 +1,5 @@
 import { API, dataOwner, listOf, read } from '../../net';
 import { create } from '../../net/create';
-import { wordsAreBack } from '../../net/kept-words';
 import { archiveSession, isNewlySaved } from './archive';
 import { ownTalksAreOver, forgetTalk, hold, isHeld, keep, keptTalks, letGo, type KeptTalk, type OwnTalk } from './kept-talks';
 import { sessionsOf, withoutGaps, type SessionDraft, type TranslateSession } from './session';
@@ -75,7 +74,6 @@ export async function saveQuietly(talk: OwnTalk, draft: SessionDraft): Promise<b
 
 /** Waits for what is being saved already, and saves what earlier visits couldn't; true when there was something. */
 export async function saveLostTalks(): Promise<boolean> {
-  await wordsAreBack();
   const lost = keptTalks().filter(({ id }) => !isHeld(id));
   let saved = await ownTalksAreOver();
   for (const { id, owner } of lost) {
