@@ -85,11 +85,13 @@ export function addUpload(id: number, item: NewUpload, copy?: RecordersCopy, whe
 async function store(id: number): Promise<boolean> {
   const one = held.get(id);
   if (!one) return true;
+  const begun = performance.now();
   one.writing ??= write(one.item).finally(() => (one.writing = null));
   return within(WRITE_MS, one.writing).then(() => true, () => {
     one.isRefused = true;
     clearTimeout(one.again);
-    one.again = setTimeout(store, AGAIN_MS, id);
+    // Hours of sound that the disk takes in part each time must not keep it busy all the time.
+    one.again = setTimeout(store, Math.max(AGAIN_MS, 4 * (performance.now() - begun)), id);
     return false;
   });
 }
