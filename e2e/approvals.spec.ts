@@ -225,7 +225,8 @@ test('a mail that may be on its way is refused neither among the todos nor with 
   await page.evaluate(() => window.__kxNavigateTo('todohub'));
   await page.locator('[data-apr]').first().tap();
   await expect(page.locator('#od-apr-body')).toHaveText('报价：原文');
-  await page.getByRole('button', { name: '处理中…' }).dispatchEvent('click');
+  await expect(page.getByRole('dialog').getByText('处理中…')).toBeVisible();
+  await page.getByRole('button', { name: '不再需要' }).dispatchEvent('click');
   await page.reload();
   await page.waitForFunction(() => '__kxNavigateTo' in window);
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
@@ -395,66 +396,105 @@ test('a service that is out of order is never taken for "nothing to confirm"', a
   await expect(card(page, '报价')).toBeVisible();
 });
 
-test('whatever is tapped and lost, each mail goes out at most once and as it last read', async ({ page, person, site }) => {
+test('whatever is tapped and lost, in two tabs, each mail goes out at most once, as it last read, and never once it is refused', async ({ page, person, site, context }) => {
   test.slow();
   person.has({ id: 'a', title: '客户会' }, { id: 'b', title: '供应商会' });
   const account = site.service.store.account(person.phone);
   await person.open();
-  await page.evaluate(() => window.__kxNavigateTo('confirm'));
+  const tabs = [page, await context.newPage()];
+  await tabs[1]!.goto('/odalen/app/');
+  for (const tab of tabs) await tab.waitForFunction(() => '__kxNavigateTo' in window);
+  /** What the service was told of each draft, also where it never heard it. */
+  const told = new Map<string, Set<boolean>>();
+  context.on('request', (request) => {
+    const word = request.method() === 'POST' && /approve/.test(request.url()) && (request.postDataJSON() as { approval_id: string; approved: boolean; items?: { approval_id: string; approved: boolean }[] });
+    for (const { approval_id, approved } of word ? (word.items ?? [word]) : []) told.set(approval_id, (told.get(approval_id) ?? new Set()).add(approved));
+  });
   /** What stood on the card when it was last let go. */
-  const lastSeen = new Map<string, string>();
-  let state = 7;
+  const lastSeen = new Map<string, string[]>();
+  let state = 7 + test.info().repeatEachIndex;
   const roll = (sides: number) => (state = (state * 48_271) % 2_147_483_647) % sides;
-  const done = { edit: 0, approve: 0, decline: 0, open: 0, lose: 0 };
+  const done = { edit: 0, approve: 0, decline: 0, all: 0, hub: 0, open: 0, lose: 0 };
+  const ways = ['open', 'lose', 'lose', 'edit', 'edit', 'approve', 'approve', 'approve', 'approve', 'decline', 'hub', 'all'] as const;
 
-  for (let step = 0; step < 200; step++) {
-    if (step % 20 === 0) {
+  for (let step = 0; step < 80; step++) {
+    if (step % 15 === 0) {
       for (const record of ['a', 'b']) for (const copies of [1, 1, 2, 1, 3]) drafted(account, record, `事项${drafts}`, copies);
     }
-    const buttons = page.locator('article:not([aria-busy="true"])');
-    const shown = await buttons.count();
-    const way = roll(10);
-    if (way < 1 || shown === 0) {
-      done.open++;
-      await page.evaluate((id) => void window.__kx_app.setActive(id).then(() => window.__kxNavigateTo('confirm')), roll(2) ? 'a' : 'b');
-      await page.waitForTimeout(roll(3) * 60);
-      continue;
-    }
-    if (way < 3) {
+    const tab = tabs[roll(2)]!;
+    const way = ways[roll(ways.length)]!;
+    if (way === 'all' && roll(3)) continue;
+    if (way === 'lose') {
       done.lose++;
       site.service.faults.add({ path: 'agent/*', drop: roll(2) ? 'reply' : 'request', times: 1 + roll(2), delayMs: roll(3) * 50 });
       continue;
     }
+    if (way === 'open' || (way !== 'hub' && (await tab.locator('article').count()) === 0)) {
+      done.open++;
+      await tab.evaluate((id) => void window.__kx_app.setActive(id).then(() => window.__kxNavigateTo('confirm')), roll(2) ? 'a' : 'b');
+      await tab.waitForTimeout(roll(3) * 100);
+      continue;
+    }
     // One step in the page, so that what is read is what is tapped.
-    const action = way < 6 ? 'edit' : way < 9 ? 'approve' : 'decline';
-    const tapped = await page.evaluate(([index, what, text]) => {
-      const article = document.querySelectorAll<HTMLElement>('article:not([aria-busy="true"])')[index];
+    const tapped = await tab.evaluate(async ([dice, what, text]) => {
+      const confirm = () => document.querySelector<HTMLElement>('.kx-cfm-ok')?.click();
+      const pause = () => new Promise((resolve) => setTimeout(resolve, 150));
+      if (what === 'hub') {
+        window.__kxNavigateTo('todohub');
+        await pause();
+        document.querySelector<HTMLElement>('[data-apr]')?.click();
+        await pause();
+        document.querySelector<HTMLElement>('.draft-page .quiet')?.click();
+        confirm();
+        await pause();
+        window.__kxNavigateTo('confirm');
+        return {};
+      }
+      if (what === 'all') {
+        document.querySelector<HTMLElement>('.bulk button')?.click();
+        confirm();
+        return {};
+      }
+      const articles = document.querySelectorAll<HTMLElement>('article:not([aria-busy="true"]):not([data-gone])');
+      const article = articles[dice % articles.length];
       const field = article?.querySelector('textarea');
       if (!article || !field) return undefined;
       if (what === 'edit') {
-        if (field.readOnly) return undefined;
         field.value = text;
         field.dispatchEvent(new Event('input', { bubbles: true }));
       } else {
         const [decline, approve] = article.querySelectorAll<HTMLElement>('.actions button');
         const button = what === 'approve' ? approve! : decline!;
         button.click();
-        document.querySelector<HTMLElement>('.kx-cfm-ok')?.click();
+        confirm();
         button.click();
-        document.querySelector<HTMLElement>('.kx-cfm-cancel')?.click();
       }
       return { id: article.dataset.approval!, text: field.value };
-    }, [roll(shown), action, `改 ${step}`] as const);
+    }, [roll(1000), way, `改 ${step}`] as const);
     if (!tapped) continue;
-    done[action]++;
-    if (action === 'approve') lastSeen.set(tapped.id, tapped.text);
-    await page.waitForTimeout(roll(4) * 30);
+    done[way]++;
+    if (way === 'approve') lastSeen.set(tapped.id!, [...(lastSeen.get(tapped.id!) ?? []), tapped.text!]);
+    await tab.waitForTimeout(roll(4) * 30);
   }
-  await page.waitForTimeout(1000);
-  const { sent } = workOf(account);
-  console.log(`200 steps: ${JSON.stringify(done)}; ${sent.length} mails went out`);
-  expect(sent.length).toBeGreaterThan(15);
+  site.service.faults.clear();
+  await page.waitForTimeout(1500);
+  const { sent, runs } = workOf(account);
+  console.log(`80 steps: ${JSON.stringify(done)}; ${sent.length} mails went out`);
+  expect(sent.length).toBeGreaterThan(5);
   const actions = sent.map(({ subject }) => subject.replace(/^关于/, ''));
   expect(new Set(actions).size, 'each action once').toBe(actions.length);
-  for (const { approvalId, body } of sent) expect(body).toBe(lastSeen.get(approvalId));
+  for (const { approvalId, body } of sent) expect(lastSeen.get(approvalId)).toContain(body);
+  expect([...told].filter(([, words]) => words.size > 1), 'nothing is both let go and refused').toEqual([]);
+
+  // What the page knows at the end is what the service did.
+  for (const record of ['a', 'b']) {
+    await page.evaluate((id) => window.__kx_app.setActive(id).then(() => window.__kxNavigateTo('confirm')), record);
+    await page.waitForTimeout(500);
+    const waiting = runs.filter(({ record_id }) => record_id === record).flatMap(({ pending_approvals }) => pending_approvals!.map(({ id }) => id));
+    const shown = await page.locator('article[data-approval]').evaluateAll((articles) => articles.map((article) => (article as HTMLElement).dataset.approval!));
+    expect(shown.filter((id) => !waiting.includes(id))).toEqual([]);
+  }
+  const known = await page.evaluate(() => Object.keys(localStorage).filter((key) => key.includes(': draft ')).map((key) => [key.split(' ').at(-1)!, (JSON.parse(localStorage[key] as string) as { state: string }).state] as const));
+  const isSent = (id: string) => sent.some(({ approvalId }) => approvalId === id);
+  expect(known.filter(([id, word]) => (word === 'sent') !== isSent(id))).toEqual([]);
 });

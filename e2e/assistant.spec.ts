@@ -382,6 +382,8 @@ test('a draft leads on to the chat and back, and can be dropped; an edited docum
   person.has({ id: 'a', title: '客户会', people: ['王总'], summary: '谈了报价' });
   const account = site.service.store.account(person.phone);
   carryOut(account, { prompt: '起草邮件' });
+  // All that this one drafted is decided: it leads nowhere, whatever its status says.
+  workOf(account).runs.push({ ...workOf(account).runs[0]!, id: 'decided', pending_approvals: [] });
   workOf(account).documents.push({ path: 'drafts/报价 1.txt', kind: 'draft_email', content: '你好', mtime: Date.now() });
   await person.open();
   await go(page, 'agent');
@@ -391,6 +393,8 @@ test('a draft leads on to the chat and back, and can be dropped; an edited docum
   await expect(page.getByText('谈了报价')).toBeVisible();
   await page.getByRole('button', { name: '继续编辑' }).tap();
   await expect(page.locator('.kx-chat-user')).toHaveText('继续编辑刚才起草的「客户会」，我想调整一下内容。');
+  const toDrafts = page.getByRole('button', { name: '查看待确认' });
+  await expect(toDrafts).toBeVisible();
   // The draft's page may still be fading.
   await page.locator('.kx-navback').tap();
   // The chat has drafted it anew.
@@ -415,6 +419,9 @@ test('a draft leads on to the chat and back, and can be dropped; an edited docum
   await go(page, 'summary');
   await expect(inRecording).toHaveCount(1);
   expect(workOf(account).sent).toEqual([]);
+  await go(page, 'chat');
+  await expect(page.locator('.kx-chat-user')).toBeVisible();
+  await expect(toDrafts).toBeHidden();
 
   await go(page, 'artifacts');
   const document = page.getByRole('button', { name: '报价 1.txt' });

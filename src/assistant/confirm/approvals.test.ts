@@ -95,3 +95,14 @@ test.each([
   await load('late');
   expect([groups(), gone().map(({ word }) => word.body), shown.state]).toEqual([[], ['我自己写的'], 'ready']);
 });
+
+test('what earlier versions knew of drafts still holds', async () => {
+  answer = () => new Promise(() => undefined);
+  localStorage.setItem('kx_undropped_drafts', '["f 1","elsewhere 1"]');
+  localStorage.setItem('kx_sent_drafts', '[{"recordId":"r","deed":"email|报价|王总","id":"g 1"}]');
+  runs = [mail('f', '样品'), mail('h')];
+  await load('r');
+  expect(groups()).toMatchObject([{ run: { id: 'h' }, duplicates: [] }]);
+  expect(isSentAsAnother(groups()[0]!)).toBe(true);
+  expect([localStorage.getItem('kx_undropped_drafts'), localStorage.getItem('kx_sent_drafts')]).toEqual(['["elsewhere 1"]', '[]']);
+});

@@ -126,7 +126,7 @@ export function approvalCard(group: ApprovalGroup): TemplateResult {
       <button type="button" class="button" aria-label="暂不发送：${about}" aria-disabled=${isBusy} @click=${() => isBusy || decline(group, () => void decideHere(group, false))}>${label(false, '暂不发送')}</button>
       <button type="button" class="button primary" aria-label="${yes}：${about}" aria-disabled=${isBusy} @click=${() => isBusy || void decideHere(group, true)}>${label(true, html`${iconInText('check')} ${yes}`)}</button>
     </div>
-    ${word?.state === 'unknown' ? html`<p class="problem" role="status">没有收到回复，正在确认是否已${word.approved ? '发出' : '撤回'}…</p>` : nothing}
+    ${word?.state === 'unknown' ? html`<p class="hint" role="status">没有收到回复，正在确认是否已${word.approved ? '发出' : '撤回'}…</p>` : nothing}
     ${tap?.problem ? html`<p class="problem" role="alert">${tap.problem}${tap.mayRetry ? html`<button type="button" @click=${() => void decideHere(group, tap.approved)}>重试</button>` : nothing}</p>` : nothing}
   </article>`;
 }
