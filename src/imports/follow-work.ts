@@ -1,6 +1,6 @@
 import { hasMinutes, on, stateOf, type Recording } from '../core';
 import { track } from '../core/telemetry/track';
-import { pending } from '../pipeline';
+import { isUnderstood, pending } from '../pipeline';
 import { ERRORS, projectUserState, titleOf, type ImportTask } from './task';
 import { changeTask, importTasks, removeTask, taskOfRecord } from './task-list';
 
@@ -11,7 +11,7 @@ import { changeTask, importTasks, removeTask, taskOfRecord } from './task-list';
 export function followWork(task: ImportTask, record: Recording): void {
   changeTask(task, { recId: record.id, err: '' });
   const state = stateOf(record);
-  const unfinished = state !== 'done' || (task.generateSummary && !hasMinutes(record));
+  const unfinished = state !== 'done' || !hasWhatWasWanted(task, record);
   if (state === 'tr_failed') changeTask(task, { state: 'transcribe_failed', err: ERRORS.transcript });
   else if (unfinished) waitFor(task, record);
   else changeTask(task, { state: 'done', pct: 100 });
@@ -39,7 +39,7 @@ export function installFollowing(): void {
   });
 }
 
-const hasWhatWasWanted = (task: ImportTask, record: Recording) => !task.generateSummary || hasMinutes(record);
+const hasWhatWasWanted = (task: ImportTask, record: Recording) => !task.generateSummary || isUnderstood(record);
 
 function finish(task: ImportTask, record: Recording): void {
   if (pending.get(record.id)?.tries) track('import', hasMinutes(record) ? 'summary_retry_ok' : 'summary_retry_failed', { record_id: record.id });

@@ -6,7 +6,7 @@ export { BY_SHELL, isSafe, keptOf, whereIs, type Kept, type RecordersCopy } from
 export { isOwn, ownCheck, recordingOwner, UNKNOWN } from './owner';
 export { pending } from './minutes/pending-queue';
 export { postRecording } from './uploads/post-recording';
-export { isWorthMinutes } from './minutes/record-state';
+export { isUnderstood, isWorthMinutes } from './minutes/record-state';
 export { rereadList } from './reread-list';
 export { afterFailure, isDue, reasonOf, stopAfter, verdictOf, type Verdict } from './uploads/retry-policy';
 export { DRAFT_LENGTH, longestUploadMs, RecorderBusy, refusalOf, sendFromPage, sendFromShell } from './uploads/send';

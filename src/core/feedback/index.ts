@@ -5,10 +5,10 @@ import { classifyError, isTerminalError, TERMINAL } from './error-kinds';
 import { kxLoader } from './loader-bar';
 
 /** Fetched with the first news: the first screen has none. */
-const tell = (how: 'showReadyToast' | 'showFailToast') => (recordId: string) => void fetchAhead(() => import('./result-toasts')).then((toasts) => toasts?.[how](recordId));
+const toasts = () => fetchAhead(() => import('./result-toasts'));
 
-export const showReadyToast = tell('showReadyToast');
-export const showFailToast = tell('showFailToast');
+export const showReadyToast = (recordId: string, hasMinutes = true) => void toasts().then((code) => code?.showReadyToast(recordId, hasMinutes));
+export const showFailToast = (recordId: string) => void toasts().then((code) => code?.showFailToast(recordId));
 
 declare global {
   interface Window {

@@ -15,9 +15,9 @@ let remove: () => void = () => undefined;
 /** News for somebody who is deeper in the app: a message would lie on that screen's controls. */
 let kept: (() => void) | undefined;
 
-/** Says that a recording's minutes are ready; a tap opens them. Stays away from whoever reads a record or makes one. */
-export function showReadyToast(recordId: string): void {
-  show(recordId, '纪要已生成 · 查看', false);
+/** Says that a recording is ready; a tap opens it. Stays away from whoever reads a record or makes one. */
+export function showReadyToast(recordId: string, hasMinutes: boolean): void {
+  show(recordId, `${hasMinutes ? '纪要已生成' : '转写已完成'} · 查看`, false);
 }
 
 /** Says that a recording could not be processed; a tap opens that recording and no other. */

@@ -3,7 +3,7 @@ import { injected } from '../../shell';
 import { announce, announceEntry } from './announcements';
 import { followRecord } from './follow-record';
 import { endOfLife, pendingEntries, removeEntry, saveEntries } from './pending-entries';
-import { hasReadableDraft, isWorthMinutes } from './record-state';
+import { hasReadableDraft, isUnderstood, isWorthMinutes } from './record-state';
 import { rereadList } from '../reread-list';
 import type { PendingEntry } from '../types';
 
@@ -108,14 +108,14 @@ function conclude(entry: PendingEntry, record: Recording | 'gone'): void {
   // The service plays it from now on.
   if (entry.state === 'done' && entry.localAudio?.url.startsWith('blob:')) URL.revokeObjectURL(entry.localAudio.url);
   if (entry.state === 'done' && entry.wantsSummary === false) return;
-  if (entry.state === 'done' && hasMinutes(record)) tellReady(entry, record);
+  if (entry.state === 'done' && isUnderstood(record)) tellReady(entry, record);
   else if (!document.hidden) showFailToast(entry.recId);
 }
 
 function tellReady({ recId, title }: PendingEntry, record: Recording): void {
   const result = { recordId: recId, title: record.title || title || '录音', decisions: countOf(record.decisions), todos: countOf(record.todos) };
   void injected()?.notifyResult?.(result)?.catch(() => undefined);
-  if (!document.hidden) showReadyToast(recId);
+  if (!document.hidden) showReadyToast(recId, hasMinutes(record));
 }
 
 /** Keeps the entry as a failed row; it is looked at again whenever the user comes back. */

@@ -57,6 +57,15 @@ test('what its user changes while the last answer about a recording is on its wa
   expect(recordings.get('named')).toMatchObject({ title: '周会', summary: '纪要' });
 });
 
+test('a memo too short for minutes is good news, also for somebody who has left the app', async () => {
+  const notifyResult = vi.fn(async () => undefined);
+  window.KestroNative = { notifyResult };
+  records.set('memo', { id: 'memo', title: '闪念', transcript: '买牛奶。' });
+  pending.enqueue({ id: 'memo' });
+  await vi.waitFor(() => expect(notifyResult).toHaveBeenCalledWith({ recordId: 'memo', title: '闪念', decisions: 0, todos: 0 }));
+  await vi.waitFor(() => expect(document.body.textContent).toContain('转写已完成 · 查看'));
+});
+
 test('recordings that were given up long ago delay nobody’s minutes', async () => {
   localStorage.setItem('kx_pending_v1', JSON.stringify(Array.from({ length: 20 }, (_, old) => ({ recId: `old ${old}`, expiredAt: 1, startedAt: 1 }))));
   restoreEntries();
