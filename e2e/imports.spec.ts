@@ -150,7 +150,7 @@ test('an upload that fails says why and can be tried again', async ({ page, pers
   await expect.poll(() => states(page)).toEqual(['一.wav failed', '二.wav done']);
   const [failed] = await page.evaluate(() => window.__kxImport.tasks());
   expect(failed).toMatchObject({ err: 'HTTP 502', retryable: true });
-  await expect(page.locator('.kx-rl-task.fail')).toContainText('导入未完成');
+  await expect(page.locator('.kx-rl-task')).toContainText('将自动重试');
   await page.evaluate((tid) => window.__kxImport.act(tid, 'retry'), failed!.tid);
   await expect.poll(() => states(page)).toEqual(['一.wav done', '二.wav done']);
   expect(counted).toEqual([['upload_failed', 502], ['upload_ok', undefined], ['upload_ok', undefined]]);

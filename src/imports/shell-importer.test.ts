@@ -8,6 +8,8 @@ import { importTasks } from './task-list';
 afterEach(() => vi.restoreAllMocks());
 
 App.loadList = async () => undefined;
+let isThere = true;
+window.fetch = async () => (isThere ? Response.json({ ok: true, data: { items: [] } }) : new Response('<html>Bad gateway', { status: 502 }));
 noteOrder('picker');
 noteOrder('card');
 
@@ -32,12 +34,20 @@ test('a recording of the card whose upload has failed goes out again by itself, 
     await vi.waitFor(() => expect(retryImportTask).toHaveBeenCalledTimes(tries));
     await look();
   }
-  for (let hour = 0; hour < 12; hour++) {
-    pass(3_600_000);
-    await look();
-    await look();
-  }
-  expect(retryImportTask).toHaveBeenCalledTimes(7);
+  const passHours = async (hours: number) => {
+    for (let hour = 0; hour < hours; hour++) {
+      pass(3_600_000);
+      await look();
+      await look();
+    }
+  };
+  // No night without the service uses up the last try.
+  isThere = false;
+  await passHours(12);
+  expect(retryImportTask).toHaveBeenCalledTimes(15);
+  isThere = true;
+  await passHours(12);
+  expect(retryImportTask).toHaveBeenCalledTimes(16);
 });
 
 test('one whose upload only lost its answer is taken from the list, not sent again', async () => {

@@ -1,7 +1,7 @@
 import { listedUnder } from '../core/records/listed-under';
 import { apiBase, KestroAuth, ServiceError, within } from '../net';
 import { injected, type NativeImportItem, type StagedFile } from '../shell';
-import { afterFailure, isOwn, ownCheck, recordingOwner, rereadList, UNKNOWN } from '../pipeline';
+import { afterFailure, isOwn, isServiceThere, ownCheck, recordingOwner, rereadList, UNKNOWN } from '../pipeline';
 import { followWork, waitFor } from './follow-work';
 import { noteListed, noteNativeImports, noteOrder, type NativeImportNote } from './native-notes';
 import { ERRORS, extensionOf, humanImportError, isSentAgain, nameOf, normalizeRecordId, type ImportState, type ImportTask } from './task';
@@ -82,8 +82,7 @@ function showOwnerless(items: NativeImportItem[]): void {
   const known = new Set(ownerlessTasks().map(({ nativeId }) => nativeId));
   for (const item of items) {
     const isStaged = item.state === 'staged';
-    const waits = isStaged || (stateOfItem(item) === 'upload_failed' && !normalizeRecordId(item.recordId));
-    if (waits && !known.has(item.id)) addTask({ ...newNativeTask(item), owner: UNKNOWN, state: isStaged ? 'queued' : 'upload_failed' });
+    if ((isStaged || isUnsent(item)) && !known.has(item.id)) addTask({ ...newNativeTask(item), owner: UNKNOWN, state: isStaged ? 'queued' : 'upload_failed' });
   }
 }
 
@@ -114,9 +113,12 @@ export async function sync(onStaged: (files: StagedFile[]) => void): Promise<voi
   const known = new Map(importTasks().map((task) => [task.nativeId, task]));
   const ofRecord = new Map(importTasks().map((task) => [task.recId, task]));
   const isOver = ({ id, state }: NativeImportItem) => state === 'done' && known.get(id)?.state === 'done';
+  // The shell doesn't tell a refusal from a service that is out of reach.
+  const hasFailed = own.some((item) => isUnsent(item) && known.get(item.id)?.state !== 'upload_failed');
+  const counts = hasFailed && (await isServiceThere());
   let created = false;
   for (const item of own.filter((one) => one.state !== 'staged' && !isOver(one))) {
-    created = takeOver(item, known.get(item.id) ?? ofRecord.get(normalizeRecordId(item.recordId)), notes[item.id]) || created;
+    created = takeOver(item, known.get(item.id) ?? ofRecord.get(normalizeRecordId(item.recordId)), notes[item.id], counts) || created;
   }
   if (created) rereadList();
   showOwnerless(items.filter(({ id }) => notes[id]?.owner === UNKNOWN));
@@ -128,7 +130,7 @@ export async function sync(onStaged: (files: StagedFile[]) => void): Promise<voi
 }
 
 /** True when the list of recordings has changed with it. */
-function takeOver(item: NativeImportItem, known?: ImportTask, note?: NativeImportNote): boolean {
+function takeOver(item: NativeImportItem, known: ImportTask | undefined, note: NativeImportNote | undefined, counts: boolean): boolean {
   const recordId = normalizeRecordId(item.recordId);
   const task = known ?? addTask({ ...newNativeTask(item), ...note });
   const state = stateOfItem(item);
@@ -140,7 +142,7 @@ function takeOver(item: NativeImportItem, known?: ImportTask, note?: NativeImpor
   const recId = recordId || task.recId;
   const isNew = recId !== null && task.recId === null;
   const isDone = state === 'done' && task.state !== 'done';
-  const isUnsent = state === 'upload_failed' && recId === null;
+  const hasFailed = state === 'upload_failed' && recId === null;
   const err = humanImportError(item.errorCategory, item.errorMessage);
   changeTask(task, {
     // Until now it may have been known by its record alone.
@@ -153,15 +155,15 @@ function takeOver(item: NativeImportItem, known?: ImportTask, note?: NativeImpor
     errorCategory: item.errorCategory ?? '',
     sourceKind: item.sourceKind || task.sourceKind,
     // Nobody has looked yet whether there is anything to make minutes of.
-    err: isUnsent && err === ERRORS.noContent ? '' : err,
-    ...(isUnsent && task.state !== state && countFailure(item, task, note)),
+    err: hasFailed && err === ERRORS.noContent ? '' : err,
+    ...(hasFailed && task.state !== state && countFailure(item, task, note, counts)),
   });
   if (isNew && state !== 'done') waitFor(task, { id: recId });
   return isNew || isDone;
 }
 
-function countFailure({ id, retryable, errorMessage = '' }: NativeImportItem, task: ImportTask, note?: NativeImportNote): Pick<ImportTask, 'retries' | 'nextRetryAt'> {
-  const { retries, nextRetryAt } = afterFailure({ retries: task.retries ?? 0 }, new ServiceError(errorMessage, 0, ''), Date.now());
+function countFailure({ id, retryable, errorMessage = '' }: NativeImportItem, task: ImportTask, note: NativeImportNote | undefined, counts: boolean): Pick<ImportTask, 'retries' | 'nextRetryAt'> {
+  const { retries, nextRetryAt } = afterFailure({ retries: task.retries ?? 0 }, new ServiceError(errorMessage, 0, ''), Date.now(), counts);
   noteNativeImports([id], { generateSummary: task.generateSummary, ...note, retries });
   return { retries, nextRetryAt: retryable === false ? 0 : nextRetryAt };
 }
@@ -185,10 +187,13 @@ export function newNativeTask({ id, size, ...item }: StagedFile & Partial<Native
     retryable: true,
     errorCategory: '',
     sourceKind: item.sourceKind ?? '',
+    createdAt: item.createdAt,
     language: 'auto',
     generateSummary: true,
   };
 }
+
+const isUnsent = (item: NativeImportItem) => stateOfItem(item) === 'upload_failed' && !normalizeRecordId(item.recordId);
 
 const SHELL_STATES: readonly string[] = [
   'queued', 'waiting_network', 'uploading', 'uploaded', 'processing', 'probing', 'normalizing', 'transcribing', 'summarizing', 'done',

@@ -43,6 +43,8 @@ export interface ImportTask {
   nextRetryAt?: number;
   errorCategory: string;
   sourceKind: string;
+  /** When the shell has got it, in ms since the epoch. */
+  createdAt?: number;
   language: string;
   generateSummary: boolean;
 }
@@ -60,6 +62,10 @@ export interface ImportTaskView {
   retryable: boolean;
   recId: string;
   sourceKind: string;
+  /** When the shell has got it, in ms since the epoch. */
+  createdAt?: number;
+  /** Its upload has failed, and is tried again by itself. */
+  isPlanned?: boolean;
   /** Nobody knows whose it is: it is sent once its user says so. */
   isOwnerless?: boolean;
 }
@@ -89,9 +95,12 @@ export const isSentAgain = ({ state, nextRetryAt }: ImportTask) => state === 'up
 const isChinese = (text: string) => /[\u4e00-\u9fa5]/.test(text);
 
 export function viewOf(task: ImportTask): ImportTaskView {
-  const { tid, name, state, pct, err, retryable, recId, sourceKind, owner } = task;
-  const isOwnerless = owner === UNKNOWN;
-  return { tid, name, state, userState: projectUserState(task), pct, err: isChinese(err) ? err : '', retryable, recId: recId ?? '', sourceKind, isOwnerless };
+  const { tid, name, state, pct, err, retryable, recId, sourceKind, createdAt } = task;
+  return {
+    tid, name, state, userState: projectUserState(task), pct, err: isChinese(err) ? err : '', retryable, recId: recId ?? '', sourceKind, createdAt,
+    isPlanned: state === 'upload_failed' && !!task.nextRetryAt,
+    isOwnerless: task.owner === UNKNOWN,
+  };
 }
 
 /** Some phones give a file without its name. */

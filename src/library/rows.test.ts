@@ -97,7 +97,9 @@ describe('local work', () => {
     ['uploading', { state: 'uploading', userState: 'uploading', pct: 37.4 }, ['a.mp3', '上传中 37% · 来源文件不会被修改', undefined, undefined]],
     ['failed', { userState: 'failed' }, ['a.mp3', '导入未完成 · 来源文件不会被修改', '重试', '移除']],
     ['unusable', { userState: 'failed', err: '没有音轨', retryable: false }, ['a.mp3', '没有音轨 · 来源文件不会被修改', '重新选择', '移除']],
+    ['tried again by itself', { userState: 'failed', isPlanned: true }, ['a.mp3', '等待上传 · 将自动重试 · 来源文件不会被修改', '重试', undefined]],
     ['failed from the card', { userState: 'failed', sourceKind: 'pen' }, ['未能整理', '导入未完成', '重试', '移除']],
+    ['one of several from the card', { userState: 'failed', sourceKind: 'pen', createdAt: new Date().setHours(9, 5) }, ['未能整理', '今天 09:05 · 导入未完成', '重试', '移除']],
     ['unusable from the card', { userState: 'failed', sourceKind: 'pen', retryable: false }, ['未能整理', '导入未完成', '移除', undefined]],
   ])('import, %s', (_, task, expected) => {
     expect(texts(importRow({ tid: 't', name: 'a.mp3', pct: 0, err: '', retryable: true, recId: 'r', ...task } as ImportTaskView))).toEqual(expected);

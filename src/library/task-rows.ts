@@ -1,4 +1,4 @@
-import { clipped, fmtDur, fmtTime, type IconName } from '../core';
+import { clipped, fmtDur, fmtTime, fmtWhen, type IconName } from '../core';
 import type { ImportTaskView } from '../imports';
 import { BY_SHELL, isSafe, readyClaimReject, soundAddress, whereIs, type OfflineItemSummary, type PendingRow } from '../pipeline';
 import type { RecoverableSession } from '../shell';
@@ -122,18 +122,20 @@ function shortReason(error: string): string {
 const UNTOUCHED = '来源文件不会被修改';
 
 export function importRow(task: ImportTaskView): TaskRow {
-  const { tid, name, state, userState, pct, err, retryable, recId, sourceKind, isOwnerless } = task;
-  if (isOwnerless) {
-    return { kind: 'import', task, key: `import:${tid}`, needs: true, icon: 'warning', title: name, sub: OWNERLESS, primary: { action: 'retry', label: CLAIM }, secondary: REMOVE };
-  }
-  const failed = userState === 'failed';
+  const { tid, name, state, userState, pct, err, retryable, recId, sourceKind, createdAt, isPlanned, isOwnerless } = task;
   const fromCard = sourceKind === 'pen';
+  // The card's own names for its files tell nobody which one it is.
+  const when = fromCard ? fmtWhen(createdAt) : '';
+  if (isOwnerless) {
+    return { kind: 'import', task, key: `import:${tid}`, needs: true, icon: 'warning', title: when ? `卡片录音 · ${when}` : name, sub: OWNERLESS, primary: { action: 'retry', label: CLAIM }, secondary: REMOVE };
+  }
+  const failed = userState === 'failed' && !isPlanned;
   const progress = {
     uploading: state === 'uploading' && pct > 0 ? `上传中 ${Math.round(pct)}%` : '上传中',
     waiting_network: '等待网络 · 联网后自动继续',
     processing: '处理中 · 正在转写和整理',
     done: '',
-    failed: err || '导入未完成',
+    failed: isPlanned ? `${err || '等待上传'} · 将自动重试` : err || '导入未完成',
   }[userState];
   // The card has handed its sound over: nobody can choose it again.
   const again: TaskButton | false = retryable ? RETRY : !fromCard && { action: 'reselect', label: '重新选择' };
@@ -146,8 +148,8 @@ export function importRow(task: ImportTaskView): TaskRow {
     needs: failed,
     icon: failed ? 'warning' : 'upload',
     title: failed && fromCard ? '未能整理' : name,
-    sub: fromCard || progress.includes(UNTOUCHED) ? progress : `${progress} · ${UNTOUCHED}`,
-    ...(failed && whenFailed),
+    sub: [when, progress, !fromCard && !progress.includes(UNTOUCHED) && UNTOUCHED].filter(Boolean).join(' · '),
+    ...(failed ? whenFailed : isPlanned && { primary: RETRY }),
   };
 }
 

@@ -5,6 +5,7 @@ export { offlineQueue } from './uploads/offline-queue';
 export { BY_SHELL, isSafe, keptOf, whereIs, type Kept, type RecordersCopy } from './uploads/kept';
 export { isOwn, ownCheck, recordingOwner, UNKNOWN } from './owner';
 export { pending } from './minutes/pending-queue';
+export { isHeard, isServiceThere } from './uploads/network';
 export { postRecording } from './uploads/post-recording';
 export { isUnderstood, isWorthMinutes } from './minutes/record-state';
 export { rereadList } from './reread-list';

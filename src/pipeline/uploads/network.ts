@@ -18,3 +18,6 @@ export async function isServiceThere(): Promise<boolean> {
   isLineDead = !isThere;
   return isThere;
 }
+
+/** Whether a failure counts. Of a service that is out of reach, nothing is learnt about what was sent. */
+export const isHeard = async (error: unknown): Promise<boolean> => verdictOf(error) !== 'unheard' || isServiceThere();

@@ -1,7 +1,7 @@
 import { telemetry, toast, type Recording } from '../../core';
 import { loadTokens, whenUserLeaves, within } from '../../net';
 import { withLock } from '../../net/lock';
-import { isServiceThere, networkAvailable } from './network';
+import { isHeard, networkAvailable } from './network';
 import { findUpload, heldIds, listAnew, storeHeld, type OfflineUpload } from './offline-store';
 import { isOwn } from '../owner';
 import { pending } from '../minutes/pending-queue';
@@ -160,15 +160,15 @@ async function attempt(item: OfflineUpload): Promise<Outcome> {
     // Nor has anything been tried: the next scan asks again, however long a meeting lasts.
     if (error instanceof RecorderBusy) return 'skipped';
     const verdict = verdictOf(error);
-    const isHeard = verdict !== 'unheard' || (await isServiceThere());
+    const counts = await isHeard(error);
     await changeQueued(id, (stored) => {
-      const outcome = afterFailure(stored, error, Date.now(), isHeard);
+      const outcome = afterFailure(stored, error, Date.now(), counts);
       const meta = { type, retries: outcome.retries };
       if (outcome.terminal) telemetry('offline_resend_terminal', 'warn', cutMessage(messageOf(error)), meta);
       else if (outcome.failed) telemetry('offline_resend_giveup', 'warn', messageOf(error), meta);
       return outcome;
     });
     if (verdict === 'account') refusedAt = Date.now();
-    return !isHeard || verdict === 'account' || verdict === 'throttled' ? 'hopeless' : 'failed';
+    return !counts || verdict === 'account' || verdict === 'throttled' ? 'hopeless' : 'failed';
   }
 }
