@@ -19,6 +19,9 @@ async function pair(page: Page): Promise<void> {
   await act(page, 'guide-ok').tap();
 }
 
+/** Otherwise the phone's own number signs in as soon as nobody is. */
+const signsInByHand = () => void delete window.Capacitor!.Plugins!.OneKey;
+
 /** The card is called back by itself, after a while. */
 async function comesBack(page: Page): Promise<void> {
   await expect(async () => {
@@ -344,6 +347,7 @@ test('whoever signs in while the card is still being emptied gets nothing of it'
   await person.openInShell();
   // Some shells go on with a transfer, whatever becomes of the page.
   await page.evaluate(() => delete window.KestroNative!.penDisconnect);
+  await page.evaluate(signsInByHand);
   await world(page, { transferPerSecond: 20_000 });
   await page.evaluate(() => window.localCard.holds(11, 12, 13));
   await pair(page);
@@ -374,6 +378,8 @@ test('when the page has lost its storage, what the shell still has goes to whoev
   const { service } = site;
   const next = `139${person.phone.slice(3)}`;
   await person.openInShell();
+  await page.addInitScript(signsInByHand);
+  await page.evaluate(signsInByHand);
   await pair(page);
   await page.locator('.kx-navback').tap();
   service.faults.add({ method: 'POST', path: 'records', status: 401, body: '{"ok":false,"error":{"code":"UNAUTHORIZED","message":"token expired"}}' });
@@ -387,17 +393,23 @@ test('when the page has lost its storage, what the shell still has goes to whoev
   await world(page, { near: false });
   await page.evaluate(() => window.localCard.holds(7));
 
+  await page.evaluate(() => window.KestroAuth.logout());
+  // A running page would write some of it anew.
+  await page.goto('/odalen/manifest.json');
   await page.evaluate(async () => {
     // What the stand-in keeps, and what was agreed to.
     const stays = /^(local-shell|od_|kestro_consent|kx_onboarded)/;
     for (const key of Object.keys(localStorage)) if (!stays.test(key)) localStorage.removeItem(key);
-    for (const { name } of await indexedDB.databases()) if (!stays.test(name!)) indexedDB.deleteDatabase(name!);
+    const stores = (await indexedDB.databases()).filter(({ name }) => !stays.test(name!));
+    await Promise.all(stores.map(({ name }) => new Promise((resolve) => (indexedDB.deleteDatabase(name!).onsuccess = resolve))));
     sessionStorage.clear();
     sessionStorage.setItem('signed-in-by-test', '1');
   });
-  await page.reload();
+  await page.goto('/odalen/app/?embed=android');
   await page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), next);
   service.faults.clear();
+  // The sign-in screen hears nothing of this.
+  await page.reload();
   const asking = page.locator('.kx-rl-task', { hasText: '不确定是谁的录音' });
   await expect(asking).toHaveCount(2);
   await expect(page.locator('.kx-rl-task', { hasText: '还没归到你的账号' })).toHaveCount(1, { timeout: 20_000 });
