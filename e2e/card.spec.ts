@@ -106,6 +106,27 @@ test('a transfer whose end with the link nobody tells of is taken up again', asy
   }).toPass();
 });
 
+test('without room on the phone the card’s recordings say so, and come once its user has made some', async ({ page, person, site }) => {
+  await page.clock.install();
+  await person.openInShell();
+  await pair(page);
+  await world(page, { hasRoom: false });
+  await page.evaluate(() => window.localCard.holds(12));
+  await act(page, 'refresh').tap();
+  for (let minute = 0; minute < 5; minute++) await page.clock.runFor(60_000);
+  await page.locator('.kx-navback').tap();
+  const row = page.locator('.kx-rl-task', { hasText: '手机空间不足 · 清理后自动继续' });
+  await expect(row).toHaveCount(1);
+  await page.locator('#kx-pen-thumb').tap();
+  await expect(page.locator('.kx-pen-sync')).toContainText('手机空间不足 · 清理后自动继续');
+  await world(page, { hasRoom: true });
+  await page.clock.runFor(60_000);
+  expect(site.service.shownRecords(person.phone)).toEqual([]);
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await page.clock.runFor(10_000);
+  await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
+});
+
 test('a card out of reach is called back; after ten minutes the user is told what to do', async ({ page, person }) => {
   await page.clock.install();
   await person.openInShell();

@@ -45,6 +45,8 @@ const world = {
   breaks: 0,
   /** Times that a transfer still fails while the link stays. */
   stalls: 0,
+  /** The phone's disk takes what the card gives. */
+  hasRoom: true,
 };
 
 let link: PenLink = 'idle';
@@ -118,6 +120,7 @@ async function fetchOne(recording: Recording): Promise<void> {
   const breaksAt = faults > 0 ? had + (bytes - had) / (faults + 1) : Infinity;
   while ((kept.fetched[name] ?? 0) < bytes) {
     await pause(STEP_MS);
+    if (!world.hasRoom) throw new Error('write failed: ENOSPC (No space left on device)');
     if (link !== 'ready') throw new Error('连接断开，传输中止');
     kept.fetched[name] = Math.min(bytes, (kept.fetched[name] ?? 0) + Math.ceil((world.transferPerSecond * STEP_MS) / 1000));
     save();

@@ -15,7 +15,9 @@ import './device-page.css';
 export function enter({ view, signal }: Visit): void {
   const searches = takeSearchWish() && !card().paired;
   leavePairing();
-  changeCard({ devicePane: '', error: '', ignoreStaleError: true, btOff: false });
+  // While the card is connected, it is the reason why its recordings don't come.
+  const error = card().state === 'ready' ? card().error : '';
+  changeCard({ devicePane: '', error, ignoreStaleError: true, btOff: false });
   closePanesOnBack(signal);
   signal.addEventListener('abort', leavePairing, { once: true });
   track('open_device_page', { autoScan: searches });

@@ -42,6 +42,9 @@ export async function readFiles(): Promise<boolean> {
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error ?? ''));
 
+/** The system's own words for a full disk tell nobody what to do. */
+const whyFailed = (message = '') => (/ENOSPC|no space|空间不足/i.test(message) ? '手机空间不足 · 清理后自动继续' : message || '部分录音同步失败');
+
 const LOOK_MS = 5000;
 /** Half an hour. */
 const STANDSTILL_LOOKS = 360;
@@ -65,11 +68,11 @@ export async function fetchFiles(chosen?: string[]): Promise<void> {
       noteOrder('card', names);
       return call('penSync', names, ...order);
     })) ?? {};
-    changeCard({ syncing: false, syncingName: '', ...(failed.length > 0 && { error: failed[0]!.message || '部分录音同步失败' }) });
+    changeCard({ syncing: false, syncingName: '', ...(failed.length > 0 && { error: whyFailed(failed[0]!.message) }) });
     track('sync_done', { started: started.length, failed: failed.length });
     void readFiles();
   } catch (error) {
-    changeCard({ syncing: false, syncingName: '', error: messageOf(error) });
+    changeCard({ syncing: false, syncingName: '', error: whyFailed(messageOf(error)) });
   }
 }
 

@@ -9,7 +9,7 @@ const SHOWN_WORDS = 42;
 
 /** As rows of the list: what the recording card records at this moment, and what still has to come from it. */
 export function cardRows(card: CardState): TaskRow[] {
-  const { realtimeName, realtimeReceived, liveSuppressed, interruptedName, interruptedBytes, syncingName, syncReceived, syncTotal, others, paired } = card;
+  const { realtimeName, realtimeReceived, liveSuppressed, interruptedName, interruptedBytes, syncingName, syncReceived, syncTotal, others, paired, state, error } = card;
   const length = (ms: number) => fmtLength(ms / 1000);
   const rows: TaskRow[] = [];
   if (realtimeName) {
@@ -37,7 +37,7 @@ export function cardRows(card: CardState): TaskRow[] {
     } else {
       // The card gives one file after another.
       const fetch = { primary: { action: 'pen-sync', label: '同步' }, run: () => fetchFile(name) } as const;
-      const sub = others.includes(name) ? OTHERS : '';
+      const sub = others.includes(name) ? OTHERS : state === 'ready' ? error : '';
       rows.push({ ...row, icon: 'recorder', title: `待同步录音 · ${length(durationMs)}`, sub, ...(!isFetching(card) && fetch) });
     }
   }

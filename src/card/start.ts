@@ -1,4 +1,5 @@
 import { on } from '../core';
+import { onReturn } from '../core/on-return';
 import { addTaskRows } from '../library';
 import { addToMePage } from '../me';
 import { whenUserLeaves } from '../net';
@@ -12,6 +13,7 @@ import { cardGroup } from './me-group';
 import { showSpokenNotes } from './notes';
 import { publishActions } from './published';
 import { card, changeCard, isFetching } from './state';
+import { newBrake } from './sync-brake';
 import { installTopEntry } from './top-entry';
 
 /** The shell can work with a recording card. */
@@ -25,6 +27,8 @@ export function startCard(): void {
   on('card-changed', showSpokenNotes);
   // What is still being fetched would be the next user's. A transfer goes on where it broke.
   whenUserLeaves(() => isFetching(card()) && tell('penDisconnect'));
+  // Whoever comes back may have made room for what the phone couldn't take.
+  onReturn(() => card().error && changeCard({ brake: newBrake() }));
   // "Connected yesterday" is said in days.
   on('new-day', () => changeCard({}));
   void recallFiles();
