@@ -188,8 +188,13 @@ export class UnreliablePhone {
     for (let round = 0; round < 6 && (await this.amiss()).length > 0; round++) {
       await this.signIn(this.people[round % 2]!);
       await this.run(() => window.__kx_app._switchTo('rec'));
+      // The service has a time of its own.
+      await this.page.locator('.kx-rl-row, .kx-rl-task, .kx-rl-empty').first().waitFor();
       await this.later(100);
       await this.tapAll(this.page.locator('.kx-rl-task').getByRole('button', { name: /^(重试|上传到我的账号)$/ }));
+      // Who fetches a recording from the card has taken it over.
+      const onCard = this.things.filter(({ name }) => name.startsWith('card-') && this.arrived(name).length === 0);
+      if (onCard.every(({ owner }) => owner === this.user)) await this.tapAll(this.page.locator('.kx-rl-task').getByRole('button', { name: '同步' }));
       // A failed import tells why before it is sent again; what the shell still records has a card.
       await this.tapAll(this.page.getByRole('dialog').getByRole('button', { name: /^(重试|继续录音)$/ }));
       await this.later(100);
