@@ -273,7 +273,7 @@ test('a full disk ends the storing, never the recording; what can be kept nowher
   expect(await asksBeforeLeaving()).toBe(true);
   await expect(page.getByText('录音还没有上传')).toBeVisible();
   site.service.faults.clear();
-  await page.getByRole('button', { name: '重试' }).tap();
+  await page.getByRole('dialog').getByRole('button', { name: '重试' }).tap();
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   await expect.poll(asksBeforeLeaving).toBe(false);
   const seconds = await lengthOf(page, soundsOf(site.service, person.phone)[0]!);
