@@ -64,7 +64,7 @@ const sourceOf = ({ sourceKind }: Listed): Source => (sourceKind === 'pen' ? 'ca
 export async function noteListed(items: Listed[]): Promise<Notes> {
   const isFirstLook = loadItem(KEY) === null;
   const before = storedNotes();
-  const added = items.filter(({ id }) => !before[id]);
+  const added = items.filter(({ id }) => id && !before[id]);
   if (added.length === 0 && !isFirstLook) return before;
   const files = added.some((item) => sourceOf(item) === 'card') ? await cardFiles() : undefined;
   const known = storedNotes();

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { App, on } from '../core';
+import { App, on, recordings } from '../core';
 import type { NativeImportItem } from '../shell';
 import { noteOrder } from './native-notes';
 import { sync } from './shell-importer';
@@ -60,6 +60,14 @@ test('one whose upload only lost its answer is taken from the list, not sent aga
   await look();
   expect(importTasks().find(({ nativeId }) => nativeId === 'heard')).toMatchObject({ recId: 'made', state: 'done' });
   expect(retryImportTask).not.toHaveBeenCalled();
+});
+
+test('an import whose recording was deleted leaves no failure, though the shell still lists it', async () => {
+  const item: NativeImportItem = { id: 'deleted', name: '会.wav', size: 1, mime: '', state: 'failed', recordId: 'gone', errorMessage: 'HTTP 404' };
+  window.KestroNative = { listImportTasks: async () => ({ items: [item] }) };
+  recordings.hide('gone', true);
+  await look();
+  expect(importTasks().some(({ nativeId }) => nativeId === 'deleted')).toBe(false);
 });
 
 test('a file without a name keeps nothing back of those after it', async () => {

@@ -1,3 +1,4 @@
+import { recordings } from '../core';
 import { listedUnder } from '../core/records/listed-under';
 import { apiBase, KestroAuth, ServiceError, within } from '../net';
 import { injected, type NativeImportItem, type StagedFile } from '../shell';
@@ -109,7 +110,8 @@ export async function sync(onStaged: (files: StagedFile[]) => void): Promise<voi
   const notes = await noteListed(items);
   // There may be thousands: nothing is read from the disk, nor searched in their whole list, for each of them.
   const isMine = ownCheck();
-  const own = items.filter(({ id }) => id && isMine(notes[id]?.owner));
+  // The shell hears of a deleted recording a little later than the page.
+  const own = items.filter(({ id, recordId }) => id && isMine(notes[id]?.owner) && !recordings.isHidden(normalizeRecordId(recordId)));
   const known = new Map(importTasks().map((task) => [task.nativeId, task]));
   const ofRecord = new Map(importTasks().map((task) => [task.recId, task]));
   const isOver = ({ id, state }: NativeImportItem) => state === 'done' && known.get(id)?.state === 'done';
