@@ -386,13 +386,18 @@ test('whoever signs in while the card is still being emptied gets nothing of it'
   await page.locator('.kx-navback').tap();
   await expect(page.locator('.kx-rl-empty, .kx-rl-row').first()).toBeVisible();
   await expect(page.locator('.kx-rl-task')).toHaveCount(0);
+  // What they record with it is theirs.
+  await page.evaluate(() => window.localCard.press());
+  await page.waitForTimeout(3000);
+  await page.evaluate(() => window.localCard.release());
+  await expect.poll(() => lengths(next).length).toBe(1);
   await page.evaluate(() => window.KestroAuth.logout());
   await signIn(person.phone);
   await expect(async () => {
     await moveClock(page, 40_000);
     expect(lengths(person.phone)).toEqual([11, 12, 13]);
   }).toPass();
-  expect(lengths(next)).toEqual([]);
+  expect(lengths(next)).toHaveLength(1);
 });
 
 test('when the page has lost its storage, what the shell still has goes to whoever says that it is theirs', async ({ page, person, site }) => {

@@ -71,11 +71,14 @@ const EFFECTS: { [name in Effect]: () => void } = {
   sync: () => void (settings.isOthers(card().paired?.address) ? readFiles() : fetchFiles(ownUnsynced(card()).map(({ name }) => name))),
   // Each time: the card streams by itself, and only from here does the shell get a token that is still good.
   'hand-over': () => void importOrder().then(([apiBase, current, ...wishes]) => {
-    const { paired, realtimeName } = card();
+    const { paired, realtimeName, skippedRecording } = card();
     // What somebody else was recording when the link broke isn't finished for this user.
-    const token = settings.isOthers(paired?.address) ? '' : current;
+    const isOthers = settings.isOthers(paired?.address);
+    const token = isOthers ? '' : current;
     if (token) noteOrder('card', realtimeName ? [realtimeName] : []);
     tell('penStandby', apiBase, token, ...wishes);
+    // Taken over before it records again: that will be for the new user.
+    if (isOthers && current && !realtimeName && !skippedRecording) void readFiles();
   }),
   paired() {
     const { address, name = '' } = card().paired!;
