@@ -1,4 +1,4 @@
-import { fmtLength } from '../core';
+import { App, fmtLength } from '../core';
 import type { TaskRow } from '../library';
 import { fetchFile } from './files';
 import { openLive } from './live-view';
@@ -20,7 +20,7 @@ export function cardRows(card: CardState): TaskRow[] {
       needs: false,
       icon: 'microphone',
       title: `录制中 · ${length(streamedMs(realtimeReceived))}`,
-      sub: liveSuppressed ? '手机正在录音 · 这段录完后自动同步' : words ? `…${words}` : '实时转写中',
+      sub: liveSuppressed ? `${App.recording ? '手机正在录音 · ' : ''}这段录完后自动同步` : words ? `…${words}` : '实时转写中',
       ...(!liveSuppressed && { open: openLive }),
     });
   }

@@ -5,6 +5,7 @@ import { addToMePage } from '../me';
 import { whenUserLeaves } from '../net';
 import { tell } from './bridge';
 import { recallFiles, readNotes } from './files';
+import { imports } from '../imports';
 import { watchLink } from './link';
 import { cardRows } from './list-rows';
 import { live } from './live';
@@ -27,6 +28,13 @@ export function startCard(): void {
   on('card-changed', showSpokenNotes);
   // What is still being fetched would be the next user's. A transfer goes on where it broke.
   whenUserLeaves(() => isFetching(card()) && tell('penDisconnect'));
+  // What has become an import has its row there.
+  let imported = 0;
+  on('imports-changed', () => {
+    const before = imported;
+    imported = imports.tasks().filter(({ sourceKind }) => sourceKind === 'pen').length;
+    if (imported > before) void readNotes();
+  });
   // Whoever comes back may have made room for what the phone couldn't take.
   onReturn(() => card().error && changeCard({ brake: newBrake() }));
   // "Connected yesterday" is said in days.
