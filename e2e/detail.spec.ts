@@ -796,12 +796,12 @@ test('a failed answer is asked again with a tap, and worked on once', async ({ p
   await expect(page.locator('.kx-zchat-scr')).toContainText('问我关于这次录音的任何问题');
 });
 
-test('an answer that ends half-way like a whole one stays, and can be asked for again', async ({ page, person, site }) => {
+test('an answer that was given up half-way stays, and can be asked for again', async ({ page, person, site }) => {
   person.has({ title: '会', summary: '好' });
   await person.open();
   await open(page, '会');
   await tab(page, '问答');
-  const halfway = 'event: text_delta\ndata: {"delta":"小林负责"}\n\n';
+  const halfway = 'event: text_delta\ndata: {"delta":"小林负责"}\n\nevent: status\ndata: {"status":"aborted"}\n\n';
   await page.route('**/agent/chat/stream', (route) => route.fulfill({ contentType: 'text/event-stream', body: halfway }), { times: 1 });
   await page.getByPlaceholder('问这段录音…').fill('谁来做？');
   await page.getByRole('button', { name: '发送' }).tap();

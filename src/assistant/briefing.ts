@@ -2,7 +2,7 @@ import { emit, on, recordings, type Recording } from '../core';
 import { eachOnce } from '../core/each-once';
 import { isOpen, todos, type Todo } from '../core/todos';
 import { API, dataOwner, listOf, loadJson, read, saveJson, whenUserLeaves } from '../net';
-import { runsOf, type RunSummary } from './runs/agent-run';
+import type { RunSummary } from './runs/agent-run';
 
 // What the service knows of the user's affairs: who they meet, what about, what is promised and what waits for them.
 // The assistant's tab and the memory screens draw from the same copy; entering them asks again only once it is old.
@@ -96,7 +96,7 @@ const ask = <Data extends object>(address: string, anew?: boolean) => read<Data>
 
 async function readRuns(anew?: boolean): Promise<Partial<Briefing>> {
   const data = await ask<{ runs?: RunSummary[]; pending_total?: number }>(API.wsRuns, anew);
-  return { runs: runsOf(data.runs), pending: Number(data.pending_total) || 0 };
+  return { runs: listOf(data.runs), pending: Number(data.pending_total) || 0 };
 }
 
 async function readInitiatives(anew?: boolean): Promise<Partial<Briefing>> {

@@ -3,7 +3,7 @@ import { icon, latest, navigateTo, toast, type Visit } from '../core';
 import '../core/ui/desk.css';
 import { onReturn } from '../core/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
-import { API, asText, listOf, loadItem, read, saveItem, ServiceError, textsOf, whenUserLeaves } from '../net';
+import { API, listOf, loadItem, read, saveItem, ServiceError, whenUserLeaves } from '../net';
 import { openEvidence } from './evidence';
 import { scan } from './follow-up';
 import './insight.css';
@@ -20,10 +20,10 @@ interface NextAction {
 
 interface Report {
   metrics?: {
-    meetings?: number | null;
-    fulfillment_rate?: number | null;
-    decision_reversals?: number | null;
-    commitments_made?: number | null;
+    meetings?: number;
+    fulfillment_rate?: number;
+    decision_reversals?: number;
+    commitments_made?: number;
     top_topics?: { name: string; mentions?: number }[];
     top_collaborators?: { name: string; meetings?: number }[];
   };
@@ -105,7 +105,7 @@ function reportView(report: Report, followUps: FollowUps): TemplateResult {
   const { meetings, fulfillment_rate: rate, decision_reversals, commitments_made } = metrics ?? {};
   const figures = [
     ['会议', meetings],
-    ['兑现率', typeof rate === 'number' ? `${Math.round(rate)}%` : undefined],
+    ['兑现率', rate === undefined ? undefined : `${Math.round(rate)}%`],
     ['决策反转', decision_reversals, 'warn'],
     ['许下承诺', commitments_made],
   ] as const;
@@ -116,7 +116,7 @@ function reportView(report: Report, followUps: FollowUps): TemplateResult {
   return html`
     <section class="card hero">
       <h2>${label || SPANS.find(([span]) => span === days)![1]}${fallback_used ? html`<span class="chip">基于规则兜底</span>` : nothing}</h2>
-      <dl>${figures.map(([name, value, tone = '']) => html`<div class=${tone}><dd>${asText(value) || '—'}</dd><dt>${name}</dt></div>`)}</dl>
+      <dl>${figures.map(([name, value, tone = '']) => html`<div class=${tone}><dd>${value ?? '—'}</dd><dt>${name}</dt></div>`)}</dl>
     </section>
     ${topics.length + people.length
       ? html`<section class="card often">
@@ -125,8 +125,8 @@ function reportView(report: Report, followUps: FollowUps): TemplateResult {
         </section>`
       : nothing}
     ${section(`你的模式 · ${patterns.length} 条`, patterns.map(patternCard))}
-    ${section('教练给你', textsOf(report.coach_advice).map((text) => html`<p class="advice">${icon('spark')}${text}</p>`))}
-    ${section('你可能没意识到的盲区', textsOf(report.blind_spots).map((text) => html`<p class="card">${text}</p>`))}
+    ${section('教练给你', (report.coach_advice ?? []).map((text) => html`<p class="advice">${icon('spark')}${text}</p>`))}
+    ${section('你可能没意识到的盲区', (report.blind_spots ?? []).map((text) => html`<p class="card">${text}</p>`))}
     ${section(`下一步行动 · ${actions.length} 项`, actions.map((action) => actionCard(action, label, followUps)))}`;
 }
 

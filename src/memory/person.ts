@@ -1,6 +1,6 @@
 import type { PersonStat } from '../assistant';
 import { recordings } from '../core';
-import { API, asText, listOf, read, type ServiceError } from '../net';
+import { API, listOf, read, type ServiceError } from '../net';
 import { showMerged } from './merge';
 
 /** What the recordings hold about one person. Lists are in the service's order. */
@@ -25,7 +25,7 @@ export async function readPerson(name: string, signal?: AbortSignal): Promise<Pe
   } catch (error) {
     if (!isNobody(error)) throw error;
     const { people } = await read<{ people?: PersonStat[] }>(API.aggPeople, { signal });
-    const known = listOf(people).find(({ aliases }) => Array.isArray(aliases) && aliases.includes(name));
+    const known = listOf(people).find(({ aliases }) => aliases?.includes(name));
     if (!known) throw error;
     const person = await ask(known.name);
     showMerged(known.name, [name]);
@@ -55,7 +55,7 @@ export function filled(name: string, sent: Sent = {}): Person {
   return {
     name: sent.name || name,
     meetings: sent.meetings || timeline.length,
-    topics: (Array.isArray(sent.topics) ? sent.topics : []).map((topic) => asText(typeof topic === 'object' ? topic?.name : topic)).filter(Boolean),
+    topics: (sent.topics ?? []).flatMap((topic) => (typeof topic === 'object' ? topic.name : topic) || []),
     unfulfilled_commitments: listOf(sent.unfulfilled_commitments),
     assigned_todos: listOf(sent.assigned_todos),
     decisions: listOf(sent.decisions),

@@ -11,8 +11,5 @@ export function foundIn<Entry extends object>(value: Entry[] | null | undefined)
 /** A number is what it reads like; anything else but a text says nothing. */
 export const asText = (value: unknown): string => (typeof value === 'number' ? String(value) : typeof value === 'string' ? value : '');
 
-/** A number, also one written as text; undefined for anything else. */
-export const asNumber = (value: unknown): number | undefined => (asText(value).trim() && Number.isFinite(Number(value)) ? Number(value) : undefined);
-
 /** The texts of a service's list of texts. */
 export const textsOf = (value: unknown): string[] => (Array.isArray(value) ? value.filter((text) => typeof text === 'string' && text) : []);

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { fmtMonthDay, iconInText, parseTime } from '../../core';
-import { asNumber, listOf } from '../../net';
+import { listOf } from '../../net';
 import { openDocument } from '../workspace/document-sheet';
 import type { DocumentEntry } from '../workspace/documents';
 import type { Projects } from '../workspace/projects';
@@ -28,8 +28,8 @@ export function projectCards({ projects, milestone_conflict }: Projects): Templa
 }
 
 function projectCard({ name, goal, owner, progress, ...counted }: NonNullable<Projects['projects']>[number]): TemplateResult {
-  const percent = typeof progress === 'number' ? Math.min(100, Math.max(0, Math.round(progress))) : undefined;
-  const [todos, decisions, commitments, members] = [counted.todos, counted.decisions, counted.commitments, counted.members].map(asNumber);
+  const percent = progress === undefined ? undefined : Math.min(100, Math.max(0, Math.round(progress)));
+  const { todos, decisions, commitments, members } = counted;
   const people = members === undefined ? undefined : `参与 ${members} 人`;
   const facts = [
     todos === undefined ? undefined : `待办 ${todos}`,

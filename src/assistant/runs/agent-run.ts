@@ -1,4 +1,4 @@
-import { asNumber, listOf } from '../../net';
+import { listOf } from '../../net';
 
 // A task that the service carries out for the user, and the actions in it that wait for the user's word.
 
@@ -63,8 +63,6 @@ export interface RunSummary {
   created_at?: string | number;
   final_message?: string;
 }
-
-export const runsOf = (runs?: RunSummary[]) => listOf(runs).map((run) => ({ ...run, tool_calls: asNumber(run.tool_calls), artifacts: asNumber(run.artifacts) }));
 
 const ROLES: { [role: string]: string } = { pm: 'PM', dev: 'Dev', designer: '设计', ops: '运营', marketing: '市场', founder: '创始人' };
 

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { define } from '../../core';
-import { API, asText, listOf } from '../../net';
+import { API, listOf } from '../../net';
 import { rowBlocks } from '../row-blocks';
 import { listed, listScreen, readAnew } from './list-screen';
 
@@ -51,7 +51,7 @@ function timeIn(when = ''): string {
 
 export function eventRow({ title, when, with_who = [], duration_min, note }: CalendarEvent): TemplateResult {
   const isDue = /截止|逾期|deadline|due/i.test([when, note, title].join(' '));
-  const facts = [[with_who].flat().map(asText).filter(Boolean).join(' / '), `${duration_min || 30} 分钟`].filter(Boolean).join(' · ');
+  const facts = [[with_who].flat().filter(Boolean).join(' / '), `${duration_min || 30} 分钟`].filter(Boolean).join(' · ');
   return html`<li class="desk-row event ${isDue ? 'due' : ''}">
     <span class="time">${timeIn(when)}</span>
     <div class="body">

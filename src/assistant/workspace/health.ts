@@ -1,12 +1,12 @@
 import { html } from 'lit-html';
 import { define, fmtDur } from '../../core';
-import { API, asText } from '../../net';
+import { API } from '../../net';
 import { listScreen, readAnew } from './list-screen';
 
-/** The service leaves out a figure, or says null, while it doesn't know it. */
-const known = (figure: unknown) => asText(figure) || '-';
+/** The service leaves out a figure while it doesn't know it. */
+const known = (figure?: string | number) => figure ?? '-';
 
-type Figures<Name extends string> = { [name in Name]?: number | null };
+type Figures<Name extends string> = { [name in Name]?: number };
 
 interface Health {
   records: Figures<'total' | 'indexed' | 'indexed_pct' | 'total_seconds' | 'with_audio' | 'with_links'>;
@@ -32,7 +32,7 @@ export const enter = listScreen<Health>({
 
 define({ loadHealth: () => readAnew('health', enter) });
 
-function figures(title: string, cells: { [label: string]: string | number | null | undefined }) {
+function figures(title: string, cells: { [label: string]: string | number | undefined }) {
   return html`<section class="card">
     <h3>${title}</h3>
     <dl>${Object.entries(cells).map(([label, value]) => html`<div><dd>${known(value)}</dd><dt>${label}</dt></div>`)}</dl>

@@ -1,21 +1,21 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { define, fmtWhen, iconInText } from '../../core';
-import { API, asNumber, listOf } from '../../net';
+import { API, listOf } from '../../net';
 import { listScreen, readAnew } from './list-screen';
 
 interface Project {
-  todos?: unknown;
-  decisions?: unknown;
-  commitments?: unknown;
-  members?: unknown;
+  todos?: number;
+  decisions?: number;
+  commitments?: number;
+  members?: number;
   name?: string;
   owner?: string;
   goal?: string;
-  progress?: unknown;
+  progress?: number;
   initial_todos?: unknown[];
-  decision_count?: unknown;
-  commitment_count?: unknown;
-  member_count?: unknown;
+  decision_count?: number;
+  commitment_count?: number;
+  member_count?: number;
   next_milestone?: string;
   confirmed_at?: string | number;
 }
@@ -46,13 +46,12 @@ export function projectCards({ projects, conflicts, milestone_conflict }: Projec
 function card({ name, owner, goal, progress, next_milestone, confirmed_at, ...counted }: Project): TemplateResult {
   const { initial_todos, decision_count, commitment_count, member_count } = counted;
   const next = next_milestone ? `下个里程碑 · ${next_milestone}` : confirmed_at ? `确认于 ${fmtWhen(confirmed_at)}` : '待批准';
-  const share = asNumber(progress);
-  const percent = share === undefined ? undefined : Math.min(100, Math.max(0, share));
+  const percent = progress === undefined ? undefined : Math.min(100, Math.max(0, progress));
   const counts = [
-    ['待办', asNumber(counted.todos) ?? (Array.isArray(initial_todos) ? initial_todos.length || undefined : undefined), ''],
-    ['决策', asNumber(counted.decisions ?? decision_count), ''],
-    ['承诺', asNumber(counted.commitments ?? commitment_count), ''],
-    ['参与', asNumber(counted.members ?? member_count), ' 人'],
+    ['待办', counted.todos ?? (initial_todos?.length || undefined), ''],
+    ['决策', counted.decisions ?? decision_count, ''],
+    ['承诺', counted.commitments ?? commitment_count, ''],
+    ['参与', counted.members ?? member_count, ' 人'],
   ] as const;
   return html`<article class="card">
     <h3>${name || '未命名'}${percent === undefined ? nothing : html`<span class="chip ${percent < 50 ? 'warn' : 'accent'}">${percent}%</span>`}</h3>

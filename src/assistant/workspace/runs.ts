@@ -1,8 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { define, fmtWhen, iconInText, type IconName } from '../../core';
-import { API } from '../../net';
+import { API, listOf } from '../../net';
 import { rowBlocks } from '../row-blocks';
-import { pendingOf, roleName, runsOf, type RunSummary } from '../runs/agent-run';
+import { pendingOf, roleName, type RunSummary } from '../runs/agent-run';
 import { listed, listScreen, readAnew } from './list-screen';
 
 const STATES: { [status: string]: { icon?: IconName; label: string; tone: string } } = {
@@ -18,7 +18,7 @@ export const enter = listScreen<{ runs?: RunSummary[] }>({
   loading: '正在加载 AI 任务记录',
   address: () => API.wsRuns,
   empty: { icon: 'spark', title: '还没有 AI 任务记录', lines: ['到「AI 助手」选一个角色 → 让 AI 跑起来。'] },
-  content: ({ runs }) => listed(runsOf(runs), (all) => html`<div class="desk-rows">${rowBlocks(all, (block) => block.map(runRow))}</div>`),
+  content: ({ runs }) => listed(listOf(runs), (all) => html`<div class="desk-rows">${rowBlocks(all, (block) => block.map(runRow))}</div>`),
 });
 
 define({ loadRuns: () => readAnew('runs', enter) });

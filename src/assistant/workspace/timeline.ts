@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { define, fmtTime, fmtWeekday, icon, openRecord, parseTime } from '../../core';
 import { inPieces } from '../../core/ui/in-pieces';
-import { API, asText, listOf } from '../../net';
+import { API, listOf } from '../../net';
 import { listed, listScreen, readAnew } from './list-screen';
 
 interface TimelineRecord {
@@ -44,7 +44,7 @@ function dayGroup({ day, count, records: given }: TimelineDay): TemplateResult {
 
 function row({ id, title, created_at, decisions_count = 0, todos_count = 0, people = [], summary }: TimelineRecord): TemplateResult {
   const date = parseTime(created_at);
-  const facts = [date && fmtTime(date), `决策 ${decisions_count}`, `待办 ${todos_count}`, people.length && `参会 ${[people].flat().map(asText).slice(0, 3).join('/')}`];
+  const facts = [date && fmtTime(date), `决策 ${decisions_count}`, `待办 ${todos_count}`, people.length && `参会 ${[people].flat().slice(0, 3).join('/')}`];
   return html`<li>
     <button type="button" class="desk-row" @click=${() => void openRecord(id)}>
       <span class="body">

@@ -4,7 +4,7 @@ import type { Recording } from './recording';
 
 export type RecordState = 'transcribing' | 'summarizing' | 'done' | 'tr_failed';
 
-const hasText = (text: unknown) => typeof text === 'string' && text.trim() !== '';
+const hasText = (text?: string) => Boolean(text?.trim());
 
 export const countOf = (list: unknown) => (Array.isArray(list) ? list.length : 0);
 

@@ -40,13 +40,13 @@ export interface TodoItem {
 }
 
 export function todosOf(record: Recording): TodoItem[] {
-  return (Array.isArray(record.todos) ? record.todos : []).map((entry, index) => {
-    const todo: RecordTodo = typeof entry === 'string' ? { title: entry } : (entry ?? {});
+  return (record.todos ?? []).map((entry, index) => {
+    const todo: RecordTodo = typeof entry === 'string' ? { title: entry } : entry;
     return {
       id: idInRecord(record, todo, index),
       title: nameInRecord(todo),
-      owner: String(todo.owner ?? '').trim(),
-      due: todo.due === 'today' ? '今天' : String(todo.due ?? ''),
+      owner: todo.owner?.trim() ?? '',
+      due: todo.due === 'today' ? '今天' : todo.due ?? '',
     };
   });
 }

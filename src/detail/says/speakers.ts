@@ -34,7 +34,7 @@ export function peopleCount({ metadata, segments }: Recording): number {
   const known = metadata?.speakers;
   const count = Array.isArray(known) ? known.length : Number(known) || 0;
   if (count > 0) return count;
-  return Array.isArray(segments) ? speakerOrder(segments).size : 1;
+  return segments ? speakerOrder(segments).size : 1;
 }
 
 export interface Speaker {
