@@ -244,7 +244,12 @@ for (const way of WAYS_BACK) test(`whoever ${way} keeps the sound that only this
   } else {
     await page.getByRole('tab', { name: '密码登录' }).tap();
     await page.getByLabel('请输入手机号').fill(person.phone);
-    await page.getByRole('button', { name: '忘记密码' }).tap();
+    const forgotten = page.getByRole('button', { name: '忘记密码' });
+    // A new password signs in as well.
+    await forgotten.tap();
+    await expect(message(page)).toHaveText('请先勾选同意《隐私政策》与《用户协议》');
+    await page.getByLabel('我已阅读并同意').check();
+    await forgotten.tap();
     await setPassword(page);
   }
   await expect(page.locator('#kx-entry-gate')).toHaveCount(0);

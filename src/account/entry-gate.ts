@@ -177,7 +177,7 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
       </p>
     </div>
     <div id="kx-gate-forgotrow" ?hidden=${mode !== 'pw'}>
-      <button type="button" class="button quiet wide" id="kx-gate-forgot" @click=${() => openForgotPassword({ phone: value('kx-gate-phone').trim(), enter })}>忘记密码</button>
+      <button type="button" class="button quiet wide" id="kx-gate-forgot" @click=${() => agreed() && openForgotPassword({ phone: value('kx-gate-phone').trim(), enter })}>忘记密码</button>
     </div>
     <div class="entry-agree" id="kx-gate-agreebox">
       <label><input type="checkbox" id="kx-gate-agree" @change=${ticked} /><span>我已阅读并同意</span></label
