@@ -209,6 +209,13 @@ whole('whoever signs in next on the same page meets nothing of the person before
   await go(page, 'me');
   await openSheet(page, 'messages');
   await expect(page.getByRole('dialog')).toContainText(`${MARK}消息`);
+  await page.keyboard.press('Escape');
+  // Each is a step back for whoever uses the page then.
+  for (const name of ['小王', '小李']) await go(page, 'person', MARK + name);
+  const [words, deleted] = first.records.map(({ final }) => final.id) as [string, string];
+  await page.route(`**/records/${deleted}`, (route) => (route.request().method() === 'DELETE' ? route.abort() : route.fallback()));
+  await page.evaluate((id) => window.__kx_app.deleteRecord({ id }), deleted);
+  await page.locator('.kx-cfm-ok').tap();
   await signOut(page);
 
   const sent = watchSent(page, first);
@@ -216,6 +223,13 @@ whole('whoever signs in next on the same page meets nothing of the person before
   // What a screen shows until the service answers, and when it doesn't.
   await page.route('**/api/v1/**', (route) => (route.request().method() === 'GET' ? route.abort() : route.fallback()));
   await signIn(page, second);
+  while (await page.evaluate(() => (history.state as { kxDepth?: number } | null)?.kxDepth)) {
+    await page.evaluate(() => new Promise((resolve) => {
+      addEventListener('popstate', () => setTimeout(resolve, 100), { once: true });
+      history.back();
+    }));
+    found.push(...(await traces(page, first)));
+  }
   await forEachScreen(page, async () => found.push(...(await traces(page, first))));
   await page.unroute('**/api/v1/**');
   const look = async () => {
@@ -241,7 +255,13 @@ whole('whoever signs in next on the same page meets nothing of the person before
   await go(page, 'talk');
   await expect(page.locator('#od-home-text')).toHaveValue(`${MARK}要译`);
   await inSheet(page, 'report', () => expect(page.locator('.kx-rep-note')).toHaveValue(`${MARK}举报`));
-  expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
+  await go(page, 'summary', words);
+  await settled();
+  await inSheet(page, 'words', () => expect(page.locator('#kx-tx-edit')).toHaveValue(`${MARK}改过`));
+  await scanLater(page);
+  // One was deleted, and one recorded.
+  await expect.poll(() => first.records.map(({ final }) => final.id)).toEqual([words, expect.not.stringContaining(deleted)]);
+  expect(second.records).toHaveLength(2);
 });
 
 whole('answers that come after somebody else has signed in change nothing for them', async ({ page, person, first, second }) => {

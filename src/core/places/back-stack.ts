@@ -3,7 +3,7 @@ import { App, publish } from '../app';
 import { closeTopOverlay } from './close-top-overlay';
 import { on } from '../events';
 import { show } from './navigation';
-import { entryOf, entryShown, here, isSame, placeIn, placeOf, type Place } from './place';
+import { entryOf, entryShown, here, isOwnEntry, isSame, placeIn, placeOf, type Place } from './place';
 import { viewOf } from './views';
 
 // Views have a history of their own in the page's history, so that the browser's back, the shell's back key and the
@@ -87,14 +87,15 @@ function onPop(event: PopStateEvent): void {
   if (!place) return arrived();
   // An overlay's own entry lies on the depth of the view beneath it; that overlay closes itself.
   const reached = state!.kxDepth ?? depth;
+  const mayReturn = isOwnEntry(state) && canReturnTo(place);
   // The way forward ends before what is over.
-  if (reached > depth && !canReturnTo(place)) return history.back();
+  if (reached > depth && !mayReturn) return history.back();
   const isLeaving = reached < depth;
   depth = reached;
   if (isLeaving && !walk && closeTopOverlay()) return history.forward();
   // For the user that was no step. Only a step from the first view leaves the app.
   if (isLeaving && isSame(place, here()) && (depth > 0 || (isCaught && !walk))) return history.back();
-  if (canReturnTo(place)) {
+  if (mayReturn) {
     if (!isSame(place, here())) show(place, true);
   } else if (depth > 0) {
     return history.back();

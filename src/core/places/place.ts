@@ -1,3 +1,4 @@
+import { dataOwner } from '../../net';
 import { App } from '../app';
 import { viewOf } from './views';
 
@@ -15,6 +16,8 @@ interface Entry {
   kxNav: string;
   kxOf?: string;
   kxDepth: number;
+  /** Who was there: it is nobody else's way back. */
+  kxUser?: string;
 }
 
 export const entryShown = () => history.state as Partial<Entry> | null;
@@ -23,7 +26,9 @@ export function placeIn(entry: Partial<Entry> | null): Place | undefined {
   return entry?.kxNav ? { view: entry.kxNav, of: entry.kxOf } : undefined;
 }
 
-export const entryOf = ({ view, of }: Place, depth: number): Entry => ({ kxNav: view, kxOf: of, kxDepth: depth });
+export const entryOf = ({ view, of }: Place, depth: number): Entry => ({ kxNav: view, kxOf: of, kxDepth: depth, kxUser: dataOwner() });
+
+export const isOwnEntry = (entry: Partial<Entry> | null) => (entry?.kxUser ?? dataOwner()) === dataOwner();
 
 export const isSame = (one: Place, other: Place) => one.view === other.view && one.of === other.of;
 
