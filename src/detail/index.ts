@@ -8,6 +8,7 @@ import { installStopSound } from './stop-sound';
 import { installMindMap } from './summary/mind-map';
 import { followMoments } from './transcript/moments';
 
+export { failureText } from './failure-text';
 export { openReport } from './actions/more-sheet';
 export { templateName } from './says/templates';
 export { openTemplateSheet } from './summary/template';

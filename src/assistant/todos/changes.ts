@@ -1,5 +1,6 @@
 import { toast } from '../../core';
 import { todos, type Todo, type TodoChange } from '../../core/todos';
+import { failureText } from '../../detail';
 import { undoToast } from './undo-toast';
 
 export const FAILED = '操作失败，请重试';
@@ -9,7 +10,7 @@ export async function changeTodo(todo: Todo, fields: TodoChange, done: string, f
   try {
     await todos.change(todo, fields);
   } catch {
-    return toast(failed);
+    return toast(todo.record_id ? await failureText(todo.record_id, failed) : failed);
   }
   // It stands in no list of what is open any longer, where a slip of the finger could be mended.
   if (fields.status === 'done' || fields.status === 'snoozed') undoToast(done, () => todos.change(todo, { status: 'open' }).catch(() => toast(FAILED)));

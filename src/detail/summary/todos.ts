@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { recordings, toast, type Recording } from '../../core';
+import { recordings, type Recording } from '../../core';
 import { dayOf, todos, type DayWord, type TodoChange } from '../../core/todos';
+import { tellFailure } from '../failure-text';
 import { todosOf, type TodoItem } from '../says/minutes';
 import { blockHead } from './block-head';
 
@@ -25,7 +26,7 @@ const named = (record: Recording) => todosOf(record).map(({ id, title }) => ({ i
 function row(record: Recording, { id, title, owner, due, status }: TodoItem & TodoChange): TemplateResult {
   const change = (fields: TodoChange) => {
     const todo = named(record).find((own) => own.id === id)!;
-    void todos.change(todo, fields, async () => named(await recordings.read(record.id))).catch(() => toast('操作失败，请重试'));
+    void todos.change(todo, fields, async () => named(await recordings.read(record.id))).catch(() => tellFailure(record.id, '操作失败，请重试'));
   };
   const done = status === 'done';
   return html`<li class="r ${done ? 'done' : ''}" data-zttodo=${id}>
