@@ -4,6 +4,7 @@ import { App } from '../../core';
 import { userLeaves } from '../../net/user-change';
 import { decideHere, editText, gone, groups, hasSent, isSentAsAnother, load, shown } from './approvals';
 import { refuseAll } from './decide';
+import { textOf } from './text';
 import { wordsOn } from './words';
 
 const mail = (id: string, subject = '报价', updated_at = 1) =>
@@ -105,4 +106,16 @@ test('what earlier versions knew of drafts still holds', async () => {
   expect(groups()).toMatchObject([{ run: { id: 'h' }, duplicates: [] }]);
   expect(isSentAsAnother(groups()[0]!)).toBe(true);
   expect([localStorage.getItem('kx_undropped_drafts'), localStorage.getItem('kx_sent_drafts')]).toEqual(['["elsewhere 1"]', '[]']);
+});
+
+test('a draft that was left out of one list is there again with what its user has written', async () => {
+  runs = [mail('i')];
+  await load('r');
+  editText(groups()[0]!, '我自己写的');
+  runs = [{ ...mail('i'), status: 'running', pending_approvals: [] }];
+  await load('r');
+  expect([groups(), gone().map(({ word }) => word.body)]).toEqual([[], ['我自己写的']]);
+  runs = [mail('i')];
+  await load('r');
+  expect([groups().map(textOf), gone()]).toEqual([['我自己写的'], []]);
 });

@@ -81,6 +81,12 @@ function keepUnsent(recordId: string, runs: AgentRun[]): void {
     const body = typed.text(editOf(id));
     keepWord(recordId, id, { state: 'gone', approved: false, deed: '', subject: '', body, key: '', toldAt: Date.now() });
   }
+  // A run that goes on may list none of its drafts for a while.
+  for (const { id, word: { state, approved, body } } of wordsOn(recordId)) {
+    if (state !== 'gone' || approved || body === undefined || listedIn(runs, id) !== 'waits') continue;
+    keepWord(recordId, id);
+    typed.set(editOf(id), body);
+  }
 }
 
 /** What earlier versions stored: which drafts were let go, and which copies the service still had to drop. */
