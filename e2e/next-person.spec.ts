@@ -369,3 +369,17 @@ whole('what an earlier version has left of two people on one device, and had cop
   await expect(page.locator('#kx-chat-msgs')).not.toContainText(MARK);
   await inSheet(page, 'profile', () => expect(page.locator('#kx-zedit-bio')).toHaveValue('乙介'));
 });
+
+whole('a question that was sent from one window doesn\'t wait in the other to be sent again', async ({ page, person, context }) => {
+  await person.open();
+  await page.waitForFunction(() => '__kxPending' in window);
+  await go(page, 'chat');
+  await page.locator('#kx-chat-input').fill('谁来讲？');
+  const other = await context.newPage();
+  await other.goto('/odalen/app/');
+  await other.waitForFunction(() => '__kxPending' in window);
+  await go(other, 'chat');
+  await expect(other.locator('#kx-chat-input')).toHaveValue('谁来讲？');
+  await page.locator('#kx-chat-send').tap();
+  await expect(other.locator('#kx-chat-input')).toHaveValue('');
+});

@@ -7,7 +7,7 @@ import { read, ServiceError, type AskOptions } from '../net';
 export async function readWhole<Data extends object>(address: string, shown: Partial<Data>, options?: AskOptions): Promise<Data> {
   const parts = Object.entries(shown);
   const ask = () => read<Data>(address, { ...options, anew: true });
-  const lacks = (data: Data) => parts.filter(([name]) => (data[name as keyof Data] ?? undefined) === undefined);
+  const lacks = (data: Data) => parts.filter(([name]) => data[name as keyof Data] === undefined);
   let data = await ask();
   if (lacks(data).length > 0) data = await ask();
   const isBroken = lacks(data).some(([, known]) => Object.keys(known ?? '').length > 0);

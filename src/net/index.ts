@@ -23,7 +23,7 @@ export { whenRateLimited } from './request';
 export { newKey, read, send, ServiceError, type AskOptions } from './service';
 export { refreshAccess, settleSpentSession } from './session/renewal';
 export { API_PREFIX, APP_KEY, HOME_PAGE, SUPPORT_EMAIL } from './settings';
-export { backUp, loadItem, loadJson, saveItem, saveJson, storedKeys } from './storage';
+export { backUp, loadItem, loadJson, saveItem, saveJson } from './storage';
 export type { KestroInit } from './timeouts';
 export { clearTokens, loadTokens, loadUser, type AuthReply, type UserProfile } from './session/tokens';
 export { dataOwner, userIsLeaving, userSignal, whenUserLeaves } from './user-change';
