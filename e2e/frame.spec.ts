@@ -271,9 +271,12 @@ test('inside the shell, five quick taps into the corner tell what it can do', as
   await expect(page.locator('#kestro-version-badge')).toHaveText(/^APK v.+H5 v/);
   // Scripts, the back key among them, click without a finger.
   await page.evaluate(() => Array.from({ length: 5 }, () => document.querySelector<HTMLElement>('.phone-bottombar button')!.click()));
+  // Among the recordings, the way to the card is in that corner.
+  await page.getByRole('button', { name: '我的' }).tap();
+  await expect.poll(() => page.evaluate(activeView)).toBe('me');
   // Nor does going back from one thing after another.
   for (const x of [20, 20, 20, 200, 20, 20, 20, 200]) await page.touchscreen.tap(x, 20);
-  expect(await page.evaluate(activeView)).toBe('rec');
+  expect(await page.evaluate(activeView)).toBe('me');
   expect(said).toEqual([]);
   for (let tap = 0; tap < 5; tap++) await page.touchscreen.tap(20, 20);
   await expect.poll(() => said).toEqual([expect.stringContaining('KestroNative methods: vibrate')]);
