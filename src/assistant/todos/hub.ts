@@ -6,6 +6,7 @@ import { $, icon, iconInText, navigateTo, on, type Visit } from '../../core';
 import { screenHead } from '../../core/ui/screen-head';
 import { isOpen, todos, type Todo } from '../../core/todos';
 import { aiNote } from '../../core/ui/ai-mark';
+import { longList } from '../../core/ui/long-list';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { steadyTaps } from '../../core/ui/steady-taps';
 import { briefing } from '../briefing';
@@ -47,7 +48,9 @@ function listed(all: Todo[]): Todo[] {
 
 export const readHub = () => Promise.allSettled([todos.load(), briefing.refreshRuns()]);
 
-export function enter({ view, signal, returning }: Visit): void {
+export function enter(visit: Visit): void {
+  const { view, signal, returning } = visit;
+  const returnToPlace = longList(visit);
   const keepSteady = steadyTaps();
   if (!returning) isAllShown = false;
   const paint = () => {
@@ -77,6 +80,7 @@ export function enter({ view, signal, returning }: Visit): void {
     });
   };
   load();
+  returnToPlace();
 }
 
 function hub(choose: (filter: Filter) => void, showAll: () => void, retry: () => void): TemplateResult {
