@@ -56,7 +56,7 @@ describe('paging', () => {
   };
 
   test('goes on behind a page of archives, tries a failed page again, and ends with a short one', async () => {
-    const { asked } = serve(...from(1100, 20, { source: 'conversation' }), 'fails', ...from(1080, 21));
+    const { asked } = serve(...from(1100, 20, { source: 'conversation' }), 'fails', 'fails', ...from(1080, 21));
     const pages = new PagedList(() => undefined);
     await pages.loadMore();
     expect([pages.records.length, pages.ended]).toEqual([0, false]);
@@ -64,8 +64,8 @@ describe('paging', () => {
     expect(pages.failed).toBe(true);
     await readAll(pages);
     expect([pages.records.length, pages.ended, pages.failed]).toEqual([21, true, false]);
-    // Each begins with the last one of the page before.
-    expect(asked).toEqual([0, 19, 19, 38]);
+    // Each begins with the last one of the page before. A read that fails is repeated once by itself.
+    expect(asked).toEqual([0, 19, 19, 19, 38]);
   });
 
   test.each<[string, (held: (Recording | 'fails')[], pages: PagedList) => unknown, boolean?]>([
