@@ -360,6 +360,40 @@ test('what was made before somebody else signs in stays its maker’s; what they
   await expect(left).toHaveCount(1);
 });
 
+test('whoever signs in while the card is connected has it from then on', async ({ page, person, site }) => {
+  const next = `139${person.phone.slice(3)}`;
+  const lengths = (phone: string) => site.service.shownRecords(phone).length;
+  const recordWithCard = async (whileItRecords: () => Promise<unknown>) => {
+    await page.evaluate(() => window.localCard.press());
+    await whileItRecords();
+    await page.evaluate(() => window.localCard.release());
+  };
+  await page.clock.install();
+  await person.openInShell();
+  await page.evaluate(signsInByHand);
+  await pair(page);
+  await page.locator('.kx-navback').tap();
+  await recordWithCard(() => page.clock.runFor(13_000));
+  await expect.poll(() => lengths(person.phone)).toBe(1);
+
+  // The shell answers late: the page learns nothing of the card for a while.
+  await page.evaluate(() => {
+    const shell = window.KestroNative!;
+    const { penStatus } = shell;
+    shell.penStatus = () => new Promise((resolve) => setTimeout(() => resolve(penStatus!()), 10_000));
+  });
+  await page.clock.runFor(7000);
+  await page.evaluate(() => window.KestroAuth.logout());
+  await page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), next);
+  await recordWithCard(() => page.clock.runFor(1000));
+  await page.clock.runFor(30_000);
+  await expect(page.locator('.kx-rl-task', { hasText: '还没归到你的账号' })).toHaveCount(1);
+  await page.clock.runFor(20_000);
+  await recordWithCard(() => page.clock.runFor(13_000));
+  await expect.poll(() => lengths(next)).toBe(1);
+  expect(lengths(person.phone)).toBe(1);
+});
+
 test('whoever signs in while the card is still being emptied gets nothing of it', async ({ page, person, site }) => {
   const { service } = site;
   const next = `139${person.phone.slice(3)}`;

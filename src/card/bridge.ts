@@ -56,7 +56,7 @@ const RENEW_AGAIN_MS = 30_000;
 let refusedAt = -Infinity;
 
 /** The shell can't renew the token. While the sign-in is down or out of reach, the stored one has to do. */
-async function currentToken(): Promise<string> {
+export async function currentToken(): Promise<string> {
   if (performance.now() - refusedAt > RENEW_AGAIN_MS) {
     try {
       return await KestroAuth.freshAccess();
@@ -68,6 +68,4 @@ async function currentToken(): Promise<string> {
 }
 
 /** What the shell needs to import a recording by itself: address, token, language, and that minutes are wanted. */
-export async function importOrder(): Promise<[apiBase: string, token: string, language: string, generateSummary: boolean]> {
-  return [apiBase(), await currentToken(), 'auto', true];
-}
+export const importOrder = (token: string): [apiBase: string, token: string, language: string, generateSummary: boolean] => [apiBase(), token, 'auto', true];

@@ -1,10 +1,10 @@
 import { toast } from '../core';
 import { dataOwner, listOf, loadTokens } from '../net';
-import { ask, call, cardBridge, importOrder } from './bridge';
+import { ask, call, cardBridge, currentToken, importOrder } from './bridge';
 import { eachOnce } from '../core/each-once';
 import { noteOrder } from '../imports';
 import { settings } from './settings';
-import { card, changeCard, isFetching, unsynced } from './state';
+import { card, changeCard, isAtWork, isFetching, unsynced } from './state';
 import { newBrake } from './sync-brake';
 import { after, stop } from './timers';
 import { track } from './track';
@@ -25,9 +25,7 @@ export async function readFiles(): Promise<boolean> {
     const address = card().paired?.address;
     const waiting = unsynced({ entries }).map(({ name }) => name);
     const skipped = Number(skippedRecording) || 0;
-    // What the card records or gives at this moment is for whoever had it before.
-    const isAtWork = skipped > 0 || card().realtimeName !== '' || isFetching(card());
-    if (settings.isOthers(address) && dataOwner() && !isAtWork) settings.takeOver(address, waiting);
+    if (settings.isOthers(address) && dataOwner() && !isAtWork({ ...card(), skippedRecording: skipped })) settings.takeOver(address, waiting);
     const others = settings.othersAmong(address, waiting);
     changeCard({ entries, others, filesRead: true, skippedRecording: skipped, state: 'ready', connecting: '' });
     track('list', { total: entries.length, pending: unsynced(card()).length, skipped: card().skippedRecording });
@@ -64,9 +62,9 @@ export async function fetchFiles(chosen?: string[]): Promise<void> {
   track('sync_start', { count: names.length });
   try {
     const { started = [], failed = [] } = (await whileItMoves(async () => {
-      const order = await importOrder();
+      const token = await currentToken();
       noteOrder('card', names);
-      return call('penSync', names, ...order);
+      return call('penSync', names, ...importOrder(token));
     })) ?? {};
     changeCard({ syncing: false, syncingName: '', ...(failed.length > 0 && { error: whyFailed(failed[0]!.message) }) });
     track('sync_done', { started: started.length, failed: failed.length });

@@ -1,14 +1,15 @@
 import { activeView, on } from '../core';
 import { noteOrder } from '../imports';
+import { whenUserLeaves } from '../net';
 import type { PenStatus } from '../shell';
 import { applyStatus, type Effect } from './apply-status';
-import { askStatus, importOrder, tell } from './bridge';
+import { askStatus, currentToken, importOrder, tell } from './bridge';
 import { fetchFiles, readFiles, readNotes, tellOthers } from './files';
 import { live } from './live';
 import { showConnected } from './pairing';
 import { startReconnect, stopReconnect } from './reconnect';
 import { settings } from './settings';
-import { card, changeCard, isFetching, ownUnsynced } from './state';
+import { card, changeCard, isAtWork, isFetching, ownUnsynced } from './state';
 import { after } from './timers';
 import { track } from './track';
 
@@ -24,7 +25,17 @@ const firstLooks = [2500, 3500];
 let asking = false;
 let pause: number | undefined;
 
+/** The shell imports by itself what the card streams, into the account of this token; "" for none. */
+let standbyToken: string | undefined;
+
+function standBy(token: string): void {
+  standbyToken = token;
+  tell('penStandby', ...importOrder(token));
+}
+
 export function watchLink(): void {
+  // The next status may come after the next user's first recording.
+  whenUserLeaves(() => standBy(''));
   void poll();
   on('view-entered', hurry);
   on('card-changed', hurry);
@@ -60,25 +71,21 @@ const EFFECTS: { [name in Effect]: () => void } = {
   disconnected: () => track('disconnected', { manual: card().manualDisconnect }),
   'start-reconnect': startReconnect,
   'stop-reconnect': stopReconnect,
-  'end-live'() {
-    live.end();
-    // The shell imports it, unless it has nobody to do that for: then it waits among the others.
-    if (settings.isOthers(card().paired?.address)) void readFiles();
-  },
+  'end-live': live.end,
   'read-notes': () => void readNotes(),
   'read-files': () => void readFiles(),
   // Another user may have signed in since the card was asked.
   sync: () => void (settings.isOthers(card().paired?.address) ? readFiles() : fetchFiles(ownUnsynced(card()).map(({ name }) => name))),
   // Each time: the card streams by itself, and only from here does the shell get a token that is still good.
-  'hand-over': () => void importOrder().then(([apiBase, current, ...wishes]) => {
-    const { paired, realtimeName, skippedRecording } = card();
+  'hand-over': () => void currentToken().then((current) => {
+    const { paired, realtimeName } = card();
+    const hadNobody = standbyToken === '';
     // What somebody else was recording when the link broke isn't finished for this user.
-    const isOthers = settings.isOthers(paired?.address);
-    const token = isOthers ? '' : current;
+    const token = settings.isOthers(paired?.address) ? '' : current;
     if (token) noteOrder('card', realtimeName ? [realtimeName] : []);
-    tell('penStandby', apiBase, token, ...wishes);
-    // Taken over before it records again: that will be for the new user.
-    if (isOthers && current && !realtimeName && !skippedRecording) void readFiles();
+    standBy(token);
+    // What it has recorded for nobody waits on it, and what it records from now on is this user's.
+    if (hadNobody && current && !isAtWork(card())) void readFiles();
   }),
   paired() {
     const { address, name = '' } = card().paired!;

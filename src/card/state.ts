@@ -125,6 +125,8 @@ export const unsynced = ({ entries }: Pick<CardState, 'entries'>) => entries.fil
 export const ownUnsynced = (card: Pick<CardState, 'entries' | 'others'>) => unsynced(card).filter(({ name }) => !card.others.includes(name));
 /** Also true for what was asked for before the page was started anew: the shell goes on with it. */
 export const isFetching = ({ syncing, syncingName }: Pick<CardState, 'syncing' | 'syncingName'>) => syncing || syncingName !== '';
+/** What it records or gives at this moment is for whoever had it before. */
+export const isAtWork = (card: CardState) => card.skippedRecording > 0 || card.realtimeName !== '' || isFetching(card);
 export const liveText = ({ liveFinal, livePartial }: CardState = state) => liveFinal + livePartial;
 
 /** The card streams 80 bytes for every 20 ms of sound. */
