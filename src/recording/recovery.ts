@@ -1,6 +1,7 @@
 import { publish } from '../core';
+import { whenUserLeaves } from '../net';
 import { recoverFromPages } from './in-page/page-recovery';
-import { recoverByHand, recoverFromShell } from './in-shell/shell-recovery';
+import { recoverByHand, recoverFromShell, recoverLater } from './in-shell/shell-recovery';
 
 // What a killed page or app has left behind is finished and sent at the next start, without asking.
 
@@ -20,4 +21,6 @@ export function installRecovery(): void {
     void recoverFromShell();
     void recoverFromPages();
   }, FIRST_RUN_MS);
+  // What the shell has of the next user was left alone until now.
+  whenUserLeaves(recoverLater);
 }

@@ -22,7 +22,11 @@ let nextRun = 0;
 
 export function recoverLater(): void {
   clearTimeout(nextRun);
-  nextRun = window.setTimeout(recoverFromShell, WAIT_MS);
+  nextRun = window.setTimeout(async () => {
+    // That one may be for the user before.
+    await running;
+    await recoverFromShell();
+  }, WAIT_MS);
 }
 
 let running: Promise<number> | null = null;
