@@ -55,8 +55,8 @@ const ANSWER_MS = 5000;
 export async function listedRecordings(ms = ANSWER_MS): Promise<RecoverableSession[]> {
   const answer = await within(ms, Promise.resolve(injected()?.listRecoverable?.()));
   const items = (answer?.items ?? []).filter((item) => item?.id);
-  // Of an earlier version, which made no notes.
-  if (loadJson(KEY) === null) store(Object.fromEntries(items.map(({ id }) => [id, noteOfOwn()])));
+  // Of an earlier version, which made no notes. Until the shell has said something, nothing is known of them.
+  if (answer?.items && loadJson(KEY) === null) store(Object.fromEntries(items.map(({ id }) => [id, noteOfOwn()])));
   const [known, isMine] = [notes(), ownCheck()];
   return items.filter(({ id }) => isMine(known[id]?.owner));
 }
