@@ -8,7 +8,7 @@ import { reopen } from '../missing-parts';
 import { noteChange } from '../ui/double-tap';
 import { focusHeading, isVisible } from '../ui/focus';
 import { arriveAt, here, isSame, placeOf, type Place } from './place';
-import { icon } from '../ui/icons';
+import { awaited, unread } from '../ui/state';
 import { allViews, viewOf, type Screen, type Visit } from './views';
 
 declare global {
@@ -164,14 +164,16 @@ async function withOwn(fetchScreen: () => Promise<Screen>): Promise<Screen> {
   return screen;
 }
 
+export const showUnread = (view: HTMLElement, ...words: Parameters<typeof unread>) => render(html`<div class="unshown">${unread(...words)}</div>`, view);
+
 /** Fetches a screen; an empty view says meanwhile that something comes, or that it couldn't be had. */
 export async function fetched<Part>(view: HTMLElement, fetchScreen: () => Promise<Part>): Promise<Part | undefined> {
   const isEmpty = $$(':scope > :not(.older)', view).length === 0;
-  const waiting = window.setTimeout(() => isEmpty && render(html`<p class="state" role="status">加载中…</p>`, view), 200);
+  const waiting = window.setTimeout(() => isEmpty && render(awaited(), view), 200);
   try {
     return await fetchScreen();
   } catch {
-    if (isEmpty) render(html`<div class="unshown state">${icon('warning')}<strong>这个页面没有加载出来</strong><span>请检查网络后再试。</span><button type="button" class="button" @click=${reopen}>重试</button></div>`, view);
+    if (isEmpty) showUnread(view, reopen, '这个页面没有加载出来', '请检查网络后再试。');
     return undefined;
   } finally {
     clearTimeout(waiting);

@@ -1,7 +1,5 @@
-import { html, render } from 'lit-html';
 import { $$, viewElement } from '../dom';
-import { unread } from '../ui/state';
-import { drawAnew } from './navigation';
+import { drawAnew, showUnread } from './navigation';
 import { here } from './place';
 import { viewOf } from './views';
 
@@ -22,7 +20,7 @@ export function watchForUnshown(): void {
     setTimeout(() => {
       const view = viewElement(place.view);
       const isShown = view.innerText.trim() !== '' && !isWaiting(view);
-      if (here() === place && !isShown) render(html`<div class="unshown">${unread(drawAnew, '这个页面没能显示')}</div>`, view);
+      if (here() === place && !isShown) showUnread(view, drawAnew, '这个页面没能显示');
     }, GRACE_MS);
   };
   // Browsers also tell of layouts that took a second round, without an error.

@@ -1,32 +1,13 @@
 import { fmtDur, fmtPosition, fmtWhen, showError } from '../../core';
 import { listedUnder } from '../../core/records/listed-under';
-import { loadJson, saveJson } from '../../net';
-import { isOwn, offlineQueue, type Kept } from '../../pipeline';
+import { isOwn, offlineQueue } from '../../pipeline';
 import { ifNobodyOwns } from './ownership';
-
-// What the disk refuses of a recording ends with the app. A note of it stays, so that its user hears of the loss.
-
-interface Unsaved extends Kept {
-  /** Absent for a guest. */
-  owner?: string;
-  begunAt: number;
-}
-
-const UNSAVED_SOUND = 'kx_unsaved_sound';
-
-const notes = () => loadJson<{ [id: string]: Unsaved }>(UNSAVED_SOUND) ?? {};
-
-/** Without `unsaved`, nothing of the recording would be lost. */
-export function noteUnsaved(id: string, unsaved?: Unsaved): void {
-  const { [id]: known, ...others } = notes();
-  if (unsaved) saveJson(UNSAVED_SOUND, { ...others, [id]: unsaved });
-  else if (known) saveJson(UNSAVED_SOUND, others);
-}
+import { noteUnsaved, unsavedNotes, type Unsaved } from './unsaved-notes';
 
 /** Says which recordings an ended page has lost, or parts of them. */
 export async function tellMissing(): Promise<void> {
   const lost: Unsaved[] = [];
-  for (const [id, unsaved] of Object.entries(notes())) {
+  for (const [id, unsaved] of Object.entries(unsavedNotes())) {
     if (!isOwn(unsaved.owner)) continue;
     await ifNobodyOwns(id, async () => {
       noteUnsaved(id);

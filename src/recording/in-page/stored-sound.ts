@@ -3,7 +3,7 @@ import { emit } from '../../core';
 import { holdReload, within } from '../../net';
 import { DISK_MS } from '../../net/database';
 import type { RecordersCopy } from '../../pipeline';
-import { noteUnsaved } from './missing-sound';
+import { noteUnsaved } from './unsaved-notes';
 import { ownRecording, type Ownership } from './ownership';
 import { joined, open, putSlice, readWhatIsLeft, remove, type Slice, type StoredNotes } from './sound-on-disk';
 
