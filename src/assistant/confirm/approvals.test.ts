@@ -1,11 +1,11 @@
 import { service } from '../../net/service.fixture';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { App } from '../../core';
+import { wordsOn } from '../../core/drafts/words';
 import { userLeaves } from '../../net/user-change';
-import { decideHere, editText, gone, groups, hasSent, isSentAsAnother, load, shown } from './approvals';
+import { decideHere, editText, gone, groups, hasSent, isSentAsAnother, load, putAway, shown } from './approvals';
 import { refuseAll } from './decide';
 import { textOf } from './text';
-import { wordsOn } from './words';
 
 const mail = (id: string, subject = '报价', updated_at = 1) =>
   ({ id, updated_at, status: 'awaiting_approval', pending_approvals: [{ id: '1', tool_name: 'draft_external_email', preview: { details: { to: '王总', subject, preview: `附上${subject} ${id}` } } }] });
@@ -34,17 +34,18 @@ async function decideFirst(approved: boolean): Promise<boolean> {
   return told.mock.calls[0]![0] as boolean;
 }
 
-test('whoever signs out while copies of a mail are being dropped lets none go as the next user', async () => {
+test('whoever signs out while copies of a mail are being dropped lets none go, and refuses none, as the next user', async () => {
   answer = () => new Promise(() => undefined);
-  runs = [mail('a'), mail('b')];
+  runs = [mail('a'), mail('b'), mail('c', '合同')];
   await load('r');
   const decided = decideHere(groups()[0]!, true);
   await vi.waitFor(() => expect(service.to('approve-bulk')).toHaveLength(1));
+  const refused = refuseAll('r', groups());
   userLeaves();
   localStorage.setItem('kestro_user', '{"id":"ben"}');
   expect(await decided).toBe(false);
-  expect(service.to('approve')).toEqual([]);
-  expect(wordsOn('r')).toEqual([]);
+  await refused;
+  expect([service.to('approve'), service.to('approve-bulk').length, wordsOn('r')]).toEqual([[], 1, []]);
 });
 
 test('a mail whose answer was lost is neither refused nor sent as another draft until it is known what became of it', async () => {
@@ -95,6 +96,35 @@ test.each([
   expect(App._lastApproveError).toMatch(/过期/);
   await load('late');
   expect([groups(), gone().map(({ word }) => word.body), shown.state]).toEqual([[], ['我自己写的'], 'ready']);
+});
+
+test('a mail whose answer was lost is not called sent when the list only says that it is decided: another device may have refused it', async () => {
+  answer = () => {
+    runs = runs.map((run) => ({ ...run, pending_approvals: [] }));
+    return noNetwork();
+  };
+  for (const own of [undefined, '我自己写的']) {
+    runs = [mail(`j${own}`)];
+    await load('r');
+    if (own) editText(groups()[0]!, own);
+    expect([await decideFirst(true), toast()]).toEqual([false, '「报价」这条已经处理过了']);
+    expect(gone().map(({ word }) => word.body)).toEqual(own ? [own] : []);
+  }
+  const [{ id, word }] = gone() as [ReturnType<typeof gone>[number]];
+  putAway(id, word);
+  runs = [mail('k')];
+  await load('r');
+  expect([gone(), isSentAsAnother(groups()[0]!)]).toEqual([[], true]);
+});
+
+test.each([[409, '正在处理'], [504, '邮件服务没有回应']])('a mail that the service may still be at can be neither refused nor sent again: %i', async (status, message) => {
+  answer = () => Response.json({ ok: false, error: { code: 'BUSY', message } }, { status });
+  runs = [mail(`m${status}`)];
+  await load('r');
+  void decideHere(groups()[0]!, true);
+  await vi.waitFor(() => expect(wordsOn('r')).toMatchObject([{ word: { state: 'unknown', approved: true } }]));
+  await refuseAll('r', groups());
+  expect([service.to('approve').length, service.to('approve-bulk')]).toEqual([1, []]);
 });
 
 test('what earlier versions knew of drafts still holds', async () => {

@@ -1,4 +1,6 @@
 import { emit, latest, on, parseTime, type Recording } from '../../core';
+import { isOpen, type Word } from '../../core/drafts/word';
+import { wordsOn } from '../../core/drafts/words';
 import { typed } from '../../core/typed';
 import { API, listOf, read, whenUserLeaves } from '../../net';
 import { isAtWork, type AgentRun } from '../runs/agent-run';
@@ -8,8 +10,7 @@ import { decide, isFixed, offered, readRuns } from './decide';
 import { actionsIn, deedOf, idOf, type ApprovalGroup, type Waiting } from './groups';
 import { isSeenTo, say, setTap } from './taps';
 import { editOf } from './text';
-import { isOpen, type Word } from './word';
-import { keepWord, wordsOn } from './words';
+import { keepWord } from './words';
 
 // What waits for the user's word in one recording, as it is on screen.
 
@@ -62,10 +63,10 @@ export const hasSent = (): boolean =>
 export const isSentAsAnother = (draft: Waiting): boolean =>
   words().some(({ id, word }) => mayBeOut(word) && word.deed === deedOf(draft) && id !== idOf(draft));
 
-/** Drafts that didn't go out and can't any more, with what their user had written. */
-export const gone = () => words().filter(({ word }) => word.state === 'gone' && word.body);
-export function putAway(id: string): void {
-  keepWord(shown.recordId, id);
+/** Drafts that can't go out any more, and may not have done so, with what their user had written. */
+export const gone = () => words().filter(({ word }) => !isOpen(word) && word.body);
+export function putAway(id: string, word: Word): void {
+  keepWord(shown.recordId, id, word.state === 'gone' ? undefined : { ...word, body: undefined });
   emit('approvals-changed');
 }
 

@@ -1,4 +1,6 @@
 import { App, emit, recordings, toast } from '../../core';
+import { afterAnswer, isOpen, mayTell, type Answer, type Word } from '../../core/drafts/word';
+import { isOffered, wordOn, wordsOn } from '../../core/drafts/words';
 import { API, listOf, read, send, ServiceError, userSignal, type AskOptions } from '../../net';
 import { withLock } from '../../net/lock';
 import { beginWork } from '../../net/unrepeatable';
@@ -10,8 +12,7 @@ import { shownOf } from './details';
 import { actionsIn, deedOf, draftsOf, groupApprovals, idOf, waitingIn, type ApprovalGroup, type Waiting } from './groups';
 import { fail, isSeenTo, say, setTap, tapOn } from './taps';
 import { isWritten, outgoing } from './text';
-import { afterAnswer, isOpen, mayTell, type Answer, type Word } from './word';
-import { keepWord, learn, newWord, wordOn, wordsOn, type News } from './words';
+import { keepWord, learn, newWord, type News } from './words';
 
 // Only here is anything approved or refused. Each action goes out at most once, and as its user has read it: what became of
 // a word whose answer was lost is found out before another one is taken.
@@ -23,14 +24,8 @@ const AT_IT = '上一次操作可能还在处理，请一分钟后再试';
 const HANDLED = '这条已经处理过了';
 const GONE = '该草稿已处理或已过期';
 
-/** It waits, or is on its way. */
-export function isOffered(recordId: string, draft: Waiting): boolean {
-  const word = wordOn(recordId, idOf(draft));
-  return !word || (isOpen(word) && !word.isCopy);
-}
-
 export function offered(recordId: string, actions: Waiting[][]): ApprovalGroup[] {
-  const open = actions.map((drafts) => drafts.filter((draft) => isOffered(recordId, draft))).filter(({ length }) => length > 0);
+  const open = actions.map((drafts) => drafts.filter((draft) => isOffered(recordId, idOf(draft)))).filter(({ length }) => length > 0);
   return groupApprovals(open, (id) => isWritten(id) || tapOn(id) !== undefined || wordOn(recordId, id) !== undefined);
 }
 
@@ -66,7 +61,13 @@ function changed(recordId: string): void {
 }
 
 /** Open windows take turns: the second one finds the action decided, and doesn't call a text sent that never went out. */
-const inTurn = <Result>(recordId: string, step: () => Promise<Result>) => withLock(`kx-approvals-${recordId}`, step);
+function inTurn<Result>(recordId: string, step: () => Promise<Result>): Promise<Result> {
+  const signal = userSignal();
+  return withLock(`kx-approvals-${recordId}`, () => {
+    signal.throwIfAborted();
+    return step();
+  });
+}
 
 /** Told in passing: the card says it itself, or is there no more. */
 class Notice extends Error {}
@@ -136,11 +137,15 @@ async function tell(recordId: string, group: ApprovalGroup, approved: boolean, t
   } catch (error) {
     signal.throwIfAborted();
     const isRefused = error instanceof ServiceError && error.isRefusal;
-    if (!isRefused) return hear('lost');
+    // What stands behind the service hasn't answered it in time, and may still be at it.
+    if (!isRefused || error.status === 502 || error.status === 504) return hear('lost');
     if (error.status === 404 || error.status === 410) return hear('over', { reason: error.message });
     hear('no');
     const waits = await readRuns(recordId).then((now) => waitingIn(now).some((draft) => idOf(draft) === id), () => true);
-    throw waits ? error : new Notice(reasonOf(error));
+    if (!waits) throw new Notice(reasonOf(error));
+    if (error.status !== 409) throw error;
+    // Somebody is at it, perhaps with this very word, which a browser may send twice.
+    keepWord(recordId, id, { ...told, state: 'unknown' });
   }
 }
 
@@ -164,6 +169,7 @@ async function findOut(recordId: string, id: string): Promise<Word> {
   if (now?.state === 'gone') throw new Notice(now.reason ?? GONE);
   if (isOpen(now)) throw new Notice('没有收到回复，请稍后再看');
   if (!now) throw new ServiceError('never got there', 0);
+  if (now.isGuess) throw new Notice(HANDLED);
   return now;
 }
 
@@ -195,9 +201,13 @@ async function refuse(recordId: string, drafts: Waiting[], isCopy?: true): Promi
 /** Refuses all that aren't on their way out. */
 export async function refuseAll(recordId: string, groups: ApprovalGroup[]): Promise<void> {
   const signal = userSignal();
+  const drafts = groups.flatMap(draftsOf);
+  const chosen = drafts.filter((draft) => !isSeenTo(idOf(draft)));
+  // A mail that is just going out may keep them waiting for their turn.
+  for (const draft of chosen) setTap(idOf(draft), { approved: false });
   await inTurn(recordId, async () => {
-    const drafts = groups.flatMap(draftsOf);
-    const open = drafts.filter((draft) => !isSeenTo(idOf(draft)) && mayTell(false, wordOn(recordId, idOf(draft)), []));
+    for (const draft of chosen) setTap(idOf(draft));
+    const open = chosen.filter((draft) => mayTell(false, wordOn(recordId, idOf(draft)), []));
     const onTheWay = drafts.filter((draft) => !open.includes(draft) && isFixed(recordId, idOf(draft))).length;
     if (open.length === 0) return onTheWay ? toast(AT_IT) : undefined;
     const refused = await refuse(recordId, open);

@@ -1,3 +1,4 @@
+import { draftId } from '../../core/drafts/words';
 import type { AgentRun, Approval } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
 import { contradict } from './stated';
@@ -9,8 +10,7 @@ export interface Waiting {
   approval: Approval;
 }
 
-/** Ids of actions may repeat from run to run. */
-export const idOf = ({ run, approval }: Waiting) => `${run.id} ${approval.id}`;
+export const idOf = ({ run, approval }: Waiting) => draftId(run.id, approval.id);
 
 export const waitingIn = (runs: AgentRun[]): Waiting[] =>
   runs.flatMap((run) => (run.pending_approvals ?? []).map((approval) => ({ run, approval })));

@@ -5,6 +5,7 @@ import { $, App, icon, iconInText, kxConfirmDialog, on, recordings, type Recordi
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { steadyTaps } from '../../core/ui/steady-taps';
 import { copyText } from '../../core/copy-text';
+import { wordOn } from '../../core/drafts/words';
 import { onReturn } from '../../core/on-return';
 import { comingRecord } from '../../core/records/coming';
 import { awaited } from '../../core/ui/state';
@@ -21,7 +22,6 @@ import { draftActions, drafting } from './draft-actions';
 import { idOf, wordingOf, type ApprovalGroup } from './groups';
 import { tapOn } from './taps';
 import { decline, draftBehind, isWritten, TEXT_GOES, textOf } from './text';
-import { wordOn } from './words';
 
 const LOOK_AGAIN_MS = 3000;
 
@@ -132,13 +132,14 @@ export function approvalCard(group: ApprovalGroup): TemplateResult {
 }
 
 /** A draft that can't go out any more: what its user has written is there to copy. */
-function goneCard({ id, word: { subject, body = '', reason } }: ReturnType<typeof gone>[number]): TemplateResult {
+function goneCard({ id, word }: ReturnType<typeof gone>[number]): TemplateResult {
+  const { subject, body = '', reason } = word;
   return html`<article class="card" data-gone>
     <h3>${icon('warning')}<span>${subject || '草稿'}</span></h3>
     <p class="problem">${reason || '该草稿已处理或已过期'}。你的正文还在，可以复制。</p>
     <p class="raw">${body}</p>
     <div class="actions">
-      <button type="button" class="button" @click=${() => putAway(id)}>收起</button>
+      <button type="button" class="button" @click=${() => putAway(id, word)}>收起</button>
       <button type="button" class="button primary" @click=${() => void copyText(body)}>复制文本</button>
     </div>
   </article>`;

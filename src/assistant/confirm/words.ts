@@ -1,4 +1,6 @@
 import { emit } from '../../core';
+import { afterRead, isOpen, type Listed, type Word } from '../../core/drafts/word';
+import { placeOf, wordOn, wordsOn } from '../../core/drafts/words';
 import { typed } from '../../core/typed';
 import { loadJson, newKey, saveJson } from '../../net';
 import { own } from '../../net/own';
@@ -7,17 +9,14 @@ import { approvalsOf, type AgentRun } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
 import { deedOf, idOf, waitingIn, type Waiting } from './groups';
 import { editOf } from './text';
-import { afterRead, isOpen, type Listed, type Word } from './word';
 
-// The user's words on the drafts of a recording, one stored entry a draft. They outlive the page, and hold in every window.
+// Keeps the user's words on drafts. They outlive the page, and hold in every window.
 
 declare module '../../core/events' {
   interface AppEvents {
     'approvals-changed': void;
   }
 }
-
-const placeOf = (recordId: string, id = '') => `draft ${recordId}\n${id}`;
 
 const KEPT_MS = 90 * 86_400_000;
 
@@ -27,14 +26,6 @@ export interface News {
   before: Word;
   now?: Word;
 }
-
-export const wordOn = (recordId: string, id: string): Word | undefined => own.get(placeOf(recordId, id));
-
-export const wordsOn = (recordId: string): { id: string; word: Word }[] =>
-  own.names(placeOf(recordId)).flatMap((name) => {
-    const word = own.get<Word>(name);
-    return word ? { id: name.slice(placeOf(recordId).length), word } : [];
-  });
 
 /** Without a word the draft waits. False when the device has no room for it. */
 export function keepWord(recordId: string, id: string, word?: Word): boolean {
@@ -61,7 +52,10 @@ export function learn(recordId: string, runs: AgentRun[], readAt: number): News[
   return wordsOn(recordId).flatMap(({ id, word: before }) => {
     const isOld = Math.abs(readAt - before.toldAt) > KEPT_MS;
     const now = isOld ? undefined : afterRead(before, listedIn(runs, id), readAt);
-    if (now !== before) keepWord(recordId, id, now);
+    if (now === before) return [];
+    // Only what the user has written themselves is kept for them.
+    if (now?.isGuess && !typed.has(editOf(id))) now.body = undefined;
+    keepWord(recordId, id, now);
     return isOld || now?.state === before.state ? [] : { id, before, now };
   });
 }

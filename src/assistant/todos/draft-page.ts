@@ -2,13 +2,13 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { activeView, emit, icon, iconInText, latest, on, openRecord, parseTime, toast, withLoaderBar } from '../../core';
 import { askAssistant } from '../../core/ask-controls';
 import { copyText } from '../../core/copy-text';
+import { isOffered, wordOn } from '../../core/drafts/words';
 import { hasOverlay } from '../../core/ui/overlay';
 import { openPage } from '../../core/ui/page';
 import { avatar } from '../../core/ui/avatar';
-import { decide, isFixed, isOffered, readRuns } from '../confirm/decide';
+import { decide, isFixed, readRuns } from '../confirm/decide';
 import { idOf, waitingIn } from '../confirm/groups';
 import { decline, textOf } from '../confirm/text';
-import { wordOn } from '../confirm/words';
 import type { Approval, RunSummary } from '../runs/agent-run';
 import { draftOf } from '../runs/draft';
 import './draft-page.css';
@@ -31,7 +31,7 @@ export async function openDraft(summary: RunSummary): Promise<void> {
   // A second tap has asked again, or the user has gone on.
   if (!isNewest() || activeView() !== 'todohub' || hasOverlay()) return;
   if (!runs) return toast('加载失败，请重试');
-  const waiting = waitingIn(runs).filter((draft) => isOffered(recordId, draft));
+  const waiting = waitingIn(runs).filter((draft) => isOffered(recordId, idOf(draft)));
   // The list of runs names none by an id; without a match the recording's first draft is the best guess.
   const waits = waiting.find(({ run }) => run.role === summary.role && isSameTime(run.created_at, summary.created_at)) ?? waiting[0];
   if (!waits) {

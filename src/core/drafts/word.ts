@@ -8,8 +8,10 @@ export interface Word {
   /** Given up for that other one: it is never offered again. */
   isCopy?: boolean;
   subject: string;
-  /** The text that is on its way. Of a draft that has gone, it is what the user has written. */
+  /** The text that is on its way. Of a draft that has gone, perhaps without it, it is what the user has written. */
   body?: string;
+  /** No answer has told of it, only the list of runs: on another device, the user may have said the opposite. */
+  isGuess?: true;
   /** Why the draft has gone, in the service's words. */
   reason?: string;
   /** Carried out, it has written a document. */
@@ -30,7 +32,7 @@ const MOST_WORK_MS = 60_000;
 
 export const isOpen = (word?: Word): boolean => word?.state === 'going' || word?.state === 'unknown';
 
-const carriedOut = (word: Word): Word => ({ ...word, state: word.approved ? 'sent' : 'refused', body: undefined });
+const carriedOut = (word: Word): Word => ({ ...word, state: word.approved ? 'sent' : 'refused' });
 
 /** `others`: the words on other drafts of the same action. One that may be going out can neither be refused nor sent again. */
 export function mayTell(approved: boolean, word: Word | undefined, others: Word[]): boolean {
@@ -40,7 +42,7 @@ export function mayTell(approved: boolean, word: Word | undefined, others: Word[
 
 /** `now` is the word that stands there when the answer comes: another window may have learnt more, or told another one. */
 export function afterAnswer(told: Word, answer: Answer, now: Word | undefined): Word | undefined {
-  if (answer === 'yes') return carriedOut(told);
+  if (answer === 'yes') return { ...carriedOut(told), body: undefined };
   if (now?.key !== told.key || (answer === 'lost' && !isOpen(now))) return now;
   // Nobody is offered a copy again that the service doesn't drop: it is told once more.
   if (answer === 'lost' || told.isCopy) return { ...told, state: 'unknown' };
@@ -53,7 +55,7 @@ export function afterRead(word: Word | undefined, listed: Listed, readAt: number
   const age = readAt - word.toldAt;
   const isOlder = age < 0 && age > -MOST_WORK_MS;
   if (isOlder) return word;
-  if (listed === 'decided') return carriedOut(word);
+  if (listed === 'decided') return { ...carriedOut(word), isGuess: true };
   if (listed === 'ended') return { ...word, state: 'gone' };
   if (Math.abs(age) <= MOST_WORK_MS) return word;
   // A mail that didn't get there waits for its user once more; a refusal is told again.
