@@ -80,7 +80,7 @@ test('a text that was changed survives another decision and a killed page, and g
 });
 
 test('the copies of a mail that went out are never offered again, also when the service could not be told', async ({ page, person, site }) => {
-  person.has({ id: 'a', title: '客户会' });
+  person.has({ id: 'a', title: '客户会', summary: '谈了价格' });
   const account = site.service.store.account(person.phone);
   drafted(account, 'a', '报价', 2);
   drafted(account, 'a', '合同');
@@ -121,6 +121,9 @@ test('the copies of a mail that went out are never offered again, also when the 
     await expect(card(page, '报价')).toHaveCount(0);
   }
   expect(waiting()).toBe(3);
+  // Nor on the recording's own page.
+  await page.evaluate(() => window.__kxNavigateTo('summary'));
+  await expect(page.locator('[data-zdt-draftrows] .t')).toHaveText(['邮件 · 合同']);
   // Nor among the todos, where a draft that belongs to no recording can be read, too.
   drafted(account, '', '发票');
   await page.evaluate(() => window.__kxNavigateTo('todohub'));

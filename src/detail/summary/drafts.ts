@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, iconInText, navigateTo, on, recordings, type Recording } from '../../core';
+import { draftId, isOffered } from '../../core/drafts/words';
 import { API, asText, listOf, read, whenUserLeaves } from '../../net';
 import { repaint } from '../shown';
 import { blockHead } from './block-head';
@@ -7,6 +8,9 @@ import { blockHead } from './block-head';
 // What the service's agents have drafted for a recording and may only send once the user has agreed.
 
 interface Draft {
+  id?: string;
+  /** Its name with older services. */
+  approval_id?: string;
   tool_name?: string;
   risk?: 'L0' | 'L1' | 'L2';
   args?: { subject?: string; title?: string; name?: string; to?: string | string[]; body?: string; content?: string };
@@ -27,8 +31,9 @@ const drafts = new Map<string, Draft[]>();
 const asked = new Map<string, number | undefined>();
 
 export async function pendingDrafts(id: string): Promise<Draft[]> {
-  const { runs } = await read<{ runs?: { pending_approvals?: Draft[] }[] }>(API.agentRunsOf(id), { retries: 2 });
-  return listOf(runs).flatMap(({ pending_approvals }) => listOf(pending_approvals));
+  const { runs } = await read<{ runs?: { id: string; pending_approvals?: Draft[] }[] }>(API.agentRunsOf(id), { retries: 2 });
+  return listOf(runs).flatMap((run) =>
+    listOf(run.pending_approvals).filter((draft) => isOffered(id, draftId(run.id, draft.id || draft.approval_id || ''))));
 }
 
 async function load(id: string): Promise<void> {
