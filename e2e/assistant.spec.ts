@@ -361,18 +361,19 @@ test('what is said while the key is held stands in the field, to be sent by hand
 test('whoever comes back to years of recordings finds the one that they had opened where it was', async ({ page, person }) => {
   const records = Array.from({ length: 900 }, (_, index) => ({
     title: `第 ${index} 次会议`,
-    created_at: new Date(Date.now() - index * 8 * 3_600_000).toISOString(),
+    created_at: new Date(Date.now() - index * 86_400_000).toISOString(),
     summary: '讨论了版本进度与发布安排。'.repeat(index % 9),
   }));
   person.has(...records);
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('timeline'));
-  const row = page.locator('[data-proto-state="timeline"]').getByText('第 400 次会议', { exact: true });
-  await row.scrollIntoViewIfNeeded();
+  // Days are drawn by the dozen: at first, little stands below this one.
+  const row = page.locator('[data-proto-state="timeline"]').getByText('第 382 次会议', { exact: true });
+  await row.evaluate((found) => found.scrollIntoView());
   const topOf = async () => (await row.boundingBox())?.y;
   const top = await topOf();
   await row.tap();
-  await expect(page.getByRole('heading', { name: '第 400 次会议' })).toBeVisible();
+  await expect(page.getByRole('heading', { name: '第 382 次会议' })).toBeVisible();
   await expect(row).not.toBeAttached();
   await page.goBack();
   await expect.poll(topOf).toBeCloseTo(top!, -1);

@@ -27,12 +27,17 @@ function placeIn(view: HTMLElement): Place | undefined {
 }
 
 function returnTo({ block, row, top }: Place, view: HTMLElement): void {
-  drawUntil(() => blocksIn(view).length > block + 1, view);
-  const blocks = blocksIn(view);
-  // Their likely heights would give way to the real ones once they are on the screen, and move the row.
-  for (const near of blocks.slice(Math.max(0, block - 1), block + 2)) near.style.contentVisibility = 'visible';
-  const found = blocks[block]?.children[row];
-  if (found) scroller().scrollTop += topOf(found) - top;
+  const twoScreens = 2 * scroller().clientHeight;
+  const read = () => blocksIn(view)[block]?.children[row];
+  // Only what has enough below it can be scrolled to the top.
+  drawUntil(() => read() !== undefined && topOf(blocksIn(view).at(-1)!) - topOf(read()!) > twoScreens, view);
+  const found = read();
+  if (!found) return;
+  const likely = topOf(found);
+  // Likely heights would give way to the real ones once they are on the screen, and move the row.
+  const near = blocksIn(view).filter((other) => Math.abs(topOf(other) - likely) < twoScreens);
+  for (const { style } of near) style.contentVisibility = 'visible';
+  scroller().scrollTop += topOf(found) - top;
 }
 
 const left = new WeakMap<HTMLElement, Place | undefined>();
