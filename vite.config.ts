@@ -69,7 +69,7 @@ export default defineConfig({
     assetsDir: 'odalen/assets',
     rolldownOptions: {
       // What of these folders only later parts use comes with those, though one index names it all. An index and the table of addresses themselves do nothing.
-      treeshake: { moduleSideEffects: [{ test: /\/src\/((core|net)\/(.+\/)?index|net\/endpoints)\.ts$/, sideEffects: false }] },
+      treeshake: { moduleSideEffects: [{ test: /\/src\/(((core|net)\/(.+\/)?|imports\/)index|net\/endpoints)\.ts$/, sideEffects: false }] },
       // The first screen's part fetches from the one that follows it.
       checks: { ineffectiveDynamicImport: false },
       output: {

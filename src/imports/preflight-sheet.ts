@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { fmtDur, fmtSize, icon, iconInText, openSheet, type Sheet } from '../core';
-import { imports } from './index';
+import { imports } from './entry';
 import type { DraftFile, Preflight } from './preflight';
 import './preflight.css';
 

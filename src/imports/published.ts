@@ -1,4 +1,4 @@
-import { imports, type ImportAction } from '.';
+import { imports, type ImportAction } from './entry';
 import { canShellImport } from './can-shell-import';
 import { refuseFile } from './checks';
 import { addStaged } from './preflight';
