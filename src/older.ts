@@ -5,7 +5,7 @@ const REC = '[data-proto-state="rec"]';
 const TRANSCRIPT = '[data-proto-state="transcript"]';
 const SUMMARY = '[data-proto-state="summary"]';
 
-// Every older surface, one line each; core/older.ts tells when one comes to life.
+// Every older surface, one line each; core/older/ fetches a part when its container is displayed.
 const SURFACES: OlderSurface[] = [
   // Frame
   { id: 'kx-pills', place: '.phone-bottombar', where: 'beforebegin', part: () => import('./core/older/pills') },

@@ -43,8 +43,8 @@ export async function restoreFromNative(): Promise<void> {
 }
 
 /**
- * The web view puts on the disk only seconds later what is stored. An app that was closed sooner begins with a session that has ended
- * since, or that was renewed: its refresh token would be taken for a stolen one.
+ * A web view writes localStorage to the disk seconds later. After an app was closed sooner, the stored session may be the one before a
+ * sign-out or a renewal: the service would take its old refresh token for a stolen one.
  */
 function isOutdated({ kestro_access: access, kestro_access_exp: expiry, kestro_consent: consent }: Backup): boolean {
   // A shell that has kept nothing at all knows of no end either.
