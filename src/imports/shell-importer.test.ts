@@ -2,8 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { App, on, recordings } from '../core';
 import type { NativeImportItem } from '../shell';
 import { noteOrder } from './native-notes';
-import { sync } from './shell-importer';
-import { importTasks } from './task-list';
+import { newNativeTask, sync } from './shell-importer';
+import { addTask, importTasks } from './task-list';
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -48,6 +48,19 @@ test('a recording of the card whose upload has failed goes out again by itself, 
   isThere = true;
   await passHours(12);
   expect(retryImportTask).toHaveBeenCalledTimes(16);
+});
+
+test.each(['startImportTasks', 'retryImportTask'] as const)('an import that the shell doesn’t take is offered to it again by itself (%s)', async (operation) => {
+  const item: NativeImportItem = { id: operation, name: '会.wav', size: 1, mime: '', state: operation === 'startImportTasks' ? 'staged' : 'failed', errorMessage: 'HTTP 401' };
+  const take = vi.fn(async () => undefined).mockRejectedValueOnce(new Error('bridge error'));
+  window.KestroNative = { listImportTasks: async () => ({ items: [item] }), [operation]: take };
+  if (item.state === 'staged') addTask(newNativeTask(item));
+  for (const tries of [1, 2]) {
+    await look();
+    pass(60_000);
+    await look();
+    await vi.waitFor(() => expect(take).toHaveBeenCalledTimes(tries));
+  }
 });
 
 test('one whose upload only lost its answer is taken from the list, not sent again', async () => {

@@ -42,11 +42,18 @@ export async function startInShell(tasks: ImportTask[], generateSummary: boolean
   const token = await freshToken();
   // Somebody else may have signed in since. The next look at the shell's list starts them for their owner.
   if (!tasks.every(({ owner }) => isOwn(owner))) return ids.forEach((id) => started.delete(id));
+  await untilTaken(tasks, call('启动导入', injected()?.startImportTasks?.(ids, apiBase(), token, 'auto', generateSummary)));
+}
+
+/** A shell that doesn't answer, or refuses, says nothing of the files: it is asked again after a while. */
+async function untilTaken(tasks: ImportTask[], asked: Promise<unknown>): Promise<void> {
   try {
-    await call('启动导入', injected()?.startImportTasks?.(ids, apiBase(), token, 'auto', generateSummary));
+    await asked;
   } catch (error) {
-    for (const id of ids) started.delete(id);
-    for (const task of tasks) changeTask(task, { state: 'upload_failed', err: (error as Error).message });
+    for (const task of tasks) {
+      const { retries, nextRetryAt } = afterFailure({ retries: task.retries ?? 0 }, error, Date.now(), false);
+      changeTask(task, { state: 'upload_failed', err: (error as Error).message, retries, nextRetryAt });
+    }
   }
 }
 
@@ -62,11 +69,7 @@ export async function retryInShell(task: ImportTask): Promise<void> {
   if (staged.has(task.nativeId)) return startInShell([task], task.generateSummary);
   const token = await freshToken();
   if (!isOwn(task.owner)) return;
-  try {
-    await call('重试导入', injected()?.retryImportTask?.(task.nativeId, token));
-  } catch (error) {
-    changeTask(task, { state: 'upload_failed', err: (error as Error).message });
-  }
+  await untilTaken([task], call('重试导入', injected()?.retryImportTask?.(task.nativeId, token)));
 }
 
 /** Who is signed in says that it is theirs. One that was never confirmed is shown for that first, by the next look. */
