@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { $, App, icon, iconInText, navigateBack, navigateTo, on, viewElement } from '../core';
 import { followNewest } from '../core/ui/follow-newest';
+import { told } from '../core/ui/told';
 import { languageName } from '../core/ui/languages';
 import { paragraphsOf } from '../recording';
 import { UNNAMED } from './actions';
@@ -62,7 +63,7 @@ function paint(): void {
       <header class="kx-s11-head">
         <button type="button" class="icon-button" aria-label="返回，卡片继续录音" @click=${() => navigateBack('rec')}>${icon('back')}</button>
         <div class="head-text">
-          <span class="kx-s11-live-state" role="status">${streams ? '录音中' : '已结束'}</span>
+          <span class="kx-s11-live-state">${told(streams ? '录音中' : '已结束')}</span>
           <h2 class="kx-s11-record-title">${paired?.name || UNNAMED}</h2>
         </div>
       </header>
@@ -75,7 +76,7 @@ function paint(): void {
         : nothing}
       <div class="phone-transcript"><div class="kx-pen-live-text">${words ? text(streams) : wait('实时转写已关闭')}</div></div>
       <p class="consent">录制他人语音请先征得对方同意</p>
-      <p id="kx-pen-live-foot" class="kx-pen-live-foot" role="status">${words ? hint : '在「转写与翻译」中开启'}</p>
+      <p id="kx-pen-live-foot" class="kx-pen-live-foot">${words ? told(hint) : '在「转写与翻译」中开启'}</p>
     `,
     host!,
   );

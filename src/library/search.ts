@@ -7,6 +7,7 @@ import { nameOf } from '../core/records/name';
 import { isForInputMethod } from '../core/ui/input-method';
 import { PAUSE_IN_WORD_MS } from '../core/ui/pause-in-word';
 import { steadyTaps } from '../core/ui/steady-taps';
+import { told } from '../core/ui/told';
 import { userSignal } from '../net';
 import { browse, currentSearch, footer, paint, retrying, sectionHead, skeleton, update, type SearchScreen } from './list-screen';
 import { PAGE_SIZE, PagedList } from './paged-list';
@@ -148,14 +149,14 @@ class Search implements SearchScreen {
         </label>
         <button type="button" class="button quiet kx-rl-scancel" @click=${this.close}>取消</button>
       </form>
-      <p class="visually-hidden" role="status">${this.summary()}</p>
+      <p class="visually-hidden">${told(this.summary())}</p>
       ${this.list ? this.results(this.list) : nothing}
     </div>`;
   }
 
   private summary(): string {
     const { list } = this;
-    if (!list) return '搜索录音';
+    if (!list) return '';
     const found = list.records.length;
     if (found) return `找到 ${found}${list.ended ? '' : '+'} 段`;
     return list.failed ? '搜索不可用' : list.ended ? '无匹配' : '';

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
-import { fmtWhen, icon, navigateTo, on, openSheet } from '../core';
+import { announce, fmtWhen, icon, navigateTo, on, openSheet } from '../core';
 import { followNewest } from '../core/ui/follow-newest';
 import { API, listOf, newKey, read, send, type ServiceError } from '../net';
 import { create } from '../net/create';
@@ -63,7 +63,7 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
     if (panel.signal.aborted) return;
     const isBusy = id !== undefined && waiting !== '';
     panel.update(html`
-      <div id="kx-refl-stream" role="log" aria-label="对话">
+      <div id="kx-refl-stream" role="group" aria-label="对话">
         ${turns.map(({ role, text }) => html`<p class=${role === 'user' ? 'mine' : 'coach'}>${text}</p>`)}
         ${waiting ? html`<p class="wait">${waiting}</p>` : nothing}
         ${trouble ? html`<div class="failure" role="alert">${trouble}</div>` : nothing}
@@ -87,6 +87,7 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
     turns = Array.isArray(reply.turns) ? listOf(reply.turns) : turns;
     // The coach may well ask the same again later.
     if (next && turns.at(-1)?.text !== next) turns = [...turns, { role: 'agent', text: next }];
+    if (next && !panel.signal.aborted) announce(next);
     if (isOver(reply)) end = reply;
   };
 

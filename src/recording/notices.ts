@@ -1,6 +1,6 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, viewElement } from '../core';
+import { $, announce, viewElement } from '../core';
 
 export type NoticeTone = 'info' | 'warn' | 'danger';
 
@@ -8,8 +8,9 @@ const shown = new Map<string, { text: string | TemplateResult; tone: NoticeTone 
 
 /** Warning lines above the live words of the recording view. They end with the recording. */
 export const notices = {
-  /** Shows a line, or changes the one of the same key. The newest line stands on top. */
+  /** Shows a line, or changes the one of the same key. The newest line stands on top. A template's words are told by whoever made it. */
   show(key: string, text: string | TemplateResult, tone: NoticeTone = 'warn'): void {
+    if (typeof text === 'string' && shown.get(key)?.text !== text) announce(text);
     shown.set(key, { text, tone });
     draw();
   },

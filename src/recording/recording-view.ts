@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html';
-import { $, activeView, defineView, fetchAhead, fmtClock, icon, navigateBack, navigateTo, on, viewElement } from '../core';
+import { $, activeView, announce, defineView, fetchAhead, fmtClock, icon, navigateBack, navigateTo, on, viewElement } from '../core';
 import { whileRecording } from './clock';
 import { currentRecording, type RecordingChange } from './current';
 import type { Follower } from './follower';
@@ -7,17 +7,19 @@ import type { RecorderState } from './recorder-state';
 
 const STATES: { [state in RecorderState]: string } = { recording: '录音中', paused: '已暂停', ended: '录音已中断', unknown: '正在确认录音状态' };
 
-const template = (session: RecordingChange['session'], { state, isPaused, hasEnded, willChange }: Partial<Follower> = session?.recorder ?? {}) => html`
+const stateOf = (session: RecordingChange['session']) => (session?.isHeld ? '已被系统暂停' : STATES[session?.recorder.state ?? 'recording']);
+
+const template = (session: RecordingChange['session'], { isPaused, hasEnded, willChange }: Partial<Follower> = session?.recorder ?? {}) => html`
   <header class="kx-s11-head">
     <button type="button" class="icon-button" aria-label="返回，录音继续" @click=${() => navigateBack('rec')}>${icon('back')}</button>
     <div class="head-text">
-      <span class="kx-s11-live-state" role="status" aria-label=${isPaused ? '已暂停' : '录音状态'}>${session?.isHeld ? '已被系统暂停' : STATES[state ?? 'recording']}</span>
+      <span class="kx-s11-live-state">${stateOf(session)}</span>
       <h2 class="kx-s11-record-title">新录音</h2>
     </div>
   </header>
   <time class="phone-rectimer">00:00:00</time>
   <canvas class="phone-waveform" aria-hidden="true"></canvas>
-  <div class="kx-rec-notices" role="alert"></div>
+  <div class="kx-rec-notices"></div>
   <div class="phone-transcript"><div id="kxStreamText"></div></div>
   <p class="consent">录制他人语音请先征得对方同意</p>
   <div class="kx-rec-actions">
@@ -39,8 +41,11 @@ export function installRecordingView(): void {
   render(template(null), view);
   const draw = () => void fetchAhead(() => import('./waveform')).then((part) => part?.drawWaveform(canvas));
   const canvas = $<HTMLCanvasElement>('.phone-waveform', view)!;
+  let told = '';
   on('recording-changed', ({ session }) => {
     render(template(session), view);
+    const state = session ? stateOf(session) : '';
+    if (state !== told) announce((told = state));
     draw();
   });
   whileRecording((session) => ($('.phone-rectimer', view)!.textContent = fmtClock(session.seconds())));

@@ -1,5 +1,8 @@
 import { html, render } from 'lit-html';
-import { $, navigateTo } from '../core';
+import { $, announce, navigateTo } from '../core';
+import { leaveAfter } from '../core/ui/leave-after';
+
+const SHOWN_MS = 6000;
 
 let told = false;
 
@@ -10,15 +13,13 @@ export function showRecovered(count: number): void {
   const element = document.createElement('div');
   element.dataset.kxOverlay = 'native-recovered-toast';
   element.className = 'recovered-toast';
-  element.role = 'status';
   $('.phone-screen')!.append(element);
+  leaveAfter(SHOWN_MS, element);
   const look = () => {
     navigateTo('rec');
     element.remove();
   };
-  render(
-    html`<span>${count > 1 ? `已自动保存 ${count} 段中断录音` : '录音中断，已自动保存'}</span><button type="button" @click=${look}>查看</button>`,
-    element,
-  );
-  setTimeout(() => element.remove(), 6000);
+  const text = count > 1 ? `已自动保存 ${count} 段中断录音` : '录音中断，已自动保存';
+  announce(text);
+  render(html`<span>${text}</span><button type="button" @click=${look}>查看</button>`, element);
 }

@@ -1,5 +1,5 @@
 import { html, render, type TemplateResult } from 'lit-html';
-import { $, icon, latest, LAYER, openOverlay } from '../core';
+import { $, announce, icon, latest, LAYER, openOverlay } from '../core';
 import { isForInputMethod } from '../core/ui/input-method';
 import { PAUSE_IN_WORD_MS } from '../core/ui/pause-in-word';
 import { gather } from './gather';
@@ -44,8 +44,10 @@ export function openSearch(kinds: ResultKind[]): void {
     let most = ROWS;
     void gather(query, kinds, ({ sections, waiting, failed }) => {
       if (!isNewest() || signal.aborted) return;
+      const count = sections.flatMap(({ rows }) => rows).length;
+      if (waiting === 0) announce(count > 0 ? `找到 ${count} 条` : failed < kinds.length ? `没有找到“${query}”` : '搜索不可用');
       const show = () => paint(views.found(sections, most, waiting > 0, open), () => {
-        if (most >= sections.flatMap(({ rows }) => rows).length) return;
+        if (most >= count) return;
         most += ROWS;
         show();
       });

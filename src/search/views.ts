@@ -8,7 +8,7 @@ import type { ResultRow } from './kinds';
 type Open = (row: ResultRow) => void;
 
 function tip(content: unknown, kind = ''): TemplateResult {
-  return html`<p class="kx-gsearch-tip ${kind}" role="status">${content}</p>`;
+  return html`<p class="kx-gsearch-tip ${kind}">${content}</p>`;
 }
 
 export const searching = () => tip('搜索中…');

@@ -6,7 +6,7 @@ import { awaitsApproval, citedIn, saidBy, type RunProgress, type Source, type St
 import { isDecided } from '../confirm/words';
 import { openToday } from '../todos/hub';
 import { openDocument } from '../workspace/document-sheet';
-import { canRetry, isReadable, retry, type Exchange } from './conversation';
+import { BROKEN_OFF, canRetry, isReadable, retry, type Exchange } from './conversation';
 
 const MOST_SOURCES = 6;
 
@@ -29,7 +29,7 @@ function answered({ answer, documents, attempt }: Exchange): TemplateResult {
   const { steps } = answer;
   const sources = citedIn(answer);
   const text = saidBy(answer);
-  if (!text && steps.length + sources.length === 0) return html`<p class="thinking" role="status">${attempt ? 'AI 正在重试…' : 'AI 正在思考…'}</p>`;
+  if (!text && steps.length + sources.length === 0) return html`<p class="thinking">${attempt ? 'AI 正在重试…' : 'AI 正在思考…'}</p>`;
   return html`
     ${steps.length ? html`<p class="tools">${steps.map(toolChip)}</p>` : nothing}
     ${text ? markdown(text) : nothing}
@@ -59,7 +59,7 @@ function documentCard(path: string, documents: Exchange['documents']): TemplateR
   return html`<section class="kx-chat-art">
     <h3>${icon('document')}${documentLabel(path)}</h3>
     ${text ? html`<div class="kx-chat-art-body">${markdown(text)}</div>` : nothing}
-    ${isReadable(path) && text === undefined ? html`<p role="status">正在载入正文…</p>` : nothing}
+    ${isReadable(path) && text === undefined ? html`<p>正在载入正文…</p>` : nothing}
     <button type="button" data-artifact-path=${path} @click=${() => void openDocument(path)}>打开完整文档${iconInText('forward')}</button>
   </section>`;
 }
@@ -73,7 +73,7 @@ function sourceButton({ id, title, score, available, accessible }: Source): Temp
 function failed(exchange: Exchange): TemplateResult {
   const { text } = exchange.answer;
   return html`${text ? markdown(text) : nothing}
-    <p class="broken" role="status">回复中断，问题和当前内容已保留。</p>
+    <p class="broken">${BROKEN_OFF}</p>
     ${canRetry(exchange)
       ? html`<button type="button" class="button" @click=${() => void retry(exchange)}>${icon('retry')}重试当前问题</button>`
       : html`<p class="broken">已达到本次重试上限，请稍后再试</p>`}`;

@@ -1,7 +1,8 @@
-import { define, emit } from '../../core';
+import { announce, define, emit } from '../../core';
 import { unanswered } from '../../core/unanswered';
 import { answerTo, askedBefore, type Turn } from '../../core/answers/answer-to';
 import { nothingYet, saidBy, type RunProgress } from '../../core/answers/progress';
+import { tellAnswer } from '../../core/answers/tell-answer';
 import { whenUserLeaves } from '../../net';
 import { perUser } from '../../net/per-user';
 import { keepFromRenewal } from '../../net/unrepeatable';
@@ -46,6 +47,8 @@ const talk = perUser(() => ({
 }));
 export const exchangesNow = () => talk().exchanges;
 keepFromRenewal(() => exchangesNow().some(({ state, answer }) => state === 'answering' || answer !== nothingYet));
+
+export const BROKEN_OFF = '回复中断，问题和当前内容已保留。';
 
 const MOST_TRIES = 3;
 /** Asked again so soon after its answer broke off or the page was killed, it is the same question: what the assistant enters or drafts for it is there once. */
@@ -105,6 +108,8 @@ async function answer(exchange: Exchange): Promise<void> {
     // A try that didn't get as far takes nothing away.
     exchange.answer = earlier;
   }
+  if (whole) tellAnswer(saidBy(whole));
+  else if (exchangesNow().includes(exchange)) announce(BROKEN_OFF);
   emit('chat-changed');
 }
 

@@ -78,7 +78,7 @@ function chat(voice: AskKey): TemplateResult {
   const exchanges = exchangesNow();
   const current = exchanges.filter(({ state }) => state === 'answering').at(-1);
   return html`<p class="chat-head">${aiNote('headline')}</p>
-    <div id="kx-chat-msgs" role="log" aria-label="对话" tabindex="0">
+    <div id="kx-chat-msgs" role="group" aria-label="对话" tabindex="0">
       <p class="tip">${TIP}</p>
       ${repeat(exchanges, ({ key }) => key, (exchange) => html`${questionBubble(exchange)}${answerBubble(exchange, exchange === current)}`)}
     </div>

@@ -1,4 +1,6 @@
 import { html, render } from 'lit-html';
+import { announce } from '../../core';
+import { leaveAfter } from '../../core/ui/leave-after';
 import { steadyTaps } from '../../core/ui/steady-taps';
 import { whenUserLeaves } from '../../net';
 import { keepFromRenewal } from '../../net/unrepeatable';
@@ -16,12 +18,8 @@ export function undoToast(text: string, undo: () => unknown): void {
   const element = document.createElement('div');
   element.className = 'od-undo';
   element.dataset.kxOverlay = 'od-undo';
-  element.role = 'status';
-  const timer = setTimeout(() => remove(), SHOWN_MS);
-  remove = () => {
-    clearTimeout(timer);
-    element.remove();
-  };
+  remove = () => element.remove();
+  leaveAfter(SHOWN_MS, element);
   const take = () => {
     remove();
     undo();
@@ -30,4 +28,5 @@ export function undoToast(text: string, undo: () => unknown): void {
   // It comes over a list: a tap that was meant for what lies there takes nothing back.
   steadyTaps()(element, text);
   render(html`<span>${text}</span><button type="button" data-od-undo @click=${take}>撤销</button>`, element);
+  announce(text);
 }

@@ -1,3 +1,4 @@
+import { announce } from '../ui/announce';
 import './feedback.css';
 
 // A thin bar that acknowledges a tap; it doesn't accompany a slow load, and it keeps away from a running recording.
@@ -13,7 +14,6 @@ function show(caption: string): void {
   if (!bar) {
     bar = document.createElement('div');
     bar.id = 'kxLoader';
-    bar.role = 'status';
     const text = document.createElement('span');
     text.className = 'lcap';
     bar.append(text);
@@ -21,6 +21,7 @@ function show(caption: string): void {
   }
   bar.firstElementChild!.textContent = caption;
   bar.classList.add('on');
+  announce(caption);
   clearTimeout(hideTimer);
   hideTimer = window.setTimeout(hide, SHOWN_MS);
 }

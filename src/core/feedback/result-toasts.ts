@@ -3,7 +3,9 @@ import { whenUserLeaves } from '../../net';
 import { on } from '../events';
 import { activeView, navigateTo } from '../places/navigation';
 import { openRecord } from '../records';
+import { announce } from '../ui/announce';
 import { icon } from '../ui/icons';
+import { leaveAfter } from '../ui/leave-after';
 import { hasOverlay } from '../ui/overlay';
 import { viewOf } from '../places/views';
 import './feedback.css';
@@ -17,13 +19,19 @@ let kept: (() => void) | undefined;
 
 /** Says that a recording is ready; a tap opens it. Stays away from whoever reads a record or makes one. */
 export function showReadyToast(recordId: string, hasMinutes: boolean): void {
-  show(recordId, `${hasMinutes ? '纪要已生成' : '转写已完成'} · 查看`, false);
+  const news = hasMinutes ? '纪要已生成' : '转写已完成';
+  tell(news);
+  show(recordId, `${news} · 查看`, false);
 }
 
 /** Says that a recording could not be processed; a tap opens that recording and no other. */
 export function showFailToast(recordId: string): void {
+  tell('这条没能整理好');
   show(recordId, '这条没能整理好，去看看', true);
 }
+
+/** Also while the recording itself is on screen. Whoever records one now would have the reader's voice in it. */
+const tell = (news: string) => activeView() === 'transcript' || announce(news);
 
 const isBusy = (view: string | null) => view === 'transcript' || view === 'summary';
 
@@ -60,19 +68,14 @@ function show(recordId: string, message: string, failed: boolean): void {
   element.id = 'kxReadyToast';
   element.className = failed ? 'on is-fail' : 'on';
   element.dataset.kxOverlay = '';
-  element.role = 'status';
-  const timer = setTimeout(() => remove(), SHOWN_MS);
-  remove = element.__kxClose = () => {
-    clearTimeout(timer);
-    element.remove();
-  };
+  remove = element.__kxClose = () => element.remove();
+  leaveAfter(SHOWN_MS, element);
   const open = () => {
     remove();
     if (recordId) void openRecord(recordId);
     else navigateTo('summary');
   };
   document.body.append(element);
-  // Filled once it is in the page: a screen reader announces what changes, not what arrives with its text.
   render(
     html`<button type="button" class="msg" @click=${open}>${failed ? nothing : icon('check')}${message}${icon('forward')}</button>
       <button type="button" class="icon-button" data-act="close" aria-label="关闭" @click=${() => remove()}>${icon('close')}</button>`,

@@ -1,3 +1,4 @@
+export { announce } from './announce';
 export { kxConfirmDialog, type ConfirmDialogOptions } from './confirm-dialog';
 export { noteChange } from './double-tap';
 export { focusHeading } from './focus';

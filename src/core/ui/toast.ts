@@ -1,5 +1,6 @@
 import { userIsLeaving } from '../../net';
 import { define, publish } from '../app';
+import { announce } from './announce';
 
 declare module '../app' {
   interface AppOperations {
@@ -15,11 +16,9 @@ declare global {
 
 let hideTimer = 0;
 
-/** There from the start: a screen reader reads out only changes in an element that it already knows. */
 function mount(): HTMLElement {
   const element = document.createElement('div');
   element.id = 'kx-toast';
-  element.role = 'status';
   document.body.append(element);
   return element;
 }
@@ -30,6 +29,7 @@ export function toast(message: string, ms = 2400): void {
   const element = document.getElementById('kx-toast') ?? mount();
   element.textContent = message;
   element.classList.add('show');
+  announce(message);
   clearTimeout(hideTimer);
   hideTimer = window.setTimeout(() => element.classList.remove('show'), ms);
 }

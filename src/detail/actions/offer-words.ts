@@ -1,6 +1,7 @@
 import { html, render } from 'lit-html';
-import { toast } from '../../core';
+import { announce, toast } from '../../core';
 import { changeVocabulary } from '../../core/stored-vocabulary';
+import { leaveAfter } from '../../core/ui/leave-after';
 import { textsOf } from '../../net';
 
 const SHOWN_MS = 12_000;
@@ -10,18 +11,18 @@ export function offerWords(words: string[]): void {
   const snack = document.createElement('div');
   snack.className = 'kx-r8-snack';
   snack.dataset.kxOverlay = 'words';
-  snack.role = 'status';
   const close = () => snack.remove();
+  leaveAfter(SHOWN_MS, snack);
   Object.assign(snack, { __kxClose: close });
-  setTimeout(close, SHOWN_MS);
   const add = () => changeVocabulary((stored) => ({ ...stored, terms: [...new Set([...textsOf(stored.terms), ...words])] })).then(
     () => toast(`已加入专属词库 · ${words.length} 条`),
     () => toast('加入失败，可到「专属词库」手动添加'),
   ).finally(close);
+  const question = `将「${words.join('」「')}」加入专属词库，之后自动纠正？`;
   document.body.append(snack);
-  // Filled once it is in the page: a screen reader announces what changes, not what arrives with its text.
+  announce(question);
   render(
-    html`<p>将「${words.join('」「')}」加入专属词库，之后自动纠正？</p>
+    html`<p>${question}</p>
       <button type="button" class="button quiet" data-r8="ok" @click=${add}>加入</button>
       <button type="button" class="button quiet" data-r8="no" @click=${close}>忽略</button>`,
     snack,

@@ -24,7 +24,7 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
   };
   return html`<div class="kx-zchat">
     ${suggestions ?? nothing}
-    <div class="kx-zchat-scr" role="log" aria-label="问答">
+    <div class="kx-zchat-scr" role="group" aria-label="问答">
       ${exchanges.length
         ? repeat(exchanges, (exchange) => exchange, (exchange) => {
             const isGrowing = isAnswering && exchange === exchanges.at(-1);
@@ -52,7 +52,7 @@ function bubbles(record: Recording, exchange: Exchange, isGrowing: boolean): Tem
     <div class="kx-zchat-row ai" aria-busy=${isGrowing}>
       ${text ? markdown(text) : nothing}
       ${problem ? html`<button type="button" class="failed" @click=${() => send(record, question, exchange)}>${problem}</button>` : nothing}
-      ${text || problem ? nothing : html`<p class="kx-zchat-think" role="status">思考中…</p>`}
+      ${text || problem ? nothing : html`<p class="kx-zchat-think">思考中…</p>`}
       ${awaitsApproval(answer) ? html`<button type="button" class="button" @click=${() => navigateTo('confirm')}>${icon('warning')}查看待确认</button>` : nothing}
       ${sources.length
         ? html`<div class="sources">

@@ -1,6 +1,7 @@
-import { on } from '../../core';
+import { announce, on } from '../../core';
 import { answerTo, askedBefore, BrokenOff } from '../../core/answers/answer-to';
 import { nothingYet, type RunProgress } from '../../core/answers/progress';
+import { tellAnswer } from '../../core/answers/tell-answer';
 import { typed } from '../../core/typed';
 import { drawingPaced } from '../../core/ui/drawing-paced';
 import { unanswered } from '../../core/unanswered';
@@ -90,8 +91,10 @@ async function receive(recordId: string, exchange: Exchange, earlier: Exchange[]
   try {
     const whole = await answerTo(asked, { talk: recordId, key, grown });
     exchange.answer = { ...whole, text: whole.text || SILENCE };
+    tellAnswer(saidIn(exchange));
   } catch (error) {
     exchange.problem = problemOf(error, exchange.answer);
+    if (conversations.get(recordId)?.exchanges.includes(exchange)) announce(exchange.problem);
   }
 }
 

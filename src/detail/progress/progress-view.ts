@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { fmtPosition, icon } from '../../core';
 import { pending, totalSeconds } from '../../pipeline';
+import { told } from '../../core/ui/told';
 import type { Tab } from '../shown';
 import { retry, type Progress } from './progress';
 import { STEPS, stepLine, titleFrom } from './texts';
@@ -44,14 +45,14 @@ function secondsLeft({ recId, dur, since }: Progress): number {
 
 function failureText(of: Progress, { reason, text }: NonNullable<Progress['failure']>): TemplateResult {
   if (reason === 'no_valid_audio') {
-    return html`<p class="gen-failed" role="status">
-      ${of.kind === 'import'
+    return html`<p class="gen-failed">${told(
+      of.kind === 'import'
         ? '这个文件里没有识别到足够的说话内容。来源文件不会被修改，可以换一个文件再试。'
-        : '这段录音暂时没有识别出足够的说话内容。原音已经保存，可以先回听确认，再决定是否重新录制。'}
-    </p>`;
+        : '这段录音暂时没有识别出足够的说话内容。原音已经保存，可以先回听确认，再决定是否重新录制。',
+    )}</p>`;
   }
   const label = { offered: '再试一次', running: '正在重试…', refused: '重试' }[of.retry];
-  return html`<p class="gen-failed" role="status">${text || '这次处理还没有完成，录音和已有内容都已保存。'}</p>
+  return html`<p class="gen-failed">${told(text || '这次处理还没有完成，录音和已有内容都已保存。')}</p>
     <button type="button" class="button primary wide" ?disabled=${of.retry === 'running'} @click=${retry}>${label}</button>`;
 }
 

@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { $, icon, type Recording } from '../../core';
 import { isForInputMethod } from '../../core/ui/input-method';
+import { told } from '../../core/ui/told';
 import { translatedSentences } from '../language/laid-over';
 import { findSentences, segmentsOf, type Turn } from '../says/turns';
 import { nameOf } from '../says/speakers';
@@ -82,7 +83,7 @@ export function searchRow(record: Recording): TemplateResult {
     ${icon('search')}
     <input type="search" data-zdt-search placeholder="搜索转写" aria-label="搜索转写" autocomplete="off" enterkeyhint="next" .value=${live(text)} @input=${type} @keydown=${press} />
     ${words
-      ? html`<span class="z-srch-count" data-zdt-search-count role="status">${at < 0 ? `${found.length}条` : `${at + 1}/${found.length}`}</span>
+      ? html`<span class="z-srch-count" data-zdt-search-count>${told(at < 0 ? `${found.length}条` : `${at + 1}/${found.length}`)}</span>
           <button type="button" data-zdt-search-prev aria-label="上一个" @click=${() => step(-1)}>${icon('up')}</button>
           <button type="button" data-zdt-search-next aria-label="下一个" @click=${() => step(1)}>${icon('down')}</button>
           <button type="button" data-zdt-search-clear aria-label="清除" @click=${clear}>${icon('close')}</button>`

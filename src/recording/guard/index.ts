@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html';
-import { activeView, App, fmtPosition, on, publish, telemetry, toast } from '../../core';
+import { activeView, announce, App, fmtPosition, on, publish, telemetry, toast } from '../../core';
 import { isSafe, UPLOAD_LIMITS } from '../../pipeline';
 import { injected } from '../../shell';
 import { currentRecording } from '../current';
@@ -61,8 +61,12 @@ class Guard {
   private show(banner: Banner | null): void {
     if (this.shown === (banner?.kind ?? null)) return;
     this.shown = banner?.kind ?? null;
-    if (banner) notices.show(NOTICE, template(banner), TONES[banner.kind]);
-    else notices.hide(NOTICE);
+    if (banner) {
+      notices.show(NOTICE, template(banner), TONES[banner.kind]);
+      announce(`${banner.title} ${banner.desc}`);
+    } else {
+      notices.hide(NOTICE);
+    }
     // What was said of the storage at the start is old by now.
     if (banner && ['stop', 'unsaved', 'warn'].includes(banner.kind)) notices.hide(LOW_STORAGE);
     if (banner?.kind === 'unsaved' && activeView() !== 'transcript') toast(banner.desc, 8000);
@@ -72,7 +76,7 @@ class Guard {
 const TONES: { [kind in Banner['kind']]: NoticeTone } = { stop: 'danger', unsaved: 'danger', warn: 'warn', 'mic-blocked': 'warn', 'mic-adjusted': 'warn' };
 
 const template = ({ kind, title, desc, actions: [finish, clean] }: Banner) => html`
-  <div role=${kind === 'stop' ? 'alertdialog' : 'status'} aria-label=${title} data-kind=${kind}>
+  <div role="group" aria-label=${title} data-kind=${kind}>
     <strong>${title}</strong>
     <span>${desc}</span>
     ${finish

@@ -1,4 +1,4 @@
-import { toast } from '../../core';
+import { announce, toast } from '../../core';
 import { readAloud, stopReading } from '../aloud/reading';
 import { odJoinSeg } from '../../core/joining';
 import { spokenDraft, type SessionDraft } from '../sessions/session';
@@ -175,8 +175,10 @@ export class Conversation implements SpokenTalk {
     if (turn.isEmpty) {
       this.missed(turn);
       this.drop(turn);
-    } else if (isNewest) {
-      this.speakSoon(turn, 0);
+    } else {
+      // What is spoken aloud would be heard twice at once.
+      if (talkConfig.subOnly) announce(turn.text.dst, turn.languages.to);
+      if (isNewest) this.speakSoon(turn, 0);
     }
     this.changed();
   }

@@ -1,5 +1,5 @@
 import { html, nothing, render } from 'lit-html';
-import { icon, publish, type Visit } from '../../core';
+import { announce, icon, publish, type Visit } from '../../core';
 import { screenHead } from '../../core/ui/screen-head';
 import { saveItem } from '../../net';
 import { injected } from '../../shell';
@@ -39,6 +39,7 @@ export function enter(visit: Visit): void {
 
   function say(text: string): void {
     flash = text;
+    announce(text);
     paint();
     setTimeout(() => {
       if (flash !== text) return;
@@ -117,14 +118,14 @@ export function enter(visit: Visit): void {
           actions: html`<button type="button" class="icon-button" aria-label="耳机与输出" @click=${openOutput}>${icon('headset')}</button>
             ${hasBegun ? html`<button type="button" id="od-cv-endbtn" class="chip danger" @click=${end}>${screen.isWaiting ? html`<span class="od-spin"></span>` : '结束'}</button>` : nothing}`,
         })}
-        <div id="od-cv-flow" class="od-scroll" role="log">${shown > 0
+        <div id="od-cv-flow" class="od-scroll">${shown > 0
           ? bubbles(conversation, { replay: (turn, control) => void conversation.replay(turn, control), edit: (turn) => correctTurn(turn, screen.changed) })
           : guide()}</div>
         <div class="od-hdock">
           ${newest.button('od-cv-newpill', shown)}
           <div id="od-cv-banner">${flash
-            ? html`<p class="od-flash" role="alert">${flash}</p>`
-            : banner(troubles, dismiss, html`<p id="od-cv-hint" aria-live="polite">${screen.isEnding ? ENDING : hint(conversation, keyState)}</p>`)}</div>
+            ? html`<p class="od-flash">${flash}</p>`
+            : banner(troubles, dismiss, html`<p id="od-cv-hint">${screen.isEnding ? ENDING : hint(conversation, keyState)}</p>`)}</div>
           ${screen.isEnding
             ? nothing // Whoever held a key now would speak to nobody.
             : html`${keys(conversation, keyState, actions)}

@@ -63,13 +63,13 @@ export function enter(visit: Visit): void {
   const body = () => {
     const { hasBegun, troubles } = lecture;
     if (!hasBegun && troubles.isDeaf) return html`<div class="state">${icon('microphone')}<strong>无法访问麦克风</strong><button type="button" class="button primary" @click=${() => lecture.listen()}>重试</button></div>`;
-    if (!hasBegun) return html`<div class="state" role="status"><span class="od-spin"></span>正在开启同声传译…</div>`;
+    if (!hasBegun) return html`<div class="state"><span class="od-spin"></span>正在开启同声传译…</div>`;
     const pair = `${languageOf(talkConfig.listenSrc).short} → ${languageOf(talkConfig.listenDst).short}`;
     const dismiss = () => (troubles.isDeaf ? void lecture.listen() : lecture.note({ complaint: undefined }));
-    return html`<div id="od-ls-flow" class="od-scroll" role="log">${subtitles()}</div>
+    return html`<div id="od-ls-flow" class="od-scroll">${subtitles()}</div>
       <div class="od-tstate">${newest.button('od-ls-newpill', lecture.cards.length)}
         ${banner(troubles, dismiss, screen.isEnding
-          ? html`<span class="copy" role="status"><b>${ENDING}</b></span>`
+          ? html`<span class="copy"><b>${ENDING}</b></span>`
           : html`<span class="od-ears">${icon('microphone')}</span><span class="copy"><b>正在收听 · ${pair}</b><small>手机朝向声源即可</small></span>`)}
         <button type="button" class="button danger" @click=${end}>${screen.isWaiting ? html`<span class="od-spin"></span>` : '结束'}</button>
       </div>`;

@@ -1,4 +1,4 @@
-import { toast } from '../../core';
+import { announce, toast } from '../../core';
 import { onReturn } from '../../core/on-return';
 import { SoundQueue } from '../aloud/sound-queue';
 import { spokenDraft, type SessionDraft } from '../sessions/session';
@@ -122,6 +122,8 @@ export class Lecture implements SpokenTalk {
       // Refusing, a service may hang up and answer the next call all the same; that it hears again only words tell.
       onText: () => this.note({ complaint: undefined }),
       onPair: (pair) => this.add(pair),
+      // In the headset it is spoken already.
+      onTranslated: (text) => this.headset || announce(text, to),
       onAudio: (sound) => this.headset && this.sounds.add(sound),
       onComplaint: (complaint) => this.note({ complaint }),
       onLost: () => {

@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
+import { told } from '../../core/ui/told';
 import { friendlyStreamError } from './complaints';
 
 /** What people have to know of their talk. The first of these that there is gets shown. */
@@ -15,11 +16,11 @@ export interface Troubles {
 type Shown = [kind: 'rec' | 'warn' | 'info', copy: unknown, action?: string];
 
 function mostUrgent({ isDeaf, complaint, line, isUnheard }: Troubles): Shown | undefined {
-  if (isDeaf) return ['rec', '🎙️ 需要麦克风权限才能对话 · 请在系统设置中允许', '知道了'];
-  if (complaint !== undefined) return ['warn', friendlyStreamError(complaint), '知道了'];
-  if (line === 'offline') return ['warn', '网络不可用 · 已暂停并保留已译内容，恢复后自动继续'];
-  if (line) return ['info', html`<span class="od-spin"></span> 正在重连 · 已采集音频不会丢失，字幕稍后补齐`];
-  if (isUnheard) return ['warn', html`<b>未识别到这句话</b><small>靠近麦克风后再说一次</small>`, '再说一次'];
+  if (isDeaf) return ['rec', html`🎙️ ${told('需要麦克风权限才能对话 · 请在系统设置中允许')}`, '知道了'];
+  if (complaint !== undefined) return ['warn', told(friendlyStreamError(complaint)), '知道了'];
+  if (line === 'offline') return ['warn', told('网络不可用 · 已暂停并保留已译内容，恢复后自动继续')];
+  if (line) return ['info', html`<span class="od-spin"></span> ${told('正在重连 · 已采集音频不会丢失，字幕稍后补齐')}`];
+  if (isUnheard) return ['warn', html`<b>${told('未识别到这句话')}</b><small>靠近麦克风后再说一次</small>`, '再说一次'];
   return undefined;
 }
 
@@ -28,7 +29,7 @@ export function banner(troubles: Troubles, dismiss: () => void, quiet: TemplateR
   const shown = mostUrgent(troubles);
   if (!shown) return quiet;
   const [kind, copy, action] = shown;
-  return html`<div class="od-banner ${kind}" role="status"><span class="copy">${copy}</span>${action
+  return html`<div class="od-banner ${kind}"><span class="copy">${copy}</span>${action
       ? html`<button type="button" class="chip" @click=${dismiss}>${action}</button>`
       : nothing}</div>`;
 }

@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
-import { beginningOf, fmtWhen, icon, navigateBack, publish, toast, type Visit } from '../../core';
+import { announce, beginningOf, fmtWhen, icon, navigateBack, publish, toast, type Visit } from '../../core';
 import { copyText, shareText } from '../../core/copy-text';
 import { PAUSE_IN_WORD_MS } from '../../core/ui/pause-in-word';
 import { onReturn } from '../../core/on-return';
@@ -35,6 +35,7 @@ export function enter({ view, signal }: Visit): void {
   const translation = new Translation(paint, (text) => {
     // A microphone that is open would take it for somebody's words. Whoever wants it in a meeting asks for it.
     if (!talkConfig.subOnly && !voice.isHeld && !currentRecording()) void read(text, { queue: true });
+    else announce(text, textPair.tl);
   }, signal);
 
   const voice = new VoiceKey({
@@ -143,7 +144,7 @@ export function enter({ view, signal }: Visit): void {
         })}
         ${field()}
         <div class="od-scroll">
-          <div id="od-tt-out" aria-live="polite">${answer()}</div>
+          <div id="od-tt-out">${answer()}</div>
           <div class="desk-head"><h3>历史记录</h3>${textHistory().length > 0
             ? html`<button type="button" @click=${() => {
                 clearTextHistory();

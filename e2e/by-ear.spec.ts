@@ -1,0 +1,55 @@
+import { speech } from '../local/service/sockets';
+import { listen } from './listener';
+import { expect, test } from './site';
+import { giveVoice, speak } from './voice';
+
+// What somebody hears who doesn't see the page.
+
+test.afterEach(() => speech.calm());
+
+test('a recording is told of when it begins, pauses and goes on, and when its minutes are there', async ({ page, person }) => {
+  const heard = await listen(page);
+  await person.open();
+  await page.locator('.phone-recbtn').tap();
+  const act = (name: string) => page.locator(`[data-proto-state="transcript"] [data-kx-rec-act="${name}"]`).tap();
+  await expect(page.locator('.phone-rectimer')).toHaveText('00:00:02');
+  await act('pause');
+  await expect(page.locator('.kx-s11-live-state')).toHaveText('已暂停');
+  await act('pause');
+  await expect(page.locator('.kx-s11-live-state')).toHaveText('录音中');
+  await act('done');
+  await expect.poll(async () => (await heard()).said).toContain('纪要已生成');
+  expect(await heard()).toEqual({ said: ['录音中', '已暂停', '录音中', '已保存至本机 · 正在转写', '纪要已生成'], beside: [] });
+});
+
+test('a translation is told once it is whole, and nothing while somebody speaks', async ({ page, person }) => {
+  Object.assign(speech, { tones: true });
+  await giveVoice(page);
+  const heard = await listen(page);
+  await page.addInitScript(() => localStorage.setItem('od_talk_cfg', JSON.stringify({ subOnly: true })));
+  await person.open();
+  await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
+  await page.getByRole('button', { name: '对话翻译' }).tap();
+  const key = page.locator('[data-hk=me]');
+  const before = (await heard()).said;
+  await key.focus();
+  await page.keyboard.down('Enter');
+  await expect(page.locator('.hears')).toBeVisible();
+  await speak(page, [1, 2, 3]);
+  await page.evaluate(() => (window as unknown as { kxWalletToast(text: string): void }).kxWalletToast('已保存'));
+  await speak(page, [4]);
+  expect((await heard()).said).toEqual(before);
+  await page.keyboard.up('Enter');
+  await expect.poll(async () => (await heard()).said.slice(before.length)).toEqual(['已保存', 'one two three four']);
+  expect((await heard()).beside).toEqual([]);
+});
+
+test('an answer is told once, when it is whole', async ({ page, person }) => {
+  const heard = await listen(page);
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('chat'));
+  await page.getByLabel('问点什么').fill('有哪些待办？');
+  await page.getByRole('button', { name: '发送' }).tap();
+  await expect.poll(async () => (await heard()).said).toEqual([expect.stringMatching(/^回答：.*示例回答/)]);
+  expect((await heard()).beside).toEqual([]);
+});
