@@ -10,7 +10,7 @@ import { decide, isFixed, readRuns } from '../confirm/decide';
 import { idOf, waitingIn } from '../confirm/groups';
 import { decline, textOf } from '../confirm/text';
 import type { Approval, RunSummary } from '../runs/agent-run';
-import { draftOf } from '../runs/draft';
+import { draftOf, legible } from '../runs/draft';
 import './draft-page.css';
 
 const KINDS: { [tool: string]: string } = {
@@ -53,16 +53,18 @@ export async function openDraft(summary: RunSummary): Promise<void> {
     page.close();
     next();
   };
-  const isBusy = () => isFixed(recordId, idOf(waits));
-  const content = () => html`<div class="draft-page" aria-busy=${isBusy()}>
-      ${addressee(approval, draft, isBusy())}
+  /** Its user may have decided on it elsewhere, and then come here. */
+  const state = () => (isFixed(recordId, idOf(waits)) ? '处理中…' : isOffered(recordId, idOf(waits)) ? '需确认' : '已处理');
+  const waitsStill = () => state() === '需确认';
+  const content = () => html`<div class="draft-page">
+      ${addressee(approval, draft, state())}
       <h3>正文预览 · ${draft.subject}</h3>
       <div class="card text"><p id="od-apr-body">${draft.body || '（正文为空）'}</p></div>
       ${recordId ? html`<button type="button" class="chip" @click=${leaveFor(() => openRecord(recordId))}><span>依据：${run.record_title || '来源录音'}</span>${iconInText('forward')}</button>` : nothing}
       <button type="button" class="button primary wide" @click=${() => void copyText(`${draft.subject}\n\n${draft.body}`, '已复制 · 可粘贴到邮件/IM 发送')}>复制文本</button>
       <div class="two">
         <button type="button" class="button" @click=${leaveFor(() => askAssistant({ question: `继续编辑刚才起草的「${draft.subject}」，我想调整一下内容。`, returnView: 'todohub' }))}>继续编辑</button>
-        <button type="button" class="button quiet" aria-disabled=${isBusy()} @click=${() => isBusy() || decline(waits, () => void drop())}>不再需要</button>
+        <button type="button" class="button quiet" aria-disabled=${!waitsStill()} @click=${() => waitsStill() && decline(waits, () => void drop())}>不再需要</button>
       </div>
     </div>`;
   const page = openPage({ title: '发送前确认', sub: 'AI 起草 · 经确认后方可发送' }, content());
@@ -71,11 +73,10 @@ export async function openDraft(summary: RunSummary): Promise<void> {
 
 const isSameTime = (one?: string | number, other?: string | number) => parseTime(one)?.getTime() === parseTime(other)?.getTime();
 
-function addressee({ tool_name, args }: Approval, { to, subject }: { to: string; subject: string }, isBusy: boolean): TemplateResult {
-  const email = typeof args?.email === 'string' ? args.email : '';
+function addressee({ tool_name, args }: Approval, { to, subject }: { to: string; subject: string }, state: string): TemplateResult {
   return html`<div class="to">
     ${avatar(to || subject, 1)}
-    <div class="body"><b>${to || '（未指定收件人）'}</b><small>${[KINDS[tool_name] ?? '草稿', email].filter(Boolean).join(' · ')}</small></div>
-    <span class="chip warn" role="status">${isBusy ? '处理中…' : html`${icon('warning')}需确认`}</span>
+    <div class="body"><b>${to || '（未指定收件人）'}</b><small>${[KINDS[tool_name] ?? '草稿', legible(args?.email)].filter(Boolean).join(' · ')}</small></div>
+    <span class="chip warn" role="status">${state === '需确认' ? icon('warning') : nothing}${state}</span>
   </div>`;
 }
