@@ -87,12 +87,16 @@ test('old todos leave what is due today in reach', async ({ page, person }) => {
   await expect(page.getByRole('checkbox', { name: '写周报' })).toBeVisible();
 });
 
-test('a todo that was put off can be taken back', async ({ page, person }) => {
+test('a todo that was put off can be taken back, also when the service refuses at first', async ({ page, person, site }) => {
   person.has({ title: '周一例会', todos: [{ title: '写周报', due: day(0) }] });
   await person.open();
   await go(page, 'todohub');
   await page.getByRole('button', { name: '写周报', exact: true }).tap();
   await page.getByRole('button', { name: '推迟处理' }).tap();
+  await expect(page.getByRole('checkbox', { name: '写周报' })).toHaveCount(0);
+  site.service.faults.add({ path: 'workspace/todos/*', method: 'POST', status: 500, times: 1 });
+  await page.getByRole('button', { name: '撤销' }).tap();
+  await expect(page.getByText('操作失败，请重试')).toBeVisible();
   await expect(page.getByRole('checkbox', { name: '写周报' })).toHaveCount(0);
   await page.getByRole('button', { name: '撤销' }).tap();
   await expect(page.getByRole('checkbox', { name: '写周报' })).toBeVisible();

@@ -12,8 +12,9 @@ export async function changeTodo(todo: Todo, fields: TodoChange, done: string, f
   } catch {
     return toast(todo.record_id ? await failureText(todo.record_id, failed) : failed);
   }
-  // It stands in no list of what is open any longer, where a slip of the finger could be mended.
-  if (fields.status === 'done' || fields.status === 'snoozed') undoToast(done, () => todos.change(todo, { status: 'open' }).catch(() => toast(FAILED)));
+  // It stands in no list of what is open any longer: only here can a slip of the finger be mended, also at a second try.
+  const reopen = () => todos.change(todo, { status: 'open' }).catch(() => undoToast(FAILED, reopen));
+  if (fields.status === 'done' || fields.status === 'snoozed') undoToast(done, reopen);
   else toast(done);
 }
 
