@@ -124,9 +124,10 @@ test('the refusal of an old refresh does not end a session just begun', async ()
   expect(service.to('records')[0]!.headers.get('Authorization')).toBe('Bearer next-access');
 });
 
-test('a profile that says nothing of its phone leaves the account signed in', () => {
+test('a profile that says nothing of its phone or id leaves the account signed in', () => {
   saveTokens({ ...session('old', 3600), user: { id: 'anna', phone: '13800000000', is_anonymous: false } });
-  KestroAuth._setUser({ id: 'anna', display_name: 'Anna', phone: '', is_anonymous: null as unknown as undefined });
+  KestroAuth._setUser({ id: 'anna', phone: '', is_anonymous: null as unknown as undefined });
+  KestroAuth._setUser({ display_name: 'Anna' });
   expect(KestroAuth.getUser()).toEqual({ id: 'anna', display_name: 'Anna', phone: '13800000000', is_anonymous: false });
   KestroAuth._setUser({ id: 'ben' });
   expect(KestroAuth.getUser()).toEqual({ id: 'ben' });

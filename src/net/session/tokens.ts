@@ -82,7 +82,7 @@ export function saveUser(user: UserProfile): void {
   withoutNulls(user);
   noteUser(user.id);
   const known = loadUser();
-  const before: UserProfile = known?.id === user.id ? known! : {};
+  const before: UserProfile = (!user.id || known?.id === user.id ? known : null) ?? {};
   saveJson('kestro_user', { ...before, ...user, phone: user.phone || before.phone, is_anonymous: user.is_anonymous ?? before.is_anonymous });
 }
 
