@@ -29,9 +29,10 @@ export function moveToOwners(): void {
     const place = placeNow(key, owner);
     if (place === key) continue;
     const text = loadItem(key)!;
-    // First: there may be no room for it twice.
+    const words = both(loadItem(place), text);
+    // First: there may be no room for it twice. Its new name is longer, for which there may be none either.
     saveItem(key, null);
-    saveItem(place, both(loadItem(place), text));
+    if (!saveItem(place, words)) saveItem(key, text);
   }
 }
 
