@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { silence } from '../local/service/silence';
 import { scanLater } from './offline-queue';
 import { control, record } from './recorder';
 import { serve } from './serve';
@@ -395,3 +396,43 @@ test('a page from another origin than the service keeps its session', async ({ p
   await expect.poll(() => page.evaluate(() => Number(localStorage.getItem('kestro_access_exp')))).toBeGreaterThan(1);
   service.close();
 });
+
+for (const where of ['the page', 'the shell']) {
+  test(`nothing that ${where} has recorded or imported outlasts a deleted account on the device`, async ({ page, person, site }) => {
+    await (where === 'the shell' ? person.openInShell() : person.open());
+    site.service.faults.add({ path: 'records', method: 'POST', status: 502 });
+    await record(page, 2);
+    await control(page, 'done').tap();
+    const chooser = page.waitForEvent('filechooser');
+    await page.evaluate(() => window.__kxImport.pick('home'));
+    await (await chooser).setFiles({ name: '会议.wav', mimeType: 'audio/wav', buffer: silence(3) });
+    await page.getByRole('button', { name: '导入 1 个文件' }).tap();
+    await expect(page.locator('.kx-rl-task')).toHaveCount(2);
+    const left = () => page.evaluate(async () => {
+      const { items: recorded = [] } = (await window.KestroNative?.listRecoverable?.()) ?? {};
+      const { items: imported = [] } = (await window.KestroNative?.listImportTasks?.()) ?? {};
+      const stores = { kx_offline_queue_v1: 'uploads', kx_running_recordings: 'slices', kx_import_files: 'files' };
+      const counts = Object.entries(stores).map(([name, store]) => new Promise<number>((resolve) => {
+        const opening = indexedDB.open(name);
+        opening.onsuccess = () => {
+          const db = opening.result;
+          const counting = db.objectStoreNames.contains(store) && db.transaction(store).objectStore(store).count();
+          if (!counting) return resolve(0);
+          counting.onsuccess = () => {
+            db.close();
+            resolve(counting.result);
+          };
+        };
+      }));
+      return recorded.length + imported.length + (await Promise.all(counts)).reduce((sum, count) => sum + count);
+    });
+    await expect.poll(left).toBeGreaterThanOrEqual(2);
+    await page.evaluate(() => window.kxOpenEditProfile());
+    await page.getByRole('button', { name: '注销账号' }).tap();
+    const restarted = page.waitForEvent('load');
+    await page.locator('.kx-cfm-ok').tap();
+    await restarted;
+    await page.waitForFunction(() => '__kxPending' in window);
+    await expect.poll(left).toBe(0);
+  });
+}

@@ -1,6 +1,6 @@
 import { recordings } from '../core';
 import { listedUnder } from '../core/records/listed-under';
-import { apiBase, KestroAuth, ServiceError, within } from '../net';
+import { apiBase, deletedUser, KestroAuth, ServiceError, within } from '../net';
 import { injected, type NativeImportItem, type StagedFile } from '../shell';
 import { afterFailure, isOwn, isServiceThere, ownCheck, recordingOwner, rereadList, UNKNOWN } from '../pipeline';
 import { followWork, waitFor } from './follow-work';
@@ -55,6 +55,15 @@ async function untilTaken(tasks: ImportTask[], asked: Promise<unknown>): Promise
       changeTask(task, { state: 'upload_failed', err: (error as Error).message, retries, nextRetryAt });
     }
   }
+}
+
+/** Their user has deleted the account. */
+export async function cancelAllOfDeleted(): Promise<void> {
+  const user = deletedUser();
+  if (!user) return;
+  const { items = [] } = (await call('读取导入任务', injected()?.listImportTasks?.())) ?? {};
+  const notes = await noteListed(items);
+  for (const { id } of items) if (notes[id]?.owner === user) await cancelInShell(id);
 }
 
 /** The page may have been ended between the user's confirmation and the start. */

@@ -9,15 +9,20 @@ import { fileOf, isChosenHere } from './held-files';
 import { dropUpload, goOnSending, sendDue, sendQueued } from './page-uploads';
 import { addStaged } from './preflight';
 import { publishMore } from './published';
-import { mirrorShell, newNativeTask } from './shell-importer';
-import { isElsewhere, takeLeftBehind } from './stored-files';
+import { cancelAllOfDeleted, mirrorShell, newNativeTask } from './shell-importer';
+import { dropFilesOfDeleted, isElsewhere, takeLeftBehind } from './stored-files';
 import type { ImportTask } from './task';
 import { addTask, changeTask, importTasks, removeTask } from './task-list';
 
 /** Goes on with what the ended page has left. */
 export async function startImports(): Promise<void> {
   publishMore();
-  whenAvailable(() => canShellImport() || undefined, () => mirrorShell(addStaged));
+  void dropFilesOfDeleted();
+  whenAvailable(() => canShellImport() || undefined, () => {
+    // The next start tries again.
+    cancelAllOfDeleted().catch(() => undefined);
+    mirrorShell(addStaged);
+  });
   for (const task of importTasks()) if (isFollowed(task) && !pending.has(task.recId!)) waitFor(task, { id: task.recId! });
   showFollowedImports();
   await resumeUploads();

@@ -1,4 +1,5 @@
 import type { DBSchema } from 'idb';
+import { deletedUser } from '../net';
 import { databaseOf } from '../net/database';
 import { withLock } from '../net/lock';
 import { isOwn } from '../pipeline';
@@ -79,6 +80,12 @@ export const readFile = (tid: string) => onDisk(async (db) => (await db.get('fil
 
 /** True when another open page has the file: a copied tab begins with the rows of the one that it was copied from. */
 export const isElsewhere = async (tid: string) => (await onDisk(async () => !(await claim(tid)))) === true;
+
+/** Their user has deleted the account. */
+export async function dropFilesOfDeleted(): Promise<void> {
+  const deleted = deletedUser();
+  if (deleted) await onDisk(async (db) => Promise.all((await db.getAll('files')).map(({ tid, user }) => user === deleted && dropFile(tid))));
+}
 
 /** Takes over this user's imports from pages that are gone. */
 export async function takeLeftBehind(): Promise<ImportTask[]> {

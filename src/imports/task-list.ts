@@ -59,7 +59,10 @@ export function removeTask(task: ImportTask): void {
   changed();
 }
 
-whenUserLeaves(changed);
+whenUserLeaves((deleted) => {
+  tasks = tasks.filter(({ owner }) => !deleted || owner !== deleted);
+  changed();
+});
 
 let isTelling = false;
 

@@ -3,7 +3,7 @@ import './own';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { KestroAuth } from './session/auth';
 import { nowSec, saveTokens } from './session/tokens';
-import { keepDataFor, userIsLeaving, watchOtherPages, whenUserLeaves } from './user-change';
+import { deletedUser, keepDataFor, userIsLeaving, watchOtherPages, whenUserLeaves } from './user-change';
 
 const sessionOf = (id: string) => ({ access: `${id}-access`, access_exp_sec: nowSec() + 3600, user: { id } });
 const signIn = (id: string) => saveTokens(sessionOf(id));
@@ -49,6 +49,15 @@ test('caches go with the user who owned them, and stay for the one who comes bac
   signIn('anna');
   await KestroAuth.deleteAccount();
   expect(kept()).toEqual(['od_talk_unsaved']);
+});
+
+test('what a deleted account has left goes, unless its user takes it back', async () => {
+  signIn('anna');
+  await KestroAuth.deleteAccount();
+  signIn('ben');
+  expect(deletedUser()).toBe('anna');
+  signIn('anna');
+  expect(deletedUser()).toBeNull();
 });
 
 test('a page whose session has ended holds its data for its user alone, whoever signs in on another one', () => {

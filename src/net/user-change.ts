@@ -7,6 +7,15 @@ import { forgetCopies } from './user-data';
 /** Whose data is on the device while nobody is signed in. */
 const OWNER = 'kx_cache_owner';
 
+const DELETED = 'kx_deleted_user';
+/** Who has deleted their account on this device, and hasn't taken it back. What would still wait here for them goes at each start. */
+export const deletedUser = () => loadItem(DELETED);
+
+/** From now on, what they record must outlast their next sign-out. */
+function noteReturn(user: string | undefined): void {
+  if (user === deletedUser()) saveItem(DELETED, null);
+}
+
 type Handler = (deleted?: string) => void;
 
 const handlers: Handler[] = [];
@@ -45,6 +54,7 @@ let shown: string | undefined;
 /** Ends all that the page has of its user. */
 export function userLeaves(deleted?: string): void {
   shown = undefined;
+  if (deleted) saveItem(DELETED, deleted);
   saveItem(OWNER, null);
   isEnding = true;
   setTimeout(() => (isEnding = false));
@@ -67,6 +77,7 @@ interface StoredUser {
 /** Another page has signed this page's user out, or somebody else in: what is on screen is no longer theirs to use. */
 export function watchOtherPages(restart: () => void): void {
   shown = dataOwner();
+  noteReturn(shown);
   const compare = (before: string | undefined, now: string | undefined) => {
     if (before === now) return;
     // An ended session keeps its data for the same user.
@@ -94,6 +105,7 @@ export function keepDataFor(user: string | undefined): void {
 /** Somebody has signed in, or is known by now. Another user than the one whose data is here must not see it. */
 export function noteUser(next: string | undefined): void {
   if (!next) return;
+  noteReturn(next);
   const owner = dataOwner();
   saveItem(OWNER, null);
   if (owner && owner !== next) userLeaves();

@@ -8,7 +8,7 @@ import { uploadAudio } from './in-page/page-upload';
 import { NativeCapture } from './in-shell/native-capture';
 import { uploadNative } from './in-shell/native-upload';
 import { installRecordButton, installRecordRow } from './record-row';
-import { finishRecording, startNative, startRecording } from './recording';
+import { cancelRecording, finishRecording, startNative, startRecording } from './recording';
 import { installRecordingView } from './recording-view';
 import { installStickyBar } from './sticky-bar';
 import { installNativeWarnings } from './warnings';
@@ -52,7 +52,7 @@ export function installRecording(): void {
   });
   installRecordingState();
   // A guest's recording goes on, into the account that the guest signs in to.
-  whenUserLeaves(() => void (currentRecording()?.owner && finishRecording()));
+  whenUserLeaves((deleted) => void (currentRecording()?.owner && (deleted ? cancelRecording() : finishRecording())));
   installRecordingView();
   installRecordRow();
   installRecordButton();

@@ -51,14 +51,19 @@ export function soundAddress({ uri, path }: NativeRecordingInfo): string | undef
 
 const ANSWER_MS = 5000;
 
-/** What the shell keeps and nobody else has recorded: unfinished, or not yet uploaded. Rejects without an answer. */
-export async function listedRecordings(ms = ANSWER_MS): Promise<RecoverableSession[]> {
+/** All that the shell keeps, whoever has recorded it; nothing until it says something. Rejects without an answer. */
+async function askForAll(ms = ANSWER_MS): Promise<RecoverableSession[] | undefined> {
   const answer = await within(ms, Promise.resolve(injected()?.listRecoverable?.()));
-  const items = (answer?.items ?? []).filter((item) => item?.id);
+  return answer?.items?.filter((item) => item?.id);
+}
+
+/** What the shell keeps and nobody else has recorded: unfinished, or not yet uploaded. Rejects without an answer. */
+export async function listedRecordings(ms?: number): Promise<RecoverableSession[]> {
+  const items = await askForAll(ms);
   // Of an earlier version, which made no notes. Until the shell has said something, nothing is known of them.
-  if (answer?.items && loadJson(KEY) === null) store(Object.fromEntries(items.map(({ id }) => [id, noteOfOwn()])));
+  if (items && loadJson(KEY) === null) store(Object.fromEntries(items.map(({ id }) => [id, noteOfOwn()])));
   const [known, isMine] = [notes(), ownCheck()];
-  return items.filter(({ id }) => isMine(known[id]?.owner));
+  return (items ?? []).filter(({ id }) => isMine(known[id]?.owner));
 }
 
 /** As far as the shell tells. */
@@ -68,4 +73,9 @@ export const recoverableRecordings = () => listedRecordings().catch((): Recovera
 export async function discardNative(id: string): Promise<boolean> {
   const asked = injected()?.discardRecording?.(id);
   return asked !== undefined && within(ANSWER_MS, asked).then(() => true, () => false);
+}
+
+/** They have deleted their account. */
+export async function discardNativeOf(user: string): Promise<void> {
+  for (const { id } of (await askForAll()) ?? []) if (nativeNote(id)?.owner === user) await discardNative(id);
 }

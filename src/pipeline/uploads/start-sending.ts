@@ -1,7 +1,9 @@
 import { on, publish } from '../../core';
+import { deletedUser } from '../../net';
 import { listedUnder } from '../../core/records/listed-under';
-import { discardNative } from './native-recordings';
-import { ownQueued } from './queued-uploads';
+import { discardNative, discardNativeOf } from './native-recordings';
+import { allUploads } from './offline-store';
+import { ownQueued, removeQueued } from './queued-uploads';
 import { delivered, lastScanStats, scanByItself } from './send-queued';
 
 declare global {
@@ -18,9 +20,19 @@ async function takeListed(): Promise<void> {
   }
 }
 
+/** Their user has deleted the account. */
+async function forgetAllOfDeleted(): Promise<void> {
+  const user = deletedUser();
+  if (!user) return;
+  for (const { id, userId } of await allUploads()) if (userId === user) await removeQueued(id);
+  await discardNativeOf(user);
+}
+
 /** From here on, what waits is sent as soon as that is possible, not only once a minute. */
 export function startSending(): void {
   publish({ __kxOfflineScanStats: lastScanStats });
+  // The next start tries again.
+  forgetAllOfDeleted().catch(() => undefined);
   on('records-changed', ({ id }) => id || void takeListed());
   void takeListed();
   setTimeout(() => scanByItself('boot'), 5000);

@@ -1,4 +1,5 @@
 import { telemetry } from '../../core';
+import { deletedUser } from '../../net';
 import { isOwn, offlineQueue } from '../../pipeline';
 import { showRecovered } from '../recovered-toast';
 import { isCapturing } from '../talks';
@@ -28,8 +29,8 @@ export async function recoverFromPages(): Promise<void> {
 }
 
 async function queue({ notes, sound, seconds, lostSeconds }: LeftBehind, done: () => void): Promise<boolean> {
-  // Its page was ended between storing it there and deleting it here.
-  if (await offlineQueue.holds(notes.clientRef)) {
+  // Its page was ended between storing it there and deleting it here, or its user has deleted their account.
+  if (notes.owner === deletedUser() || (await offlineQueue.holds(notes.clientRef))) {
     done();
     return false;
   }
