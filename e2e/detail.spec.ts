@@ -598,7 +598,7 @@ test('odd fields of a recording cost no more than themselves', async ({ page, pe
   person.has(odd as unknown as Recording);
   const answer = (data: object) => ({ status: 200, body: JSON.stringify({ ok: true, data }) });
   site.service.faults.add({ path: 'records/a/chapters', ...answer({ chapters: [null, { title: '开场', start_sec: null }] }) });
-  site.service.faults.add({ path: 'agent/runs', ...answer({ runs: [null, { pending_approvals: [{ args: null }] }] }) });
+  site.service.faults.add({ path: 'agent/runs', ...answer({ runs: [null, { id: 'r', pending_approvals: [{ id: 1, args: null }] }] }) });
   await person.open();
   await open(page, '42');
   for (const text of ['周五发布', '写说明', '开场', '待确认草稿']) await expect(page.locator('.kx-zdt-scr')).toContainText(text);

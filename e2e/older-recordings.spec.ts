@@ -137,7 +137,7 @@ test.describe('one recording', () => {
   test('a waiting draft is shown in full; without one the user is told', async ({ page }) => {
     const show = () => page.evaluate(() => window.__kxZDraft(window.__kx_app.activeRecord!));
     await expect(page.locator('.kx-zdt .t1')).toHaveText('新版本进度与发布安排');
-    await page.route('**/agent/runs?record_id=a', (route) => route.fulfill({ json: { ok: true, data: { runs: [{ pending_approvals: [{ tool_name: 'create_project' }, { tool_name: 'draft_external_email', risk: 'L2', args: { to: 'a@b.c', subject: '报价', body: '您好' } }] }] } } }));
+    await page.route('**/agent/runs?record_id=a', (route) => route.fulfill({ json: { ok: true, data: { runs: [{ id: 'r', pending_approvals: [{ id: '1', tool_name: 'create_project' }, { id: '2', tool_name: 'draft_external_email', risk: 'L2', args: { to: 'a@b.c', subject: '报价', body: '您好' } }] }] } } }));
     await show();
     await expect(page.getByRole('dialog', { name: '邮件草稿' })).toContainText('高风险外发 · 确认后才会发给对方');
     await page.getByRole('button', { name: '去确认发送' }).tap();

@@ -1,10 +1,10 @@
 import { emit, latest, on, parseTime, type Recording } from '../../core';
+import { hasOwnText } from '../../core/drafts/draft';
 import { isOpen, type Word } from '../../core/drafts/word';
 import { wordsOn } from '../../core/drafts/words';
 import { typed } from '../../core/typed';
 import { API, listOf, read, whenUserLeaves } from '../../net';
 import { isAtWork, type AgentRun } from '../runs/agent-run';
-import { hasOwnText } from '../runs/draft';
 import { reasonOf } from '../runs/reason';
 import { decide, isFixed, offered, readRuns } from './decide';
 import { actionsIn, deedOf, idOf, type ApprovalGroup, type Waiting } from './groups';

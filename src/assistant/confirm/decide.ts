@@ -1,11 +1,11 @@
 import { App, emit, recordings, toast } from '../../core';
+import { approvalsOf, draftOf, hasOwnText } from '../../core/drafts/draft';
 import { afterAnswer, isOpen, mayTell, type Answer, type Word } from '../../core/drafts/word';
 import { isOffered, wordOn, wordsOn } from '../../core/drafts/words';
 import { API, listOf, read, send, ServiceError, userSignal, type AskOptions } from '../../net';
 import { withLock } from '../../net/lock';
 import { beginWork } from '../../net/unrepeatable';
-import { approvalsOf, type AgentRun } from '../runs/agent-run';
-import { draftOf, hasOwnText } from '../runs/draft';
+import type { AgentRun } from '../runs/agent-run';
 import { reasonOf } from '../runs/reason';
 import { withAges } from './ages';
 import { shownOf } from './details';

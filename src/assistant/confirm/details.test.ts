@@ -1,7 +1,8 @@
 import { render } from 'lit-html';
 import { expect, test } from 'vitest';
 import { readEnvelope } from '../../net';
-import type { AgentRun, Approval } from '../runs/agent-run';
+import type { Approval } from '../../core/drafts/draft';
+import type { AgentRun } from '../runs/agent-run';
 import { actionsIn, groupApprovals } from './groups';
 import { approvalCard } from './screen';
 

@@ -1,5 +1,4 @@
-import type { Approval } from '../runs/agent-run';
-import { draftOf, legible } from '../runs/draft';
+import { draftOf, legible, type Approval } from '../../core/drafts/draft';
 
 const NAMES: { [argument: string]: string } = {
   to: '收件人', recipient: '收件人', person: '收件人', with_who: '参与人', subject: '主题', title: '标题', body: '正文', content: '正文', text: '正文', message: '正文',

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { AgentRun, Approval } from '../runs/agent-run';
+import type { Approval } from '../../core/drafts/draft';
+import type { AgentRun } from '../runs/agent-run';
 import { actionsIn, groupApprovals } from './groups';
 
 const mail = (id: string, to: string, subject: string, risk: 'L1' | 'L2' = 'L2'): Approval => ({ id, tool_name: 'draft_external_email', risk, preview: { details: { to, subject } } });

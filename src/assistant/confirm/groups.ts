@@ -1,6 +1,6 @@
+import { draftOf, type Approval } from '../../core/drafts/draft';
 import { draftId } from '../../core/drafts/words';
-import type { AgentRun, Approval } from '../runs/agent-run';
-import { draftOf } from '../runs/draft';
+import type { AgentRun } from '../runs/agent-run';
 import { contradict } from './stated';
 
 // Several roles may draft the same action. It is shown and carried out once.

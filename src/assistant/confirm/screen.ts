@@ -5,12 +5,12 @@ import { $, App, icon, iconInText, kxConfirmDialog, on, recordings, type Recordi
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { steadyTaps } from '../../core/ui/steady-taps';
 import { copyText } from '../../core/copy-text';
+import { draftOf, hasOwnText, legible, type Approval } from '../../core/drafts/draft';
 import { wordOn } from '../../core/drafts/words';
 import { onReturn } from '../../core/on-return';
 import { comingRecord } from '../../core/records/coming';
 import { awaited } from '../../core/ui/state';
-import { roleName, type Approval } from '../runs/agent-run';
-import { draftOf, hasOwnText, legible } from '../runs/draft';
+import { roleName } from '../runs/agent-run';
 import {
   decideHere, dropEdit, editText, gone, groups, hasSent, isFindingOut, isSentAsAnother, isStillDrafting, load, putAway, shown,
 } from './approvals';

@@ -1,12 +1,12 @@
 import { emit } from '../../core';
+import { approvalsOf, draftOf } from '../../core/drafts/draft';
 import { afterRead, isOpen, type Listed, type Word } from '../../core/drafts/word';
 import { placeOf, wordOn, wordsOn } from '../../core/drafts/words';
 import { typed } from '../../core/typed';
 import { loadJson, newKey, saveJson } from '../../net';
 import { own } from '../../net/own';
 import type { AgentRunSnapshot } from '../../net/event-stream';
-import { approvalsOf, type AgentRun } from '../runs/agent-run';
-import { draftOf } from '../runs/draft';
+import type { AgentRun } from '../runs/agent-run';
 import { deedOf, idOf, waitingIn, type Waiting } from './groups';
 import { editOf } from './text';
 
@@ -40,7 +40,7 @@ export const newWord = (draft: Waiting, approved: boolean, more: Partial<Word> =
 
 /** The user has decided on all that a run has prepared. */
 export function isDecided({ id = '', record_id = '', pending_approvals }: AgentRunSnapshot): boolean {
-  const drafts = waitingIn([{ id, pending_approvals: approvalsOf({ pending_approvals } as AgentRun) }]);
+  const drafts = waitingIn([{ id, pending_approvals: approvalsOf({ pending_approvals }) }]);
   const words = drafts.map((draft) => wordOn(record_id, idOf(draft)));
   return words.length > 0 && words.every((word) => word && !isOpen(word));
 }

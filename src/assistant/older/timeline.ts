@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { iconInText } from '../../core';
 import '../../core/ui/desk.css';
 import type { AgentRunSnapshot } from '../../net/event-stream';
-import type { Approval, RiskLevel } from '../runs/agent-run';
+import type { Approval, RiskLevel } from '../../core/drafts/draft';
 import type { RunProgress, Step } from '../../core/answers/progress';
 import { levelOf } from './levels';
 import { openStep } from './step-sheet';

@@ -1,31 +1,8 @@
-import { listOf } from '../../net';
+import type { Approval } from '../../core/drafts/draft';
 
 // A task that the service carries out for the user, and the actions in it that wait for the user's word.
 
-export type RiskLevel = 'L0' | 'L1' | 'L2';
 export type RunStatus = 'queued' | 'running' | 'awaiting_approval' | 'done' | 'error' | 'aborted';
-
-/** An action that is prepared and happens only once the user has approved it. */
-export interface Approval {
-  id: string;
-  tool_name: string;
-  risk?: RiskLevel;
-  /** How new it is, in terms of `updated_at` of runs. Set here: deciding on one action of a run makes the others no newer. */
-  drafted?: number;
-  /** What the action was called with, as the model wrote it. */
-  args?: { [name: string]: unknown };
-  preview?: {
-    details?: {
-      to?: string;
-      with_who?: string;
-      subject?: string;
-      /** The drafted text. */
-      preview?: string;
-      name?: string;
-      owner?: string;
-    };
-  };
-}
 
 export interface AgentRun {
   id: string;
@@ -42,13 +19,6 @@ export interface AgentRun {
 }
 
 export const isAtWork = ({ status }: AgentRun) => status === 'running' || status === 'queued';
-
-/** The actions of a run that wait; older services name them by `approval_id`. */
-export const approvalsOf = ({ pending_approvals }: AgentRun): Approval[] =>
-  listOf(pending_approvals as (Approval & { approval_id?: string })[]).flatMap((approval) => {
-    const id = approval.id || approval.approval_id;
-    return id ? [{ ...approval, id }] : [];
-  });
 
 /** A run as the lists of runs show it. */
 export interface RunSummary {

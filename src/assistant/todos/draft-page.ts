@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { activeView, emit, icon, iconInText, latest, on, openRecord, parseTime, toast, withLoaderBar } from '../../core';
 import { askAssistant } from '../../core/ask-controls';
 import { copyText } from '../../core/copy-text';
+import { draftOf, legible, type Approval } from '../../core/drafts/draft';
 import { isOffered, wordOn } from '../../core/drafts/words';
 import { hasOverlay } from '../../core/ui/overlay';
 import { openPage } from '../../core/ui/page';
@@ -9,8 +10,7 @@ import { avatar } from '../../core/ui/avatar';
 import { decide, isFixed, readRuns } from '../confirm/decide';
 import { idOf, waitingIn } from '../confirm/groups';
 import { decline, textOf } from '../confirm/text';
-import type { Approval, RunSummary } from '../runs/agent-run';
-import { draftOf, legible } from '../runs/draft';
+import type { RunSummary } from '../runs/agent-run';
 import './draft-page.css';
 
 const KINDS: { [tool: string]: string } = {

@@ -1,20 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, iconInText, navigateTo, on, recordings, type Recording } from '../../core';
+import { beginningOf, icon, iconInText, navigateTo, on, recordings, type Recording } from '../../core';
+import { approvalsOf, draftOf, type Approval } from '../../core/drafts/draft';
 import { draftId, isOffered } from '../../core/drafts/words';
-import { API, asText, listOf, read, whenUserLeaves } from '../../net';
+import { API, listOf, read, whenUserLeaves } from '../../net';
 import { repaint } from '../shown';
 import { blockHead } from './block-head';
 
 // What the service's agents have drafted for a recording and may only send once the user has agreed.
-
-interface Draft {
-  id?: string;
-  /** Its name with older services. */
-  approval_id?: string;
-  tool_name?: string;
-  risk?: 'L0' | 'L1' | 'L2';
-  args?: { subject?: string; title?: string; name?: string; to?: string | string[]; body?: string; content?: string };
-}
 
 const KINDS: { [tool: string]: string } = {
   draft_external_email: '邮件',
@@ -26,14 +18,13 @@ const KINDS: { [tool: string]: string } = {
 const SHOWN = 3;
 
 /** As the service last listed them: nothing is shown that it hasn't just named. */
-const drafts = new Map<string, Draft[]>();
+const drafts = new Map<string, Approval[]>();
 /** Each read of a record asks once. */
 const asked = new Map<string, number | undefined>();
 
-export async function pendingDrafts(id: string): Promise<Draft[]> {
-  const { runs } = await read<{ runs?: { id: string; pending_approvals?: Draft[] }[] }>(API.agentRunsOf(id), { retries: 2 });
-  return listOf(runs).flatMap((run) =>
-    listOf(run.pending_approvals).filter((draft) => isOffered(id, draftId(run.id, draft.id || draft.approval_id || ''))));
+export async function pendingDrafts(id: string): Promise<Approval[]> {
+  const { runs } = await read<{ runs?: { id: string; pending_approvals?: unknown[] }[] }>(API.agentRunsOf(id), { retries: 2 });
+  return listOf(runs).flatMap((run) => approvalsOf(run).filter((draft) => isOffered(id, draftId(run.id, draft.id))));
 }
 
 async function load(id: string): Promise<void> {
@@ -50,9 +41,9 @@ export function draftsCard(record: Recording): TemplateResult | typeof nothing {
   return html`<section class="card kx-zdt-c" data-zdt-draftwrap>
     ${blockHead('send', '待发邮件')}
     <ul data-zdt-draftrows>
-      ${waiting.slice(0, SHOWN).map(({ tool_name = '', args: { subject, title, name } = {} }) =>
+      ${waiting.slice(0, SHOWN).map((draft) =>
         row(html`<span class="rbody">
-            <span class="t">${KINDS[tool_name] ?? '草稿'} · ${[...([subject, title, name].map(asText).find(Boolean) ?? '待确认草稿')].slice(0, 18).join('')}</span>
+            <span class="t">${KINDS[draft.tool_name] ?? '草稿'} · ${beginningOf(draftOf(draft).subject || '待确认草稿', 18)}</span>
             <small>AI 已起草 · 待确认</small>
           </span>
           <span class="chip warn">待确认</span>${icon('forward')}`))}

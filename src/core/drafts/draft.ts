@@ -1,4 +1,37 @@
-import type { Approval } from './agent-run';
+import { listOf } from '../../net';
+
+// What the assistant has prepared, and only its user can let go.
+
+export type RiskLevel = 'L0' | 'L1' | 'L2';
+
+/** An action that is prepared and happens only once the user has approved it. */
+export interface Approval {
+  id: string;
+  tool_name: string;
+  risk?: RiskLevel;
+  /** How new it is, in terms of `updated_at` of runs. Set here: deciding on one action of a run makes the others no newer. */
+  drafted?: number;
+  /** What the action was called with, as the model wrote it. */
+  args?: { [name: string]: unknown };
+  preview?: {
+    details?: {
+      to?: string;
+      with_who?: string;
+      subject?: string;
+      /** The drafted text. */
+      preview?: string;
+      name?: string;
+      owner?: string;
+    };
+  };
+}
+
+/** The actions of a run that wait; older services name them by `approval_id`. */
+export const approvalsOf = ({ pending_approvals }: { pending_approvals?: unknown[] }): Approval[] =>
+  listOf(pending_approvals as (Approval & { approval_id?: string })[]).flatMap((approval) => {
+    const id = approval.id || approval.approval_id;
+    return id ? [{ ...approval, id }] : [];
+  });
 
 /** What an action would send, to whom. Empty where the action has no such thing. The text stands as it is sent. */
 export interface Draft {
