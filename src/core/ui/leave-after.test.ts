@@ -5,6 +5,8 @@ test('a message stays as long as its button has the focus', async () => {
   const message = document.createElement('div');
   const button = document.createElement('button');
   message.append(button);
+  // Not where the mouse rests.
+  message.style.marginTop = '200px';
   document.body.append(message);
   button.focus();
   leaveAfter(20, message);

@@ -1,0 +1,75 @@
+import { AxeBuilder } from '@axe-core/playwright';
+import type { Page } from '@playwright/test';
+import { meeting } from './meeting';
+import { expect, test } from './site';
+
+// Every screen, and every sheet that opens over one, read by a program that knows what keeps people out.
+
+const LAYER = '[data-kx-overlay]:not([data-kx-overlay=closing])';
+
+/** Looks at the screen, or at what lies over it. */
+async function expectUsable(page: Page, where: string, part = 'body') {
+  // In the page itself: otherwise each look opens another one.
+  const { violations, passes } = await new AxeBuilder({ page }).setLegacyMode().include(part).analyze();
+  const found = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
+  expect.soft(found.map(({ id, nodes }) => `${id}: ${nodes.map(({ target }) => target).join(', ')}`), where).toEqual([]);
+  expect(passes.length, where).toBeGreaterThan(0);
+}
+
+/** Each screen with the buttons that open something over it; what stands behind `>` is tapped there. */
+const SCREENS: { [area: string]: { [view: string]: string[] } } = {
+  recordings: {
+    rec: ['全局搜索', '消息中心'],
+    summary: ['导出', '更多', '更多 > 编辑转写', '更多 > 举报内容', '更多 > 删除录音', '会议纪要模板', '显示语言'],
+    pendev: [],
+  },
+  translation: {
+    talk: [],
+    'talk-text': ['耳机与输出', '语言：'],
+    'talk-live': ['切换语言'],
+    'talk-listen': [],
+    'talk-records': [],
+  },
+  assistant: { agent: [], chat: [], todohub: ['周三之前完成离线上传', '周三之前完成离线上传 > 推迟处理'], confirm: [], projects: [], calendar: [], artifacts: [], runs: [], timeline: [], health: [] },
+  memory: { memory: [], person: [], insight: ['查看 2 段证据', '让我反思'], initiatives: [], preferences: ['手动添加', '转写语言'], vocab: [] },
+  me: {
+    me: [
+      '账号与安全', '账号与安全 > 手机', '账号与安全 > 登录密码', '账号与安全 > 注销账号', '录音设置', '录音设置 > 纪要默认模板', '翻译设置', '翻译设置 > 译文音色', '数据管理',
+      '数据管理 > 数据导出', '关于Halvane', '关于Halvane > 录音诊断', '关于Halvane > 隐私政策',
+    ],
+  },
+};
+
+for (const [area, screens] of Object.entries(SCREENS)) {
+  test(`nothing keeps anybody out of: ${area}`, async ({ page, person }) => {
+    person.has(meeting(12), meeting(5));
+    await person.open();
+    await page.waitForFunction(() => '__kxPending' in window && window.__kx_app.records.length > 0);
+    const layers = page.locator(LAYER);
+    for (const [view, sheets] of Object.entries(screens)) {
+      await page.evaluate((to) => window.__kx_app._switchTo(to, { summary: 'r1', person: '小林' }[to]), view);
+      const screen = page.locator(`[data-proto-state="${view}"]`);
+      await expect(screen).not.toBeEmpty();
+      await expect(screen.getByText('加载中…')).toHaveCount(0);
+      await expectUsable(page, view);
+      for (const sheet of sheets) {
+        for (const [depth, name] of sheet.split(' > ').entries()) {
+          await (depth ? layers.last() : page).getByRole('button', { name }).first().click();
+          await expect(layers.last()).toBeVisible();
+        }
+        await expectUsable(page, `${view} > ${sheet}`, `${LAYER}:not([inert])`);
+        while (await layers.count()) await page.keyboard.press('Escape');
+      }
+    }
+  });
+}
+
+test('nothing keeps anybody out of: signing in', async ({ page }) => {
+  await page.goto('/odalen/app/');
+  const agree = page.getByRole('button', { name: '同意并继续' });
+  await expect(agree).toBeVisible();
+  await expectUsable(page, 'agreements');
+  await agree.click();
+  await expect(page.getByLabel('请输入手机号')).toBeVisible();
+  await expectUsable(page, 'sign-in');
+});
