@@ -82,7 +82,7 @@ async function run(task: Task): Promise<void> {
     change(task, { state: 'done' });
   } catch (error) {
     if (ended) return;
-    change(task, { state: 'failed', errorCategory: 'upload_failed', errorMessage: String(error) });
+    change(task, { state: 'failed', errorCategory: 'upload_failed', errorMessage: (error as Error).message });
   }
 }
 

@@ -70,7 +70,7 @@ describe('local work', () => {
     ['stuck for an hour', { state: 'interrupted' }, ['录音 · 11:00', '没能整理成功 · 原音仍在本机', '重试', '导出原音']],
     ['silent', { title: '晨会', finalizeAttempts: 1, lastFinalizeError: 'no_complete_segments' }, ['晨会', '没有听到说话 · 原音仍在本机', '重试', '导出原音']],
     ['finished but silent', { state: 'ready', qualityMetricsAvailable: true, isSilent: true }, ['录音 · 11:00', '没有听到说话 · 原音仍在本机', '重试', '导出原音']],
-    ['finished but too short', { state: 'ready', startedAt: now, durationSec: 0.5 }, ['录音 · 12:00', '没能整理成功 · 原音仍在本机', '重试', '导出原音']],
+    ['finished but too short', { state: 'ready', startedAt: now, durationSec: 0.5 }, ['录音 · 12:00', '录音太短 · 原音仍在本机', '重试', '导出原音']],
     ['too long for the service', { state: 'ready', durationSec: 20_000 }, ['录音 · 11:00', '录音超过单条上限 · 原音仍在本机', '导出原音', undefined]],
   ] as const)('native recording, %s', (_, session, expected) => {
     expect(texts(recoverRow({ id: 'n', startedAt: now - 3_600_000, durationSec: 65, ...session }, now))).toEqual(expected);

@@ -58,7 +58,8 @@ export function recoverRow(session: RecoverableSession, now: number, canDelete =
   // Finished, and nothing that would be sent by itself: too short, silent or too long.
   const refused = state === 'ready' ? readyClaimReject(session) : null;
   const needs = state !== 'finalizing' && (finalizeAttempts >= 1 || waitsTooLong || refused !== null);
-  const reason = lastFinalizeError === 'no_complete_segments' || refused === 'silent' ? '没有听到说话' : '没能整理成功';
+  const isShort = refused === 'too_short' || refused === 'too_small';
+  const reason = lastFinalizeError === 'no_complete_segments' || refused === 'silent' ? '没有听到说话' : isShort ? '录音太短' : '没能整理成功';
   const place = whereIs(BY_SHELL, 'waiting');
   const isTooLong = refused === 'over_limit';
   // However often it is tried, the service takes nothing so long.
