@@ -11,6 +11,7 @@ test.each<[string, Partial<CardState>, string[]]>([
   ['it records and is understood', { realtimeName: 'r', realtimeReceived: 8000, liveFinal: `开头${'话'.repeat(40)}\n `, livePartial: '完' }, [`录制中 · 0:02|…${'话'.repeat(40)} 完|`]],
   ['the phone has recorded meanwhile', { realtimeName: 'r', realtimeReceived: 0, liveSuppressed: true }, ['录制中 · 0:00|这段录完后自动同步|']],
   ['its stream was cut', { interruptedName: 'r', interruptedBytes: 240_000 }, ['待同步录音 · 1:00|连接后自动续传|']],
+  ['its stream was cut, and the card’s list has it by now', { interruptedName: 'a', interruptedBytes: 240_000, entries: files }, ['待同步录音 · 1:05||同步']],
   ['a file waits', { entries: files }, ['待同步录音 · 1:05||同步']],
   ['a file waits on a card that was given up', { entries: files, paired: null }, []],
   ['somebody else has made it', { entries: files, others: ['a'] }, ['待同步录音 · 1:05|还没归到你的账号 · 不自动同步|同步']],

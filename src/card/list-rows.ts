@@ -9,7 +9,7 @@ const SHOWN_WORDS = 42;
 
 /** As rows of the list: what the recording card records at this moment, and what still has to come from it. */
 export function cardRows(card: CardState): TaskRow[] {
-  const { realtimeName, realtimeReceived, liveSuppressed, interruptedName, interruptedBytes, syncingName, syncReceived, syncTotal, others, paired, state, error } = card;
+  const { realtimeName, realtimeReceived, liveSuppressed, interruptedName, interruptedBytes, syncingName, syncReceived, syncTotal, others, paired, state, error, entries } = card;
   const length = (ms: number) => fmtLength(ms / 1000);
   const rows: TaskRow[] = [];
   if (realtimeName) {
@@ -24,7 +24,8 @@ export function cardRows(card: CardState): TaskRow[] {
       ...(!liveSuppressed && { open: openLive }),
     });
   }
-  if (interruptedName) {
+  // Once the card's list has it, its row there stands for it.
+  if (interruptedName && !entries.some(({ name }) => name === interruptedName)) {
     const title = `待同步录音 · ${length(streamedMs(interruptedBytes))}`;
     rows.push({ kind: 'contributed', key: `pen-cut:${interruptedName}`, needs: false, icon: 'recorder', title, sub: '连接后自动续传' });
   }
