@@ -824,7 +824,7 @@ test('an answer that was given up half-way stays, and can be asked for again', a
   expect(workOf(site.service.store.account(person.phone)).runs).toHaveLength(2);
 });
 
-test('a mail that is drafted for a question about a recording is one tap away', async ({ page, person }) => {
+test('a mail that is drafted for a question about a recording is one tap away until it is decided', async ({ page, person }) => {
   person.has({ title: '别的会', summary: '好' }, { title: '客户会', summary: '好', people: ['王总'] });
   await person.open();
   await open(page, '客户会');
@@ -833,8 +833,11 @@ test('a mail that is drafted for a question about a recording is one tap away', 
   await page.getByRole('button', { name: '发送' }).tap();
   await page.getByRole('button', { name: '查看待确认' }).tap();
   await expect(page.getByRole('button', { name: '确认发送：王总 · 客户会' })).toBeVisible();
+  await page.getByRole('button', { name: '暂不发送' }).tap();
+  await expect(page.getByText('已撤回')).toBeVisible();
   await page.goBack();
   await expect(page.getByText('草稿已经备好')).toBeVisible();
+  await expect(page.getByRole('button', { name: '查看待确认' })).toBeHidden();
 });
 
 test('minutes that the service is still writing appear by themselves', async ({ page, person, site }) => {

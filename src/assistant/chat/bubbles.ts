@@ -1,9 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { icon, iconInText, openRecord } from '../../core';
+import { awaitsWord } from '../../core/drafts/words';
 import { markdown } from '../../core/markdown';
-import { awaitsApproval, citedIn, saidBy, type RunProgress, type Source, type Step } from '../../core/answers/progress';
-import { isDecided } from '../confirm/words';
+import { citedIn, saidBy, type RunProgress, type Source, type Step } from '../../core/answers/progress';
 import { openToday } from '../todos/hub';
 import { openDocument } from '../workspace/document-sheet';
 import { BROKEN_OFF, canRetry, isReadable, retry, type Exchange } from './conversation';
@@ -18,12 +18,9 @@ export function answerBubble(exchange: Exchange, isCurrent: boolean): TemplateRe
   const { state, answer, documents } = exchange;
   // Answers that are there already cost nothing while the newest one grows.
   return html`<div class="kx-chat-msg kx-chat-asst" id=${isCurrent ? 'kx-chat-cur' : nothing} aria-busy=${state === 'answering'}>
-    ${guard([state, answer, exchange.attempt, waits(answer), ...documents.values()], () => (state === 'failed' ? failed(exchange) : answered(exchange)))}
+    ${guard([state, answer, exchange.attempt, awaitsWord(answer), ...documents.values()], () => (state === 'failed' ? failed(exchange) : answered(exchange)))}
   </div>`;
 }
-
-/** It has drafted something, and the user has yet to decide on it. */
-const waits = (answer: RunProgress) => awaitsApproval(answer) && !isDecided(answer.snapshot ?? {});
 
 function answered({ answer, documents, attempt }: Exchange): TemplateResult {
   const { steps } = answer;
@@ -34,7 +31,7 @@ function answered({ answer, documents, attempt }: Exchange): TemplateResult {
     ${steps.length ? html`<p class="tools">${steps.map(toolChip)}</p>` : nothing}
     ${text ? markdown(text) : nothing}
     ${steps.map(({ path }) => (path ? documentCard(path, documents) : nothing))}
-    ${waits(answer) ? html`<button type="button" class="button" @click=${() => toApproval(answer)}>${icon('warning')}查看待确认</button>` : nothing}
+    ${awaitsWord(answer) ? html`<button type="button" class="button" @click=${() => toApproval(answer)}>${icon('warning')}查看待确认</button>` : nothing}
     ${sources.length ? html`<div class="sources"><span>引用来源</span>${sources.slice(0, MOST_SOURCES).map(sourceButton)}</div>` : nothing}`;
 }
 

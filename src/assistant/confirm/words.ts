@@ -1,11 +1,10 @@
 import { emit } from '../../core';
-import { approvalsOf, draftOf } from '../../core/drafts/draft';
+import { draftOf } from '../../core/drafts/draft';
 import { afterRead, isOpen, type Listed, type Word } from '../../core/drafts/word';
 import { placeOf, wordOn, wordsOn } from '../../core/drafts/words';
 import { typed } from '../../core/typed';
 import { loadJson, newKey, saveJson } from '../../net';
 import { own } from '../../net/own';
-import type { AgentRunSnapshot } from '../../net/event-stream';
 import type { AgentRun } from '../runs/agent-run';
 import { deedOf, idOf, waitingIn, type Waiting } from './groups';
 import { editOf } from './text';
@@ -37,13 +36,6 @@ export function keepWord(recordId: string, id: string, word?: Word): boolean {
 
 export const newWord = (draft: Waiting, approved: boolean, more: Partial<Word> = {}): Word =>
   ({ state: 'going', approved, deed: deedOf(draft), subject: draftOf(draft.approval).subject, key: newKey(), toldAt: Date.now(), ...more });
-
-/** The user has decided on all that a run has prepared. */
-export function isDecided({ id = '', record_id = '', pending_approvals }: AgentRunSnapshot): boolean {
-  const drafts = waitingIn([{ id, pending_approvals: approvalsOf({ pending_approvals }) }]);
-  const words = drafts.map((draft) => wordOn(record_id, idOf(draft)));
-  return words.length > 0 && words.every((word) => word && !isOpen(word));
-}
 
 /** Learns from a recording's runs what became of its drafts. `readAt` is when they were asked for. */
 export function learn(recordId: string, runs: AgentRun[], readAt: number): News[] {

@@ -1,4 +1,6 @@
 import { own } from '../../net/own';
+import { awaitsApproval, type RunProgress } from '../answers/progress';
+import { approvalsOf } from './draft';
 import { isOpen, type Word } from './word';
 
 // The user's words on the drafts of a recording, one stored entry a draft. `assistant/confirm` alone writes them.
@@ -20,4 +22,11 @@ export const draftId = (runId: string, approvalId: string) => `${runId} ${approv
 export function isOffered(recordId: string, id: string): boolean {
   const word = wordOn(recordId, id);
   return !word || (isOpen(word) && !word.isCopy);
+}
+
+/** A run has prepared something that its user has yet to decide on. */
+export function awaitsWord(run: RunProgress): boolean {
+  const { id = '', record_id = '', pending_approvals } = run.snapshot ?? {};
+  const drafts = approvalsOf({ pending_approvals });
+  return awaitsApproval(run) && (drafts.length === 0 || drafts.some((draft) => isOffered(record_id, draftId(id, draft.id))));
 }

@@ -3,7 +3,8 @@ import { guard } from 'lit-html/directives/guard.js';
 import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, icon, navigateTo, openRecord, type Recording } from '../../core';
-import { awaitsApproval, type Source } from '../../core/answers/progress';
+import type { Source } from '../../core/answers/progress';
+import { awaitsWord } from '../../core/drafts/words';
 import { markdown } from '../../core/markdown';
 import { typed } from '../../core/typed';
 import { grow, sendsOnEnter } from '../../core/ui/growing-field';
@@ -28,7 +29,7 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
       ${exchanges.length
         ? repeat(exchanges, (exchange) => exchange, (exchange) => {
             const isGrowing = isAnswering && exchange === exchanges.at(-1);
-            return guard([exchange.answer, exchange.problem, isGrowing], () => bubbles(record, exchange, isGrowing));
+            return guard([exchange.answer, exchange.problem, isGrowing, awaitsWord(exchange.answer)], () => bubbles(record, exchange, isGrowing));
           })
         : html`<div class="state kx-zchat-empty">
             ${icon('chat')}
@@ -53,7 +54,7 @@ function bubbles(record: Recording, exchange: Exchange, isGrowing: boolean): Tem
       ${text ? markdown(text) : nothing}
       ${problem ? html`<button type="button" class="failed" @click=${() => send(record, question, exchange)}>${problem}</button>` : nothing}
       ${text || problem ? nothing : html`<p class="kx-zchat-think">思考中…</p>`}
-      ${awaitsApproval(answer) ? html`<button type="button" class="button" @click=${() => navigateTo('confirm')}>${icon('warning')}查看待确认</button>` : nothing}
+      ${awaitsWord(answer) ? html`<button type="button" class="button" @click=${() => navigateTo('confirm')}>${icon('warning')}查看待确认</button>` : nothing}
       ${sources.length
         ? html`<div class="sources">
             ${sources.slice(0, MAX_SOURCES).map((source) => html`<button type="button" class="chip kx-zchat-srcchip" data-zchat-src=${source.id} @click=${() => openSource(record, source)}>《${source.title || source.id || '录音'}》</button>`)}
