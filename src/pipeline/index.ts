@@ -1,6 +1,6 @@
 export { follow, followRecord } from './minutes/follow-record';
 export { claimNative, discardNative, isOwnerless, latestNative, listedRecordings, nativeNote, noteNative, recoverableRecordings, soundAddress } from './uploads/native-recordings';
-export { LATE_MS } from './uploads/queued-uploads';
+export type { SendOptions, Unsent } from './uploads/first-try';
 export { offlineQueue } from './uploads/offline-queue';
 export { BY_SHELL, isSafe, keptOf, whereIs, type Kept, type RecordersCopy } from './uploads/kept';
 export { isOwn, ownCheck, recordingOwner, UNKNOWN } from './owner';
@@ -10,7 +10,7 @@ export { postRecording } from './uploads/post-recording';
 export { isUnderstood, isWorthMinutes } from './minutes/record-state';
 export { rereadList } from './reread-list';
 export { afterFailure, isDue, reasonOf, stopAfter, verdictOf, type Verdict } from './uploads/retry-policy';
-export { DRAFT_LENGTH, longestUploadMs, RecorderBusy, refusalOf, sendFromPage, sendFromShell } from './uploads/send';
+export { DRAFT_LENGTH, RecorderBusy, refusalOf } from './uploads/send';
 export { soundFile } from './uploads/sound-file';
 export type * from './types';
 export { checkUploadable, readyClaimReject, UPLOAD_LIMITS, type OverLimit } from './uploads/upload-limits';

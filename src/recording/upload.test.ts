@@ -1,29 +1,41 @@
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { takeTurnsOnDisk } from '../core/one-disk.fixture';
-import { ServiceError } from '../net';
-import { offlineQueue, type WebUploadPayload } from '../pipeline';
-import { uploadFailed } from './upload';
+import { saveTokens } from '../net/session/tokens';
+import { offlineQueue, type NativeUploadPayload } from '../pipeline';
+import { upload } from './upload';
 
 takeTurnsOnDisk();
 
-const payload: WebUploadPayload = { blob: new Blob(['said']), title: '没能转写的', duration_sec: 5, audioExt: 'webm', client_ref: 'key', dft: '', language: 'zh' };
-const button = () => document.querySelector<HTMLElement>('.error-card [data-act="primary"]');
+const payload: NativeUploadPayload = { id: 'one', title: '没能转写的', duration_sec: 5, client_ref: 'key', dft: '' };
+const titles = () => [...document.querySelectorAll('.error-card h2')].map(({ textContent }) => textContent);
+
+const answer = (status: number, code: string, message: string) => {
+  window.KestroNative = { uploadRecording: async () => ({ ok: true, status, body: JSON.stringify({ ok: false, error: { code, message } }) }) };
+};
+
+beforeEach(() => {
+  saveTokens({ access: 'token' });
+  window.fetch = async () => Response.json({ ok: false, error: { code: 'NOT_FOUND' } });
+});
 
 test('whoever has signed in since hears nothing of an upload of the one before that fails', async () => {
   localStorage.setItem('kestro_user', '{"id":"next"}');
-  await uploadFailed('web', payload, new ServiceError('语音转写服务失败', 500, 'INTERNAL'), { owner: 'before' });
-  expect(button()).toBeNull();
+  answer(403, 'FORBIDDEN', '没有上传权限');
+  await upload('native', payload, { owner: 'before' });
+  expect(titles()).toEqual([]);
   localStorage.removeItem('kestro_user');
 });
 
 test.each([
-  ['a fault of the service', new ServiceError('语音转写服务失败', 500, 'INTERNAL'), { failed: false, terminal: false }, ''],
-  ['a right that is missing', new ServiceError('没有上传权限', 403, 'FORBIDDEN'), { failed: true, terminal: false }, '这段录音没能上传'],
-  ['silence', new ServiceError('empty transcript', 500, 'ASR'), { failed: true, terminal: true }, '未识别到语音'],
-])('the first try judges as every later one does: %s', async (_, error, state, title) => {
-  await uploadFailed('web', { ...payload, client_ref: title }, error, {});
-  const items = await offlineQueue.summary().then((all) => all.items);
+  ['a fault of the service', [500, 'INTERNAL', '语音转写服务失败'], { failed: false, terminal: false }, undefined],
+  ['a right that is missing', [403, 'FORBIDDEN', '没有上传权限'], { failed: true, terminal: false }, '这段录音没能上传'],
+  ['silence', [500, 'ASR', 'empty transcript'], { failed: true, terminal: true }, '未识别到语音'],
+] as const)('the first try judges as every later one does: %s', async (_, refusal, state, title) => {
+  const [status, code, message] = refusal;
+  answer(status, code, message);
+  expect(await upload('native', { ...payload, id: code }, {})).toBe(false);
+  const { items } = await offlineQueue.summary();
   expect(items).toMatchObject([state]);
-  expect([...document.querySelectorAll('.error-card h2')].at(-1)?.textContent ?? '').toBe(title);
+  expect(titles().at(-1)).toBe(title);
   await offlineQueue.delete(items[0]!.id);
 });

@@ -1,6 +1,8 @@
 import { fetchAhead, on, publish } from '../../core';
+import { send } from './first-try';
 import { heldIds } from './offline-store';
-import { changeQueued, enqueue, holds, nativeIds, isSendingNative, removeNative, removeQueued, soundOf, stopSending, summary, type EnqueueUpload } from './queued-uploads';
+import { changeQueued, enqueue, holds, nativeIds, removeQueued, soundOf, summary, type EnqueueUpload } from './queued-uploads';
+import { stopSending } from './under-way';
 import type { NativeUploadPayload, WebUploadPayload } from '../types';
 
 /** It follows the first screen: see `startSending`. */
@@ -29,13 +31,12 @@ async function cancel(id: number): Promise<void> {
   stopSending(id);
 }
 
-/** Keeps recordings whose upload failed and sends them again. */
+/** Sends recordings, and keeps those whose upload has failed until it succeeds. */
 export const offlineQueue = {
+  send,
   enqueue,
   summary,
   nativeIds,
-  removeNative,
-  isSendingNative,
   holds,
   soundOf,
   hasUnsaved: () => heldIds().length > 0,

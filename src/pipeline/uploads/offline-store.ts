@@ -27,7 +27,12 @@ export interface StoredUpload {
   lastAttemptAt?: number;
 }
 
-export type OfflineUpload = StoredUpload & ({ type: 'web'; payload: WebUploadPayload } | { type: 'native'; payload: NativeUploadPayload });
+type Recorded = { type: 'web'; payload: WebUploadPayload } | { type: 'native'; payload: NativeUploadPayload };
+
+export type OfflineUpload = StoredUpload & Recorded;
+
+/** What sending one takes, whether it is stored or not. */
+export type ToSend = Pick<StoredUpload, 'id' | 'userId'> & Recorded;
 
 export type NewUpload = Omit<OfflineUpload, 'id'>;
 

@@ -2,9 +2,10 @@ import { emit, telemetry } from '../../core';
 import { loadTokens } from '../../net';
 import { addUpload, allUploads, editUpload, findUpload, knownUploads, newId, removeUpload, savedSec, type OfflineUpload } from './offline-store';
 import { isOwn, ownCheck, recordingOwner } from '../owner';
-import { keptOf, type RecordersCopy } from './kept';
+import { keptOf, type Kept, type RecordersCopy } from './kept';
 import { cutMessage, firstRetryAt, isStoppedForGood, MAX_TRIES } from './retry-policy';
 import { soundFile } from './sound-file';
+import { isLate, keyOf, type OneUpload } from './under-way';
 import type { NativeUploadPayload, OfflineSummary, WebUploadPayload } from '../types';
 
 // The recordings that wait for their upload. They are changed through here, so that the lists hear of it.
@@ -19,8 +20,8 @@ export interface EnqueueUpload {
   copy?: RecordersCopy;
   /** Runs once this page is no longer the only one to have it. */
   whenSafe?: () => void;
-  /** It is being sent all the same: settles when that has ended. */
-  underWay?: Promise<unknown>;
+  /** Under which it is being sent already. */
+  id?: number;
   /** No upload has failed yet that a pause would help. */
   isUntried?: boolean;
 }
@@ -30,10 +31,10 @@ export async function enqueue(
   type: 'web' | 'native',
   payload: WebUploadPayload | NativeUploadPayload,
   // Without a sign-in the service hasn't even looked at it.
-  { error, stopped, owner = recordingOwner(), copy, whenSafe, underWay, isUntried = !loadTokens().access }: EnqueueUpload = {},
+  { error, stopped, owner = recordingOwner(), copy, whenSafe, id = newId(), isUntried = !loadTokens().access }: EnqueueUpload = {},
 ): Promise<boolean> {
   // One of the shell's may wait already, until it is saved. Whoever deletes the second row would lose the sound of both.
-  if ('id' in payload) await removeNative(payload.id);
+  if ('id' in payload) await removeSame({ id, payload });
   const now = Date.now();
   const item = {
     type,
@@ -46,9 +47,6 @@ export async function enqueue(
     ...(error && { lastError: cutMessage(error) }),
     ...(stopped && { failed: true, terminal: stopped === 'terminal', nextRetryAt: 0 }),
   };
-  const id = newId();
-  // Whatever becomes of it, the queue goes on from there.
-  if (underWay) void whileSending(id, () => underWay, now - LATE_MS).catch(() => undefined);
   const storing = addUpload(id, item, copy, () => {
     whenSafe?.();
     emit('offline-changed');
@@ -71,46 +69,6 @@ export async function removeQueued(id: number): Promise<void> {
   emit('offline-changed');
 }
 
-/** So long an answer is waited for before a recording has a row with buttons: a shell may never give one. */
-export const LATE_MS = 900_000;
-
-/** What this page sends. A shell may be at it for hours: meanwhile, nobody sends the same. */
-const sending = new Map<number, { since: number; scope: AbortController }>();
-
-export const isSending = (id: number) => sending.has(id);
-export const isLate = (id: number) => Date.now() - (sending.get(id)?.since ?? Infinity) >= LATE_MS;
-
-/** Until `work` has settled, or the signal that it is given says that it is taken back. */
-export async function whileSending<Result>(id: number, work: (signal: AbortSignal) => Promise<Result>, since = Date.now()): Promise<Result> {
-  const one = { since, scope: new AbortController() };
-  sending.set(id, one);
-  const telling = setTimeout(() => emit('offline-changed'), since + LATE_MS - Date.now());
-  const { signal } = one.scope;
-  // The shell's can't be ended.
-  const takenBack = new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
-  try {
-    return await Promise.race([work(signal), takenBack]);
-  } finally {
-    clearTimeout(telling);
-    if (sending.get(id) === one) sending.delete(id);
-  }
-}
-
-export function endSending(id: number): void {
-  sending.get(id)?.scope.abort();
-  sending.delete(id);
-}
-
-/** Whoever sends a recording holds this lock. */
-export const lockOf = (id: number) => `kx-upload-${id}`;
-
-/** Whoever takes a recording back doesn't want it to arrive a little later. */
-export function stopSending(id: number): void {
-  endSending(id);
-  // Another open page that sends it stops when it loses the lock.
-  void navigator.locks?.request(lockOf(id), { steal: true }, () => undefined);
-}
-
 /** What a person recorded never reaches the account of the next one on this phone. */
 export async function ownQueued(): Promise<OfflineUpload[]> {
   const uploads = await allUploads();
@@ -121,6 +79,11 @@ export async function ownQueued(): Promise<OfflineUpload[]> {
 /** The shell's recordings that wait here, also those of somebody who has signed out. Rejects while that can't be told. */
 export async function nativeIds(): Promise<Set<string>> {
   return new Set((await knownUploads()).flatMap(({ payload }) => ('id' in payload ? payload.id : [])));
+}
+
+/** The shell stores what it records. */
+export function keptInQueue({ id, payload }: OneUpload): Kept {
+  return keptOf(Number(payload.duration_sec) || 0, 'id' in payload ? undefined : savedSec(id));
 }
 
 export async function summary(): Promise<OfflineSummary> {
@@ -140,7 +103,7 @@ export async function summary(): Promise<OfflineSummary> {
       nativeId: 'id' in payload ? payload.id : '',
       title: payload.title || '',
       durationSec: Number(payload.duration_sec) || 0,
-      kept: keptOf(Number(payload.duration_sec) || 0, type === 'web' ? savedSec(id) : undefined),
+      kept: keptInQueue({ id, payload }),
       isLate: isLate(id),
     })),
   };
@@ -148,12 +111,9 @@ export async function summary(): Promise<OfflineSummary> {
 
 export const holds = async (clientRef: string) => (await allUploads()).some(({ payload }) => payload.client_ref === clientRef);
 
-/** The shell is sending this one of its recordings for the queue. */
-export const isSendingNative = async (nativeId: string) => (await allUploads()).some(({ id, payload }) => 'id' in payload && payload.id === nativeId && isSending(id));
-
-/** The shell has delivered a recording after all. */
-export async function removeNative(nativeId: string): Promise<void> {
-  for (const { id, payload } of await allUploads()) if ('id' in payload && payload.id === nativeId) await removeQueued(id);
+/** Takes out whatever stands for this recording. */
+export async function removeSame(item: OneUpload): Promise<void> {
+  for (const one of await allUploads()) if (keyOf(one) === keyOf(item)) await removeQueued(one.id);
 }
 
 /** The sound of a recording that was made in the page. */

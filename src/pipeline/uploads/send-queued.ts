@@ -1,14 +1,16 @@
-import { telemetry, toast, type Recording } from '../../core';
+import { telemetry, toast } from '../../core';
 import { loadTokens, whenUserLeaves, within } from '../../net';
 import { withLock } from '../../net/lock';
 import { isHeard, networkAvailable } from './network';
 import { findUpload, heldIds, listAnew, storeHeld, type OfflineUpload } from './offline-store';
 import { isOwn } from '../owner';
 import { pending } from '../minutes/pending-queue';
-import { changeQueued, endSending, isLate, isSending, lockOf, ownQueued, removeQueued, stopSending, whileSending } from './queued-uploads';
 import { rereadList } from '../reread-list';
+import { deliver } from './deliver';
+import { changeQueued, ownQueued } from './queued-uploads';
 import { afterFailure, cutMessage, isDue, messageOf, refuseRetry, revived, verdictOf, type RetryRefusal } from './retry-policy';
-import { longestUploadMs, RecorderBusy, sendUpload } from './send';
+import { RecorderBusy } from './send';
+import { endSending, isLate, lockOf, recordUnderWay, stopSending, TakenBack } from './under-way';
 
 export interface ScanStats {
   trigger: string;
@@ -98,9 +100,9 @@ async function sendDue(stats: ScanStats): Promise<void> {
   listAnew();
   const items = await ownQueued();
   stats.candidates = items.length;
-  for (const { id, type } of items) {
-    const turn = inTurn(id, attempt);
-    const outcome = await (type === 'native' ? within(SHELL_MS, turn).catch(() => 'failed' as const) : turn);
+  for (const item of items) {
+    const turn = inTurn(item, attempt);
+    const outcome = await (item.type === 'native' ? within(SHELL_MS, turn).catch(() => 'failed' as const) : turn);
     if (outcome === 'skipped') {
       stats.skipped++;
       continue;
@@ -119,9 +121,10 @@ async function sendDue(stats: ScanStats): Promise<void> {
 type Outcome = 'skipped' | 'delivered' | 'failed' | 'hopeless';
 
 /** Several pages may share the store: the lock keeps two of them from sending one recording together, and ends with its page. */
-function inTurn(id: number, send: (item: OfflineUpload) => Promise<Outcome>): Promise<Outcome> {
+function inTurn(listed: OfflineUpload, send: (item: OfflineUpload) => Promise<Outcome>): Promise<Outcome> {
+  const { id } = listed;
   return withLock(lockOf(id), async (isFree) => {
-    if (!isFree || isSending(id)) return 'skipped';
+    if (!isFree || recordUnderWay(listed)) return 'skipped';
     // Since the scan began, another page may have sent it, or another person signed in.
     const item = await findUpload(id);
     if (!item || !isOwn(item.userId) || !isDue(item, Date.now())) return 'skipped';
@@ -135,28 +138,16 @@ function inTurn(id: number, send: (item: OfflineUpload) => Promise<Outcome>): Pr
   });
 }
 
-/** The user was promised to hear of it. */
-export async function delivered({ id, userId, payload }: OfflineUpload, record: Recording): Promise<void> {
-  await removeQueued(id);
-  if (isOwn(userId)) pending.enqueue(record, 'rec', { nativeId: 'id' in payload ? payload.id : '', draft: payload.dft });
-}
-
 async function attempt(item: OfflineUpload): Promise<Outcome> {
   const { id, type, retries } = item;
-  let isTakenBack = () => false;
   try {
-    await whileSending(id, (signal) => {
-      isTakenBack = () => signal.aborted;
-      // Also when it arrives after the limit: the recording must not be sent again then.
-      const sent = sendUpload(item, signal).then((record) => delivered(item, record));
-      return item.type === 'native' ? within(longestUploadMs(item.payload), sent, 'offline upload timeout') : sent;
-    });
+    await deliver(item);
     telemetry('offline_resend_ok', 'info', '', { type, retries });
     rereadList();
     return 'delivered';
   } catch (error) {
     // Nothing has failed: it may be sent again at once.
-    if (isTakenBack()) return 'failed';
+    if (error instanceof TakenBack) return 'failed';
     // Nor has anything been tried: the next scan asks again, however long a meeting lasts.
     if (error instanceof RecorderBusy) return 'skipped';
     const verdict = verdictOf(error);

@@ -1,7 +1,7 @@
 import { App, type Recording } from '../../core';
 import { absoluteApi, APP_KEY, FIRST_API, KestroAuth, loadTokens, readEnvelope, ServiceError, type ApiEnvelope } from '../../net';
 import { injected } from '../../shell';
-import type { OfflineUpload } from './offline-store';
+import type { ToSend } from './offline-store';
 import { isOwn } from '../owner';
 import { longestMs, postRecording, withRenewal } from './post-recording';
 import type { NativeUploadPayload, WebUploadPayload } from '../types';
@@ -23,12 +23,12 @@ declare module '../../core/app' {
 export class RecorderBusy extends Error {}
 
 /** The signal ends an upload by the page; the shell's can't be ended. */
-export function sendUpload(item: OfflineUpload, signal: AbortSignal): Promise<Recording> {
+export function sendUpload(item: ToSend, signal: AbortSignal): Promise<Recording> {
   return item.type === 'web' ? sendFromPage(item.payload, item.userId, signal) : sendFromShell(item.payload, item.userId);
 }
 
 /** Sends a recording that the page holds, to its owner's account alone. */
-export async function sendFromPage(recording: WebUploadPayload, owner?: string, signal?: AbortSignal): Promise<Recording> {
+async function sendFromPage(recording: WebUploadPayload, owner: string | undefined, signal: AbortSignal): Promise<Recording> {
   const { blob, audioExt = 'webm', language, client_ref, dft, metadata } = recording;
   if (!blob) throw new Error('no blob in payload');
   const form = new FormData();
@@ -61,7 +61,7 @@ export function refusalOf({ error }: ApiEnvelope, status: number): ServiceError 
 }
 
 /** Has the shell send one of its own recordings. It may never answer: see `longestUploadMs`. */
-export async function sendFromShell(recording: NativeUploadPayload, owner?: string): Promise<Recording> {
+async function sendFromShell(recording: NativeUploadPayload, owner?: string): Promise<Recording> {
   const shell = injected();
   if (!shell?.uploadRecording) throw new Error('native bridge missing');
   if (recording.unfinished) await App._finishNative(recording.id);

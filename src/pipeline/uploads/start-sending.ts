@@ -1,10 +1,11 @@
 import { on, publish } from '../../core';
 import { deletedUser } from '../../net';
 import { listedUnder } from '../../core/records/listed-under';
+import { delivered } from './deliver';
 import { discardNative, discardNativeOf } from './native-recordings';
 import { allUploads } from './offline-store';
 import { ownQueued, removeQueued } from './queued-uploads';
-import { delivered, lastScanStats, scanByItself } from './send-queued';
+import { lastScanStats, scanByItself } from './send-queued';
 
 declare global {
   interface Window {

@@ -1,7 +1,7 @@
-import { showError, type Recording } from '../../core';
+import { showError } from '../../core';
 import { newKey } from '../../net';
-import { sendFromPage, type WebUploadPayload } from '../../pipeline';
-import { accepted, draftOf, TITLE, uploadFailed, type Origin, type UploadResult } from '../upload';
+import type { WebUploadPayload } from '../../pipeline';
+import { draftOf, TITLE, upload, type Origin, type UploadResult } from '../upload';
 
 /** Less than this holds no speech. */
 export const SMALLEST_BYTES = 1000;
@@ -23,18 +23,12 @@ export function webPayload(sound: Blob, seconds: number, origin?: Pick<Origin, '
 export async function uploadAudio(sound: Blob, seconds: number, origin?: Origin): Promise<UploadResult> {
   if (sound.size < SMALLEST_BYTES) {
     showError('too-short');
-    void origin?.copy?.drop();
+    origin?.copy?.drop();
     return undefined;
   }
-  const payload = webPayload(sound, seconds, origin);
-  let record: Recording;
-  try {
-    record = await sendFromPage(payload, origin?.owner);
-  } catch (error) {
-    await uploadFailed('web', payload, error, { owner: origin?.owner, copy: origin?.copy });
-    return false;
-  }
-  accepted(record, origin?.owner, { draft: payload.dft, localAudio: { url: URL.createObjectURL(sound), dur: seconds } });
-  void origin?.copy?.drop();
-  return record;
+  return upload('web', webPayload(sound, seconds, origin), {
+    owner: origin?.owner,
+    copy: origin?.copy,
+    localAudio: () => ({ url: URL.createObjectURL(sound), dur: seconds }),
+  });
 }

@@ -130,29 +130,11 @@ test.each(['the queue', 'its recorder'])('a recording whose end was refused, and
   if (first !== 'the queue') ways.reverse();
   const sending = ways[0]!();
   await vi.waitFor(() => expect(uploadRecording).toHaveBeenCalled());
-  await ways[1]!();
+  const joined = ways[1]!();
+  await new Promise((resolve) => setTimeout(resolve, 200));
   expect(uploadRecording).toHaveBeenCalledOnce();
   answer({ ok: true, status: 200, body: '{"ok":true,"data":{"id":"record"}}' });
-  await sending;
-  await vi.waitFor(async () => expect((await offlineQueue.summary()).items).toEqual([]));
-});
-
-test('a long upload without an answer has a row to work it after fifteen minutes, and may still arrive', async () => {
-  define({ loadList: async () => undefined, setActive: async () => undefined });
-  saveTokens({ access: 'token' });
-  let answer!: (reply: object) => void;
-  const uploadRecording = vi.fn(() => new Promise<never>((resolve) => (answer = resolve as never)));
-  window.KestroNative = { uploadRecording };
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const uploading = uploadNative('long', 3600, { sizeBytes: 115_000_000 });
-  await vi.waitFor(() => expect(uploadRecording).toHaveBeenCalled());
-  await vi.advanceTimersByTimeAsync(900_000);
-  vi.useRealTimers();
-  expect(await uploading).toBe(false);
-  expect((await offlineQueue.summary()).items).toMatchObject([{ nativeId: 'long', isLate: true, failed: false }]);
-  await offlineQueue.scan('periodic');
-  expect(uploadRecording).toHaveBeenCalledOnce();
-  answer({ ok: true, status: 200, body: '{"ok":true,"data":{"id":"long one"}}' });
+  await Promise.all([sending, joined]);
   await vi.waitFor(async () => expect((await offlineQueue.summary()).items).toEqual([]));
 });
 

@@ -1,0 +1,93 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { App } from '../../core';
+import { takeTurnsOnDisk } from '../../core/one-disk.fixture';
+import { saveTokens } from '../../net/session/tokens';
+import { pending } from '../minutes/pending-queue';
+import { send } from './first-try';
+import { enqueue, removeQueued, summary } from './queued-uploads';
+import { scan, sendNow } from './send-queued';
+
+takeTurnsOnDisk();
+
+const native = (id: string) => ({ id, client_ref: `${id}'s`, title: '', duration_sec: 3600, dft: '', size_bytes: 115_000_000 });
+const web = (key: string) => ({ client_ref: key, title: '', duration_sec: 3600, dft: '', audioExt: 'webm', language: 'zh', blob: new Blob(['said']) });
+const reply = (id: string) => `{"ok":true,"data":{"id":"${id}"}}`;
+
+/** What was sent, each with the means to answer it. */
+let sent: { [name: string]: (status: number, body: string) => void } = {};
+
+beforeEach(async () => {
+  vi.useRealTimers();
+  for (const { id } of (await summary()).items) await removeQueued(id);
+  sent = {};
+  saveTokens({ access: 'token' });
+  App.loadList = async () => undefined;
+  window.fetch = async () => Response.json({ ok: false, error: { code: 'NOT_FOUND' } });
+  window.KestroNative = {
+    uploadRecording: (id) => new Promise((answer) => (sent[id] = (status, body) => answer({ ok: true, status, body }))),
+  };
+  vi.spyOn(XMLHttpRequest.prototype, 'send').mockImplementation(function (this: XMLHttpRequest, form) {
+    sent[(form as FormData).get('client_ref') as string] = (status, responseText) => {
+      Object.defineProperties(this, { status: { value: status }, responseText: { value: responseText } });
+      this.dispatchEvent(new ProgressEvent('load'));
+    };
+  });
+});
+
+test('what has just ended is sent beside anything else, once however often that is asked for, and stored nowhere', async () => {
+  const drop = vi.fn();
+  const made = [send('native', native('a'), {}), send('native', native('a'), {}), send('web', web('b'), { copy: { savedSec: () => 0, drop } })];
+  await vi.waitFor(() => expect(Object.keys(sent)).toEqual(expect.arrayContaining(['a', 'b'])));
+  expect((await summary()).items).toEqual([]);
+  expect(drop).not.toHaveBeenCalled();
+  sent.b!(200, reply('from b'));
+  sent.a!(200, reply('from a'));
+  expect(await Promise.all(made)).toMatchObject([{ id: 'from a' }, { id: 'from a' }, { id: 'from b' }]);
+  expect((await summary()).items).toEqual([]);
+  expect(drop).toHaveBeenCalledOnce();
+});
+
+test('a first try that fails uses up none: a touch sends it at once', async () => {
+  const sending = send('web', web('c'), {});
+  await vi.waitFor(() => expect(sent).toHaveProperty('c'));
+  sent.c!(502, '<html>');
+  expect(await sending).toMatchObject({ kept: { lengthSec: 3600, savedSec: 3600 } });
+  expect((await summary()).items).toMatchObject([{ retries: 0, failed: false, lastError: 'HTTP 502' }]);
+  sent = {};
+  void sendNow('c');
+  await vi.waitFor(() => expect(sent).toHaveProperty('c'));
+  sent.c!(200, reply('from c'));
+  await vi.waitFor(async () => expect((await summary()).items).toEqual([]));
+});
+
+test.each([['the shell', 'native', native('long')], ['the page', 'web', web('long')]] as const)(
+  'an upload by %s without an answer has a row to work it after fifteen minutes, and may still arrive',
+  async (who, type, payload) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+    const sending = send(type, payload, {});
+    await vi.waitFor(() => expect(sent).toHaveProperty('long'));
+    await vi.advanceTimersByTimeAsync(900_000);
+    expect(await sending).toBeUndefined();
+    expect((await summary()).items).toMatchObject([{ type, isLate: true, failed: false, kept: { savedSec: 3600 } }]);
+    const follow = vi.spyOn(pending, 'enqueue');
+    const { long } = sent;
+    sent = {};
+    expect(await scan('periodic')).toMatchObject({ skipped: 1 });
+    expect(sent).toEqual({});
+    long!(200, reply(`from ${who}`));
+    await vi.waitFor(async () => expect((await summary()).items).toEqual([]));
+    await vi.waitFor(() => expect(follow).toHaveBeenCalledWith({ id: `from ${who}` }, 'rec', expect.anything()));
+  },
+);
+
+test('recordings that an earlier version has stored without a key are told apart', async () => {
+  for (const title of ['one', 'other']) await enqueue('web', { ...web(''), title }, { isUntried: true });
+  const scanning = scan('boot');
+  for (const title of ['one', 'other']) {
+    await vi.waitFor(() => expect(sent).toHaveProperty('null'));
+    const answer = sent.null!;
+    sent = {};
+    answer(200, reply(`from ${title}`));
+  }
+  expect(await scanning).toMatchObject({ succeeded: 2 });
+});
