@@ -1,10 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { define } from '../../core';
+import { takeTurnsOnDisk } from '../../core/one-disk.fixture';
 import { signOut } from '../../net/session/auth';
 import { saveTokens } from '../../net/session/tokens';
 import { noteNative } from '../../pipeline';
 import { installRecovery } from '../recovery';
 import { recoverFromShell } from './shell-recovery';
+
+takeTurnsOnDisk();
 
 test('what the shell has kept of somebody waits while another person is signed in, and is sent once they are back', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
