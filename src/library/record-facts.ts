@@ -1,4 +1,4 @@
-import { fmtDur, fmtWhen, isFailed, isNoSpeech, isProcessing, type Recording } from '../core';
+import { fmtDay, fmtDur, fmtWhen, isFailed, isNoSpeech, isProcessing, type Recording } from '../core';
 import { dated, isFromCard } from '../core/records/dated';
 
 export type Condition = 'silent' | 'failed' | 'processing' | 'done';
@@ -16,9 +16,9 @@ export function sourceOf(record: Recording): Source {
   return [source_app, metadata?.source_app, metadata?.source].includes('import') ? 'import' : 'phone';
 }
 
-/** 3月7日 09:05, 24:10, 3 人 */
+/** 3月7日 09:05 or 2025年3月7日 09:05, 24:10, 3 人 */
 export function factsOf(record: Recording): { when: string; length: string; people: string } {
-  const when = fmtWhen(record.created_at).replace(/^(\d+月\d+)/, '$1日');
+  const when = fmtWhen(record.created_at).replace(/^\d+月\d+/, fmtDay(record.created_at));
   const people = record.people?.filter(Boolean).length;
   return {
     when: dated(record, when),

@@ -20,9 +20,9 @@ test.each<[string, Partial<Recording>, string]>([
 
 test('a row tells when, how long and how many', () => {
   const record: Recording = { id: 'r', created_at: new Date(2020, 2, 7, 9, 5).getTime(), duration_sec: 1450, people: ['甲', '', '乙'] };
-  expect(factsOf(record)).toEqual({ when: '3月7日 09:05', length: '24:10', people: '2 人' });
+  expect(factsOf(record)).toEqual({ when: '2020年3月7日 09:05', length: '24:10', people: '2 人' });
   const fromCard = { ...record, people: [], metadata: { source: 'import', import_source_kind: 'pen' } };
-  expect([sourceOf(fromCard), factsOf(fromCard).when]).toEqual(['card', '3月7日 09:05 同步']);
+  expect([sourceOf(fromCard), factsOf(fromCard).when]).toEqual(['card', '2020年3月7日 09:05 同步']);
 });
 
 test('sections follow the calendar; work gives way to its record and leads the day', () => {
