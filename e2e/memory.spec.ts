@@ -388,7 +388,7 @@ test('a change that ends after its screen was left takes nothing from the next v
   await person.open();
   await go(page, 'preferences');
   site.service.faults.add({ path: 'preferences/p', method: 'PATCH', status: 502, body: '', delayMs: 1500 });
-  await page.getByRole('button', { name: '静音', exact: true }).tap();
+  await page.getByRole('button', { name: /^静音/ }).tap();
   site.service.faults.add({ path: 'preferences', delayMs: 3000 });
   await page.evaluate(() => (window.__kxNavigateTo('agent'), window.__kxNavigateTo('preferences')));
   await expect(page.locator('#kx-pref-list')).toHaveText('加载中…');

@@ -186,9 +186,9 @@ export function enter(visit: Visit): void {
       <footer>
         ${isEdited
           ? html`<button type="button" class="button primary" @click=${() => save(preference)}>保存</button><button type="button" class="button quiet" @click=${() => stop(preference)}>取消</button>`
-          : html`<button type="button" class="button" @click=${startEdit}>编辑</button>
-              <button type="button" class="button ${muted ? 'primary' : ''}" @click=${() => mute(preference)}>${muted ? '取消静音' : '静音'}</button>
-              <button type="button" class="button quiet delete" @click=${() => remove(preference)}>删除</button>`}
+          : html`<button type="button" class="button" aria-label="编辑：${statement}" @click=${startEdit}>编辑</button>
+              <button type="button" class="button ${muted ? 'primary' : ''}" aria-label="${muted ? '取消静音' : '静音'}：${statement}" @click=${() => mute(preference)}>${muted ? '取消静音' : '静音'}</button>
+              <button type="button" class="button quiet delete" aria-label="删除：${statement}" @click=${() => remove(preference)}>删除</button>`}
       </footer>
     </article>`;
   };

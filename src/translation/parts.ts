@@ -10,7 +10,7 @@ import './parts.css';
 
 export function pairPill(from: string, to: string, choose: () => void): TemplateResult {
   const [source, target] = [languageOf(from), languageOf(to)];
-  return html`<button type="button" class="chip od-lp" aria-label="语言：${source.nm} 译成 ${target.nm}" @click=${choose}>
+  return html`<button type="button" class="chip od-lp" aria-label="语言：${source.nm} 译成 ${target.nm}（${source.short} ${target.short}）" @click=${choose}>
     ${source.short}${icon('forward')}${target.short}
   </button>`;
 }

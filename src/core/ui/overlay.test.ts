@@ -53,6 +53,13 @@ test('the focus stays inside the top overlay and goes back to where it was', asy
   expect(document.activeElement).toBe(opener());
 });
 
+test('closed over a row that is gone, it leads to the heading', () => {
+  const { close } = openWithButtons(LAYER.sheet, 'delete');
+  render(html`<h1>待办</h1>`, $('main')!);
+  close();
+  expect(focused()).toBe('待办');
+});
+
 test('whoever writes goes on at the same letter', async () => {
   render(html`<textarea .value=${'今天开会'}></textarea>`, $('main')!);
   const field = $<HTMLTextAreaElement>('textarea')!;

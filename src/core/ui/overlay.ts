@@ -166,8 +166,9 @@ function leave(own: OpenOverlay): void {
   setTimeout(() => element.remove(), FADE_MS);
   if (!wasTop) return;
   const target = cameFrom?.isConnected ? cameFrom : stack.at(-1)?.element;
-  if (target && !isVisible(target)) focusHeading($('.phone-view.active')!);
-  else (target as HTMLElement | undefined)?.focus({ preventScroll: true });
+  // The row that it was opened from may be gone.
+  if (target && isVisible(target)) (target as HTMLElement).focus({ preventScroll: true });
+  else focusHeading($('.phone-view.active') ?? document.body);
 }
 
 const FOCUSABLE = 'a[href], iframe, summary, button:not([disabled]), input:not([disabled]), textarea:not([disabled]), select:not([disabled]), [tabindex="0"]';

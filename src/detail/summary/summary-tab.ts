@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, iconInText, type Recording } from '../../core';
 import { languageChip } from '../language/language-chip';
 import { asRead } from '../language/laid-over';
+import { languageOf } from '../language/languages';
 import { qualityNote } from '../quality-note';
 import { noMinutes, textOf } from '../says/minutes';
 import { templateOf } from '../says/templates';
@@ -36,14 +37,17 @@ export function summaryTab(record: Recording): TemplateResult {
   `;
 }
 
-function overviewCard(record: Recording, { summary, decisions = [] }: Recording): TemplateResult | typeof nothing {
+function overviewCard(record: Recording, read: Recording): TemplateResult | typeof nothing {
+  const { summary, decisions = [] } = read;
   if (!summary && decisions.length === 0) return nothing;
   const languages = languageChip(record, 'minutes');
+  // Until a translation has come, the minutes stand in their own.
+  const lang = read === record ? nothing : languageOf(record, 'minutes');
   return html`<section class="card kx-zdt-c">
-    ${summary ? html`${blockHead('spark', '概览', languages)}<p class="z-para">${cited(record, summary)}</p>` : nothing}
+    ${summary ? html`${blockHead('spark', '概览', languages)}<p class="z-para" lang=${lang}>${cited(record, summary)}</p>` : nothing}
     ${decisions.length
       ? html`${blockHead('check', '关键决策', summary ? undefined : languages)}
-          <ol class="decisions">
+          <ol class="decisions" lang=${lang}>
             ${decisions.map((decision, index) => html`<li class="z-nli"><span class="z-nn">${index + 1}</span><span class="z-nlt">${textOf(decision)}</span></li>`)}
           </ol>`
       : nothing}

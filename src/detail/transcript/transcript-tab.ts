@@ -4,7 +4,7 @@ import { icon, type Recording } from '../../core';
 import { splitAtMatches } from '../../core/marked-text';
 import { languageChip } from '../language/language-chip';
 import { translatedSentences } from '../language/laid-over';
-import { isTranslated } from '../language/languages';
+import { isTranslated, languageOf, spokenLanguage } from '../language/languages';
 import { player } from '../player';
 import { qualityNote } from '../quality-note';
 import { hasAudio } from '../says/minutes';
@@ -18,6 +18,7 @@ import './transcript.css';
 export function transcriptTab(record: Recording): TemplateResult {
   const { segments, areCaptions } = segmentsOf(record);
   const translated = translatedSentences(record);
+  const languages = { spoken: spokenLanguage(record), read: languageOf(record, 'words') };
   const { words, found, at } = searchIn(record);
   // Captions aren't translated, but the rest of the recording may be: there must be a way back.
   const hasLanguages = (segments.length > 0 && !areCaptions) || isTranslated(record, 'words');
@@ -33,7 +34,7 @@ export function transcriptTab(record: Recording): TemplateResult {
         const order = speakerOrder(segments);
         const turns = words ? found : turnsOf(segments);
         const view = (turn: Turn, index: number) =>
-          turnView(turn, { words, translated }, index === at, areCaptions ? undefined : { name: nameOf(record, turn.label), tone: toneOf(order.get(turn.label)!) });
+          turnView(turn, { words, translated, languages }, index === at, areCaptions ? undefined : { name: nameOf(record, turn.label), tone: toneOf(order.get(turn.label)!) });
         return sheetsOf(turns.map((turn, index) => ({ from: turn.sentences[0]!.index, likelyHeight: likelyHeight(turn), draw: () => view(turn, index) })));
       })}
     </div>
@@ -45,6 +46,7 @@ interface Reading {
   words: string;
   /** A line under each of them. */
   translated?: string[];
+  languages: { spoken: string; read: string };
 }
 
 function likelyHeight({ sentences }: Turn): number {
@@ -63,8 +65,9 @@ function turnView({ time, sentences }: Turn, reading: Reading, isCurrent: boolea
 }
 
 /** Made by hand: a template for each of thousands of sentences would take four times as many nodes. */
-function paragraph(sentences: Sentence[], { words, translated }: Reading): HTMLElement {
+function paragraph(sentences: Sentence[], { words, translated, languages }: Reading): HTMLElement {
   const element = document.createElement('p');
+  element.lang = languages.spoken;
   element.className = translated ? 'x bilingual' : 'x';
   for (const { index, text, second } of sentences) {
     const sentence = document.createElement('span');
@@ -77,6 +80,7 @@ function paragraph(sentences: Sentence[], { words, translated }: Reading): HTMLE
     if (!translation) continue;
     const line = document.createElement('span');
     line.className = 'kx-tx-tr';
+    line.lang = languages.read;
     line.append(...marked(translation, words));
     element.append(line);
   }

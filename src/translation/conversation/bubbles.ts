@@ -30,11 +30,12 @@ export function bubbles({ turns, speaking }: Conversation, actions: BubbleAction
 function bubble(turn: Turn, isNewest: boolean, isSpoken: boolean, { replay, edit }: BubbleActions): TemplateResult {
   const { dir, complete, languages, text: { src, dst } } = turn;
   const live = !complete;
-  return html`<article class="od-bub ${dir} ${live ? 'live' : ''}" aria-busy=${live} @pointerdown=${() => dst && !live && flipSoon(dst)} @pointerup=${dontFlip} @pointercancel=${dontFlip} @pointerleave=${dontFlip}>
+  return html`<article class="od-bub ${dir} ${live ? 'live' : ''}" aria-busy=${live} @pointerdown=${() => dst && !live && flipSoon(dst, languages.to)} @pointerup=${dontFlip} @pointercancel=${dontFlip} @pointerleave=${dontFlip}>
     <header><small class="who">${dir === 'me' ? '我' : '对方'} · ${live ? '正在说' : languageOf(languages.from).nm}</small>
       ${isNewest && !live && src ? html`<button type="button" class="icon-button" aria-label="编辑重译" @click=${() => edit(turn)}>${icon('edit')}</button>` : nothing}
       ${dst && !live
-        ? html`<button type="button" class="icon-button rpl ${isSpoken ? 'playing' : ''}" aria-label=${isSpoken ? '停止播报' : '重播译文'}
+        ? html`<button type="button" class="icon-button" aria-label="给对方看" @click=${() => showFlipped(dst, languages.to)}>${icon('eye')}</button>
+            <button type="button" class="icon-button rpl ${isSpoken ? 'playing' : ''}" aria-label=${isSpoken ? '停止播报' : '重播译文'}
             @click=${({ currentTarget }: Event) => replay(turn, currentTarget as HTMLElement)}>${icon('speaker')}</button>`
         : nothing}</header>
     <p class="src" lang=${languages.from}>${src}${live ? html`<i class="od-cur"></i>` : nothing}</p>
@@ -45,16 +46,16 @@ function bubble(turn: Turn, isNewest: boolean, isSpoken: boolean, { replay, edit
 let flipTimer = 0;
 const dontFlip = () => clearTimeout(flipTimer);
 
-function flipSoon(text: string): void {
+function flipSoon(text: string, language: string): void {
   dontFlip();
-  flipTimer = window.setTimeout(() => showFlipped(text), LONG_PRESS_MS);
+  flipTimer = window.setTimeout(() => showFlipped(text, language), LONG_PRESS_MS);
 }
 
 /** The translation in large letters, upside down, for the person across the table. */
-function showFlipped(text: string): void {
+function showFlipped(text: string, language: string): void {
   const { element, close } = openOverlay({ name: 'od-flipcard', layer: LAYER.page, label: '给对方看' });
   element.id = 'od-flipcard';
-  render(html`<button type="button" class="od-flip" @click=${close}><b>${text}</b><small>给对方看 · 点击任意处返回</small></button>`, element);
+  render(html`<button type="button" class="od-flip" @click=${close}><b lang=${language}>${text}</b><small>给对方看 · 点击任意处返回</small></button>`, element);
 }
 
 export const GUIDED = 'od_conv_guided';
