@@ -40,7 +40,15 @@ const noteOfOwn = (): NativeNote => ({ clientRef: newKey(), owner: recordingOwne
 export const latestNative = () => Object.keys(notes()).at(-1);
 
 export function noteNative(id: string, note: NativeNote): void {
-  store(Object.fromEntries([...Object.entries(notes()), [id, note]].slice(-KEPT)));
+  store({ ...notes(), [id]: note });
+}
+
+/** However old, what the shell still has keeps its note: it would be nobody's otherwise. */
+function dropOldNotes(listed: RecoverableSession[]): void {
+  const all = Object.entries(notes());
+  const ids = new Set(listed.map(({ id }) => id));
+  const kept = all.filter(([id], place) => ids.has(id) || place >= all.length - KEPT);
+  if (kept.length < all.length) store(Object.fromEntries(kept));
 }
 
 /** Where the page can load the sound, as far as the shell tells. */
@@ -62,6 +70,7 @@ export async function listedRecordings(ms?: number): Promise<RecoverableSession[
   const items = await askForAll(ms);
   // Of an earlier version, which made no notes. Until the shell has said something, nothing is known of them.
   if (items && loadJson(KEY) === null) store(Object.fromEntries(items.map(({ id }) => [id, noteOfOwn()])));
+  if (items) dropOldNotes(items);
   const [known, isMine] = [notes(), ownCheck()];
   return (items ?? []).filter(({ id }) => isMine(known[id]?.owner));
 }
