@@ -1,6 +1,7 @@
-import type { Page, Route } from '@playwright/test';
+import type { Locator, Page, Route } from '@playwright/test';
 import { carryOut, workOf } from '../local/service/agent';
 import { notify } from '../local/service/notifications';
+import { silence } from '../local/service/silence';
 import { learnedOf } from '../local/service/recollection';
 import type { Account } from '../local/service/store';
 import { scanLater } from './offline-queue';
@@ -29,6 +30,7 @@ function furnish(account: Account, mark: string): void {
         created_at: new Date(Date.now() - place * 3_600_000).toISOString(),
         summary: `${mark}纪要`, transcript: `${mark}第一句。`, decisions: [`${mark}决策`], tags: [`${mark}签`],
         segments: [{ speaker: `${mark}甲`, text: `${mark}第一句。`, start_sec: 0, end_sec: 3 }],
+        metadata: { diarization: { speakers: 2 } },
         todos: [{ title: `${mark}待办`, owner: COMMON.person, due: '2020-01-01', risk_level: 'L2' }],
         people: [COMMON.person, `${mark}小王`], topics: [COMMON.topic, `${mark}话题`],
       },
@@ -57,7 +59,7 @@ async function forEachScreen(page: Page, look: () => Promise<unknown>): Promise<
   }
 }
 
-type Sheet = 'messages' | 'person' | 'topic' | 'search' | 'profile' | 'report' | 'words';
+type Sheet = 'messages' | 'person' | 'topic' | 'search' | 'profile' | 'report' | 'words' | 'reflection';
 
 function openSheet(page: Page, name: Sheet): Promise<void> {
   return page.evaluate(([sheet, person, topic]) => {
@@ -70,17 +72,31 @@ function openSheet(page: Page, name: Sheet): Promise<void> {
       profile: () => window.kxOpenEditProfile(),
       report: () => window.kxReportContent(),
       words: () => app._editTranscript(app.activeRecord!),
+      reflection: () => app._openReflectionDrawer({ kind: 'pattern', text: topic }),
     };
     void ways[sheet]();
   }, [name, COMMON.person, COMMON.topic] as const);
 }
+
+const nothingIsOpen = (page: Page) => expect(page.locator('[data-kx-overlay]')).toHaveCount(0);
 
 async function inSheet(page: Page, name: Sheet, act: () => Promise<unknown>): Promise<void> {
   await openSheet(page, name);
   await expect(page.locator('[data-kx-overlay]')).toHaveCount(1);
   await act();
   await page.keyboard.press('Escape');
-  await expect(page.locator('[data-kx-overlay]')).toHaveCount(0);
+  await nothingIsOpen(page);
+}
+
+/** A question about the open recording and a speaker's name, neither of them handed over. */
+async function besideRecording(page: Page, act: (field: Locator, text: string) => Promise<unknown>): Promise<void> {
+  await page.getByRole('tab', { name: '问答' }).tap();
+  await act(page.getByLabel('问这段录音…'), `${MARK}再问`);
+  await page.getByRole('tab', { name: '转写' }).tap();
+  await page.getByRole('button', { name: '改名' }).tap();
+  await act(page.getByLabel(`${MARK}甲`), `${MARK}张三`);
+  await page.keyboard.press('Escape');
+  await nothingIsOpen(page);
 }
 
 /** Gives a way to wait until the service has answered all that the page asks. */
@@ -200,7 +216,16 @@ whole('whoever signs in next on the same page meets nothing of the person before
   await page.getByRole('button', { name: '添加', exact: true }).tap();
   await expect(page.getByText('正在保存')).toBeVisible();
   await inSheet(page, 'report', () => page.locator('.kx-rep-note').fill(`${MARK}举报`));
+  await inSheet(page, 'reflection', () => page.locator('#kx-refl-input').fill(`${MARK}反思`));
   await inSheet(page, 'words', () => page.locator('#kx-tx-edit').fill(`${MARK}改过`));
+  await go(page, 'summary', first.records[0]!.final.id);
+  await besideRecording(page, (field, text) => field.fill(text));
+  const chooser = page.waitForEvent('filechooser');
+  await page.evaluate(() => window.__kxImport.pick('home'));
+  await (await chooser).setFiles({ name: '讲座.wav', mimeType: 'audio/wav', buffer: silence(3) });
+  await page.route('**/records', (route) => (route.request().method() === 'POST' ? route.abort() : route.fallback()));
+  await page.getByRole('button', { name: '导入 1 个文件' }).tap();
+  await nothingIsOpen(page);
   for (const name of ['person', 'topic'] as const) await inSheet(page, name, settled);
   await openSheet(page, 'search');
   await page.locator('#kx-gsearch-input').fill(MARK);
@@ -224,8 +249,13 @@ whole('whoever signs in next on the same page meets nothing of the person before
   await page.route('**/api/v1/**', (route) => (route.request().method() === 'GET' ? route.abort() : route.fallback()));
   await signIn(page, second);
   while (await page.evaluate(() => (history.state as { kxDepth?: number } | null)?.kxDepth)) {
+    // One step passes over all that was somebody else's.
     await page.evaluate(() => new Promise((resolve) => {
-      addEventListener('popstate', () => setTimeout(resolve, 100), { once: true });
+      let settled: ReturnType<typeof setTimeout>;
+      addEventListener('popstate', () => {
+        clearTimeout(settled);
+        settled = setTimeout(resolve, 100);
+      });
       history.back();
     }));
     found.push(...(await traces(page, first)));
@@ -240,7 +270,7 @@ whole('whoever signs in next on the same page meets nothing of the person before
   await forEachScreen(page, look);
   await go(page, 'summary', second.records[0]!.final.id);
   await settled();
-  for (const name of ['messages', 'person', 'topic', 'search', 'profile', 'report', 'words'] as const) await inSheet(page, name, look);
+  for (const name of ['messages', 'person', 'topic', 'search', 'profile', 'report', 'words', 'reflection'] as const) await inSheet(page, name, look);
   expect([...new Set(found)]).toEqual([]);
   expect(sent).toEqual([]);
 
@@ -258,9 +288,11 @@ whole('whoever signs in next on the same page meets nothing of the person before
   await go(page, 'summary', words);
   await settled();
   await inSheet(page, 'words', () => expect(page.locator('#kx-tx-edit')).toHaveValue(`${MARK}改过`));
+  await inSheet(page, 'reflection', () => expect(page.locator('#kx-refl-input')).toHaveValue(`${MARK}反思`));
+  await besideRecording(page, (field, text) => expect(field).toHaveValue(text));
   await scanLater(page);
-  // One was deleted, and one recorded.
-  await expect.poll(() => first.records.map(({ final }) => final.id)).toEqual([words, expect.not.stringContaining(deleted)]);
+  // One was deleted, one recorded, and one imported.
+  await expect.poll(() => first.records.map(({ final }) => final.title)).toEqual([`${MARK}会议1`, expect.any(String), expect.any(String)]);
   expect(second.records).toHaveLength(2);
 });
 

@@ -85,9 +85,14 @@ async function lineBroke(task: ImportTask, { message }: Error): Promise<void> {
 }
 
 function sendWaiting(): void {
+  clearTimeout(waiting);
+  waiting = 0;
   for (const task of inState('waiting_network')) wait(task);
   void sendQueued();
 }
+
+/** Whoever signs in again while something keeps this page was away when the pause after a failure ended. */
+export const sendAfterPause = (): void => (waiting === 0 ? sendWaiting() : void sendQueued());
 
 /** The network is back, or the user, who may have brought it along. */
 export function goOnSending(): void {

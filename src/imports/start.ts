@@ -6,7 +6,7 @@ import { whenAvailable } from '../shell';
 import { canShellImport } from './can-shell-import';
 import { followWork, waitFor } from './follow-work';
 import { fileOf, isChosenHere } from './held-files';
-import { dropUpload, goOnSending, sendDue, sendQueued } from './page-uploads';
+import { dropUpload, goOnSending, sendAfterPause, sendDue, sendQueued } from './page-uploads';
 import { addStaged } from './preflight';
 import { publishMore } from './published';
 import { cancelAllOfDeleted, mirrorShell, newNativeTask } from './shell-importer';
@@ -33,7 +33,7 @@ export async function startImports(): Promise<void> {
   // Whoever signs in again while something keeps this page has a new list.
   on('records-changed', () => {
     takeListed();
-    void sendQueued();
+    sendAfterPause();
   });
   setInterval(sendDue, LOOK_MS);
 }
