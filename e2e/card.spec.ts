@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { dropSockets, openSockets } from '../local/service/sockets';
+import { loseStorage } from './lose-storage';
 import { moveClock } from './offline-queue';
 import { control, record } from './recorder';
 import { expect, test } from './site';
@@ -454,17 +455,7 @@ test('when the page has lost its storage, what the shell still has goes to whoev
   await page.evaluate(() => window.localCard.holds(7));
 
   await page.evaluate(() => window.KestroAuth.logout());
-  // A running page would write some of it anew.
-  await page.goto('/odalen/manifest.json');
-  await page.evaluate(async () => {
-    // What the stand-in keeps, and what was agreed to.
-    const stays = /^(local-shell|od_|kestro_consent|kx_onboarded)/;
-    for (const key of Object.keys(localStorage)) if (!stays.test(key)) localStorage.removeItem(key);
-    const stores = (await indexedDB.databases()).filter(({ name }) => !stays.test(name!));
-    await Promise.all(stores.map(({ name }) => new Promise((resolve) => (indexedDB.deleteDatabase(name!).onsuccess = resolve))));
-    sessionStorage.clear();
-    sessionStorage.setItem('signed-in-by-test', '1');
-  });
+  await loseStorage(page);
   await page.goto('/odalen/app/?embed=android');
   await page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), next);
   service.faults.clear();

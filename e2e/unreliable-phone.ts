@@ -1,6 +1,7 @@
 import type { Locator, Page } from '@playwright/test';
 import type { LocalService } from '../local/service';
 import { silence } from '../local/service/silence';
+import { loseStorage } from './lose-storage';
 
 /** What a person has recorded or imported, under the name by which the service's records tell of it. */
 interface Thing {
@@ -22,6 +23,8 @@ export class UnreliablePhone {
   readonly story: string[] = [];
   private user: string;
   private isDiskFull = false;
+  /** What went to somebody else's account before anybody had said that it was theirs. */
+  private unasked: string[] = [];
 
   constructor(private readonly page: Page, private readonly service: LocalService, private readonly people: string[], private readonly random: (below: number) => number) {
     this.user = people[0]!;
@@ -143,14 +146,36 @@ export class UnreliablePhone {
     await this.page.reload();
   }
 
-  async signIn(phone: string): Promise<void> {
-    if (phone === this.user) return;
-    await this.run(() => void window.KestroAuth.logout());
-    await this.later(2);
+  /** The shell keeps its files; whose they are is known no longer. */
+  async loseStorage(): Promise<void> {
+    if (!(await this.isInShell())) return;
+    this.things.push(...(await this.recorded()));
+    for (const thing of this.things) thing.isOwnerless ||= this.arrived(thing.name).length === 0;
+    // The shell would bring their session back.
+    await this.signOut();
+    await this.run(() => void Object.assign(window, { isKilled: true }));
+    await loseStorage(this.page);
+    this.isDiskFull = false;
+    await this.page.goto('/odalen/app/?embed=android');
+    await this.enter(this.people[this.random(2)]!);
+  }
+
+  private async enter(phone: string): Promise<void> {
     await this.run((number) => void window.KestroAuth.verifySms(number, '123456'), phone);
     this.user = phone;
     const isIn = (number: string) => localStorage.getItem('kestro_user')?.includes(number) ?? false;
     while (!(await this.run(isIn, phone))) await this.later(1);
+  }
+
+  async signIn(phone: string): Promise<void> {
+    if (phone === this.user) return;
+    await this.signOut();
+    await this.enter(phone);
+  }
+
+  private async signOut(): Promise<void> {
+    await this.run(() => void window.KestroAuth.logout());
+    await this.later(2);
   }
 
   spoilLine(): void {
@@ -165,6 +190,7 @@ export class UnreliablePhone {
       ['card', async () => (await this.isInShell()) && this.recordWithCard()],
       ['disk', () => this.fillDisk(!this.isDiskFull)],
       ['kill', () => this.kill()],
+      ['lost storage', () => this.loseStorage()],
       ['line', () => this.spoilLine()],
       ['next person', () => this.signIn(this.people.find((one) => one !== this.user)!)],
     ];
@@ -185,6 +211,7 @@ export class UnreliablePhone {
     await this.fillDisk(false);
     await this.run(() => 'unreliable' in window && window.unreliable.behave());
     await this.later(120);
+    this.unasked = this.things.filter(({ name, owner, isOwnerless }) => isOwnerless && this.arrived(name).some((phone) => phone !== owner)).map(({ name }) => name);
     for (let round = 0; round < 6 && (await this.amiss()).length > 0; round++) {
       await this.signIn(this.people[round % 2]!);
       await this.run(() => window.__kx_app._switchTo('rec'));
@@ -194,7 +221,7 @@ export class UnreliablePhone {
       await this.tapAll(this.page.locator('.kx-rl-task').getByRole('button', { name: /^(重试|上传到我的账号)$/ }));
       // Who fetches a recording from the card has taken it over.
       const onCard = this.things.filter(({ name }) => name.startsWith('card-') && this.arrived(name).length === 0);
-      if (onCard.every(({ owner }) => owner === this.user)) await this.tapAll(this.page.locator('.kx-rl-task').getByRole('button', { name: '同步' }));
+      if (onCard.every(({ owner, isOwnerless }) => isOwnerless || owner === this.user)) await this.tapAll(this.page.locator('.kx-rl-task').getByRole('button', { name: '同步' }));
       // A failed import tells why before it is sent again; what the shell still records has a card.
       await this.tapAll(this.page.getByRole('dialog').getByRole('button', { name: /^(重试|继续录音)$/ }));
       await this.later(100);
@@ -206,20 +233,25 @@ export class UnreliablePhone {
     await this.later(2);
   }
 
-  /** What hasn't arrived once, at its owner's. */
-  async amiss(): Promise<string[]> {
+  /** What the shell has recorded since the page's storage was lost last, as far as it says whose that is. */
+  private async recorded(): Promise<Thing[]> {
     const sessions = Object.entries(await this.run(() => ('unreliable' in window ? window.unreliable.sessions() : {})));
     const phoneOf = (id: string) => this.people.find((phone) => this.service.store.account(phone).user.id === id) ?? id;
     const notes = await this.run(() => localStorage.getItem('kx_native_recordings') ?? '');
     const isNoted = (name: string) => notes.includes(`"${name}":{"clientRef":"page-`);
-    const recorded = sessions
+    return sessions
+      .filter(([name]) => !this.things.some((thing) => thing.name === name))
       // Less than a second is no recording, and what was dropped is none if its user was told that it couldn't begin.
       .filter(([name, { state, seconds, isDropped }]) => (seconds >= 1 || state !== 'interrupted') && (!isDropped || isNoted(name)))
-      .map(([name, { owner }]): Thing => ({ name, owner: phoneOf(owner), isOwnerless: !isNoted(name) }));
-    return [...this.things, ...recorded].flatMap(({ name, owner, mayBeLost, isOwnerless }) => {
+      .map(([name, { owner }]) => ({ name, owner: phoneOf(owner), isOwnerless: !isNoted(name) }));
+  }
+
+  /** What hasn't arrived once, at its owner's. */
+  async amiss(): Promise<string[]> {
+    return [...this.things, ...(await this.recorded())].flatMap(({ name, owner, mayBeLost, isOwnerless }) => {
       const where = this.arrived(name);
       const isRight = where.length === 0 ? mayBeLost : where.length === 1 && (isOwnerless || where[0] === owner);
-      return isRight ? [] : [`${name} of ${owner} arrived at [${where.join()}]`];
+      return isRight && !this.unasked.includes(name) ? [] : [`${name} of ${owner} arrived at [${where.join()}]${this.unasked.includes(name) ? ' unasked' : ''}`];
     });
   }
 }

@@ -140,6 +140,8 @@ export function installUnreliableRecorder(seed: number): void {
   }
   Object.assign(shell, recorder);
   window.AndroidNative!.getCurrentLevel = () => '{}';
+  // Otherwise the phone's own number signs in as soon as nobody is.
+  delete window.Capacitor!.Plugins!.OneKey;
   window.unreliable = {
     sessions: () => kept.sessions,
     behave() {
