@@ -248,18 +248,10 @@ whole('whoever signs in next on the same page meets nothing of the person before
   // What a screen shows until the service answers, and when it doesn't.
   await page.route('**/api/v1/**', (route) => (route.request().method() === 'GET' ? route.abort() : route.fallback()));
   await signIn(page, second);
-  while (await page.evaluate(() => (history.state as { kxDepth?: number } | null)?.kxDepth)) {
-    // One step passes over all that was somebody else's.
-    await page.evaluate(() => new Promise((resolve) => {
-      let settled: ReturnType<typeof setTimeout>;
-      addEventListener('popstate', () => {
-        clearTimeout(settled);
-        settled = setTimeout(resolve, 100);
-      });
-      history.back();
-    }));
-    found.push(...(await traces(page, first)));
-  }
+  // One step back passes over all that the first person had opened.
+  await page.evaluate(() => history.back());
+  await expect.poll(() => page.evaluate(() => (history.state as { kxDepth?: number } | null)?.kxDepth)).toBe(0);
+  found.push(...(await traces(page, first)));
   await forEachScreen(page, async () => found.push(...(await traces(page, first))));
   await page.unroute('**/api/v1/**');
   const look = async () => {
