@@ -11,7 +11,7 @@ import { LAYER, openOverlay } from '../ui/overlay';
 import { endToast } from '../ui/toast';
 import type { ErrorKind } from './error-kinds';
 import { ERROR_TEXTS } from './error-texts';
-import './feedback.css';
+import './error-card.css';
 
 export interface ShowErrorOptions {
   primaryLabel?: string;

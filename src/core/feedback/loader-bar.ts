@@ -1,5 +1,5 @@
 import { announce } from '../ui/announce';
-import './feedback.css';
+import './loader-bar.css';
 
 // A thin bar that acknowledges a tap; it doesn't accompany a slow load, and it keeps away from a running recording.
 

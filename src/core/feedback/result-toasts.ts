@@ -8,7 +8,7 @@ import { icon } from '../ui/icons';
 import { leaveAfter } from '../ui/leave-after';
 import { hasOverlay } from '../ui/overlay';
 import { viewOf } from '../places/views';
-import './feedback.css';
+import './result-toasts.css';
 
 const SHOWN_MS = 8000;
 const COVERED_MS = 1000;

@@ -24,7 +24,8 @@ export function announce(text: string, lang = ''): void {
 function tell(): void {
   // Who holds a key to speak would have the reader's words taken for theirs.
   if (document.querySelector('[data-hears]')) return void setTimeout(tell, LOOK_MS);
-  region?.append(...waiting);
-  setTimeout((told: HTMLElement[]) => told.forEach((line) => line.remove()), SAID_MS, waiting);
+  const told = waiting;
   waiting = [];
+  region?.append(...told);
+  setTimeout(() => told.forEach((line) => line.remove()), SAID_MS);
 }

@@ -13,6 +13,8 @@ test('whoever deletes their account leaves none of their talks on the device, no
     await new UnheardCopy(`of ${owner}`).keep([speech]);
   }
   await forgetTalksOf('anna');
-  expect(keptTalks().map(({ owner }) => owner)).toEqual(['ben']);
-  expect((await (await openDB('od_unheard_speech')).getAllKeys('speech')).map(String)).toEqual(['of ben,0']);
+  // Other tests store talks at the same time.
+  const isTheirs = (id: string) => /^of (anna|ben)\b/.test(id);
+  expect(keptTalks().map(({ id }) => id).filter(isTheirs)).toEqual(['of ben']);
+  expect((await (await openDB('od_unheard_speech')).getAllKeys('speech')).map(String).filter(isTheirs)).toEqual(['of ben,0']);
 });
