@@ -289,6 +289,10 @@ test('what a full disk has refused is called saved nowhere; once the app was clo
     };
   });
   await expect(page.locator('.od-rec-guard')).toContainText(/00:0\d 之后还没存到本机 · 请勿关闭应用/);
+  // Whoever looks at something else must not close the app either.
+  await page.evaluate(() => window.__kx_app._switchTo('rec'));
+  await expect(page.getByText(/^正在录音 · 还没存到本机 · 00:/)).toBeVisible();
+  await page.evaluate(() => window.__kx_app._switchTo('transcript'));
   site.service.faults.add({ path: 'records', method: 'POST', status: 502, delayMs: 3000 });
   await control(page, 'done').tap();
   await expect(rows(page)).toContainText(/上传中 · 00:0\d 之后还没存到本机/);

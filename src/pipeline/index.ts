@@ -2,7 +2,7 @@ export { follow, followRecord } from './minutes/follow-record';
 export { claimNative, discardNative, isOwnerless, latestNative, listedRecordings, nativeNote, noteNative, recoverableRecordings, soundAddress } from './uploads/native-recordings';
 export type { SendOptions, Unsent } from './uploads/first-try';
 export { offlineQueue } from './uploads/offline-queue';
-export { BY_SHELL, isSafe, keptOf, whereIs, type Kept, type RecordersCopy } from './uploads/kept';
+export { BY_SHELL, isSafe, keptOf, UNSAVED, whereIs, type Kept, type RecordersCopy } from './uploads/kept';
 export { isOwn, ownCheck, recordingOwner, UNKNOWN } from './owner';
 export { pending } from './minutes/pending-queue';
 export { isHeard, isServiceThere } from './uploads/network';

@@ -1,4 +1,5 @@
 import { $, $$, App, define, fmtDur, on } from '../core';
+import { isSafe, UNSAVED } from '../pipeline';
 import { whileRecording } from './clock';
 import type { RecorderState } from './recorder-state';
 import type { RecordingSession } from './session';
@@ -13,7 +14,10 @@ declare module '../core/app' {
 const LABELS: { [state in RecorderState]: string } = { recording: '正在录音', paused: '录音已暂停', ended: '录音已中断', unknown: '正在确认录音状态' };
 
 /** What is said of a recording wherever it isn't in sight itself. */
-export const labelOf = ({ recorder, isHeld }: RecordingSession) => (isHeld ? '录音已被系统暂停' : LABELS[recorder.state]);
+export function labelOf({ recorder, isHeld, kept }: RecordingSession): string {
+  const state = isHeld ? '录音已被系统暂停' : LABELS[recorder.state];
+  return isSafe(kept) ? state : `${state} · ${UNSAVED}`;
+}
 
 const AT_REST = '开始录音';
 

@@ -24,8 +24,10 @@ export const BY_SHELL = keptOf(0);
 
 export const isSafe = ({ lengthSec, savedSec }: Kept): boolean => savedSec >= lengthSec;
 
+export const UNSAVED = '还没存到本机';
+
 /** 原音仍在本机, or 12:30 之后还没存到本机 · 请勿关闭应用 */
 export function whereIs(kept: Kept, when: keyof typeof SAFE): string {
   if (isSafe(kept)) return SAFE[when];
-  return `${kept.savedSec > 0 ? `${fmtPosition(kept.savedSec)} 之后` : ''}还没存到本机 · 请勿关闭应用`;
+  return `${kept.savedSec > 0 ? `${fmtPosition(kept.savedSec)} 之后` : ''}${UNSAVED} · 请勿关闭应用`;
 }
