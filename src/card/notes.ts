@@ -1,5 +1,6 @@
 import { html } from 'lit-html';
-import { $, beginningOf, icon, kxConfirmDialog, navigateTo, openSheet, recordings, reprocess, type IconName, type Recording } from '../core';
+import { $, beginningOf, icon, kxConfirmDialog, navigateTo, recordings, reprocess, type IconName, type Recording } from '../core';
+import { openSheet } from '../core/ui/sheet';
 import { beginSound } from '../core/media';
 import { readWhole } from '../core/read-whole';
 import { removeRecording } from '../core/records/remove';

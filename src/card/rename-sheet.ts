@@ -1,5 +1,6 @@
 import { html } from 'lit-html';
-import { openSheet, toast } from '../core';
+import { toast } from '../core';
+import { openSheet } from '../core/ui/sheet';
 import { canDo } from './bridge';
 import { LONGEST_NAME, rename } from './actions';
 import { card } from './state';

@@ -25,6 +25,8 @@ import { installAiMark } from './ui/ai-mark';
 import { installRadioKeys } from './ui/arrow-keys';
 import { installChoiceSheet } from './ui/choice-sheet';
 import { hasOverlay } from './ui/overlay';
+import { shareToken } from './ui/share-token';
+import { installSheet } from './ui/sheet';
 import { checkForUpdate } from './update-check';
 
 declare module './app' {
@@ -53,6 +55,8 @@ export function installLaterCore(): void {
   void restoreRawCapture();
   installDurationRepair();
   installMarkdown();
+  installSheet();
+  if (shareToken(location)) void import('./ui/share-notice').then(({ showShareNotice }) => showShareNotice());
   installChoiceSheet();
   publish({ fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone, __kestroReadWithTimeout: readWithIdleTimeout, __kxMountOverlay: mountOverlay });
   installAiMark();

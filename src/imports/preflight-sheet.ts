@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { fmtDur, fmtSize, icon, iconInText, openSheet, type Sheet } from '../core';
+import { fmtDur, fmtSize, icon, iconInText } from '../core';
+import { openSheet, type Sheet } from '../core/ui/sheet';
 import { imports } from './entry';
 import type { DraftFile, Preflight } from './preflight';
 import './preflight.css';

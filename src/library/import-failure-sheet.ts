@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html';
-import { openSheet } from '../core';
+import { openSheet } from '../core/ui/sheet';
 import type { ImportAction, ImportTaskView } from '../imports';
 import './import-failure-sheet.css';
 

@@ -1,6 +1,7 @@
 import { html, render } from 'lit-html';
 import { $, icon } from '../core';
 import { refresh } from './list-screen';
+import './row-gestures.css';
 
 // A swipe to the left uncovers a row's delete button; a pull at the top refreshes the list. The browser never waits for
 // a listener here: it scrolls by itself, and rows let it scroll only upwards and downwards.

@@ -1,5 +1,6 @@
 import { html } from 'lit-html';
-import { LAYER, openSheet, toast } from '../core';
+import { LAYER, toast } from '../core';
+import { openSheet } from '../core/ui/sheet';
 import { copyText } from '../core/copy-text';
 import { openReport } from '../detail';
 import { SUPPORT_EMAIL } from '../net';

@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html';
 import { briefing, type Initiative } from '../assistant';
-import { openSheet, toast } from '../core';
+import { toast } from '../core';
+import { openSheet } from '../core/ui/sheet';
 import { API, send, ServiceError } from '../net';
 import type { Group, Promised } from './commitments';
 import { dueWords } from './due';

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, latest, openRecord, openSheet, type Sheet } from '../core';
+import { icon, latest, openRecord } from '../core';
+import { openSheet, type Sheet } from '../core/ui/sheet';
 import '../core/ui/desk.css';
 import { ServiceError } from '../net';
 import './memory.css';

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, openRecord, openSheet, parseTime, type Recording } from '../core';
+import { icon, openRecord, parseTime, type Recording } from '../core';
+import { openSheet } from '../core/ui/sheet';
 import '../core/ui/desk.css';
 import { API, read, ServiceError } from '../net';
 import './memory.css';

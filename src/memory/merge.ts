@@ -1,5 +1,6 @@
 import { html } from 'lit-html';
-import { App, emit, openSheet, recordings, toast, type Sheet } from '../core';
+import { App, emit, recordings, toast } from '../core';
+import { openSheet, type Sheet } from '../core/ui/sheet';
 import { API, send } from '../net';
 import { typed } from '../core/typed';
 

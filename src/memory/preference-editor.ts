@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html';
-import { openSheet, toast, type Sheet } from '../core';
+import { toast } from '../core';
+import { openSheet, type Sheet } from '../core/ui/sheet';
 import { API, listOf, read, ServiceError } from '../net';
 import { create } from '../net/create';
 import './memory.css';

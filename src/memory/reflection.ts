@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
-import { announce, fmtWhen, icon, navigateTo, on, openSheet } from '../core';
+import { announce, fmtWhen, icon, navigateTo, on } from '../core';
+import { openSheet } from '../core/ui/sheet';
 import { followNewest } from '../core/ui/follow-newest';
 import { API, listOf, newKey, read, send, type ServiceError } from '../net';
 import { create } from '../net/create';

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { $, fmtAge, icon, latest, on, openSheet, parseTime, toast, type Sheet, type SheetHead } from '../core';
+import { $, fmtAge, icon, latest, on, parseTime, toast } from '../core';
+import { openSheet, type Sheet, type SheetHead } from '../core/ui/sheet';
 import { kindOf, type MessageGroup, type Notification } from '../core/message-kinds';
 import { onReturn } from '../core/on-return';
 import { steadyTaps } from '../core/ui/steady-taps';

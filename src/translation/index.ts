@@ -1,4 +1,5 @@
-import { openSheet, publish } from '../core';
+import { publish } from '../core';
+import { openSheet } from '../core/ui/sheet';
 import { onReturn } from '../core/on-return';
 import { holdReload, loadItem, whenUserLeaves } from '../net';
 import { measureLoudness } from './aloud/loudness';

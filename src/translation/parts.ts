@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, openSheet } from '../core';
+import { icon } from '../core';
+import { openSheet } from '../core/ui/sheet';
 import { openChoiceSheet, type ChoiceItem } from '../core/ui/choice-sheet';
 import { segments } from '../core/ui/segments';
 import { stopReading, readAloud } from './aloud/reading';

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, on, openSheet } from '../../core';
+import { icon, on } from '../../core';
+import { openSheet } from '../../core/ui/sheet';
 import { groups, load, shown } from '../confirm/approvals';
 import { draftsOf } from '../confirm/groups';
 import { approvalCard } from '../confirm/screen';

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { emit, openSheet, toast, type IconName } from '../../core';
+import { emit, toast, type IconName } from '../../core';
+import { openSheet } from '../../core/ui/sheet';
 import { userSignal } from '../../net';
 import { StreamRefused, streamEvents, type StreamEvent } from '../../net/event-stream';
 import { reasonOf } from '../runs/reason';

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { fmtMonthDay, icon, openRecord, openSheet, toast, type IconName } from '../../core';
+import { fmtMonthDay, icon, openRecord, toast, type IconName } from '../../core';
+import { openSheet } from '../../core/ui/sheet';
 import { dayOf, reminderTime, todos, type DayWord, type Todo, type TodoChange } from '../../core/todos';
 import { injected } from '../../shell';
 import '../../core/ui/action-row.css';

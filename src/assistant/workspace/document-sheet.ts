@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
-import { $, activeView, latest, openSheet, toast, withLoaderBar, type Sheet } from '../../core';
+import { $, activeView, latest, toast, withLoaderBar } from '../../core';
+import { openSheet, type Sheet } from '../../core/ui/sheet';
 import { markdown } from '../../core/markdown';
 import { withChangesElsewhere } from '../../core/ask-which-words';
 import { takenUp } from '../../core/carried-over';

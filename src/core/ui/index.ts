@@ -5,7 +5,6 @@ export { focusHeading } from './focus';
 export { icon, iconInText, type IconName } from './icons';
 export { closesOnBack, hasOverlay, isInOverlay, LAYER, openOverlay, type Overlay, type OverlayOptions } from './overlay';
 export { opener } from './opener';
-export { openSheet, type Sheet, type SheetHead, type SheetOptions } from './sheet';
 export { toast } from './toast';
 export { topButton } from './top-button';
 
@@ -13,18 +12,14 @@ import { define } from '../app';
 import { installConfirmDialog } from './confirm-dialog';
 import { installDoubleTap } from './double-tap';
 import { opener } from './opener';
-import { installSheet } from './sheet';
-import { shareToken } from './share-token';
 import { installToast } from './toast';
 
 export function installUi(): void {
   installDoubleTap();
   installToast();
   installConfirmDialog();
-  installSheet();
   define({
     showHelp: opener(() => import('./help').then(({ showHelp }) => showHelp)),
     showOnboarding: opener(() => import('./welcome').then(({ showWelcome }) => showWelcome)),
   });
-  if (shareToken(location)) void import('./share-notice').then(({ showShareNotice }) => showShareNotice());
 }

@@ -3,6 +3,7 @@ import { define } from '../app';
 import { icon, type IconName } from './icons';
 import { LAYER, openOverlay, type Overlay } from './overlay';
 import { regainFocus } from './regain-focus';
+import './sheet.css';
 
 declare module '../app' {
   interface AppOperations {

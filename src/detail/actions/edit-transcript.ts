@@ -1,5 +1,6 @@
 import { html } from 'lit-html';
-import { $, hasMinutes, openSheet, recordings, reprocess, stateOf, toast, type Recording, type Sheet } from '../../core';
+import { $, hasMinutes, recordings, reprocess, stateOf, toast, type Recording } from '../../core';
+import { openSheet, type Sheet } from '../../core/ui/sheet';
 import { withChangesElsewhere } from '../../core/ask-which-words';
 import { readWhole } from '../../core/read-whole';
 import { regainFocus } from '../../core/ui/regain-focus';

@@ -1,6 +1,7 @@
 import { html } from 'lit-html';
 import '../../core/ui/action-row.css';
-import { App, icon, opener, openSheet, publish, toast, type IconName, type Recording, type SheetHead } from '../../core';
+import { App, icon, opener, publish, toast, type IconName, type Recording } from '../../core';
+import { openSheet, type SheetHead } from '../../core/ui/sheet';
 import type { ReportOptions } from '../report/report-sheet';
 import { remake } from './remake';
 

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, openSheet, toast, type Recording } from '../../core';
+import { icon, toast, type Recording } from '../../core';
+import { openSheet } from '../../core/ui/sheet';
 import { track } from '../../core/telemetry/track';
 import { API } from '../../net';
 import { failureText } from '../failure-text';

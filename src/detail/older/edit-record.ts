@@ -1,5 +1,6 @@
 import { html } from 'lit-html';
-import { $, App, openSheet, recordings, toast, type Recording } from '../../core';
+import { $, App, recordings, toast, type Recording } from '../../core';
+import { openSheet } from '../../core/ui/sheet';
 import { API, send } from '../../net';
 import { textOf } from '../says/minutes';
 

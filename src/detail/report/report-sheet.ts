@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, openSheet, toast } from '../../core';
+import { icon, toast } from '../../core';
+import { openSheet } from '../../core/ui/sheet';
 import { typed } from '../../core/typed';
 import { API, ServiceError, SUPPORT_EMAIL } from '../../net';
 import { create } from '../../net/create';

@@ -1,5 +1,6 @@
 import { html } from 'lit-html';
-import { icon, openSheet } from '../../core';
+import { icon } from '../../core';
+import { openSheet } from '../../core/ui/sheet';
 import { loadItem, saveItem } from '../../net';
 import { TEMPLATES } from '../says/templates';
 import './template-sheet.css';

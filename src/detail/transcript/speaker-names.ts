@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html';
-import { $$, fmtPosition, on, openSheet, toast, type Recording } from '../../core';
+import { $$, fmtPosition, on, toast, type Recording } from '../../core';
+import { openSheet } from '../../core/ui/sheet';
 import { typed } from '../../core/typed';
 import { regainFocus } from '../../core/ui/regain-focus';
 import { tellFailure } from '../failure-text';

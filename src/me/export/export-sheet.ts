@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html';
-import { icon, LAYER, openSheet, parseTime, toast, type Sheet } from '../../core';
+import { icon, LAYER, parseTime, toast } from '../../core';
+import { openSheet, type Sheet } from '../../core/ui/sheet';
 import { segments } from '../../core/ui/segments';
 import { awaited } from '../../core/ui/state';
 import type { ServiceError } from '../../net';

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { icon, LAYER, openSheet } from '../../core';
+import { icon, LAYER } from '../../core';
+import { openSheet } from '../../core/ui/sheet';
 import { ANDROID_PACKAGE } from '../deployment';
 import { row } from '../rows';
 import './older.css';

@@ -1,5 +1,6 @@
 import { html, nothing, render, svg, type TemplateResult } from 'lit-html';
-import { fmtMonthDay, latest, openRecord, openSheet, parseTime, type Visit } from '../../core';
+import { fmtMonthDay, latest, openRecord, parseTime, type Visit } from '../../core';
+import { openSheet } from '../../core/ui/sheet';
 import { unread } from '../../core/ui/state';
 import '../../core/ui/desk.css';
 import { API, listOf, read, send } from '../../net';

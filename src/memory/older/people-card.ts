@@ -1,6 +1,7 @@
 import { html, nothing, svg, type TemplateResult } from 'lit-html';
 import type { PersonStat } from '../../assistant';
-import { App, navigateTo, openSheet, toast } from '../../core';
+import { App, navigateTo, toast } from '../../core';
+import { openSheet } from '../../core/ui/sheet';
 import { scan } from '../follow-up';
 import '../side-panel.css';
 import { percentOf } from './cards-data';

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { beginningOf, fmtWhen, icon, openRecord, openSheet } from '../../core';
+import { beginningOf, fmtWhen, icon, openRecord } from '../../core';
+import { openSheet } from '../../core/ui/sheet';
 import '../../core/ui/desk.css';
 import { API, listOf, read } from '../../net';
 import './time-travel.css';

@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html';
-import { openSheet, toast } from '../../core';
+import { toast } from '../../core';
+import { openSheet } from '../../core/ui/sheet';
 import { translateText } from '../translate-text';
 import type { Turn } from './turn';
 

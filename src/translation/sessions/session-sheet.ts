@@ -1,5 +1,6 @@
 import { html } from 'lit-html';
-import { activeView, fmtDur, fmtWhen, openRecord, openSheet, toast } from '../../core';
+import { activeView, fmtDur, fmtWhen, openRecord, toast } from '../../core';
+import { openSheet } from '../../core/ui/sheet';
 import { API, read, send, type ServiceError } from '../../net';
 import { openText } from '../text/open';
 import { archiveSession, forgetArchive } from './archive';

@@ -1,5 +1,6 @@
 import { html } from 'lit-html';
-import { icon, openSheet } from '../../core';
+import { icon } from '../../core';
+import { openSheet } from '../../core/ui/sheet';
 import { readAloud, stopReading } from '../aloud/reading';
 import { changeTalkConfig, talkConfig } from '../settings';
 import { connectedHeadset } from './headset';
