@@ -1,6 +1,7 @@
 import { html, render } from 'lit-html';
 import { expect, test } from 'vitest';
 import './styles/index.css';
+import './ui/sheet.css';
 import { $ } from './dom';
 import { makeRoomForKeyboard } from './keyboard';
 

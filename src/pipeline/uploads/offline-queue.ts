@@ -21,14 +21,14 @@ declare global {
 }
 
 async function deleteUnsent(id: number): Promise<void> {
-  stopSending(id);
+  await stopSending(id);
   await removeQueued(id);
 }
 
 /** It stays, and only the user sends it: what the shell keeps would otherwise go out by itself at the next start. */
 async function cancel(id: number): Promise<void> {
   await changeQueued(id, () => ({ failed: true, nextRetryAt: 0 }));
-  stopSending(id);
+  await stopSending(id);
 }
 
 /** Sends recordings, and keeps those whose upload has failed until it succeeds. */

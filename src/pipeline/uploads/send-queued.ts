@@ -68,7 +68,7 @@ export async function retry(id: number): Promise<RetryRefusal | ScanStats | null
   const refusal = refuseRetry(item, Date.now());
   // What only this page has can't wait.
   if (refusal && (!isHeld || refusal.reason === 'terminal')) return refusal;
-  if (isLate(id)) stopSending(id);
+  if (isLate(id)) await stopSending(id);
   await changeQueued(id, revived);
   isWanted = scanning;
   refusedAt = -Infinity;

@@ -53,9 +53,9 @@ export function endSending(id: number): void {
 /** Whoever sends a recording holds this lock. */
 export const lockOf = (id: number) => `kx-upload-${id}`;
 
-/** Whoever takes a recording back doesn't want it to arrive a little later. */
-export function stopSending(id: number): void {
+/** Whoever takes a recording back doesn't want it to arrive a little later. Once this has settled, it can be sent anew. */
+export async function stopSending(id: number): Promise<void> {
   endSending(id);
   // Another open page that sends it stops when it loses the lock.
-  void navigator.locks?.request(lockOf(id), { steal: true }, () => undefined);
+  await navigator.locks?.request(lockOf(id), { steal: true }, () => undefined);
 }
