@@ -310,10 +310,13 @@ test('what is spoken with the voice key becomes a note, and the note a todo', as
   site.service.faults.clear();
   await page.getByRole('button', { name: '转待办' }).tap();
   await expect(page.getByRole('button', { name: '已转' })).toBeVisible();
-  const [note] = site.service.shownRecords(person.phone);
-  const title = note!.transcript!.slice(0, 120);
-  expect(note!.todos!.at(-1)).toMatchObject({ title, risk_level: 'L0' });
-  expect(note!.todos!.filter((todo) => typeof todo !== 'string' && todo.title === title)).toHaveLength(1);
+  // The service shows the todos of a recording once it has worked on it.
+  const noted = () => site.service.shownRecords(person.phone)[0]!;
+  await expect.poll(() => noted().enrichment_status).toBe('done');
+  const note = noted();
+  const title = note.transcript!.slice(0, 120);
+  expect(note.todos!.at(-1)).toMatchObject({ title, risk_level: 'L0' });
+  expect(note.todos!.filter((todo) => typeof todo !== 'string' && todo.title === title)).toHaveLength(1);
   // A question that was begun in the chat stays.
   const question = page.locator('#kx-chat-input');
   await page.evaluate(() => window.__kx_app._switchTo('chat'));
@@ -321,7 +324,7 @@ test('what is spoken with the voice key becomes a note, and the note a todo', as
   await page.evaluate(() => window.__kx_app._switchTo('rec'));
   await more.tap();
   await page.getByRole('button', { name: '问 AI' }).tap();
-  await expect(question).toHaveValue(`谁来做： ${note!.transcript}`);
+  await expect(question).toHaveValue(`谁来做： ${note.transcript}`);
 });
 
 test('what was made before somebody else signs in stays its maker’s; what they record is theirs', async ({ page, person, site }) => {

@@ -19,7 +19,7 @@ test('a result opens the recording at the moment when it was said', async ({ pag
   await expect(hits(page)).toContainText('10:00 · ');
   await input(page).press('Enter');
   await expect(page.getByRole('heading', { name: '预算会' })).toBeVisible();
-  await expect(page.getByText('预算是三万元。')).toBeInViewport();
+  await expect(page.getByRole('tabpanel', { name: '转写' }).getByText('预算是三万元。')).toBeInViewport();
 });
 
 test('a recording that is gone opens nothing, and above all no other one', async ({ page, person, site }) => {
