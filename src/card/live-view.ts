@@ -1,9 +1,11 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
+import { guard } from 'lit-html/directives/guard.js';
 import { $, App, icon, iconInText, navigateBack, navigateTo, on, viewElement } from '../core';
 import { followNewest } from '../core/ui/follow-newest';
 import { told } from '../core/ui/told';
 import { languageName } from '../core/ui/languages';
 import { paragraphsOf } from '../recording';
+import { detectLanguage } from '../translation';
 import { UNNAMED } from './actions';
 import { settings } from './settings';
 import { card, liveText, streamedMs } from './state';
@@ -86,18 +88,23 @@ function paint(): void {
 
 const wait = (message: string) => html`<span class="kx-pen-live-wait">${message}</span>`;
 
+/** Somebody may go on in another language: each paragraph has its own. */
+const langOf = (said: string) => detectLanguage(said) || nothing;
+const paragraph = (said: string) => html`<p lang=${langOf(said)}>${said}</p>`;
+
 function text(streams: boolean): TemplateResult {
   const { liveFinal, livePartial, transPairs, transPartial } = card();
   const caret = streams ? html`<i class="kx-pen-live-cur"></i>` : nothing;
-  if (settings.subtitles() && (transPairs.length > 0 || transPartial)) {
-    return html`${transPairs.map(
-        ({ src, trg }) => html`${src ? html`<p>${src}</p>` : nothing}${trg ? html`<p class="kx-pen-live-trg">${trg}</p>` : nothing}`,
-      )}${transPartial ? html`<p class="kx-pen-live-trg kx-pen-live-p">${transPartial}${caret}</p>` : caret}`;
+  const language = settings.subtitles();
+  if (language && (transPairs.length > 0 || transPartial)) {
+    return html`${transPairs.map(({ src, trg }) => guard([src, trg], () => html`${src ? paragraph(src) : nothing}${trg
+        ? html`<p class="kx-pen-live-trg" lang=${language}>${trg}</p>`
+        : nothing}`))}${transPartial ? html`<p class="kx-pen-live-trg kx-pen-live-p" lang=${language}>${transPartial}${caret}</p>` : caret}`;
   }
   if (liveText()) {
     const paragraphs = paragraphsOf(liveFinal);
     const last = paragraphs.pop();
-    return html`${paragraphs.map((said) => html`<p>${said}</p>`)}<p>${last}<span class="kx-pen-live-p">${livePartial}</span>${caret}</p>`;
+    return html`${paragraphs.map((said) => guard([said], () => paragraph(said)))}<p lang=${langOf(last + livePartial)}>${last}<span class="kx-pen-live-p">${livePartial}</span>${caret}</p>`;
   }
   return wait(streams ? '正在听…' : '这段没有实时文字');
 }

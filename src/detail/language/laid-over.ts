@@ -1,6 +1,8 @@
+import { nothing } from 'lit-html';
 import type { MindNode, Recording } from '../../core';
 import { wellFormed } from '../../core/records/well-formed';
 import { listOf } from '../../net';
+import { languageOf, type Side } from './languages';
 import { minutesOf, wordsOf } from './translations';
 
 /** The recording with its minutes as they are to be read. Whatever is done to it is done to the recording itself. */
@@ -20,6 +22,9 @@ export function asRead(record: Recording): Recording {
     }),
   });
 }
+
+/** The `lang` of what was laid over; until a translation has come, a text stands in its own. */
+export const langOf = (record: Recording, side: Side, isLaidOver: boolean) => (isLaidOver ? languageOf(record, side) : nothing);
 
 /** One translation for each sentence; undefined when there are others than sentences. */
 export function translatedSentences(record: Recording): string[] | undefined {

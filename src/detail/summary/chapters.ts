@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { clipped, fmtPosition, recordings, type Recording } from '../../core';
 import { API, listOf, read } from '../../net';
-import { withChapterTitles } from '../language/laid-over';
+import { langOf, withChapterTitles } from '../language/laid-over';
 import { player } from '../player';
 import { hasAudio } from '../says/minutes';
 import { nameOf } from '../says/speakers';
@@ -39,15 +39,17 @@ async function load(record: Recording): Promise<void> {
 
 export function chaptersCard(record: Recording, hasPreviews = false): TemplateResult | typeof nothing {
   const chapters = chaptersOf(record);
-  const rows = chapters.length ? withChapterTitles(record, chapters).map((chapter, index) => row(record, hasPreviews ? chapter : { ...chapter, preview: '' }, index)) : guesses(record);
+  const read = withChapterTitles(record, chapters);
+  const lang = langOf(record, 'words', read !== chapters);
+  const rows = chapters.length ? read.map((chapter, index) => row(record, hasPreviews ? chapter : { ...chapter, preview: '' }, index, lang)) : guesses(record);
   if (rows.length === 0) return nothing;
   return html`<section class="card kx-zdt-c">${blockHead('clock', '章节')}<ol data-zdt-chrows>${rows}</ol></section>`;
 }
 
-function row(record: Recording, { start_sec, title, speaker, preview }: Chapter, index: number): TemplateResult {
+function row(record: Recording, { start_sec, title, speaker, preview }: Chapter, index: number, lang: ReturnType<typeof langOf>): TemplateResult {
   const second = Number.isFinite(start_sec) ? Math.max(0, Math.floor(start_sec!)) : undefined;
   const content = html`<span class="z-ct">${fmtPosition(start_sec ?? 0)}</span>
-    <span class="rbody"><span class="t">${title || `第 ${index + 1} 段`}</span>${speaker ? html`<small>${nameOf(record, speaker)}</small>` : nothing}${preview ? html`<small>${preview}</small>` : nothing}</span>`;
+    <span class="rbody"><span class="t" lang=${title ? lang : nothing}>${title || `第 ${index + 1} 段`}</span>${speaker ? html`<small>${nameOf(record, speaker)}</small>` : nothing}${preview ? html`<small>${preview}</small>` : nothing}</span>`;
   return html`<li>
     ${second !== undefined && hasAudio(record)
       ? html`<button type="button" class="r" data-seek=${second} @click=${() => player.seek(record, second)}>${content}</button>`

@@ -1,10 +1,10 @@
-import { html, render, svg, type SVGTemplateResult, type TemplateResult } from 'lit-html';
+import { html, nothing, render, svg, type SVGTemplateResult, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { $, activeView, define, recordings, stateOf, type MindNode, type Recording } from '../../core';
 import { aiChip } from '../../core/ui/ai-mark';
 import { API, read } from '../../net';
 import { follow } from '../../pipeline';
-import { withLabels } from '../language/laid-over';
+import { langOf, withLabels } from '../language/laid-over';
 import { wordsOf } from '../language/translations';
 import { drawMindMap, LINE_HEIGHT, treeOfMinutes, type MindBox, type MindDrawing } from '../says/mind-tree';
 import { isShown, repaint, shown } from '../shown';
@@ -84,7 +84,7 @@ function content(record: Recording, root?: MindNode): TemplateResult {
     return html`<button type="button" class="kx-mind-loading" @click=${retry}>导图加载失败 · 点此重试</button>`;
   }
   const drawing = drawMindMap(root) ?? drawMindMap(treeOfMinutes(record));
-  return drawing ? drawn(drawing) : html`<p class="kx-mind-loading">内容不足，暂无法生成导图</p>`;
+  return drawing ? drawn(drawing, langOf(record, 'words', root !== record.metadata?.mindmap?.root)) : html`<p class="kx-mind-loading">内容不足，暂无法生成导图</p>`;
 }
 
 /** Fitted to a phone, the map is an overview; a tap brings the place under the finger to a size at which it is read, and back. */
@@ -96,9 +96,9 @@ function enlarge(event: MouseEvent): void {
   map.scrollLeft = (place / width) * map.scrollWidth - place;
 }
 
-function drawn({ root, width, height }: MindDrawing): TemplateResult {
+function drawn({ root, width, height }: MindDrawing, lang: ReturnType<typeof langOf> = nothing): TemplateResult {
   return html`${aiChip()}<div class="kx-mind-scroll kx-mind-fit" tabindex="0" role="img" aria-label="思维导图" style="--readable: ${Math.round(width * 1.15)}px" @click=${enlarge}>
-    <svg class="kx-mindmap-svg" viewBox="0 0 ${width} ${height}" preserveAspectRatio="xMidYMid meet">
+    <svg class="kx-mindmap-svg" lang=${lang} viewBox="0 0 ${width} ${height}" preserveAspectRatio="xMidYMid meet">
       <defs>
         <linearGradient id="kx-mm-rootg" x1="0" y1="0" x2="1" y2="1"><stop offset="0" stop-color="#5b6cff" /><stop offset="1" stop-color="#22c3ee" /></linearGradient>
       </defs>

@@ -1,8 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, iconInText, type Recording } from '../../core';
 import { languageChip } from '../language/language-chip';
-import { asRead } from '../language/laid-over';
-import { languageOf } from '../language/languages';
+import { asRead, langOf } from '../language/laid-over';
 import { qualityNote } from '../quality-note';
 import { noMinutes, textOf } from '../says/minutes';
 import { templateOf } from '../says/templates';
@@ -41,8 +40,7 @@ function overviewCard(record: Recording, read: Recording): TemplateResult | type
   const { summary, decisions = [] } = read;
   if (!summary && decisions.length === 0) return nothing;
   const languages = languageChip(record, 'minutes');
-  // Until a translation has come, the minutes stand in their own.
-  const lang = read === record ? nothing : languageOf(record, 'minutes');
+  const lang = langOf(record, 'minutes', read !== record);
   return html`<section class="card kx-zdt-c">
     ${summary ? html`${blockHead('spark', '概览', languages)}<p class="z-para" lang=${lang}>${cited(record, summary)}</p>` : nothing}
     ${decisions.length

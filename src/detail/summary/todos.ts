@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { recordings, type Recording } from '../../core';
 import { dayOf, todos, type DayWord, type TodoChange } from '../../core/todos';
 import { tellFailure } from '../failure-text';
+import { langOf } from '../language/laid-over';
 import { todosOf, type TodoItem } from '../says/minutes';
 import { blockHead } from './block-head';
 
@@ -14,16 +15,17 @@ export function todosCard(record: Recording, read: Recording): TemplateResult | 
     .map((todo, index) => todos.now<TodoItem & TodoChange>({ ...todo, status: todo_status[index] }))
     .filter(({ title, status }) => title && status !== 'canceled' && status !== 'deleted');
   if (listed.length === 0) return nothing;
+  const lang = langOf(record, 'minutes', read !== record);
   return html`<section class="card kx-zdt-c">
     ${blockHead('list', `本次新增 ${listed.length} 件待办`)}
-    <ul data-zdt-todos>${listed.map((todo) => row(record, todo))}</ul>
+    <ul data-zdt-todos>${listed.map((todo) => row(record, todo, lang))}</ul>
   </section>`;
 }
 
 /** The todos of a recording in its own words. */
 const named = (record: Recording) => todosOf(record).map(({ id, title }) => ({ id, title, record_id: record.id }));
 
-function row(record: Recording, { id, title, owner, due, status }: TodoItem & TodoChange): TemplateResult {
+function row(record: Recording, { id, title, owner, due, status }: TodoItem & TodoChange, lang: ReturnType<typeof langOf>): TemplateResult {
   const change = (fields: TodoChange) => {
     const todo = named(record).find((own) => own.id === id)!;
     void todos.change(todo, fields, async () => named(await recordings.read(record.id))).catch(() => tellFailure(record.id, '操作失败，请重试'));
@@ -32,7 +34,7 @@ function row(record: Recording, { id, title, owner, due, status }: TodoItem & To
   return html`<li class="r ${done ? 'done' : ''}" data-zttodo=${id}>
     <button type="button" class="z-tk" role="checkbox" data-zttick=${id} aria-checked=${done} aria-label=${`完成：${title}`} @click=${() => change({ status: 'done' })}></button>
     <div class="rbody">
-      <p class="t">${title}</p>
+      <p class="t" lang=${lang}>${title}</p>
       <p class="d">
         ${owner ? html`<span>${owner}</span>` : html`<b>未指派</b><button type="button" data-ztassign=${id} aria-label=${`指给我：${title}`} @click=${() => change({ owner: '我' })}>指给我</button>`}
         ${due ? html`<span>${WORDS.find((word) => dayOf(word) === due) ?? due}</span>` : html`<b>未定</b>${WORDS.map((word) => html`<button type="button" data-ztdue=${id} aria-label=${`${word}：${title}`} @click=${() => change({ due: dayOf(word) })}>${word}</button>`)}`}

@@ -2,6 +2,7 @@ import { html, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { inBlocks } from '../../core/in-blocks';
+import { talkConfig } from '../settings';
 import { joined } from '../speech/subtitles';
 import type { Card } from './cards';
 
@@ -12,11 +13,11 @@ export function cardBlocks(cards: Card[]): TemplateResult[] {
   return inBlocks(cards, BLOCK_SIZE).map((block) => html`<div class="od-ltsegs">${repeat(block, (card) => card, cardView)}</div>`);
 }
 
-/** Only the one that changes is drawn again. */
+/** Only the one that changes is drawn again: the others keep the languages in which they were spoken and read. */
 function cardView({ pairs }: Card) {
   const letters = pairs.reduce((sum, { src, dst }) => sum + src.length + dst.length, 0);
   return guard([letters, pairs.at(-1)?.src, pairs.at(-1)?.dst], () => {
     const { src, dst } = joined(pairs);
-    return html`<article class="od-ltseg"><p class="src">${src}</p><p class="dst">${dst}</p></article>`;
+    return html`<article class="od-ltseg"><p class="src" lang=${talkConfig.listenSrc}>${src}</p><p class="dst" lang=${talkConfig.listenDst}>${dst}</p></article>`;
   });
 }

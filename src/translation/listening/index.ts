@@ -36,7 +36,7 @@ export function enter(visit: Visit): void {
         done: '听译完成',
         about: `${languageOf(listenSrc).nm} → ${languageOf(listenDst).nm}`,
         figures: [[fmtDur(duration_sec), '时长'], [String(turns), '字幕段']],
-        excerpt: html`<h3>最后一段 · 讲者</h3><p>${src}</p><p><b>${dst}</b></p>`,
+        excerpt: html`<h3>最后一段 · 讲者</h3><p lang=${listenSrc}>${src}</p><p lang=${listenDst}><b>${dst}</b></p>`,
       };
     });
   }
@@ -56,7 +56,7 @@ export function enter(visit: Visit): void {
     const speaking = live.src || live.dst;
     if (cards.length === 0 && !speaking) return html`<div class="state od-ls-empty">${icon('microphone')}<span>聆听中…原文与译文会显示在这里</span></div>`;
     return html`${cardBlocks(cards)}${speaking
-      ? html`<article id="od-ls-live" class="od-ltseg live" aria-busy="true"><p class="src">${live.src}<i class="od-cur"></i></p>${live.dst ? html`<p class="dst">${live.dst}</p>` : nothing}</article>`
+      ? html`<article id="od-ls-live" class="od-ltseg live" aria-busy="true"><p class="src" lang=${talkConfig.listenSrc}>${live.src}<i class="od-cur"></i></p>${live.dst ? html`<p class="dst" lang=${talkConfig.listenDst}>${live.dst}</p>` : nothing}</article>`
       : nothing}`;
   };
 

@@ -163,8 +163,8 @@ export function openPhoto(): void {
   const unpeek = () => element.classList.remove('peeks');
 
   const lineView = (line: PhotoLine, index: number): TemplateResult => html`<article class="od-ph-line">
-    <button type="button" class="dst" title="复制译文" ?disabled=${!line.dst} @click=${() => copyText(line.dst)}>${line.dst || '翻译失败 · 原文已保留'}</button>
-    <textarea rows="1" aria-label="编辑第${index + 1}行原文" .value=${line.src}></textarea>
+    <button type="button" class="dst" lang=${line.dst ? textPair.tl : nothing} title="复制译文" ?disabled=${!line.dst} @click=${() => copyText(line.dst)}>${line.dst || '翻译失败 · 原文已保留'}</button>
+    <textarea rows="1" lang=${textPair.sl === 'auto' ? nothing : textPair.sl} aria-label="编辑第${index + 1}行原文" .value=${line.src}></textarea>
     <div><button type="button" class="chip" @click=${() => copyText(line.src)}>复制原文</button>
       <button type="button" class="chip" @click=${({ currentTarget }: Event) => retranslate(line, currentTarget as HTMLButtonElement)}>重新翻译</button></div>
   </article>`;
