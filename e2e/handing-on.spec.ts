@@ -156,6 +156,10 @@ test('a recording is read in English and back, with nothing of it lost', async (
   await expect(body).toContainText('[en] 先修弱网重复提交');
   await expect(page.locator('[data-zdt-chrows]')).toContainText('[en] 我们先看一下');
   await expect(page.locator('.kx-mindmap-svg title').last()).toHaveText('[en] 新版本进度与发布安排');
+  // A screen reader takes the voice of another language.
+  for (const translated of ['[data-zttodo] .t', '[data-zdt-chrows] .t', '.kx-mindmap-svg']) {
+    await expect(page.locator(translated).first()).toHaveAttribute('lang', 'en');
+  }
 
   // A file is in the language that is read, though the service hadn't taken in the choice.
   const make = async () => {

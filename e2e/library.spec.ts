@@ -315,3 +315,22 @@ test('a search is led by keys alone, and letters that are becoming a word are no
   await expect(found).toHaveCount(0);
   await expect(page.getByRole('button', { name: '搜索', exact: true })).toBeFocused();
 });
+
+test('large text gives long titles a second line, and the list comes back at the row that was read', async ({ page, person }) => {
+  const title = '与林晓讨论第三季度预算和招聘计划';
+  person.has(...meetings(90, title));
+  await person.open();
+  const name = page.locator('.kx-rl-t bdi');
+  const oneLine = (await name.first().boundingBox())!.height;
+  await page.addStyleTag({ content: 'body { font-size: 21px } .kx-rl-t { font-size: 22px }' });
+  await expect.poll(async () => (await name.first().boundingBox())!.height).toBeGreaterThan(2 * oneLine);
+
+  const read = row(page, `${title} 70`);
+  // Rows on their way into sight take their own heights: it waits until this one stands still.
+  await read.tap({ trial: true });
+  const before = (await read.boundingBox())!.y;
+  await read.tap();
+  await expect(minutes(page)).toBeVisible();
+  await page.goBack();
+  await expect.poll(async () => Math.abs((await read.boundingBox())!.y - before)).toBeLessThan(2);
+});
