@@ -76,7 +76,7 @@ test('a sheet opens over thousands of rows as over none', async ({ browser, page
   await page.waitForLoadState('networkidle');
   // It leaves a caret behind.
   await page.getByRole('button', { name: '全局搜索' }).tap();
-  await page.getByRole('button', { name: '关闭搜索' }).tap();
+  await page.getByRole('dialog').getByRole('button', { name: '取消' }).tap();
   const sheets = async () => {
     const tasks: number[] = [];
     for (let run = 0; run < 5; run++) {
