@@ -34,7 +34,8 @@ test.each([
   const [status, code, message] = refusal;
   answer(status, code, message);
   expect(await upload('native', { ...payload, id: code }, {})).toBe(false);
-  const { items } = await offlineQueue.summary();
+  // Other tests may have left recordings on the disk.
+  const items = (await offlineQueue.summary()).items.filter(({ nativeId }) => nativeId === code);
   expect(items).toMatchObject([state]);
   expect(titles().at(-1)).toBe(title);
   await offlineQueue.delete(items[0]!.id);
