@@ -39,9 +39,9 @@ type ModuleInfo = (id: string) => { importedIds: readonly string[]; dynamicallyI
 
 const follows = new Set<string>();
 
-/** Whether a module comes with `src/later.ts`, which follows the first screen. */
+/** Whether a module comes with `src/after-first-screen.ts`, which follows the first screen. */
 function isLater(id: string, infoOf: ModuleInfo): boolean {
-  const later = fileURLToPath(new URL('src/later.ts', import.meta.url));
+  const later = fileURLToPath(new URL('src/after-first-screen.ts', import.meta.url));
   const waiting = follows.size === 0 ? [later, ...(infoOf(later)?.dynamicallyImportedIds ?? [])] : [];
   for (let next = waiting.pop(); next; next = waiting.pop()) {
     if (follows.has(next)) continue;
@@ -87,7 +87,7 @@ export default defineConfig({
               debugName: 'later',
             },
             // What several screens of a feature share. The first screen's file names all that they fetch: fewer are shorter, too.
-            { name: (id) => (/\/older\b/.test(id) ? null : `${featureOf(id) ?? 'core'}-screens`), debugName: 'screens', minShareCount: 2 },
+            { name: (id) => (/\/legacy\b/.test(id) ? null : `${featureOf(id) ?? 'core'}-screens`), debugName: 'screens', minShareCount: 2 },
           ],
         },
       },

@@ -1,5 +1,5 @@
 // The load order: one line a feature, from the ground up. Only what the first screen needs stands here; the rest
-// follows in later.ts once that screen has been painted.
+// follows in after-first-screen.ts once that screen has been painted.
 import './core/styles/index.css';
 import { afterPaint, App, fetchAhead, installCore } from './core';
 import { installNetwork } from './net';
@@ -26,5 +26,5 @@ installAccount();
 void App.boot();
 
 // On a bad line it is fetched once more before anybody is asked to open the page anew.
-const later = () => import('./later');
+const later = () => import('./after-first-screen');
 void afterPaint().then(async () => (await fetchAhead(later)) ?? setTimeout(later, 3000));

@@ -47,7 +47,7 @@ async function bring(address: string): Promise<string> {
 /** Fetches what is opened later while nothing else happens, so that it opens at once, without a network too. */
 export async function prefetchScreens(): Promise<void> {
   await bringFiles();
-  const screens = allViews().filter(({ older }) => !older).map(({ screen }) => screen);
+  const screens = allViews().filter(({ legacy }) => !legacy).map(({ screen }) => screen);
   for (const fetchPart of [...screens.filter((screen) => typeof screen === 'function'), ...PARTS]) {
     await whenIdle();
     await fetchAhead(fetchPart);

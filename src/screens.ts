@@ -28,16 +28,16 @@ const SCREENS: ViewDescription[] = [
   { name: 'runs', title: 'AI 任务记录', sub: '所有 AI 任务留痕', restored: true, screen: () => import('./assistant/workspace/runs') },
   { name: 'timeline', title: '时间轴', sub: '所有录音按日聚合', restored: true, screen: () => import('./assistant/workspace/timeline') },
   { name: 'health', title: '记忆状态', sub: '已整理/AI 任务/待确认', restored: true, screen: () => import('./assistant/workspace/health') },
-  { name: 'outputhub', title: '产出管理', sub: '内容 · 项目 · 日历', parent: 'agent', older: true, screen: () => import('./assistant/older/output-hub') },
+  { name: 'outputhub', title: '产出管理', sub: '内容 · 项目 · 日历', parent: 'agent', legacy: true, screen: () => import('./assistant/legacy/output-hub') },
 
   // Memory
   { name: 'memory', parent: 'agent', ownHead: true, restored: true, screen: () => import('./memory/screen') },
   { name: 'person', parent: 'memory', ownHead: true, isOver: (of) => !of, screen: () => import('./memory/person-page') },
   { name: 'insight', title: '智能洞察', sub: '沉淀成周报', parent: 'agent', restored: true, screen: () => import('./memory/insight') },
   { name: 'initiatives', title: '承诺跟进', sub: '近 30 天 · 待跟进', restored: true, screen: () => import('./memory/initiatives') },
-  { name: 'weekly', parent: 'agent', ownHead: true, older: true, screen: () => import('./memory/older/weekly') },
-  { name: 'conflicts', title: '同名合并', sub: '疑似重复人物 · 需你确认', restored: true, older: true, screen: () => import('./memory/older/conflicts') },
-  { name: 'graph', title: '关系图谱', sub: '人物 · 高频协作', restored: true, older: true, screen: () => import('./memory/older/relations') },
+  { name: 'weekly', parent: 'agent', ownHead: true, legacy: true, screen: () => import('./memory/legacy/weekly') },
+  { name: 'conflicts', title: '同名合并', sub: '疑似重复人物 · 需你确认', restored: true, legacy: true, screen: () => import('./memory/legacy/conflicts') },
+  { name: 'graph', title: '关系图谱', sub: '人物 · 高频协作', restored: true, legacy: true, screen: () => import('./memory/legacy/relations') },
 
   // Recording card
   { name: 'pendev', title: '设备管理', screen: () => import('./card/device-page') },

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Recording } from '../../src/core/records/recording';
 import type { Approval } from '../../src/core/drafts/draft';
 import type { AgentRun, RunSummary } from '../../src/assistant/runs/agent-run';
-import type { Turn } from '../../src/assistant/older/timeline';
+import type { Turn } from '../../src/assistant/legacy/timeline';
 import type { StreamEvent, StreamEvents } from '../../src/net/event-stream';
 import { shelf, type Account } from './store';
 

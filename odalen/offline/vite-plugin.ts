@@ -14,14 +14,14 @@ export function offlineWorker(): Plugin {
       // The files are as they will be served.
       order: 'post',
       handler({ dir }, bundle) {
-        // Nobody keeps what only older surfaces need: their own files, and what these share with each other alone.
-        const isOlder = (module: string) => /\/src\/(.+\/)?older(\.\w+|\/.+)$/.test(module) && !module.endsWith('/core/older/index.ts');
+        // Nobody keeps what only legacy surfaces need: their own files, and what these share with each other alone.
+        const isLegacy = (module: string) => /\/src\/(.+\/)?legacy(\.\w+|\/.+)$/.test(module) && !module.endsWith('/core/legacy/index.ts');
         const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
-        const older = chunks.filter(({ facadeModuleId, moduleIds }) => isOlder(facadeModuleId ?? '') || (moduleIds.length > 0 && moduleIds.every(isOlder)));
+        const legacy = chunks.filter(({ facadeModuleId, moduleIds }) => isLegacy(facadeModuleId ?? '') || (moduleIds.length > 0 && moduleIds.every(isLegacy)));
         const stylesOf = (of: typeof chunks) => of.flatMap(({ viteMetadata }) => [...(viteMetadata?.importedCss ?? [])]);
         // Styles may serve a visible screen as well.
-        const needed = new Set(stylesOf(chunks.filter((chunk) => !older.includes(chunk))));
-        const leftOut = new Set([...older.map(({ fileName }) => fileName), ...stylesOf(older).filter((name) => !needed.has(name))]);
+        const needed = new Set(stylesOf(chunks.filter((chunk) => !legacy.includes(chunk))));
+        const leftOut = new Set([...legacy.map(({ fileName }) => fileName), ...stylesOf(legacy).filter((name) => !needed.has(name))]);
         const files = Object.keys(bundle)
           .filter((name) => !leftOut.has(name))
           .filter((name) => name === 'odalen/app/index.html' || name.startsWith('odalen/assets/'))

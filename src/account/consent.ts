@@ -1,4 +1,4 @@
-import { compareVersions } from '../core/compare-versions';
+import { compareVersions } from '../core/start/compare-versions';
 import { KestroAuth, loadItem, saveItem } from '../net';
 
 /** The version of the agreement that the first-run dialog asks for. */

@@ -34,7 +34,7 @@ export const openRebindPhone: () => void = opener(() => import('./rebind-phone')
 
 /** The form of the earlier account panel. */
 export async function showGuestForm(visit: Visit): Promise<void> {
-  (await import('./older/guest-form')).showGuestForm(visit);
+  (await import('./legacy/guest-form')).showGuestForm(visit);
 }
 
 /** A phone account whose session may still be good. Without one, nothing of the app can be used. */

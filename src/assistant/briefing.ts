@@ -1,5 +1,5 @@
 import { emit, on, recordings, type Recording } from '../core';
-import { eachOnce } from '../core/each-once';
+import { eachOnce } from '../core/lists/each-once';
 import { isOpen, todos, type Todo } from '../core/todos';
 import { API, dataOwner, listOf, loadJson, read, saveJson, whenUserLeaves } from '../net';
 import type { RunSummary } from './runs/agent-run';

@@ -1,6 +1,6 @@
 import { App, openRecord } from '../core';
-import { dotted } from '../core/facts';
-import { contains, markedText } from '../core/marked-text';
+import { dotted } from '../core/text/facts';
+import { contains, markedText } from '../core/text/marked-text';
 import { API, listOf, read } from '../net';
 import type { ResultKind } from '../search';
 

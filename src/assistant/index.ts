@@ -1,6 +1,6 @@
 import { define, publish, type Recording } from '../core';
-import { firstAnswers } from '../core/boot';
-import { fetchedAll } from '../core/older';
+import { firstAnswers } from '../core/start/boot';
+import { fetchedAll } from '../core/legacy';
 import { loadTokens } from '../net';
 import { briefing, showSnapshot } from './briefing';
 
@@ -51,18 +51,18 @@ declare global {
 /** The tab is there at once when it is opened: from the device's copy, and soon from the service. */
 export function installAssistant(): void {
   define({ _openArtifactSheet: (path, kind) => void import('./workspace/document-sheet').then(({ openDocument }) => openDocument(path, kind)) });
-  defineOlder();
+  defineLegacy();
   showSnapshot();
   void firstAnswers.then(() => (loadTokens().access ? briefing.refresh() : undefined));
 }
 
-const older = () => import('./older/operations');
+const legacy = () => import('./legacy/operations');
 
-function defineOlder(): void {
-  define(fetchedAll(older,
+function defineLegacy(): void {
+  define(fetchedAll(legacy,
     'launchCrossRun', 'launchWeeklyReport', 'launchKnowledgeArchive', 'launchBatchL0', 'launchMultiRuns',
     '_launchAgentRun', '_continueAgentRun', '_launchOutcome', '_launchOutcomeRun',
     '_renderAgent', '_renderAgentCross', '_renderAgentInline', '_renderOutcomes', '_renderConfirm', '_approve',
   ));
-  publish(fetchedAll(older, '__kxAgentHomeReload', '__kxOutputHubLoad', '__kxTodoHubLoad', '__kxTodoHubReload', '__kxDispatchCrossAct'));
+  publish(fetchedAll(legacy, '__kxAgentHomeReload', '__kxOutputHubLoad', '__kxTodoHubLoad', '__kxTodoHubReload', '__kxDispatchCrossAct'));
 }

@@ -1,7 +1,7 @@
 import { html } from 'lit-html';
-import { inBlocks } from '../core/in-blocks';
+import { inBlocks } from '../core/lists/in-blocks';
 import '../core/ui/desk.css';
-import { inPieces } from '../core/ui/in-pieces';
+import { inPieces } from '../core/lists/in-pieces';
 
 const BLOCK_SIZE = 16;
 /** More than a screenful. */

@@ -1,5 +1,5 @@
 import type { PenStatus } from '../shell';
-import { eachOnce } from '../core/each-once';
+import { eachOnce } from '../core/lists/each-once';
 import { isFetching, NO_LIVE_TEXT, ownUnsynced, type CardState } from './state';
 import { mayFetch, newBrake, noteFetch } from './sync-brake';
 

@@ -1,7 +1,7 @@
 import { toast } from '../core';
 import { dataOwner, listOf, loadTokens } from '../net';
 import { ask, call, cardBridge, currentToken, importOrder } from './bridge';
-import { eachOnce } from '../core/each-once';
+import { eachOnce } from '../core/lists/each-once';
 import { noteOrder } from '../imports';
 import { settings } from './settings';
 import { card, changeCard, isAtWork, isFetching, unsynced } from './state';

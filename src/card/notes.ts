@@ -2,7 +2,7 @@ import { html } from 'lit-html';
 import { $, beginningOf, icon, kxConfirmDialog, navigateTo, recordings, reprocess, type IconName, type Recording } from '../core';
 import { openSheet } from '../core/ui/sheet';
 import { beginSound } from '../core/media';
-import { readWhole } from '../core/read-whole';
+import { readWhole } from '../core/service-data/read-whole';
 import { removeRecording } from '../core/records/remove';
 import { alertUser } from '../core/ui/alert-user';
 import { nameInRecord } from '../core/todos';

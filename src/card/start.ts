@@ -1,5 +1,5 @@
 import { on } from '../core';
-import { onReturn } from '../core/on-return';
+import { onReturn } from '../core/moments/on-return';
 import { addTaskRows } from '../library';
 import { addToMePage } from '../me';
 import { whenUserLeaves } from '../net';

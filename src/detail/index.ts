@@ -1,5 +1,5 @@
 import { defineView, publish, type Recording, type Visit } from '../core';
-import { fetched } from '../core/older';
+import { fetched } from '../core/legacy';
 import { installOperations } from './actions/operations';
 import { installPickup } from './export/pickup';
 import { viewLanguage } from './language/language-chip';
@@ -36,7 +36,7 @@ export function installDetail(): void {
   installMindMap();
   installPickup();
   installStopSound();
-  publish({ __kxViewLang: viewLanguage, __kxZDraft: fetched(() => import('./older/draft').then(({ showDraft }) => showDraft)) });
+  publish({ __kxViewLang: viewLanguage, __kxZDraft: fetched(() => import('./legacy/draft').then(({ showDraft }) => showDraft)) });
   followMoments();
   // Fetched by now: it is entered without a moment's delay.
   defineView({ name: 'summary', screen: { enter: enterRecord } });

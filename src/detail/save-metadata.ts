@@ -1,5 +1,5 @@
 import { recordings, type Recording, type RecordMetadata } from '../core';
-import { readWhole } from '../core/read-whole';
+import { readWhole } from '../core/service-data/read-whole';
 import { inTurn } from '../core/records/in-turn';
 import { API, send } from '../net';
 

@@ -1,5 +1,5 @@
 import { firstAnswers, on } from '../core';
-import { onReturn } from '../core/on-return';
+import { onReturn } from '../core/moments/on-return';
 import { listedUnder } from '../core/records/listed-under';
 import { pending } from '../pipeline';
 import { whenAvailable } from '../shell';

@@ -1,5 +1,5 @@
 import { publish } from '../core';
-import { compareVersions } from '../core/compare-versions';
+import { compareVersions } from '../core/start/compare-versions';
 import { loadTokens, loadJson, saveJson } from '../net';
 
 /** The versions in the heads of the legal pages; a page and its number here change together. */

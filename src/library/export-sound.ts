@@ -1,5 +1,5 @@
 import { toast } from '../core';
-import { saveFile } from '../core/save-file';
+import { saveFile } from '../core/device/save-file';
 import { fetchFile } from '../net';
 import { offlineQueue, recoverableRecordings, soundAddress, soundFile, type OfflineItemSummary } from '../pipeline';
 import type { RecoverableSession } from '../shell';

@@ -2,7 +2,7 @@ import { html, noChange, nothing, render, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, activeView, App, icon } from '../core';
-import { inBlocks } from '../core/in-blocks';
+import { inBlocks } from '../core/lists/in-blocks';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { steadyTaps } from '../core/ui/steady-taps';
 import { imports } from '../imports';

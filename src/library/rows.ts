@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, type Recording } from '../core';
-import { dotted, markedLength } from '../core/facts';
+import { dotted, markedLength } from '../core/text/facts';
 import { isNote, nameOf } from '../core/records/name';
 import { currentNotes } from './contributions';
 import { conditionOf, factsOf, sourceOf, type Condition, type Source } from './record-facts';

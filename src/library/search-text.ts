@@ -1,5 +1,5 @@
 import type { Recording } from '../core';
-import { contains } from '../core/marked-text';
+import { contains } from '../core/text/marked-text';
 
 /** The place of the first match in what the recording says, or its beginning. */
 export function snippetOf({ summary, transcript_preview }: Recording, words: string): string {

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, activeView, closesOnBack, icon, on } from '../core';
-import { markedText } from '../core/marked-text';
+import { markedText } from '../core/text/marked-text';
 import { matches } from '../core/records/matches';
 import { nameOf } from '../core/records/name';
 import { isForInputMethod } from '../core/ui/input-method';

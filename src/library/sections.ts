@@ -1,5 +1,5 @@
 import { timeOf, type Recording } from '../core';
-import { inBlocks } from '../core/in-blocks';
+import { inBlocks } from '../core/lists/in-blocks';
 import type { TaskRow } from './task-rows';
 
 export type Entry = { at: number; record: Recording; task?: undefined } | { at: number; task: TaskRow; record?: undefined };

@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html';
 import { openForgotPassword, openRebindPhone } from '../account';
 import { $, activeView, emit, kxMaskPhone, on, phoneNumber, toast } from '../core';
-import { typed } from '../core/typed';
+import { typed } from '../core/ui/typed';
 import { openPage, type Page } from '../core/ui/page';
 import { KestroAuth, refusalOf, within, type UserProfile } from '../net';
 import { deleteAccount, logOut } from './account-end';

@@ -1,6 +1,6 @@
 import { $, App, define, emit, opener, publish } from '../core';
-import { fetched } from '../core/older';
-import { saveFile } from '../core/save-file';
+import { fetched } from '../core/legacy';
+import { saveFile } from '../core/device/save-file';
 import { hasUnsent, loadTokens } from '../net';
 import type { Format } from './export/files';
 import { chooseHeardLanguage, setHeardLanguage, type HeardLanguage } from './heard-language';
@@ -60,8 +60,8 @@ export function installMe(): void {
     kxReportContent: opener(() => import('./support').then(({ reportContent }) => reportContent)),
     __kxOpenDataExport: opener(() => import('./export/export-sheet').then(({ openDataExport }) => openDataExport)),
     __kxMeSyncAcct: () => emit('profile-changed'),
-    kxOpenAccountPanel: fetched(() => import('./older/panel').then(({ openAccountPanel }) => openAccountPanel)),
-    kxOpenDownloadCenter: fetched(() => import('./older/install-centre').then(({ openInstallCentre }) => openInstallCentre)),
+    kxOpenAccountPanel: fetched(() => import('./legacy/panel').then(({ openAccountPanel }) => openAccountPanel)),
+    kxOpenDownloadCenter: fetched(() => import('./legacy/install-centre').then(({ openInstallCentre }) => openInstallCentre)),
     __odSaveExport: async (content, filename, type) => ({ path: '下载', ...(await saveFile(new Blob([content], { type }), filename)) }),
     __odMeAfterReturn: reopenOnReturn,
     __kxLoadVocab: () => ownVocabulary().load(),
@@ -75,5 +75,5 @@ export function installMe(): void {
   const isHeldUp = () => !loadTokens().access && !App.recording && hasUnsent();
   addEventListener('kestro-auth-expired', () => when(isHeldUp, () => void import('./account-end').then(({ showSignIn }) => showSignIn())));
   const download = $<HTMLAnchorElement>('#kestro-hero-download');
-  if (download) void import('./older/landing').then(({ fillDownload }) => fillDownload(download)).catch(() => undefined);
+  if (download) void import('./legacy/landing').then(({ fillDownload }) => fillDownload(download)).catch(() => undefined);
 }

@@ -1,7 +1,7 @@
 import { html } from 'lit-html';
 import { LAYER, toast } from '../core';
 import { openSheet } from '../core/ui/sheet';
-import { copyText } from '../core/copy-text';
+import { copyText } from '../core/device/copy-text';
 import { openReport } from '../detail';
 import { SUPPORT_EMAIL } from '../net';
 import './support.css';

@@ -1,7 +1,7 @@
 import { html, nothing, render } from 'lit-html';
 import { $, beginningOf, icon, kxConfirmDialog, on, type Visit } from '../core';
-import { onReturn } from '../core/on-return';
-import { inPieces } from '../core/ui/in-pieces';
+import { onReturn } from '../core/moments/on-return';
+import { inPieces } from '../core/lists/in-pieces';
 import { awaited } from '../core/ui/state';
 import { textsOf } from '../net';
 import { factRow, switchRow } from './rows';

@@ -1,6 +1,6 @@
 import { service } from '../net/service.fixture';
 import { expect, test, vi } from 'vitest';
-import { changeVocabulary, readVocabulary } from '../core/stored-vocabulary';
+import { changeVocabulary, readVocabulary } from '../core/service-data/stored-vocabulary';
 import { patchedFetch } from '../net/request';
 import { signIn } from '../net/user.fixture';
 import { changed, ownVocabulary } from './vocabulary';

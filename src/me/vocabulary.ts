@@ -1,6 +1,6 @@
 import { emit, latest, on, toast } from '../core';
-import { onReturn } from '../core/on-return';
-import { changeVocabulary, readVocabulary, type StoredVocabulary } from '../core/stored-vocabulary';
+import { onReturn } from '../core/moments/on-return';
+import { changeVocabulary, readVocabulary, type StoredVocabulary } from '../core/service-data/stored-vocabulary';
 import { API, listOf, newKey, read, textsOf } from '../net';
 import { own } from '../net/own';
 import { perUser } from '../net/per-user';

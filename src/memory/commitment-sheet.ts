@@ -7,7 +7,7 @@ import type { Group, Promised } from './commitments';
 import { dueWords } from './due';
 import { openEvidence } from './evidence';
 import { adopt, channelName, dismiss, draftKey, draftOf, failureOf, isAbout, scan } from './follow-up';
-import { typed } from '../core/typed';
+import { typed } from '../core/ui/typed';
 
 /** What can be done about one promise. The sheet stays until something has really been done. */
 export function openPromise(promise: Promised, group: Group, followUp: Initiative | undefined, changed: () => void): void {

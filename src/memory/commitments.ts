@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import type { Initiative } from '../assistant';
 import { icon, latest, withLoaderBar } from '../core';
 import '../core/ui/desk.css';
-import { inPieces } from '../core/ui/in-pieces';
+import { inPieces } from '../core/lists/in-pieces';
 import { API, listOf, read } from '../net';
 import './commitments.css';
 import { openPromise } from './commitment-sheet';

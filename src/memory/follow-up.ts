@@ -1,8 +1,8 @@
 import { briefing, type Initiative } from '../assistant';
-import { copied } from '../core/copy-text';
+import { copied } from '../core/device/copy-text';
 import { tagText } from '../core/ui/ai-mark';
 import { API, asText, send, whenUserLeaves, type ServiceError } from '../net';
-import { typed } from '../core/typed';
+import { typed } from '../core/ui/typed';
 
 // What can be done with a drafted message. Each resolves to the reason when it failed, and changes nothing then.
 

@@ -1,5 +1,5 @@
 import { App } from '../core';
-import { contains, markedText } from '../core/marked-text';
+import { contains, markedText } from '../core/text/marked-text';
 import { API, listOf, read, textsOf } from '../net';
 import type { ResultKind } from '../search';
 

@@ -1,9 +1,9 @@
 import type { PersonStat, TopicStat } from '../assistant';
 import { define, opener, publish } from '../core';
-import { fetchedAll } from '../core/older';
+import { fetchedAll } from '../core/legacy';
 import type { Group, Promised } from './commitments';
 import { loadMemory } from './load';
-import type { Digest, Portrait, Thread } from './older/cards-data';
+import type { Digest, Portrait, Thread } from './legacy/cards-data';
 import type { Pattern } from './pattern';
 
 declare module '../core/app' {
@@ -50,7 +50,7 @@ declare global {
   }
 }
 
-const older = () => import('./older/operations');
+const legacy = () => import('./legacy/operations');
 
 export function installMemory(): void {
   define({
@@ -60,11 +60,11 @@ export function installMemory(): void {
     _promptMerge: opener(() => import('./merge').then(({ askAliases }) => (name: string) => askAliases(name))),
     _openPatternDrill: opener(() => import('./evidence').then(({ openEvidence }) => (pattern: Pattern) => openEvidence(pattern))),
     _openReflectionDrawer: opener(() => import('./reflection').then(({ openReflection }) => openReflection)),
-    ...fetchedAll(older,
+    ...fetchedAll(legacy,
       '_openTimeTravel', '_openPersonSidePanel', '_openCommitSheet', '_openPreferenceAddModal',
       'loadInsight', 'loadInitiatives', 'loadConflicts', 'loadPreferences', '_renderCommitmentRing',
       '_renderMemPeople', '_renderMemDigest', '_renderMemPortrait', '_renderMemTopics', '_renderMemThreads', '_renderMemInline',
     ),
   });
-  publish(fetchedAll(older, '__kxGraphLoad'));
+  publish(fetchedAll(legacy, '__kxGraphLoad'));
 }

@@ -2,16 +2,16 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { briefing, type Initiative } from '../assistant';
 import { $, icon, latest, on, toast, type IconName, type Visit } from '../core';
-import { updateBadge } from '../core/badges';
+import { updateBadge } from '../core/ui/badges';
 import '../core/ui/desk.css';
-import { onReturn } from '../core/on-return';
+import { onReturn } from '../core/moments/on-return';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { steadyTaps } from '../core/ui/steady-taps';
 import { whenUserLeaves } from '../net';
 import { promises } from './commitments';
 import { adopt, channelName, copyDraft, dismiss, draftKey, draftOf, isAbout, isScanning, originalOf, scan } from './follow-up';
 import './initiatives.css';
-import { typed } from '../core/typed';
+import { typed } from '../core/ui/typed';
 import { awaited, unread } from '../core/ui/state';
 
 // Messages that the service has drafted because something should be followed up.

@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { icon, latest, navigateTo, toast, type Visit } from '../core';
 import '../core/ui/desk.css';
-import { onReturn } from '../core/on-return';
+import { onReturn } from '../core/moments/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { API, listOf, loadItem, read, saveItem, ServiceError, whenUserLeaves } from '../net';
 import { openEvidence } from './evidence';

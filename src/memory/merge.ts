@@ -2,7 +2,7 @@ import { html } from 'lit-html';
 import { App, emit, recordings, toast } from '../core';
 import { openSheet, type Sheet } from '../core/ui/sheet';
 import { API, send } from '../net';
-import { typed } from '../core/typed';
+import { typed } from '../core/ui/typed';
 
 const namesIn = (text: string) => text.split(/[,，]/).map((name) => name.trim()).filter(Boolean);
 

@@ -1,6 +1,6 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { fmtDate, icon, navigateTo, on, openRecord, type IconName, type Visit } from '../core';
-import { onReturn } from '../core/on-return';
+import { onReturn } from '../core/moments/on-return';
 import { changeSubject } from '../core/places/place';
 import { screenHead } from '../core/ui/screen-head';
 import { avatar } from '../core/ui/avatar';

@@ -4,7 +4,7 @@ import { openSheet, type Sheet } from '../core/ui/sheet';
 import { API, listOf, read, ServiceError } from '../net';
 import { create } from '../net/create';
 import './memory.css';
-import { typed } from '../core/typed';
+import { typed } from '../core/ui/typed';
 
 export const PREFERENCE_KINDS: [kind: string, name: string][] = [
   ['critic_rule', '评审规则'],

@@ -3,17 +3,17 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { $, icon, kxConfirmDialog, latest, toast, type Visit } from '../core';
 import '../core/ui/chip-line.css';
 import '../core/ui/desk.css';
-import { onReturn } from '../core/on-return';
-import { inBlocks } from '../core/in-blocks';
-import { inPieces } from '../core/ui/in-pieces';
+import { onReturn } from '../core/moments/on-return';
+import { inBlocks } from '../core/lists/in-blocks';
+import { inPieces } from '../core/lists/in-pieces';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
-import { longList } from '../core/ui/long-list';
+import { longList } from '../core/lists/long-list';
 import { refreshProfile } from '../me';
 import { API, listOf, read, send } from '../net';
 import { generalSettings } from './general-settings';
 import { openPreferenceEditor, PREFERENCE_KINDS } from './preference-editor';
 import './preferences.css';
-import { typed } from '../core/typed';
+import { typed } from '../core/ui/typed';
 import { awaited, unread } from '../core/ui/state';
 
 /** A rule about the user, learned from what they decided or written by them. */

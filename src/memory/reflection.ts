@@ -8,7 +8,7 @@ import { create } from '../net/create';
 import type { Pattern } from './pattern';
 import './reflection.css';
 import './side-panel.css';
-import { typed } from '../core/typed';
+import { typed } from '../core/ui/typed';
 
 interface Turn {
   role?: string;

@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { briefing, type Briefing, type PersonStat } from '../assistant';
 import { App, fmtDate, icon, navigateTo, on, whenDefined, type Visit } from '../core';
-import { onReturn } from '../core/on-return';
+import { onReturn } from '../core/moments/on-return';
 import { keepingFocus } from '../core/ui/keeping-focus';
 import { screenHead } from '../core/ui/screen-head';
 import { avatar } from '../core/ui/avatar';

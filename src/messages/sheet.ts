@@ -3,7 +3,7 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { $, fmtAge, icon, latest, on, parseTime, toast } from '../core';
 import { openSheet, type Sheet, type SheetHead } from '../core/ui/sheet';
 import { kindOf, type MessageGroup, type Notification } from '../core/message-kinds';
-import { onReturn } from '../core/on-return';
+import { onReturn } from '../core/moments/on-return';
 import { steadyTaps } from '../core/ui/steady-taps';
 import { awaited } from '../core/ui/state';
 import { API, listOf, read, send, ServiceError } from '../net';

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { takeTurnsOnDisk } from '../core/one-disk.fixture';
+import { takeTurnsOnDisk } from '../net/one-disk.fixture';
 import { saveTokens } from '../net/session/tokens';
 import { offlineQueue, type NativeUploadPayload } from '../pipeline';
 import { upload } from './upload';

@@ -1,6 +1,6 @@
 import { App, emit, fmtDay, fmtDur, openRecord, recordings, type Recording } from '../core';
-import { dotted, markedLength } from '../core/facts';
-import { contains, excerpt, markedText } from '../core/marked-text';
+import { dotted, markedLength } from '../core/text/facts';
+import { contains, excerpt, markedText } from '../core/text/marked-text';
 import { dated } from '../core/records/dated';
 import { matches } from '../core/records/matches';
 import { nameOf } from '../core/records/name';

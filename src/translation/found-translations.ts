@@ -1,5 +1,5 @@
 import { navigateTo } from '../core';
-import { beginning, contains, markedText } from '../core/marked-text';
+import { beginning, contains, markedText } from '../core/text/marked-text';
 import { API, listOf, read } from '../net';
 import type { ResultKind } from '../search';
 

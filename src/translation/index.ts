@@ -1,12 +1,12 @@
 import { publish } from '../core';
 import { openSheet } from '../core/ui/sheet';
-import { onReturn } from '../core/on-return';
+import { onReturn } from '../core/moments/on-return';
 import { holdReload, loadItem, whenUserLeaves } from '../net';
 import { measureLoudness } from './aloud/loudness';
 import { unlockSound } from './aloud/playback';
 import { readAloud } from './aloud/reading';
 import { installInterpretation } from './interpretation';
-import { odJoinSeg } from '../core/joining';
+import { odJoinSeg } from '../core/speech/join-segments';
 import { talkLanguages } from './languages';
 import { pickLanguage, pickVoice } from './parts';
 import { changeTalkConfig, talkConfig, voiceName } from './settings';

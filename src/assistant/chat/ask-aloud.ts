@@ -1,4 +1,4 @@
-import { askAssistant } from '../../core/ask-controls';
+import { askAssistant } from '../../core/answers/ask-controls';
 
 /** The chat shows its visitor where to speak. */
 export const hint = { isWanted: false };

@@ -1,5 +1,5 @@
 import { announce, define, emit } from '../../core';
-import { unanswered } from '../../core/unanswered';
+import { unanswered } from '../../core/service-data/unanswered';
 import { answerTo, askedBefore, type Turn } from '../../core/answers/answer-to';
 import { nothingYet, saidBy, type RunProgress } from '../../core/answers/progress';
 import { tellAnswer } from '../../core/answers/tell-answer';

@@ -2,7 +2,7 @@ import { emit, latest, on, parseTime, type Recording } from '../../core';
 import { hasOwnText } from '../../core/drafts/draft';
 import { isOpen, type Word } from '../../core/drafts/word';
 import { wordsOn } from '../../core/drafts/words';
-import { typed } from '../../core/typed';
+import { typed } from '../../core/ui/typed';
 import { API, listOf, read, whenUserLeaves } from '../../net';
 import { isAtWork, type AgentRun } from '../runs/agent-run';
 import { reasonOf } from '../runs/reason';

@@ -1,6 +1,6 @@
 import { kxConfirmDialog } from '../../core';
 import { draftOf, hasOwnText } from '../../core/drafts/draft';
-import { typed } from '../../core/typed';
+import { typed } from '../../core/ui/typed';
 import { draftsOf, idOf, newestOf, wordingOf, type ApprovalGroup, type Waiting } from './groups';
 
 /** The user's own version of a drafted text; it outlasts the page. */

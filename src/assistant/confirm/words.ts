@@ -2,7 +2,7 @@ import { emit } from '../../core';
 import { draftOf } from '../../core/drafts/draft';
 import { afterRead, isOpen, type Listed, type Word } from '../../core/drafts/word';
 import { placeOf, wordOn, wordsOn } from '../../core/drafts/words';
-import { typed } from '../../core/typed';
+import { typed } from '../../core/ui/typed';
 import { loadJson, newKey, saveJson } from '../../net';
 import { own } from '../../net/own';
 import type { AgentRun } from '../runs/agent-run';

@@ -9,7 +9,7 @@ import '../../core/ui/desk.css';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { steadyTaps } from '../../core/ui/steady-taps';
 import { askAloud } from '../chat/ask-aloud';
-import { onReturn } from '../../core/on-return';
+import { onReturn } from '../../core/moments/on-return';
 import { isAwaiting, type RunSummary } from '../runs/agent-run';
 import { openToday } from '../todos/hub';
 import { todoRow } from '../todos/row';

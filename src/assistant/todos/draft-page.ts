@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { activeView, emit, icon, iconInText, latest, on, openRecord, parseTime, toast, withLoaderBar } from '../../core';
-import { askAssistant } from '../../core/ask-controls';
-import { copyText } from '../../core/copy-text';
+import { askAssistant } from '../../core/answers/ask-controls';
+import { copyText } from '../../core/device/copy-text';
 import { draftOf, legible, type Approval } from '../../core/drafts/draft';
 import { isOffered, wordOn } from '../../core/drafts/words';
 import { hasOverlay } from '../../core/ui/overlay';

@@ -2,9 +2,9 @@ import { html, type TemplateResult } from 'lit-html';
 import { $, activeView, latest, toast, withLoaderBar } from '../../core';
 import { openSheet, type Sheet } from '../../core/ui/sheet';
 import { markdown } from '../../core/markdown';
-import { withChangesElsewhere } from '../../core/ask-which-words';
-import { takenUp } from '../../core/carried-over';
-import { typed } from '../../core/typed';
+import { withChangesElsewhere } from '../../core/text/ask-which-correction';
+import { takenUp } from '../../core/text/merge-corrections';
+import { typed } from '../../core/ui/typed';
 import { API, read, send, ServiceError, whenUserLeaves } from '../../net';
 import './document-sheet.css';
 

@@ -1,7 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { icon, latest, viewElement, withLoaderBar, type IconName, type Visit } from '../../core';
-import { onReturn } from '../../core/on-return';
-import { longList } from '../../core/ui/long-list';
+import { onReturn } from '../../core/moments/on-return';
+import { longList } from '../../core/lists/long-list';
 import { awaited, unread } from '../../core/ui/state';
 import { read } from '../../net';
 import '../../core/ui/desk.css';

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { define, fmtTime, fmtWeekday, icon, openRecord, parseTime } from '../../core';
-import { inPieces } from '../../core/ui/in-pieces';
+import { inPieces } from '../../core/lists/in-pieces';
 import { API, listOf } from '../../net';
 import { listed, listScreen, readAnew } from './list-screen';
 

@@ -1,7 +1,7 @@
 import { API, userSignal } from '../../net';
 import { streamEvents } from '../../net/event-stream';
 import { emit } from '../events';
-import { unanswered } from '../unanswered';
+import { unanswered } from '../service-data/unanswered';
 import { conclude, fold, nothingYet, withLastWord, type RunProgress } from './progress';
 
 // What every talk with the assistant has in common, in the chat or about a recording.

@@ -1,6 +1,6 @@
 import { listOf } from '../../net';
 import type { AgentRunSnapshot, StreamEvent, StreamEvents } from '../../net/event-stream';
-import { eachOnce } from '../each-once';
+import { eachOnce } from '../lists/each-once';
 
 // What a run has shown of itself so far, folded from the events of its stream.
 

@@ -4,7 +4,7 @@ import { fetchAhead } from '../../net/fetch-ahead';
 import { publish } from '../app';
 import { $, $$, viewElement } from '../dom';
 import { emit } from '../events';
-import { reopen } from '../missing-parts';
+import { reopen } from '../start/missing-parts';
 import { noteChange } from '../ui/double-tap';
 import { focusHeading, isVisible } from '../ui/focus';
 import { arriveAt, here, isSame, placeOf, type Place } from './place';
@@ -168,7 +168,7 @@ export const showUnread = (view: HTMLElement, ...words: Parameters<typeof unread
 
 /** Fetches a screen; an empty view says meanwhile that something comes, or that it couldn't be had. */
 export async function fetched<Part>(view: HTMLElement, fetchScreen: () => Promise<Part>): Promise<Part | undefined> {
-  const isEmpty = $$(':scope > :not(.older)', view).length === 0;
+  const isEmpty = $$(':scope > :not(.legacy)', view).length === 0;
   const waiting = window.setTimeout(() => isEmpty && render(awaited(), view), 200);
   try {
     return await fetchScreen();

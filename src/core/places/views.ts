@@ -33,7 +33,7 @@ export interface ViewDescription {
   /** A reload returns to it. */
   restored?: boolean;
   /** Kept for those who enter it by name; fetched only then. */
-  older?: boolean;
+  legacy?: boolean;
   /** It is about one recording. */
   ofRecording?: boolean;
   /** Somebody may be reading a recording there: nothing else opens over it by itself. */

@@ -1,4 +1,4 @@
-import { contains } from '../marked-text';
+import { contains } from '../text/marked-text';
 import type { Recording } from './recording';
 
 /** Whether a recording held on the device matches, for searching without a network. */

@@ -4,7 +4,7 @@ import { navigateBack } from '../places/back-stack';
 import { emit, on, type AppEvents } from '../events';
 import { withLoaderBar } from '../feedback/loader-bar';
 import { navigateTo } from '../places/navigation';
-import { onReturn } from '../on-return';
+import { onReturn } from '../moments/on-return';
 import { changeSubject, here, recordingHere } from '../places/place';
 import { toast } from '../ui/toast';
 import { viewOf } from '../places/views';

@@ -4,7 +4,7 @@ import { App } from '../app';
 import { emit } from '../events';
 import { telemetry } from '../telemetry/telemetry';
 import { toast } from '../ui/toast';
-import { unanswered } from '../unanswered';
+import { unanswered } from '../service-data/unanswered';
 import { timeOf } from './created';
 import { isArchivedTranslation } from './progress';
 import type { Recording } from './recording';

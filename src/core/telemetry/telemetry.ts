@@ -1,6 +1,6 @@
 import { loadJson, saveJson } from '../../net';
 import { fetchAhead } from '../../net/fetch-ahead';
-import { afterPaint } from '../after-paint';
+import { afterPaint } from '../moments/after-paint';
 import { publish } from '../app';
 import { redactDeep, redactText } from './redaction';
 

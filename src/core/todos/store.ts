@@ -5,7 +5,7 @@ import { emit, on } from '../events';
 import { recordings, type Recording } from '../records';
 import { inTurn } from '../records/in-turn';
 import { toast } from '../ui/toast';
-import { unanswered } from '../unanswered';
+import { unanswered } from '../service-data/unanswered';
 import { asNamedNow, nameOf, placeIn, type KnownTodo } from './place';
 import { bucketOf, isOpen, type Todo, type TodoChange, type TodoCounts } from './todo';
 

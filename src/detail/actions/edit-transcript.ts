@@ -1,8 +1,8 @@
 import { html } from 'lit-html';
 import { $, hasMinutes, recordings, reprocess, stateOf, toast, type Recording } from '../../core';
 import { openSheet, type Sheet } from '../../core/ui/sheet';
-import { withChangesElsewhere } from '../../core/ask-which-words';
-import { readWhole } from '../../core/read-whole';
+import { withChangesElsewhere } from '../../core/text/ask-which-correction';
+import { readWhole } from '../../core/service-data/read-whole';
 import { regainFocus } from '../../core/ui/regain-focus';
 import { API, send, userSignal, whenUserLeaves } from '../../net';
 import { tellFailure } from '../failure-text';

@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html';
 import { announce, toast } from '../../core';
-import { changeVocabulary } from '../../core/stored-vocabulary';
+import { changeVocabulary } from '../../core/service-data/stored-vocabulary';
 import { leaveAfter } from '../../core/ui/leave-after';
 import { textsOf } from '../../net';
 

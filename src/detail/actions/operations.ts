@@ -1,5 +1,5 @@
 import { define, kxConfirmDialog, toast, withLoaderBar, type Recording } from '../../core';
-import { fetched } from '../../core/older';
+import { fetched } from '../../core/legacy';
 import { removeRecording } from '../../core/records/remove';
 import { exportRecord } from '../export/export-record';
 import { editTranscript } from './edit-transcript';
@@ -32,10 +32,10 @@ async function removeRecord(id: string): Promise<void> {
 
 export function installOperations(): void {
   define({
-    togglePin: fetched(() => import('../older/pin').then(({ togglePin }) => togglePin)),
+    togglePin: fetched(() => import('../legacy/pin').then(({ togglePin }) => togglePin)),
     deleteRecord,
     exportRecord,
-    editRecord: fetched(() => import('../older/edit-record').then(({ editRecord }) => editRecord)),
+    editRecord: fetched(() => import('../legacy/edit-record').then(({ editRecord }) => editRecord)),
     _editTranscript: editTranscript,
   });
 }

@@ -1,5 +1,5 @@
 import { on } from '../../core';
-import { joined, takenUp, type Correction } from '../../core/carried-over';
+import { joined, takenUp, type Correction } from '../../core/text/merge-corrections';
 import { own } from '../../net/own';
 
 // Corrections that were written and not saved, by recording: neither a stray tap nor a killed page costs words. Each

@@ -6,7 +6,7 @@ import { $, icon, navigateTo, openRecord, type Recording } from '../../core';
 import type { Source } from '../../core/answers/progress';
 import { awaitsWord } from '../../core/drafts/words';
 import { markdown } from '../../core/markdown';
-import { typed } from '../../core/typed';
+import { typed } from '../../core/ui/typed';
 import { grow, sendsOnEnter } from '../../core/ui/growing-field';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { repaint, showTab } from '../shown';

@@ -2,7 +2,7 @@ import { service } from '../../net/service.fixture';
 import { expect, test, vi } from 'vitest';
 import { patchedFetch } from '../../net/request';
 import { signIn } from '../../net/user.fixture';
-import { unanswered } from '../../core/unanswered';
+import { unanswered } from '../../core/service-data/unanswered';
 import { noteSeen } from '../../core/answers/answer-to';
 import { ask, conversationOf } from './conversations';
 

@@ -1,5 +1,5 @@
 import { opener, publish, recordings, toast, type Recording } from '../../core';
-import { saveFile } from '../../core/save-file';
+import { saveFile } from '../../core/device/save-file';
 import { API } from '../../net';
 import { fileName } from './prefs';
 import { readFile } from './read-file';

@@ -1,5 +1,5 @@
 import { toast } from '../../core';
-import { downloadFile, saveFile } from '../../core/save-file';
+import { downloadFile, saveFile } from '../../core/device/save-file';
 import { plugin } from '../../shell';
 
 // How a finished file reaches the user. Each way resolves to false when the file is still only in the page.

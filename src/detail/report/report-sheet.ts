@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, toast } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
-import { typed } from '../../core/typed';
+import { typed } from '../../core/ui/typed';
 import { API, ServiceError, SUPPORT_EMAIL } from '../../net';
 import { create } from '../../net/create';
 import './report.css';

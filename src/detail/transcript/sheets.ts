@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { AsyncDirective, directive, type ChildPart, type PartInfo } from 'lit-html/async-directive.js';
 import { $, $$, afterPaint } from '../../core';
-import { inBlocks } from '../../core/in-blocks';
+import { inBlocks } from '../../core/lists/in-blocks';
 import './sheets.css';
 
 // What was said is drawn in sheets of a few pieces. Hours of it take a phone seconds: what is on the screen stands at

@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html';
 import { $$, fmtPosition, on, toast, type Recording } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
-import { typed } from '../../core/typed';
+import { typed } from '../../core/ui/typed';
 import { regainFocus } from '../../core/ui/regain-focus';
 import { tellFailure } from '../failure-text';
 import { saveMetadata } from '../save-metadata';

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { icon, type Recording } from '../../core';
-import { splitAtMatches } from '../../core/marked-text';
+import { splitAtMatches } from '../../core/text/marked-text';
 import { languageChip } from '../language/language-chip';
 import { translatedSentences } from '../language/laid-over';
 import { isTranslated, languageOf, spokenLanguage } from '../language/languages';

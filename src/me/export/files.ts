@@ -1,5 +1,5 @@
 import type { Recording } from '../../core';
-import { saveFile } from '../../core/save-file';
+import { saveFile } from '../../core/device/save-file';
 import { API, dataOwner, holdReload, userSignal } from '../../net';
 import { allMinutes, allRecordings, readPatiently } from './read-all';
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { App } from '../../core';
-import { takeTurnsOnDisk } from '../../core/one-disk.fixture';
+import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { saveTokens } from '../../net/session/tokens';
 import { pending } from '../minutes/pending-queue';
 import { send } from './first-try';

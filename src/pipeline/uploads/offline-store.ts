@@ -1,5 +1,5 @@
 import type { DBSchema } from 'idb';
-import { onReturn } from '../../core/on-return';
+import { onReturn } from '../../core/moments/on-return';
 import { holdUnsent, loadJson, saveItem, saveJson, within } from '../../net';
 import { databaseOf, DISK_MS } from '../../net/database';
 import { asBlob, putBlob, type StoredBlob } from '../../net/stored-blob';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { App, emit } from '../../core';
-import { takeTurnsOnDisk } from '../../core/one-disk.fixture';
+import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { startSending } from './start-sending';
 import { enqueue, summary } from './queued-uploads';
 

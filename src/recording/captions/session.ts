@@ -1,5 +1,5 @@
 import { telemetry } from '../../core';
-import { odJoinSeg } from '../../core/joining';
+import { odJoinSeg } from '../../core/speech/join-segments';
 import type { Pcm } from '../../core/media';
 import { SpeechSocket } from '../../core/speech';
 import { track } from '../../core/telemetry/track';

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { takeTurnsOnDisk } from '../../core/one-disk.fixture';
+import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { offlineQueue } from '../../pipeline';
 import { takeLeftBehind } from './left-behind';
 import { BEAT_MS, keyOf } from './ownership';

@@ -1,6 +1,6 @@
 import { openDB } from 'idb';
 import { afterEach, expect, test, vi } from 'vitest';
-import { takeTurnsOnDisk } from '../../core/one-disk.fixture';
+import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { mayReload } from '../../net';
 import { StoredSound } from './stored-sound';
 

@@ -1,4 +1,4 @@
-import { onReturn } from '../../core/on-return';
+import { onReturn } from '../../core/moments/on-return';
 import { emit } from '../../core';
 import { holdReload, within } from '../../net';
 import { DISK_MS } from '../../net/database';

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { define } from '../../core';
-import { takeTurnsOnDisk } from '../../core/one-disk.fixture';
+import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { signOut } from '../../net/session/auth';
 import { saveTokens } from '../../net/session/tokens';
 import { noteNative } from '../../pipeline';

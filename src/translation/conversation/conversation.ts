@@ -1,6 +1,6 @@
 import { announce, toast } from '../../core';
 import { readAloud, stopReading } from '../aloud/reading';
-import { odJoinSeg } from '../../core/joining';
+import { odJoinSeg } from '../../core/speech/join-segments';
 import { spokenDraft, type SessionDraft } from '../sessions/session';
 import type { SpokenTalk } from '../sessions/talk-screen';
 import type { UnheardSpeech } from '../sessions/unheard-speech';

@@ -1,6 +1,6 @@
 import { html, nothing, render } from 'lit-html';
 import { icon, iconInText, navigateTo, opener, type Visit } from '../../core';
-import { typed } from '../../core/typed';
+import { typed } from '../../core/ui/typed';
 import { grow } from '../../core/ui/growing-field';
 import { unlockSound } from '../aloud/playback';
 import { pairPill } from '../parts';

@@ -6,7 +6,7 @@ import { languageName, offeredLanguages } from '../../core/ui/languages';
 import { loadItem, saveItem } from '../../net';
 import { captions, currentRecording } from '../../recording';
 import { chineseName, chineseShort } from '../languages';
-import { odJoinSeg } from '../../core/joining';
+import { odJoinSeg } from '../../core/speech/join-segments';
 import { Interpreter } from '../speech/interpreter';
 import { to16k } from '../speech/resample';
 import { detectLanguage, fastLanguage } from './detect-language';

@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { inBlocks } from '../../core/in-blocks';
+import { inBlocks } from '../../core/lists/in-blocks';
 import { talkConfig } from '../settings';
 import { joined } from '../speech/subtitles';
 import type { Card } from './cards';

@@ -1,5 +1,5 @@
 import { announce, toast } from '../../core';
-import { onReturn } from '../../core/on-return';
+import { onReturn } from '../../core/moments/on-return';
 import { SoundQueue } from '../aloud/sound-queue';
 import { spokenDraft, type SessionDraft } from '../sessions/session';
 import type { SpokenTalk } from '../sessions/talk-screen';

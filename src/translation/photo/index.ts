@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { icon, latest, LAYER, openOverlay, toast } from '../../core';
-import { copyText } from '../../core/copy-text';
-import { base64Of, saveFile } from '../../core/save-file';
+import { copyText } from '../../core/device/copy-text';
+import { base64Of, saveFile } from '../../core/device/save-file';
 import { screenHead } from '../../core/ui/screen-head';
 import { keepingFocus } from '../../core/ui/keeping-focus';
 import { featureEnabled } from '../../net';

@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { fmtWhen, focusHeading, icon, navigateTo, toast } from '../../core';
-import { onReturn } from '../../core/on-return';
+import { onReturn } from '../../core/moments/on-return';
 import { screenHead } from '../../core/ui/screen-head';
 import { leaveForMinutes } from './archive';
 import './end-screen.css';

@@ -1,6 +1,6 @@
 import { openDB } from 'idb';
 import { expect, test } from 'vitest';
-import { takeTurnsOnDisk } from '../../core/one-disk.fixture';
+import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { forgetTalksOf, keep, keptTalks } from './kept-talks';
 import { UnheardCopy } from './unheard-speech';
 

@@ -1,4 +1,4 @@
-import { odCleanSeg, odJoinSeg } from '../../core/joining';
+import { odCleanSeg, odJoinSeg } from '../../core/speech/join-segments';
 
 /** A piece of speech with its translation. Either side may still grow. */
 export interface Pair {

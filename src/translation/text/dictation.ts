@@ -1,7 +1,7 @@
 import { toast } from '../../core';
 import type { Pcm } from '../../core/media';
 import { SpeechSocket, type SpeechTask } from '../../core/speech';
-import { odCleanSeg, odJoinSeg } from '../../core/joining';
+import { odCleanSeg, odJoinSeg } from '../../core/speech/join-segments';
 import { talkConfig } from '../settings';
 import { listenToMicrophone, type Delivered } from '../speech/microphone';
 import { textPair } from './pair';

@@ -1,9 +1,9 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { announce, beginningOf, fmtWhen, icon, navigateBack, publish, toast, type Visit } from '../../core';
-import { copyText, shareText } from '../../core/copy-text';
+import { copyText, shareText } from '../../core/device/copy-text';
 import { PAUSE_IN_WORD_MS } from '../../core/ui/pause-in-word';
-import { onReturn } from '../../core/on-return';
+import { onReturn } from '../../core/moments/on-return';
 import { screenHead } from '../../core/ui/screen-head';
 import { unlockSound } from '../aloud/playback';
 import { currentRecording } from '../../recording';

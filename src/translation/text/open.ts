@@ -1,5 +1,5 @@
 import { $, navigateTo } from '../../core';
-import { typed } from '../../core/typed';
+import { typed } from '../../core/ui/typed';
 import { whenUserLeaves } from '../../net';
 
 const FOCUS_MS = 60;

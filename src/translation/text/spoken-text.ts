@@ -1,4 +1,4 @@
-import { odJoinSeg } from '../../core/joining';
+import { odJoinSeg } from '../../core/speech/join-segments';
 
 /**
  * What a field holds while it is dictated into. Over a slow line, the words of one hold of the key may still come while

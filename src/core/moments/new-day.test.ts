@@ -1,0 +1,25 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { on } from '../events';
+import { watchDays } from './new-day';
+
+afterEach(() => void vi.useRealTimers());
+
+test('a new day is told once, at midnight or on the return of a page that slept', () => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 18, 22) });
+  const told: number[] = [];
+  on('new-day', () => told.push(new Date().getDate()));
+  const comeBack = () => document.dispatchEvent(new Event('visibilitychange'));
+  watchDays();
+  comeBack();
+  vi.advanceTimersByTime(2 * 3_600_000 - 1);
+  expect(told).toEqual([]);
+  vi.advanceTimersByTime(1);
+  comeBack();
+  expect(told).toEqual([19]);
+  // No timer runs while a phone sleeps.
+  vi.setSystemTime(new Date(2026, 2, 21, 7));
+  comeBack();
+  expect(told).toEqual([19, 21]);
+  vi.advanceTimersByTime(17 * 3_600_000);
+  expect(told).toEqual([19, 21, 22]);
+});

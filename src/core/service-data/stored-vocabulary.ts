@@ -1,0 +1,32 @@
+import { API, send, userSignal, type AskOptions } from '../../net';
+import { withLock } from '../../net/lock';
+import { perUser } from '../../net/per-user';
+import { readWhole } from './read-whole';
+
+// The user's own words, as the service holds them: whole. The list of words, a corrected transcript and other devices add to them.
+
+export interface StoredVocabulary {
+  /** Ids of the industry packs that are switched on. */
+  packs?: string[];
+  terms?: string[];
+  base_count?: number;
+}
+
+const shown = perUser((): StoredVocabulary => ({}));
+
+const show = (stored: StoredVocabulary) => Object.assign(shown(), stored);
+
+export async function readVocabulary(options?: AskOptions): Promise<StoredVocabulary> {
+  const { packs, terms } = shown();
+  return show(await readWhole<StoredVocabulary>(API.vocab, { packs, terms }, options));
+}
+
+/** Changes it as it stands at that moment. Changes take turns, also with those of other open pages. */
+export function changeVocabulary(change: (stored: StoredVocabulary) => StoredVocabulary): Promise<StoredVocabulary> {
+  const signal = userSignal();
+  return withLock('kx-vocabulary', async () => {
+    signal.throwIfAborted();
+    const next = change(await readVocabulary());
+    return show({ ...next, ...(await send<StoredVocabulary>('PUT', API.vocab, next)) });
+  });
+}

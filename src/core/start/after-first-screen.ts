@@ -1,0 +1,87 @@
+// What the frame offers beyond the first painted screen.
+import { loadTokens, loadItem } from '../../net';
+import { fetchAhead } from '../../net/fetch-ahead';
+import { readWithIdleTimeout } from '../../net/idle-read';
+import { loadFeatures } from '../../net/load-features';
+import { installMediaTokens } from '../../net/session/media-token';
+import { restoreRawCapture } from '../../net/raw-capture';
+import { isEmbedded } from '../../shell';
+import { App, publish, whenDefined } from '../app';
+import { installAskControls } from '../answers/ask-controls';
+import { installBadges } from '../ui/badges';
+import { firstAnswers } from './boot';
+import { fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone } from '../text/format';
+import { makeRoomForKeyboard } from '../device/room-for-keyboard';
+import { installMarkdown } from '../markdown';
+import { installDurationRepair } from '../media';
+import { mountOverlay } from '../ui/mount-overlay';
+import { activeView } from '../places/navigation';
+import { watchDays } from '../moments/new-day';
+import { timeOperations } from '../telemetry/operation-times';
+import { installShortcuts } from '../ui/shortcuts';
+import { installTabSwipe } from '../places/tab-swipe';
+import { reportStart } from '../telemetry/sending';
+import { installAiMark } from '../ui/ai-mark';
+import { installRadioKeys } from '../ui/arrow-keys';
+import { installChoiceSheet } from '../ui/choice-sheet';
+import { hasOverlay } from '../ui/overlay';
+import { shareToken } from '../ui/share-token';
+import { installSheet } from '../ui/sheet';
+import { checkForUpdate } from './update-check';
+
+declare module '../app' {
+  interface AppOperations {
+    /** Welcomes a new user. */
+    showOnboarding(): void;
+  }
+}
+
+declare global {
+  interface Window {
+    __kestroReadWithTimeout: typeof readWithIdleTimeout;
+    fmtDayLabel: typeof fmtDayLabel;
+    fmtDur: typeof fmtDur;
+    fmtWhen: typeof fmtWhen;
+    kxMaskPhone: typeof kxMaskPhone;
+  }
+}
+
+const UPDATE_CHECK_MS = 2000;
+const WELCOME_MS = 600;
+
+/** Runs last: by then every feature has added its views and operations. */
+export function installLaterCore(): void {
+  installMediaTokens();
+  void restoreRawCapture();
+  installDurationRepair();
+  installMarkdown();
+  installSheet();
+  if (shareToken(location)) void import('../ui/share-notice').then(({ showShareNotice }) => showShareNotice());
+  installChoiceSheet();
+  publish({ fmtDayLabel, fmtDur, fmtWhen, kxMaskPhone, __kestroReadWithTimeout: readWithIdleTimeout, __kxMountOverlay: mountOverlay });
+  installAiMark();
+  installShortcuts();
+  installRadioKeys();
+  installAskControls();
+  installTabSwipe();
+  makeRoomForKeyboard();
+  installBadges();
+  watchDays();
+  timeOperations();
+  reportStart();
+  if (isEmbedded()) void fetchAhead(() => import('./version-badge')).then((badge) => badge?.showVersionBadge());
+  setTimeout(() => void checkForUpdate(), UPDATE_CHECK_MS);
+  void firstAnswers.then(askForTheRest);
+  if (loadTokens().access) setTimeout(() => void welcome(), WELCOME_MS);
+}
+
+function askForTheRest(): void {
+  loadFeatures();
+  if (loadTokens().access) void App._prefetchBadges();
+}
+
+/** Looked up late: the shell's backup may just have told that the user knows the app. Who is busy isn't interrupted. */
+async function welcome(): Promise<void> {
+  await whenDefined('showOnboarding');
+  if (!loadItem('kx_onboarded') && activeView() === 'rec' && !App.recording && !hasOverlay()) App.showOnboarding();
+}

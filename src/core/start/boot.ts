@@ -1,0 +1,83 @@
+import { loadTokens, loadItem } from '../../net';
+import { fetchAhead } from '../../net/fetch-ahead';
+import { isEmbedded, plugin } from '../../shell';
+import { afterPaint } from '../moments/after-paint';
+import { App, define, publish } from '../app';
+import { resume } from '../places/back-stack';
+import { recordingHere } from '../places/place';
+import { lastOpened, showCachedList, showCachedRecord } from '../records';
+import { telemetry } from '../telemetry/telemetry';
+import { track } from '../telemetry/track';
+
+declare module '../app' {
+  interface AppOperations {
+    /** Paints the caches, then refreshes behind them. */
+    boot(): Promise<void>;
+  }
+}
+
+declare global {
+  interface Window {
+    /** The browser's offer to install the page, kept from showing by itself. */
+    __kx_deferred_install?: Event;
+  }
+}
+
+/** Settles once the service has answered for the first screen, or can't. Whatever that screen does without asks after it. */
+export let firstAnswers: Promise<void> = Promise.resolve();
+
+async function boot(): Promise<void> {
+  const { access, refresh } = loadTokens();
+  if (!access && !refresh) return;
+  const warm = showCachedList();
+  showCachedRecord();
+  resume();
+  const openAtStart = App.activeId;
+  if (warm) await afterPaint();
+  else {
+    const onboarded = loadItem('kx_onboarded') === '1';
+    telemetry('list_cache_miss', 'warn', `onboarded=${onboarded} restored_reload=${restoredReload()}`);
+    track('boot', 'list_cache_miss', { onboarded });
+  }
+
+  void fetchAhead(() => import('../records/remove')).then((code) => code?.finishDeletions());
+  await App.loadList({ silent: true }).catch(() => undefined);
+  resume();
+  // What the screen is about is being read; whoever opened a record meanwhile keeps it.
+  if (recordingHere() || App.activeId !== openAtStart) return;
+  // The device has kept it, and the service still lists it: it is read again once it is shown.
+  if (App.activeRecord && App.records.includes(App.activeRecord)) return;
+  const last = openAtStart ?? lastOpened();
+  if (last) await App.setActive(last, { silent: true });
+  const [newest] = App.records;
+  if (!App.activeId && newest) await App.setActive(newest.id, { silent: true });
+}
+
+/** "1" when this start follows a sign-in that the shell's backup brought back. */
+function restoredReload(): string {
+  try {
+    return sessionStorage.getItem('kx_kv_restored_reload') ?? '0';
+  } catch {
+    return '?';
+  }
+}
+
+/** The shell's status bar lies above the page, not over it. */
+function fixStatusBar(): void {
+  const bar = plugin('StatusBar');
+  void Promise.allSettled([
+    bar?.setOverlaysWebView?.({ overlay: false }),
+    bar?.setBackgroundColor?.({ color: '#1a1a2e' }),
+    bar?.setStyle?.({ style: 'DARK' }),
+  ]);
+}
+
+export function installBoot(): void {
+  define({ boot: () => (firstAnswers = boot()) });
+  document.documentElement.classList.toggle('is-embed-android', isEmbedded());
+  fixStatusBar();
+  addEventListener('beforeinstallprompt', (event) => {
+    event.preventDefault();
+    publish({ __kx_deferred_install: event });
+  });
+}

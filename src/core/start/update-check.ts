@@ -1,0 +1,37 @@
+import { loadItem, saveItem } from '../../net';
+import { injected, type UpdateInfo } from '../../shell';
+import { publish } from '../app';
+
+declare global {
+  interface Window {
+    /** The update screen's prompt, once that is loaded. */
+    __kxOtaAutoPrompt?: (update: UpdateInfo) => void;
+    /** An update found before the update screen was loaded; it takes it from here. */
+    __kxOtaPendingAuto?: UpdateInfo | null;
+  }
+}
+
+const LAST_CHECK = 'kx_last_update_check';
+const PAUSE_MS = 300_000;
+const RETRY_MS = 15_000;
+
+/** Asks the shell for a newer version, at most every five minutes. Only the user starts the update. */
+export async function checkForUpdate(isRetry = false): Promise<void> {
+  const shell = injected();
+  if (!shell?.isAndroid || !shell.checkUpdate) return;
+  // A check in the future was noted before the clock was set back.
+  if (Math.abs(Date.now() - Number(loadItem(LAST_CHECK))) < PAUSE_MS) return;
+  saveItem(LAST_CHECK, String(Date.now()));
+  let update: UpdateInfo | undefined;
+  try {
+    update = await shell.checkUpdate();
+  } catch {
+    saveItem(LAST_CHECK, null);
+    if (!isRetry) setTimeout(() => void checkForUpdate(true), RETRY_MS);
+    return;
+  }
+  if (!update?.needsUpdate) return;
+  if (update.latest && update.current && update.latest.trim() === update.current.trim()) return;
+  if (window.__kxOtaAutoPrompt) window.__kxOtaAutoPrompt(update);
+  else publish({ __kxOtaPendingAuto: update });
+}

@@ -1,0 +1,45 @@
+import { API, read } from '../../net';
+import { define } from '../app';
+
+declare module '../app' {
+  interface AppOperations {
+    /** Sets a count badge; 0 hides it. */
+    _updateBadge(elementId: string, count: number): void;
+    _prefetchBadges(): Promise<void>;
+  }
+}
+
+export function updateBadge(elementId: string, count: number): void {
+  const badge = document.getElementById(elementId);
+  if (!badge) return;
+  badge.hidden = !(count > 0);
+  badge.textContent = count > 99 ? '99+' : String(count);
+}
+
+/** What can't be counted shows no badge. */
+async function countOf(address: string, list: string): Promise<number> {
+  const data = await read<{ [name: string]: unknown }>(address).catch(() => undefined);
+  const items = data?.[list];
+  return Array.isArray(items) ? items.length : 0;
+}
+
+/** Counts for the badges that the page has; without any, the service isn't asked. */
+async function fill(ids: string[], address: string, list: string): Promise<void> {
+  if (!ids.some((id) => document.getElementById(id))) return;
+  const count = await countOf(address, list);
+  for (const id of ids) updateBadge(id, count);
+}
+
+async function prefetchBadges(): Promise<void> {
+  await Promise.all([
+    fill(['kx-bb-init-badge', 'kx-pill-init-badge'], API.initiativesList, 'initiatives'),
+    // Only pages of earlier designs have it.
+    fill(['kx-pill-conf-badge'], API.conflictsList, 'conflicts'),
+  ]);
+  // Makes the service prepare the weekly insight, so that it opens fast; the answer isn't needed.
+  void read(API.aggInsight(7)).catch(() => undefined);
+}
+
+export function installBadges(): void {
+  define({ _updateBadge: updateBadge, _prefetchBadges: prefetchBadges });
+}

@@ -1,0 +1,72 @@
+import { $, App, define, isNoSpeech, publish } from './core';
+import { fetchedAll, redrawLegacy } from './core/legacy';
+import { whenAvailable } from './shell';
+
+// What scripts outside the bundle know from earlier pages. The code comes with the first call.
+
+const names = {
+  /** Tells what becomes of the recording that was just ended. */
+  kxTxHero: fetchedAll(() => import('./recording/legacy/made-of-it'), 'enterTranscribing', 'enterReady', 'enterFailed', 'dismiss'),
+  /** Recordings as cards, in any element. */
+  KestrixV7: {
+    version: '0.7.0',
+    Stack: fetchedAll(() => import('./detail/legacy/card-stack'), 'mount', 'setRecords'),
+    /** The graph of the user's last year, where it is displayed. */
+    Graph: fetchedAll(() => import('./memory/legacy/memory-graph'), 'recall', 'searchRecords'),
+  },
+  /** Opens a legal page in a window of its own. */
+  kxOpenLegal: (kind: string) => void open(new URL(`legal/${kind === 'privacy' ? 'privacy' : 'terms'}?embed=1`, document.baseURI)),
+  /** Writes on the recorder's small display. */
+  ...fetchedAll(() => import('./core/legacy/pills'), '__kx_setOled'),
+  /** Adds to cards of the assistant's work how far it is. */
+  ...fetchedAll(() => import('./core/legacy/progress-bar'), '__kx_paintProgress'),
+};
+
+const operations = {
+  // Each draws its surface anew, where that is displayed.
+  _renderTranscript: () => redrawLegacy('kx-tx-lines'),
+  _renderSummary: () => redrawLegacy('kx-minutes'),
+  _renderSummaryList: () => redrawLegacy('kx-sum-list'),
+  _loadProjectsForRec: () => redrawLegacy('kx-short-list'),
+  _homeRenderTodos: () => redrawLegacy('kx-home'),
+  _homeRenderMemory: () => redrawLegacy('kx-home'),
+  _homeRenderWow: () => redrawLegacy('dt36-hero'),
+  _homeCheckUpdate: () => redrawLegacy('kx-home'),
+  /** Has the assistant work on many recordings, and one step of its work. */
+  ...fetchedAll(() => import('./assistant/legacy/operations'), '_streamCrossAction', '_openToolDetail'),
+  _runGlobalSearch(words: string): void {
+    App.openGlobalSearch();
+    whenAvailable(() => $<HTMLInputElement>('#kx-gsearch-input') ?? undefined, (field) => {
+      field.value = words;
+      field.dispatchEvent(new InputEvent('input'));
+    });
+  },
+};
+
+const ofLibrary = {
+  isNoSpeechRec: isNoSpeech,
+  /** The list stands in its own place already: it is only brought up to date. */
+  inline(host?: Element): boolean {
+    if (host) void window.__kxReclib.refresh();
+    return Boolean(host);
+  },
+};
+
+type LegacyNames = typeof names;
+type Operations = typeof operations;
+
+declare global {
+  // eslint-disable-next-line @typescript-eslint/no-empty-object-type -- it takes all of the names above
+  interface Window extends LegacyNames {}
+}
+
+declare module './core/app' {
+  // eslint-disable-next-line @typescript-eslint/no-empty-object-type -- it takes all of the names above
+  interface AppOperations extends Operations {}
+}
+
+export function publishLegacyNames(): void {
+  publish(names);
+  define(operations);
+  Object.assign(window.__kxReclib, ofLibrary);
+}
