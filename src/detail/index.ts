@@ -3,14 +3,14 @@ import { fetched } from '../core/legacy';
 import { installOperations } from './actions/operations';
 import { installPickup } from './export/pickup';
 import { viewLanguage } from './language/language-chip';
-import { enterRecord } from './layer';
+import { enterRecord } from './record-screen';
 import { installStopSound } from './stop-sound';
 import { installMindMap } from './summary/mind-map';
 import { followMoments } from './transcript/moments';
 
 export { failureText } from './failure-text';
 export { openReport } from './actions/more-sheet';
-export { templateName } from './says/templates';
+export { templateName } from './content/templates';
 export { openTemplateSheet } from './summary/template';
 
 declare global {

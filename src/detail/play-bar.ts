@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html';
 import { fmtLength, fmtPosition, icon, on, toast, type Recording } from '../core';
 import { openChoiceSheet } from '../core/ui/choice-sheet';
 import { player, SPEEDS, togglePlayback } from './player';
-import { hasAudio } from './says/minutes';
+import { hasAudio } from './content/minutes';
 import { repaint } from './shown';
 import './play-bar.css';
 

@@ -21,7 +21,7 @@ test('nor is one that a headset’s key has set going again; what is gone can’
   vi.spyOn(KestroAuth, 'freshAccess').mockResolvedValue('');
   const started = vi.spyOn(HTMLMediaElement.prototype, 'play');
   const record = { id: 'b' } as Recording;
-  player.lend(record.id, URL.createObjectURL(silence(10)));
+  player.useLocalAudio(record.id, URL.createObjectURL(silence(10)));
   await player.play(record);
   const [element] = started.mock.contexts as HTMLMediaElement[];
   element!.pause();
@@ -38,7 +38,7 @@ test('nor is one that a headset’s key has set going again; what is gone can’
 test('a sound that ends before the time that its recording names is as long as it was heard to be', async () => {
   vi.spyOn(KestroAuth, 'freshAccess').mockResolvedValue('');
   const record = { id: 'c', duration_sec: 100 } as Recording;
-  player.lend(record.id, URL.createObjectURL(silence(0.25)));
+  player.useLocalAudio(record.id, URL.createObjectURL(silence(0.25)));
   await player.play(record);
   await expect.poll(() => player.lengthOf(record)).toBeCloseTo(0.25);
   expect(player.positionIn(record)).toBeCloseTo(0.25);

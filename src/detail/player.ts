@@ -2,9 +2,9 @@ import { emit, latest, on, type Recording } from '../core';
 import { beginSound } from '../core/media';
 import { API, holdReload, KestroAuth, loadItem, saveItem, whenUserLeaves } from '../net';
 import { tellFailure } from './failure-text';
-import { hasAudio } from './says/minutes';
-import { afterSilence } from './says/silence';
-import { WholeSound } from './whole-sound';
+import { hasAudio } from './content/minutes';
+import { afterSilence } from './content/silence';
+import { DownloadedAudio } from './downloaded-audio';
 
 // One audio element for the whole detail: two recordings never sound at once, and playback goes on while another tab
 // or view is shown.
@@ -35,18 +35,18 @@ class Player {
   private renewedAt = -1;
   private readonly audio = new Audio();
   /** Sound that is on this device, by recording. */
-  private readonly lent = new Map<string, string>();
+  private readonly localAudio = new Map<string, string>();
   /** How long the sound is, once it has been read or heard to its end: the service's figure may be wrong. */
   private ownLength?: number;
   /** In place of the streamed sound, once the user has gone where the engine can't follow in that. */
-  private whole?: WholeSound;
+  private downloaded?: DownloadedAudio;
 
   constructor() {
     const { audio } = this;
     audio.preload = 'none';
     audio.addEventListener('loadedmetadata', () => {
-      if (this.whole && Number.isFinite(audio.duration)) this.ownLength = audio.duration;
-      this.move();
+      if (this.downloaded && Number.isFinite(audio.duration)) this.ownLength = audio.duration;
+      this.applyPosition();
     });
     audio.addEventListener('ended', () => {
       this.ownLength = audio.currentTime;
@@ -79,12 +79,12 @@ class Player {
   }
 
   /** The recording that sounds. */
-  get heard(): Recording | undefined {
+  get playing(): Recording | undefined {
     return this.wanted ? this.record! : undefined;
   }
 
   isPlaying({ id }: Recording): boolean {
-    return this.heard?.id === id;
+    return this.playing?.id === id;
   }
 
   /** Somebody has started or moved it: it must be easy to stop wherever they go. */
@@ -107,15 +107,15 @@ class Player {
 
   /** Moves without starting or stopping. */
   seek(record: Recording, second: number): void {
-    this.take(record);
+    this.select(record);
     this.position = Math.min(Math.max(0, second), this.lengthOf(record) || Math.max(0, second));
-    if (this.audio.readyState > 0) this.move();
+    if (this.audio.readyState > 0) this.applyPosition();
     emit('playback-changed');
   }
 
   /** Rejects when the sound can't be read; the next start then uses a fresh address. */
   async play(record: Recording): Promise<void> {
-    this.take(record);
+    this.select(record);
     // From its end there is nothing to hear; without a length nobody knows where that is.
     const length = this.lengthOf(record);
     if (length > 0 && this.position >= length) this.seek(record, 0);
@@ -137,7 +137,7 @@ class Player {
     this.halt();
     this.audio.pause();
     // No sound was coming: its line may be dead, so the next start asks anew.
-    if (this.audio.readyState < HTMLMediaElement.HAVE_FUTURE_DATA) this.empty();
+    if (this.audio.readyState < HTMLMediaElement.HAVE_FUTURE_DATA) this.unload();
     emit('playback-changed');
   };
 
@@ -154,13 +154,13 @@ class Player {
   }
 
   /** Plays a recording from this phone until its sound is taken back; then the service has it. */
-  lend(id: string, url: string): void {
-    if (this.record?.id === id) this.release();
-    this.lent.set(id, url);
+  useLocalAudio(id: string, url: string): void {
+    if (this.record?.id === id) this.reset();
+    this.localAudio.set(id, url);
   }
 
-  takeBack(id: string): void {
-    this.lent.delete(id);
+  dropLocalAudio(id: string): void {
+    this.localAudio.delete(id);
   }
 
   /** The user has left: what only waits for them isn't read on. */
@@ -171,22 +171,22 @@ class Player {
   /** Not even a headset's key can have it back. */
   forget(id = this.record?.id): void {
     if (this.record?.id !== id) return;
-    this.release();
+    this.reset();
     this.record = null;
     emit('playback-changed');
   }
 
-  private release(): void {
+  private reset(): void {
     this.halt();
     this.position = 0;
     this.ownLength = undefined;
     this.dropSound();
   }
 
-  private take(record: Recording): void {
+  private select(record: Recording): void {
     const isOther = this.record?.id !== record.id;
     this.record = record;
-    if (isOther) this.release();
+    if (isOther) this.reset();
   }
 
   private halt(): void {
@@ -201,7 +201,7 @@ class Player {
     try {
       if (audio.getAttribute('src')) {
         // The address may have grown too old since the last pause.
-        await this.sound().catch(() => this.startAnew(isNewest));
+        await this.playElement().catch(() => this.startAnew(isNewest));
       } else {
         await this.startAnew(isNewest);
       }
@@ -215,16 +215,16 @@ class Player {
     const { audio, record } = this;
     await KestroAuth.freshAccess();
     if (!record || !isNewest()) return;
-    const address = this.lent.get(record.id) ?? API.audioGet(record.id);
-    const source = this.whole ? await this.whole.from(address) : address;
+    const address = this.localAudio.get(record.id) ?? API.audioGet(record.id);
+    const source = this.downloaded ? await this.downloaded.from(address) : address;
     if (!isNewest()) return;
     audio.src = source;
     audio.defaultPlaybackRate = this.speed;
-    await this.sound();
+    await this.playElement();
   }
 
   /** The element leaves a start unanswered when reading fails at a place that it was just moved to. */
-  private sound(): Promise<void> {
+  private playElement(): Promise<void> {
     const { audio } = this;
     const answered = new AbortController();
     const failed = new Promise<never>((_, reject) => {
@@ -234,25 +234,25 @@ class Player {
   }
 
   /** iPhones know a recorder's file only as far as they have read it: whoever wants to go beyond that gets it whole. */
-  private move(): void {
+  private applyPosition(): void {
     const { audio, position, record } = this;
     const isBeyond = position > audio.duration && this.lengthOf(record!) > audio.duration;
-    if (this.whole || !isBeyond) {
+    if (this.downloaded || !isBeyond) {
       audio.currentTime = position;
       return;
     }
     this.dropSound();
-    this.whole = new WholeSound();
-    if (this.wanted) void this.goOn();
+    this.downloaded = new DownloadedAudio();
+    if (this.wanted) void this.resume();
   }
 
   private dropSound(): void {
-    this.whole?.drop();
-    this.whole = undefined;
-    this.empty();
+    this.downloaded?.drop();
+    this.downloaded = undefined;
+    this.unload();
   }
 
-  private empty(): void {
+  private unload(): void {
     this.audio.removeAttribute('src');
     this.audio.load();
   }
@@ -268,10 +268,10 @@ class Player {
     if (!this.wanted || this.starting) return;
     const isStuck = Math.abs(this.position - this.renewedAt) < 1;
     this.renewedAt = this.position;
-    await (isStuck ? this.fail() : this.goOn());
+    await (isStuck ? this.fail() : this.resume());
   }
 
-  private async goOn(): Promise<void> {
+  private async resume(): Promise<void> {
     const isNewest = this.starts.begin();
     await this.start(isNewest).catch(() => (isNewest() ? this.fail() : undefined));
   }
@@ -288,7 +288,7 @@ class Player {
     const next = this.skipSilence && !audio.paused ? afterSilence(record?.segments ?? [], this.position) : undefined;
     if (next !== undefined) {
       this.position = next;
-      this.move();
+      this.applyPosition();
     }
     emit('playback-changed');
   }

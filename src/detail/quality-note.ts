@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, type Recording } from '../core';
-import { isIncomplete } from './says/minutes';
+import { isIncomplete } from './content/minutes';
 
 const TEXTS = {
   summary: ['基于不完整的转写生成', ' · 建议回听核对'],

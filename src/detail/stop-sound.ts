@@ -16,13 +16,13 @@ export function installStopSound(): void {
   const button = topButton({ id: 'kx-stop-sound', label: LABEL, icon: 'pause', open: stop });
   // The other buttons of the bar aren't there on every screen.
   $('.phone-topbar-actions')!.before(button);
-  const show = () => (button.hidden = !player.heard);
+  const show = () => (button.hidden = !player.playing);
   on('playback-changed', show);
   show();
 }
 
 /** In the head of another recording, which stands in place of the top bar. */
 export function stopSound(shown: Recording | undefined): TemplateResult | typeof nothing {
-  if (!player.heard || player.heard.id === shown?.id) return nothing;
+  if (!player.playing || player.playing.id === shown?.id) return nothing;
   return html`<button type="button" class="icon-button act" aria-label=${LABEL} @click=${stop}>${icon('pause')}</button>`;
 }

@@ -6,12 +6,12 @@ import { readWhole } from '../../core/service-data/read-whole';
 import { regainFocus } from '../../core/ui/regain-focus';
 import { API, send, userSignal, whenUserLeaves } from '../../net';
 import { tellFailure } from '../failure-text';
-import { newWords } from '../says/new-words';
-import { placeInText } from '../says/place-in-text';
-import { segmentsOf } from '../says/turns';
-import { placeIn } from '../transcript/place';
+import { newWords } from '../content/new-words';
+import { sentenceOffset } from '../content/sentence-offset';
+import { segmentsOf } from '../content/turns';
+import { readScrollPosition } from '../transcript/scroll-position';
 import { offerWords } from './offer-words';
-import { UnsavedWords } from './unsaved-words';
+import { UnsavedCorrections } from './unsaved-corrections';
 
 /** Hours of words are stored in a pause of writing, not at each letter. */
 const KEEP_AFTER_MS = 1000;
@@ -32,7 +32,7 @@ function isBeingHeard(record: Recording): boolean {
 
 function sentenceOnScreen(): number | undefined {
   const body = $('.kx-zdt-scr');
-  return body ? placeIn(body).sentence : undefined;
+  return body ? readScrollPosition(body).sentence : undefined;
 }
 
 /** Hours of words stand in one field: what belongs before a place is as high as the field would be without the rest. */
@@ -50,7 +50,7 @@ export function editTranscript(record: Recording): void {
   if (isBeingHeard(record)) return;
   const { id, transcript = '' } = record;
   if (saving.has(id)) return toast('刚才的修改正在保存，请稍候');
-  const unsaved = new UnsavedWords(id);
+  const unsaved = new UnsavedCorrections(id);
   const start = unsaved.takeUp(transcript);
   /** What the field corrects: the service's words as far as this editor knows them. */
   let before = start.corrects;
@@ -85,7 +85,7 @@ export function editTranscript(record: Recording): void {
   );
   editor = sheet;
   const read = sentenceOnScreen();
-  const showPlace = () => read !== undefined && scrollTo(field(), placeInText(segmentsOf(record).segments, read, field().value));
+  const showPlace = () => read !== undefined && scrollTo(field(), sentenceOffset(segmentsOf(record).segments, read, field().value));
   showPlace();
   // Capturing, it comes before all that is written is copied to the disk.
   document.addEventListener('visibilitychange', keep, { capture: true, signal: sheet.signal });

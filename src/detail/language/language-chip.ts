@@ -10,7 +10,7 @@ import { forgetFailures, isTranslating } from './translations';
 export function languageChip(record: Recording, side: Side): TemplateResult {
   const isForeign = isTranslated(record, side);
   const isBusy = isTranslating(record, side);
-  const name = side === 'words' && !isForeign ? '原文' : languageName(languageOf(record, side));
+  const name = side === 'transcript' && !isForeign ? '原文' : languageName(languageOf(record, side));
   return html`<button
     type="button"
     class="chip kx-langsel ${isForeign ? 'on' : ''} ${isBusy ? 'busy' : ''}"
@@ -31,7 +31,7 @@ function openLanguages(record: Recording, side: Side): void {
     sub: '本条录音的查看语言 · 五个分段同步生效',
     note: '第一次切换会把转写、纪要、章节和导图整体翻译一次，之后即时切换；翻译失败时恢复原文。只对本条录音生效。',
     items: [
-      { v: own, nm: languageName(own), sub: side === 'words' ? '原文' : '默认', on: own === current },
+      { v: own, nm: languageName(own), sub: side === 'transcript' ? '原文' : '默认', on: own === current },
       ...languageItems(current, ({ zhName }) => zhName, own),
     ],
     onPick(code) {
@@ -44,7 +44,7 @@ function openLanguages(record: Recording, side: Side): void {
 
 /** What scripts outside the bundle ask. */
 export const viewLanguage = {
-  get: (record: Recording) => languageOf(record, 'words'),
+  get: (record: Recording) => languageOf(record, 'transcript'),
   set: chooseLanguage,
   detect: spokenLanguage,
   POOL: offeredLanguages.map(({ code }) => ({ code, label: languageName(code) })),

@@ -8,7 +8,7 @@ import { repaint } from '../shown';
 // In which language a recording is read. One choice holds for all of it; without one, its words stand as they were
 // spoken and its minutes as they were written, in Chinese.
 
-export type Side = 'minutes' | 'words';
+export type Side = 'minutes' | 'transcript';
 
 const LOOKED_AT = 2000;
 
@@ -24,7 +24,7 @@ export function spokenLanguage({ segments, transcript = '' }: Recording): string
   return !text || chinese >= 0.3 * text.length ? 'zh' : 'en';
 }
 
-export const ownLanguage = (record: Recording, side: Side) => (side === 'words' ? spokenLanguage(record) : 'zh');
+export const ownLanguage = (record: Recording, side: Side) => (side === 'transcript' ? spokenLanguage(record) : 'zh');
 
 /** Choices that the service hasn't taken in: a record that is read again meanwhile doesn't know of them. */
 const unsaved = new Map<string, string | undefined>();

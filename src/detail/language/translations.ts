@@ -5,8 +5,8 @@ import { API, send, whenUserLeaves } from '../../net';
 import { isShown, repaint } from '../shown';
 import { chooseLanguage, isTranslated, languageOf, ownLanguage, type Side } from './languages';
 
-// Translations of a recording, asked for when something on screen is to be read in its chosen language. They are laid
-// over the recording, whose own texts stay what they are.
+// Translations of a recording, requested when something on screen is shown in the chosen language. The recording's own
+// texts stay untouched: `apply-translation.ts` lays the translated ones over a copy.
 
 interface Minutes {
   title?: string;
@@ -15,16 +15,16 @@ interface Minutes {
   todos?: RecordTodo[];
 }
 
-interface Words {
-  /** One for each sentence. */
+interface Transcript {
+  /** One translation per sentence. */
   items: string[];
   chapters?: string[];
   mind_map?: { [label: string]: string };
 }
 
 interface Translation<Texts> {
-  /** The text that was translated: another one has another translation. */
-  of?: string;
+  /** The text that was translated: once that changes, the translation is outdated. */
+  source?: string;
   state: 'asking' | 'ready' | 'failed';
   texts?: Texts;
 }
@@ -32,19 +32,19 @@ interface Translation<Texts> {
 interface Translator<Texts> {
   side: Side;
   source(record: Recording): string | undefined;
-  /** What the service has already sent along. */
+  /** A translation that came with the recording itself. */
   stored?(record: Recording, language: string): Texts | undefined;
   ask(id: string, language: string): Promise<Texts | undefined>;
   failure: string;
   known: Map<string, Translation<Texts>>;
 }
 
-/** Each text belongs to what stands at its place; where there is none, the original is read. */
-const textsByPlace = (value: unknown) => (Array.isArray(value) ? value.map((text) => (typeof text === 'string' ? text : '')) : undefined);
+/** Keeps each text at its index, "" for a missing one: there the original is shown. */
+const textsByIndex = (value: unknown) => (Array.isArray(value) ? value.map((text) => (typeof text === 'string' ? text : '')) : undefined);
 
-const minutesFrom = (fields?: Minutes): Minutes | undefined => fields && { ...fields, decisions: textsByPlace(fields.decisions) };
+const minutesFrom = (fields?: Minutes): Minutes | undefined => fields && { ...fields, decisions: textsByIndex(fields.decisions) };
 
-/** The service translates all of it before it answers, hours of words too. */
+/** The reply comes after everything has been translated, which takes minutes for a long transcript. */
 const TRANSLATING_MS = 180_000;
 
 const translate = <Reply extends object>(address: string, target_lang: string) =>
@@ -62,19 +62,19 @@ const minutes: Translator<Minutes> = {
   known: new Map(),
 };
 
-const words: Translator<Words> = {
-  side: 'words',
-  source: ({ transcript }) => transcript,
+const transcript: Translator<Transcript> = {
+  side: 'transcript',
+  source: (record) => record.transcript,
   ask: async (id, language) => {
-    const reply = await translate<Partial<Words>>(API.recordWordsIn(id), language);
-    const items = textsByPlace(reply.items);
-    return items && { ...reply, items, chapters: textsByPlace(reply.chapters) };
+    const reply = await translate<Partial<Transcript>>(API.recordTranscriptIn(id), language);
+    const items = textsByIndex(reply.items);
+    return items && { ...reply, items, chapters: textsByIndex(reply.chapters) };
   },
   failure: '翻译失败，已恢复原文',
   known: new Map(),
 };
 
-const translators = { minutes, words };
+const translators = { minutes, transcript };
 
 const keyOf = ({ id }: Recording, language: string) => `${id}:${language}`;
 
@@ -82,20 +82,20 @@ export function isTranslating(record: Recording, side: Side): boolean {
   return translators[side].known.get(keyOf(record, languageOf(record, side)))?.state === 'asking';
 }
 
-/** Undefined while the recording is to be read as it is, or its translation isn't there yet. */
+/** Undefined when the original is to be shown, or while its translation is still being fetched. */
 function translationOf<Texts>(record: Recording, translator: Translator<Texts>): Texts | undefined {
   const { side, known } = translator;
   if (!isTranslated(record, side)) return undefined;
   const language = languageOf(record, side);
   const key = keyOf(record, language);
   const latest = known.get(key);
-  const of = translator.source(record);
+  const source = translator.source(record);
   if (latest?.state === 'asking') return undefined;
-  if (latest && latest.of === of) return latest.texts;
+  if (latest && latest.source === source) return latest.texts;
   const texts = translator.stored?.(record, language);
-  // What came along with an earlier text may still do so after that has been written anew.
+  // After the minutes were rewritten, the recording may still carry the translation of the old ones.
   if (texts && JSON.stringify(texts) !== JSON.stringify(latest?.texts)) {
-    known.set(key, { of, state: 'ready', texts });
+    known.set(key, { source, state: 'ready', texts });
     return texts;
   }
   void ask(record, translator, language);
@@ -105,38 +105,38 @@ function translationOf<Texts>(record: Recording, translator: Translator<Texts>):
 async function ask<Texts>(record: Recording, translator: Translator<Texts>, language: string): Promise<void> {
   const { side, known } = translator;
   const key = keyOf(record, language);
-  const asked: Translation<Texts> = { of: translator.source(record), state: 'asking' };
+  const asked: Translation<Texts> = { source: translator.source(record), state: 'asking' };
   known.set(key, asked);
   asked.texts = await translator.ask(record.id, language).catch(() => undefined);
   asked.state = asked.texts ? 'ready' : 'failed';
-  // What was written anew meanwhile is asked for with this, and tells of itself.
+  // Also requests the translation of a text that changed in the meantime; that request reports its own result.
   repaint();
   const now = recordings.get(record.id) ?? record;
   if (known.get(key) !== asked || languageOf(now, side) !== language) return;
-  // On another recording's screen it would seem to be about that one.
+  // On another recording's screen the message would seem to be about that recording.
   const tell = (text: string) => isShown(record.id) && toast(text);
   if (asked.texts) {
-    const isComplete = [minutes, words].every((other) => other.known.get(key)?.state !== 'asking');
+    const isComplete = [minutes, transcript].every((other) => other.known.get(key)?.state !== 'asking');
     if (isComplete) tell(`已切换至 ${languageName(language)}`);
     return;
   }
   tell(translator.failure);
-  const own = ownLanguage(now, 'words');
-  // Where the sides have different ones, no single choice leaves both as they are.
+  const own = ownLanguage(now, 'transcript');
+  // If minutes and transcript have different own languages, only "no choice" shows both in the original.
   chooseLanguage(now, own === ownLanguage(now, 'minutes') ? own : undefined);
 }
 
-export const minutesOf = (record: Recording) => translationOf(record, minutes);
+export const translatedMinutes = (record: Recording) => translationOf(record, minutes);
 
-export const wordsOf = (record: Recording) => translationOf(record, words);
+export const translatedTranscript = (record: Recording) => translationOf(record, transcript);
 
-/** Another try for what failed before: only the user asks for it. */
+/** Allows another try for failed translations. Called when the user chooses a language: nothing else repeats them. */
 export function forgetFailures({ id }: Recording): void {
-  for (const { known } of [minutes, words]) {
+  for (const { known } of [minutes, transcript]) {
     for (const [key, { state }] of known) if (state === 'failed' && key.startsWith(`${id}:`)) known.delete(key);
   }
 }
 
 whenUserLeaves(() => {
-  for (const { known } of [minutes, words]) known.clear();
+  for (const { known } of [minutes, transcript]) known.clear();
 });

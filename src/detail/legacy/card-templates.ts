@@ -1,5 +1,5 @@
 import { beginningOf, fmtDur, fmtTime, fmtWeekday, parseTime, type Recording } from '../../core';
-import { textOf } from '../says/minutes';
+import { textOf } from '../content/minutes';
 import { decisionsIn, todosIn } from './newest-minutes';
 
 // What a card says of a recording, by the kind of talk that it was.

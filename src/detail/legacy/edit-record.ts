@@ -2,7 +2,7 @@ import { html } from 'lit-html';
 import { $, App, recordings, toast, type Recording } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
 import { API, send } from '../../net';
-import { textOf } from '../says/minutes';
+import { textOf } from '../content/minutes';
 
 const LISTS = [['tags', '标签（逗号分隔）'], ['people', '参会人（逗号分隔）'], ['topics', '话题（逗号分隔）']] as const;
 

@@ -7,11 +7,11 @@ import { riskOf } from '../../core/legacy/risk';
 import { openActions, openReport } from '../actions/more-sheet';
 import { openExport } from '../export/export-record';
 import { languageChip } from '../language/language-chip';
-import { asRead } from '../language/laid-over';
+import { withTranslatedMinutes } from '../language/apply-translation';
 import { playBar } from '../play-bar';
 import { saveMetadata } from '../save-metadata';
-import { hasAudio, textOf } from '../says/minutes';
-import { labelOf, nameOf } from '../says/speakers';
+import { hasAudio, textOf } from '../content/minutes';
+import { labelOf, nameOf } from '../content/speakers';
 import { blockHead } from '../summary/block-head';
 import { chaptersCard } from '../summary/chapters';
 import { mindMapCard } from '../summary/mind-map';
@@ -28,7 +28,7 @@ export function enter(visit: Visit): void {
 }
 
 function page(record: Recording): TemplateResult {
-  const read = asRead(record);
+  const read = withTranslatedMinutes(record);
   const { summary } = read;
   const [people, topics] = [read.people, read.topics].map((list = []) => list.map(textOf).filter(Boolean)) as [string[], string[]];
   const { related_records = [], user_links = [] } = record.metadata ?? {};

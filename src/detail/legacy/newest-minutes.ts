@@ -1,5 +1,5 @@
 import type { Recording, RecordTodo } from '../../core';
-import { textOf } from '../says/minutes';
+import { textOf } from '../content/minutes';
 
 // A recording can hold its minutes twice. Those in its metadata are newer, also when they are empty.
 

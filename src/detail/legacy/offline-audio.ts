@@ -3,7 +3,7 @@ import { App, icon, toast, type IconName, type Visit } from '../../core';
 import { keepDrawn } from '../../core/legacy/drawn';
 import { whenUserLeaves } from '../../net';
 import { player } from '../player';
-import { hasAudio } from '../says/minutes';
+import { hasAudio } from '../content/minutes';
 import { deleteAudio, storeAudio, storedAudio } from './stored-audio';
 import './offline-audio.css';
 
@@ -84,12 +84,12 @@ function lend(id: string, blob: Blob): void {
   if (lent?.id === id) return;
   if (lent) takeBack(lent.id);
   lent = { id, url: URL.createObjectURL(blob) };
-  player.lend(id, lent.url);
+  player.useLocalAudio(id, lent.url);
 }
 
 function takeBack(id: string): void {
   if (lent?.id !== id) return;
-  player.takeBack(id);
+  player.dropLocalAudio(id);
   URL.revokeObjectURL(lent.url);
   lent = undefined;
 }

@@ -101,7 +101,7 @@ function close(): void {
   const { scope, recId } = progress;
   progress = null;
   scope.abort();
-  player.takeBack(recId);
+  player.dropLocalAudio(recId);
   repaint();
 }
 
@@ -151,7 +151,7 @@ const percent = (value?: number) => (value !== undefined && value >= 0 ? Math.mi
 
 function attachAudio(url: string, seconds?: number): void {
   if (!progress || !url) return;
-  player.lend(progress.recId, url);
+  player.useLocalAudio(progress.recId, url);
   change({ hasSound: true, dur: seconds || progress.dur });
 }
 

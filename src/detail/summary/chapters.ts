@@ -1,11 +1,11 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { clipped, fmtPosition, recordings, type Recording } from '../../core';
 import { API, listOf, read } from '../../net';
-import { langOf, withChapterTitles } from '../language/laid-over';
+import { langOf, withTranslatedTitles } from '../language/apply-translation';
 import { player } from '../player';
-import { hasAudio } from '../says/minutes';
-import { nameOf } from '../says/speakers';
-import { timeOf } from '../says/turns';
+import { hasAudio } from '../content/minutes';
+import { nameOf } from '../content/speakers';
+import { timeOf } from '../content/turns';
 import { repaint } from '../shown';
 import { blockHead } from './block-head';
 
@@ -39,8 +39,8 @@ async function load(record: Recording): Promise<void> {
 
 export function chaptersCard(record: Recording, hasPreviews = false): TemplateResult | typeof nothing {
   const chapters = chaptersOf(record);
-  const read = withChapterTitles(record, chapters);
-  const lang = langOf(record, 'words', read !== chapters);
+  const read = withTranslatedTitles(record, chapters);
+  const lang = langOf(record, 'transcript', read !== chapters);
   const rows = chapters.length ? read.map((chapter, index) => row(record, hasPreviews ? chapter : { ...chapter, preview: '' }, index, lang)) : guesses(record);
   if (rows.length === 0) return nothing;
   return html`<section class="card kx-zdt-c">${blockHead('clock', '章节')}<ol data-zdt-chrows>${rows}</ol></section>`;

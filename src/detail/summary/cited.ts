@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, type Recording } from '../../core';
-import { sentencesOf } from '../says/minutes';
+import { sentencesOf } from '../content/minutes';
 import { trace } from './trace';
 
 const AMOUNTS = /(\d[\d.,:%/]*\s*[件元人天周月号日轮分]?)/;

@@ -4,9 +4,9 @@ import { $, activeView, define, recordings, stateOf, type MindNode, type Recordi
 import { aiChip } from '../../core/ui/ai-mark';
 import { API, read } from '../../net';
 import { follow } from '../../pipeline';
-import { langOf, withLabels } from '../language/laid-over';
-import { wordsOf } from '../language/translations';
-import { drawMindMap, LINE_HEIGHT, treeOfMinutes, type MindBox, type MindDrawing } from '../says/mind-tree';
+import { langOf, withTranslatedLabels } from '../language/apply-translation';
+import { translatedTranscript } from '../language/translations';
+import { drawMindMap, LINE_HEIGHT, treeOfMinutes, type MindBox, type MindDrawing } from '../content/mind-tree';
 import { isShown, repaint, shown } from '../shown';
 import { blockHead } from './block-head';
 
@@ -66,11 +66,11 @@ async function readMap(id: string): Promise<MindNode | undefined> {
 
 export function mindMapCard(record: Recording): TemplateResult {
   const root = record.metadata?.mindmap?.root;
-  const read = withLabels(record, root);
+  const read = withTranslatedLabels(record, root);
   if (!root && wait?.key !== keyOf(record)) void waitFor(record);
   return html`<section class="card kx-zdt-c">
     ${blockHead('map', '思维导图')}
-    <div class="kx-mindmap-wrap" id="kx-sm-mindmap">${guard([record.id, root, wordsOf(record), wait?.state], () => content(record, read))}</div>
+    <div class="kx-mindmap-wrap" id="kx-sm-mindmap">${guard([record.id, root, translatedTranscript(record), wait?.state], () => content(record, read))}</div>
   </section>`;
 }
 
@@ -84,7 +84,7 @@ function content(record: Recording, root?: MindNode): TemplateResult {
     return html`<button type="button" class="kx-mind-loading" @click=${retry}>导图加载失败 · 点此重试</button>`;
   }
   const drawing = drawMindMap(root) ?? drawMindMap(treeOfMinutes(record));
-  return drawing ? drawn(drawing, langOf(record, 'words', root !== record.metadata?.mindmap?.root)) : html`<p class="kx-mind-loading">内容不足，暂无法生成导图</p>`;
+  return drawing ? drawn(drawing, langOf(record, 'transcript', root !== record.metadata?.mindmap?.root)) : html`<p class="kx-mind-loading">内容不足，暂无法生成导图</p>`;
 }
 
 /** Fitted to a phone, the map is an overview; a tap brings the place under the finger to a size at which it is read, and back. */

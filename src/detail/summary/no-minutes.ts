@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, navigateTo, type Recording } from '../../core';
 import { remake, remaking } from '../actions/remake';
 import { player, playOr } from '../player';
-import { hasAudio, type NoMinutes } from '../says/minutes';
+import { hasAudio, type NoMinutes } from '../content/minutes';
 
 const TEXTS: { [reason in NoMinutes]: { title: string; text: string; kept?: string } } = {
   pending: { title: '纪要正在生成', text: '录音已经安全上传，转写和摘要完成后会自动刷新。' },

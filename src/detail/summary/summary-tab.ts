@@ -1,10 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, iconInText, type Recording } from '../../core';
 import { languageChip } from '../language/language-chip';
-import { asRead, langOf } from '../language/laid-over';
+import { withTranslatedMinutes, langOf } from '../language/apply-translation';
 import { qualityNote } from '../quality-note';
-import { noMinutes, textOf } from '../says/minutes';
-import { templateOf } from '../says/templates';
+import { noMinutes, textOf } from '../content/minutes';
+import { templateOf } from '../content/templates';
 import { blockHead } from './block-head';
 import { chaptersCard } from './chapters';
 import { cited } from './cited';
@@ -19,7 +19,7 @@ import './summary.css';
 export function summaryTab(record: Recording): TemplateResult {
   const reason = noMinutes(record);
   if (reason) return noMinutesView(record, reason);
-  const read = asRead(record);
+  const read = withTranslatedMinutes(record);
   return html`
     ${qualityNote(record, 'summary')}
     <div class="z-tplrow">

@@ -2,7 +2,7 @@ import { html } from 'lit-html';
 import { icon } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
 import { loadItem, saveItem } from '../../net';
-import { TEMPLATES } from '../says/templates';
+import { TEMPLATES } from '../content/templates';
 import './template-sheet.css';
 
 const DEFAULT = 'od_tpl_default';

@@ -1,7 +1,7 @@
 import { opener, publish, recordings, toast, type Recording } from '../../core';
 import { API, send, userSignal } from '../../net';
 import { tellFailure } from '../failure-text';
-import { templateOf } from '../says/templates';
+import { templateOf } from '../content/templates';
 import type { TemplateSheetOptions } from './template-sheet';
 
 /** The sheet is fetched when it is first opened. */

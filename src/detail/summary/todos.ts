@@ -2,8 +2,8 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { recordings, type Recording } from '../../core';
 import { dayOf, todos, type DayWord, type TodoChange } from '../../core/todos';
 import { tellFailure } from '../failure-text';
-import { langOf } from '../language/laid-over';
-import { todosOf, type TodoItem } from '../says/minutes';
+import { langOf } from '../language/apply-translation';
+import { todosOf, type TodoItem } from '../content/minutes';
 import { blockHead } from './block-head';
 
 const WORDS: DayWord[] = ['今天', '明天', '本周'];

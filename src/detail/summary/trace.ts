@@ -2,9 +2,9 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { $, fmtPosition, icon, latest, type Recording, type TranscriptSegment } from '../../core';
 import { API, send } from '../../net';
 import { player } from '../player';
-import { hasAudio } from '../says/minutes';
+import { hasAudio } from '../content/minutes';
 import { repaint } from '../shown';
-import { showWords } from '../transcript/moments';
+import { showMoment } from '../transcript/moments';
 
 // Where a sentence of the summary comes from: one card at a time, under the overview.
 
@@ -67,7 +67,7 @@ export function traceCard(record: Recording): TemplateResult | typeof nothing {
     ${isFound ? html`<p class="z-para">「${segment.text}」</p>${segment.trans ? html`<p class="z-trans">${segment.trans}</p>` : nothing}` : nothing}
     <div class="z-links">
       ${isFound && hasAudio(record) ? html`<button type="button" data-zdt="traceplay" data-t0=${second} @click=${play}>${icon('play')}播放片段</button>` : nothing}
-      ${isFound ? html`<button type="button" data-zdt="tracesrc" @click=${() => showWords(record, second)}>查看原文</button>` : nothing}
+      ${isFound ? html`<button type="button" data-zdt="tracesrc" @click=${() => showMoment(record, second)}>查看原文</button>` : nothing}
       ${state === 'looking' ? nothing : html`<button type="button" data-zdt="traceclose" @click=${close}>收起</button>`}
     </div>
   </section>`;

@@ -2,11 +2,11 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { $, fmtPosition, icon, iconInText, navigateTo, toast, type Recording, type TranscriptSegment } from '../../core';
 import { askTab } from '../ask/ask-tab';
-import { textOf, todosOf } from '../says/minutes';
+import { textOf, todosOf } from '../content/minutes';
 import { repaint } from '../shown';
 import { cited } from '../summary/cited';
 import { traceCard } from '../summary/trace';
-import { sheetsOf } from '../transcript/sheets';
+import { lazyBlocks } from '../transcript/lazy-blocks';
 import './talk.css';
 
 // An archived translation: what came out of it, what both sides said in both languages, and questions about it. It
@@ -43,7 +43,7 @@ let translationsOnly = '';
 /** With a line in each language. */
 const BUBBLE_HEIGHT = 142;
 
-export function talkWordsTab(record: Recording): TemplateResult {
+export function talkTranscriptTab(record: Recording): TemplateResult {
   const { id, segments = [] } = record;
   const isShort = translationsOnly === id;
   const toggle = () => {
@@ -58,7 +58,7 @@ export function talkWordsTab(record: Recording): TemplateResult {
     ${segments.length
       ? html`<div class="z-duoflow ${isShort ? 'dst-only' : ''}">
           ${guard([record.segments, isShort], () =>
-            sheetsOf(segments.map((segment, index) => ({ from: index, likelyHeight: BUBBLE_HEIGHT, draw: () => bubble(record, segment, index, isShort) }))))}
+            lazyBlocks(segments.map((segment, index) => ({ from: index, likelyHeight: BUBBLE_HEIGHT, draw: () => bubble(record, segment, index, isShort) }))))}
         </div>`
       : html`<p class="z-empty">暂无对话原文</p>`}
   `;

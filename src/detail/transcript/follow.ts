@@ -1,7 +1,7 @@
 import { $, App, type Recording } from '../../core';
 import { player } from '../player';
-import { sentenceAt } from '../says/turns';
-import { wantedSentence } from './sheets';
+import { sentenceAt } from '../content/turns';
+import { drawSentence } from './lazy-blocks';
 
 // The sentence that is heard is marked, and the page moves with it, unless the reader has gone to read elsewhere.
 
@@ -25,7 +25,7 @@ export function followPlayback(body: HTMLElement): void {
   if (pointed?.of !== record.id || isPlaying || position !== pointed.position) pointed = undefined;
   const index = pointed?.index ?? (position > 0 || isPlaying ? sentenceAt(record.segments, position) : -1);
   const before = body.contains(marked) ? marked : null;
-  const heard = Number(before?.dataset.i ?? -1) === index ? before : ($(`[data-i="${index}"]`, body) ?? wantedSentence(index, body));
+  const heard = Number(before?.dataset.i ?? -1) === index ? before : ($(`[data-i="${index}"]`, body) ?? drawSentence(index, body));
   const justStarted = isPlaying && !wasPlaying;
   wasPlaying = isPlaying;
   if (heard === before && !justStarted) return;
@@ -38,7 +38,7 @@ export function followPlayback(body: HTMLElement): void {
   markedAt = index;
   if (heard && isPlaying && isReadingAlong && !isInSight(heard, body, 0.3)) {
     // A long way is jumped: what lies between has only estimated heights, and a slow scroll would miss its end.
-    wantedSentence(index, body)!.scrollIntoView({ block: 'center', behavior: wasMoved ? 'instant' : 'smooth' });
+    drawSentence(index, body)!.scrollIntoView({ block: 'center', behavior: wasMoved ? 'instant' : 'smooth' });
   }
 }
 

@@ -1,22 +1,22 @@
 import { activeView, App, isArchivedTranslation, on, type AppEvents, type Recording } from '../../core';
 import { player } from '../player';
-import { hasAudio } from '../says/minutes';
-import { sentenceAt } from '../says/turns';
+import { hasAudio } from '../content/minutes';
+import { sentenceAt } from '../content/turns';
 import { showTab } from '../shown';
 import { pointAt } from './follow';
 import { endSearch } from './search';
-import { wantedSentence } from './sheets';
+import { drawSentence } from './lazy-blocks';
 
-const showWordsTab = (record: Recording) => showTab(isArchivedTranslation(record) ? 'duo' : 'transcript');
+const showTranscriptTab = (record: Recording) => showTab(isArchivedTranslation(record) ? 'duo' : 'transcript');
 
 /** Shows what was said at a moment, and lets playback begin there; a sound that is being heard goes on. */
-export function showWords(record: Recording, second: number): void {
+export function showMoment(record: Recording, second: number): void {
   const sentence = Math.max(0, sentenceAt(record.segments ?? [], second));
   endSearch();
   if (hasAudio(record) && !player.isPlaying(record)) player.seek(record, second);
   pointAt(record, sentence);
-  showWordsTab(record);
-  const spoken = wantedSentence(sentence);
+  showTranscriptTab(record);
+  const spoken = drawSentence(sentence);
   if (!spoken) return;
   spoken.scrollIntoView({ block: 'center' });
   // Thousands of them stand between the heading and this one: keys and screen readers go on from here.
@@ -39,6 +39,6 @@ export function showWantedMoment(): void {
   if (!record || record.id !== wanted?.id) return;
   const { second } = wanted;
   wanted = undefined;
-  if (second === undefined || !record.segments?.length) showWordsTab(record);
-  else showWords(record, second);
+  if (second === undefined || !record.segments?.length) showTranscriptTab(record);
+  else showMoment(record, second);
 }

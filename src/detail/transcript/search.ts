@@ -3,11 +3,11 @@ import { live } from 'lit-html/directives/live.js';
 import { $, icon, type Recording } from '../../core';
 import { isForInputMethod } from '../../core/ui/input-method';
 import { told } from '../../core/ui/told';
-import { translatedSentences } from '../language/laid-over';
-import { findSentences, segmentsOf, type Turn } from '../says/turns';
-import { nameOf } from '../says/speakers';
+import { translatedSentences } from '../language/apply-translation';
+import { findSentences, segmentsOf, type Turn } from '../content/turns';
+import { nameOf } from '../content/speakers';
 import { repaint } from '../shown';
-import { wantedSentence } from './sheets';
+import { drawSentence } from './lazy-blocks';
 
 // Searching within one transcript: only the sentences found are listed; clearing leads back to where they stand.
 
@@ -52,7 +52,7 @@ function look(record: Recording, text: string): void {
     ? { recordId: record.id, text, words, within: textsOf(record), found: find(record, words), at: -1 }
     : none;
   repaint();
-  if (!words && left !== undefined) wantedSentence(left)?.scrollIntoView({ block: 'center' });
+  if (!words && left !== undefined) drawSentence(left)?.scrollIntoView({ block: 'center' });
 }
 
 function step(by: 1 | -1): void {
@@ -60,7 +60,7 @@ function step(by: 1 | -1): void {
   if (length === 0) return;
   search.at = search.at < 0 && by < 0 ? length - 1 : (search.at + by + length) % length;
   repaint();
-  wantedSentence(search.found[search.at]!.sentences[0]!.index)?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+  drawSentence(search.found[search.at]!.sentences[0]!.index)?.scrollIntoView({ block: 'center', behavior: 'smooth' });
 }
 
 export function searchRow(record: Recording): TemplateResult {

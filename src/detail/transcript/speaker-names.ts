@@ -5,7 +5,7 @@ import { typed } from '../../core/ui/typed';
 import { regainFocus } from '../../core/ui/regain-focus';
 import { tellFailure } from '../failure-text';
 import { saveMetadata } from '../save-metadata';
-import { initialOf, MAX_NAME, sampleOf, speakersOf, toneOf } from '../says/speakers';
+import { initialOf, MAX_NAME, sampleOf, speakersOf, toneOf } from '../content/speakers';
 
 interface Names {
   [label: string]: string;

@@ -3,29 +3,29 @@ import { guard } from 'lit-html/directives/guard.js';
 import { icon, type Recording } from '../../core';
 import { splitAtMatches } from '../../core/text/marked-text';
 import { languageChip } from '../language/language-chip';
-import { translatedSentences } from '../language/laid-over';
+import { translatedSentences } from '../language/apply-translation';
 import { isTranslated, languageOf, spokenLanguage } from '../language/languages';
 import { player } from '../player';
 import { qualityNote } from '../quality-note';
-import { hasAudio } from '../says/minutes';
-import { initialOf, nameOf, separatedVoices, speakerOrder, speakersOf, toneOf } from '../says/speakers';
-import { segmentsOf, turnsOf, type Sentence, type Turn } from '../says/turns';
+import { hasAudio } from '../content/minutes';
+import { initialOf, nameOf, separatedVoices, speakerOrder, speakersOf, toneOf } from '../content/speakers';
+import { segmentsOf, turnsOf, type Sentence, type Turn } from '../content/turns';
 import { searchIn, searchRow } from './search';
-import { sheetsOf } from './sheets';
+import { lazyBlocks } from './lazy-blocks';
 import { openSpeakerNames } from './speaker-names';
 import './transcript.css';
 
 export function transcriptTab(record: Recording): TemplateResult {
   const { segments, areCaptions } = segmentsOf(record);
   const translated = translatedSentences(record);
-  const languages = { spoken: spokenLanguage(record), read: languageOf(record, 'words') };
+  const languages = { spoken: spokenLanguage(record), read: languageOf(record, 'transcript') };
   const { words, found, at } = searchIn(record);
   // Captions aren't translated, but the rest of the recording may be: there must be a way back.
-  const hasLanguages = (segments.length > 0 && !areCaptions) || isTranslated(record, 'words');
+  const hasLanguages = (segments.length > 0 && !areCaptions) || isTranslated(record, 'transcript');
   // Thousands of sentences are drawn again only when they, their speakers' names or the search have changed.
   const parts = [record.segments, record.transcript, record.metadata?.speaker_names, translated, found, at];
   return html`
-    <div class="kx-zdt-langbar">${searchRow(record)}${hasLanguages && !words ? languageChip(record, 'words') : nothing}</div>
+    <div class="kx-zdt-langbar">${searchRow(record)}${hasLanguages && !words ? languageChip(record, 'transcript') : nothing}</div>
     ${segments.length ? qualityNote(record, 'transcript') : nothing}
     ${voicesCard(record)}
     <div class="kx-zdt-segwrap ${hasAudio(record) ? 'playable' : ''}" @click=${(event: Event) => seek(event, record)}>
@@ -35,7 +35,7 @@ export function transcriptTab(record: Recording): TemplateResult {
         const turns = words ? found : turnsOf(segments);
         const view = (turn: Turn, index: number) =>
           turnView(turn, { words, translated, languages }, index === at, areCaptions ? undefined : { name: nameOf(record, turn.label), tone: toneOf(order.get(turn.label)!) });
-        return sheetsOf(turns.map((turn, index) => ({ from: turn.sentences[0]!.index, likelyHeight: likelyHeight(turn), draw: () => view(turn, index) })));
+        return lazyBlocks(turns.map((turn, index) => ({ from: turn.sentences[0]!.index, likelyHeight: likelyHeight(turn), draw: () => view(turn, index) })));
       })}
     </div>
   `;

@@ -18,7 +18,7 @@ const leave = (id: string, left: Correction[]) => own.set(KEY, { ...stored(), [i
 on('record-deleted', ({ id }) => leave(id, []));
 
 /** What one editor knows of them. */
-export class UnsavedWords {
+export class UnsavedCorrections {
   /** Found or left by this editor: the rest was written in another window. */
   private own: string[] = [];
 

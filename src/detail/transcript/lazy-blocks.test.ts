@@ -1,7 +1,7 @@
 import { html, nothing, render } from 'lit-html';
 import { expect, test } from 'vitest';
-import { placeIn, returnTo } from './place';
-import { sheetsOf } from './sheets';
+import { readScrollPosition, restoreScrollPosition } from './scroll-position';
+import { lazyBlocks } from './lazy-blocks';
 
 const SENTENCES = 2000;
 /** Twice as high as was likely. */
@@ -13,7 +13,7 @@ test('hours of words stand at once where they are read, and drawn anew they stan
   body.style.cssText = 'height: 600px; overflow: auto';
   document.body.append(body);
   const sentences = () => [...body.querySelectorAll<HTMLElement>('[data-i]')];
-  const draw = () => render(html`${sheetsOf(Array.from({ length: SENTENCES }, (_, index) => ({
+  const draw = () => render(html`${lazyBlocks(Array.from({ length: SENTENCES }, (_, index) => ({
     from: index, likelyHeight: HEIGHT / 2, draw: () => html`<p data-i=${index} style="height: ${HEIGHT}px; margin: 0"></p>`,
   })))}`, body);
   const inSight = () => sentences()
@@ -31,10 +31,10 @@ test('hours of words stand at once where they are read, and drawn anew they stan
     await painted();
   }
   const before = inSight();
-  const place = placeIn(body);
+  const place = readScrollPosition(body);
   render(nothing, body);
   draw();
-  returnTo(place, body);
+  restoreScrollPosition(place, body);
   expect(sentences().length).toBeLessThan(200);
   await painted();
   expect(inSight()).toEqual(before);
@@ -49,12 +49,12 @@ test('who has come back to the middle stays there while the words above are draw
   const style = document.createElement('style');
   style.textContent = '.turns { content-visibility: visible !important }';
   document.body.append(style, body);
-  const draw = () => render(html`${sheetsOf(Array.from({ length: SENTENCES }, (_, index) => ({
+  const draw = () => render(html`${lazyBlocks(Array.from({ length: SENTENCES }, (_, index) => ({
     from: index, likelyHeight: HEIGHT / 2, draw: () => html`<p data-i=${index} style="height: ${HEIGHT}px; margin: 0"></p>`,
   })))}`, body);
   draw();
   const place = { sentence: SENTENCES / 2, top: 100 };
-  returnTo(place, body);
+  restoreScrollPosition(place, body);
   expect(body.querySelectorAll('[data-i]').length).toBeLessThan(200);
   const top = () => body.querySelector(`[data-i="${place.sentence}"]`)!.getBoundingClientRect().top - body.getBoundingClientRect().top;
   const allDrawn = () => expect.poll(() => body.querySelectorAll('[data-i]').length).toBe(SENTENCES);

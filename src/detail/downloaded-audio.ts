@@ -3,7 +3,7 @@ import { fetchFile } from '../net';
 import { indexedMp4 } from './indexed-mp4';
 
 /** A sound that was read to its end, so that every engine can move anywhere in it. It is held until it is dropped. */
-export class WholeSound {
+export class DownloadedAudio {
   private readonly scope = new AbortController();
   private url?: Promise<string>;
 

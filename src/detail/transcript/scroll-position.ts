@@ -1,25 +1,25 @@
 import { $$ } from '../../core';
-import { wantedSentence } from './sheets';
+import { drawSentence } from './lazy-blocks';
 
 /**
  * Where somebody reads. Drawn anew, the words above have only estimated heights: there a sentence marks the place, and
  * how far below the top it stands.
  */
-export interface Place {
+export interface ScrollPosition {
   sentence?: number;
   top: number;
 }
 
 const topOf = (element: HTMLElement) => element.getBoundingClientRect().top;
 
-export function placeIn(body: HTMLElement): Place {
+export function readScrollPosition(body: HTMLElement): ScrollPosition {
   const isInSight = (element: HTMLElement) => element.getBoundingClientRect().bottom > topOf(body);
   const sheet = $$('.turns', body).find(isInSight);
   const sentence = sheet && $$('[data-i]', sheet).find(isInSight);
   return sentence ? { sentence: Number(sentence.dataset.i), top: topOf(sentence) - topOf(body) } : { top: -body.scrollTop };
 }
 
-export function returnTo({ sentence, top }: Place, body: HTMLElement): void {
-  const element = sentence === undefined ? null : wantedSentence(sentence, body);
+export function restoreScrollPosition({ sentence, top }: ScrollPosition, body: HTMLElement): void {
+  const element = sentence === undefined ? null : drawSentence(sentence, body);
   body.scrollTop = element ? body.scrollTop + topOf(element) - topOf(body) - top : -top;
 }

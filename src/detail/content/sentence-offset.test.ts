@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { placeInText } from './place-in-text';
+import { sentenceOffset } from './sentence-offset';
 
 const said = ['大家好。', '好，', '预算是三万元。', '好，', '散会。'];
 const segments = said.map((text) => ({ text }));
@@ -10,4 +10,4 @@ test.each([
   ['after a correction before it', '大家早上好。好，预算是三万元。好，散会。', 4, 17],
   ['corrected itself', '大家好。好，预算是五万元。好，散会。', 2, 6],
   ['in no text', '', 2, 0],
-])('a sentence is found %s', (_, text, sentence, place) => expect(placeInText(segments, sentence, text)).toBe(place));
+])('a sentence is found %s', (_, text, sentence, place) => expect(sentenceOffset(segments, sentence, text)).toBe(place));

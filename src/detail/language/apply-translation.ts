@@ -3,11 +3,11 @@ import type { MindNode, Recording } from '../../core';
 import { wellFormed } from '../../core/records/well-formed';
 import { listOf } from '../../net';
 import { languageOf, type Side } from './languages';
-import { minutesOf, wordsOf } from './translations';
+import { translatedMinutes, translatedTranscript } from './translations';
 
 /** The recording with its minutes as they are to be read. Whatever is done to it is done to the recording itself. */
-export function asRead(record: Recording): Recording {
-  const texts = minutesOf(record);
+export function withTranslatedMinutes(record: Recording): Recording {
+  const texts = translatedMinutes(record);
   if (!texts) return record;
   const { title, summary, decisions, todos } = record;
   return wellFormed({
@@ -28,18 +28,18 @@ export const langOf = (record: Recording, side: Side, isLaidOver: boolean) => (i
 
 /** One translation for each sentence; undefined when there are others than sentences. */
 export function translatedSentences(record: Recording): string[] | undefined {
-  const items = wordsOf(record)?.items;
+  const items = translatedTranscript(record)?.items;
   return items && items.length === record.segments?.length ? items : undefined;
 }
 
 /** Titles are replaced together or not at all. */
-export function withChapterTitles<Chapter extends { title?: string }>(record: Recording, chapters: Chapter[]): Chapter[] {
-  const titles = wordsOf(record)?.chapters;
+export function withTranslatedTitles<Chapter extends { title?: string }>(record: Recording, chapters: Chapter[]): Chapter[] {
+  const titles = translatedTranscript(record)?.chapters;
   return titles?.length === chapters.length ? chapters.map((chapter, index) => ({ ...chapter, title: titles[index] || chapter.title })) : chapters;
 }
 
-export function withLabels(record: Recording, root: MindNode | undefined): MindNode | undefined {
-  const labels = wordsOf(record)?.mind_map;
+export function withTranslatedLabels(record: Recording, root: MindNode | undefined): MindNode | undefined {
+  const labels = translatedTranscript(record)?.mind_map;
   const translated = (node: MindNode): MindNode => ({ ...node, label: labels![node.label] || node.label, children: listOf(node.children).map(translated) });
   return root && labels ? translated(root) : root;
 }

@@ -12,23 +12,23 @@ import { openMoreSheet } from './actions/more-sheet';
 import { askTab } from './ask/ask-tab';
 import { openExport } from './export/export-record';
 import { keepFresh } from './keep-fresh';
-import { asRead } from './language/laid-over';
+import { withTranslatedMinutes } from './language/apply-translation';
 import { playBar } from './play-bar';
 import { player } from './player';
 import { shownProgress, soundOf, takeUpOpened, type Progress } from './progress/progress';
 import { progressBody, progressHead } from './progress/progress-view';
-import { peopleCount } from './says/speakers';
+import { peopleCount } from './content/speakers';
 import { shown, type Tab } from './shown';
 import { stopSound } from './stop-sound';
 import { summaryTab } from './summary/summary-tab';
 import { tabRow, type TabName } from './tab-row';
-import { talkAskTab, talkSummaryTab, talkWordsTab } from './talk/talk-tabs';
+import { talkAskTab, talkSummaryTab, talkTranscriptTab } from './talk/talk-tabs';
 import { followPlayback } from './transcript/follow';
 import { showWantedMoment } from './transcript/moments';
-import { placeIn, returnTo, type Place } from './transcript/place';
+import { readScrollPosition, restoreScrollPosition, type ScrollPosition } from './transcript/scroll-position';
 import { endSearch } from './transcript/search';
 import { transcriptTab } from './transcript/transcript-tab';
-import './layer.css';
+import './record-screen.css';
 
 /** Whatever state a recording is in, the screen has one head, one row of tabs, one body and one player. */
 interface Face {
@@ -55,7 +55,7 @@ const TABS: readonly RecordTab[] = [
 
 const TALK_TABS: readonly RecordTab[] = [
   { id: 'talksum', name: 'AI 摘要', content: talkSummaryTab },
-  { id: 'duo', name: '对话原文', content: talkWordsTab },
+  { id: 'duo', name: '对话原文', content: talkTranscriptTab },
   { id: 'chat', name: '问答', content: talkAskTab },
 ];
 
@@ -69,7 +69,7 @@ function faceOfRecord(record: Recording): Face {
   const tab = tabs.find(({ id }) => id === shown.tab) ?? tabs[0]!;
   return {
     of: record.id,
-    title: asRead(record).title,
+    title: withTranslatedMinutes(record).title,
     facts: factsOf(record, `${peopleCount(record)} 人`),
     record,
     tabs,
@@ -117,7 +117,7 @@ function currentFace(): Face | undefined {
 interface Reading {
   of: string;
   tab: Tab;
-  places: Map<Tab, Place>;
+  places: Map<Tab, ScrollPosition>;
 }
 
 const begun = (of: string, tab: Tab): Reading => ({ of, tab, places: new Map() });
@@ -135,7 +135,7 @@ function turnTo({ of, tabs }: Face, visit: Visit): void {
 
 function notePlace(view: HTMLElement): void {
   const body = $('.kx-zdt-scr', view);
-  if (body) reading.places.set(reading.tab, placeIn(body));
+  if (body) reading.places.set(reading.tab, readScrollPosition(body));
 }
 
 function paint(visit: Visit): void {
@@ -160,7 +160,7 @@ function paint(visit: Visit): void {
   reading.tab = shown.tab;
   keepingFocus(view, () => keepingRowFocus(view, 'li, .card', () => render(layer(face!), view)));
   const body = $('.kx-zdt-scr', view)!;
-  if (isOther || isOtherTab) returnTo(reading.places.get(shown.tab) ?? { top: 0 }, body);
+  if (isOther || isOtherTab) restoreScrollPosition(reading.places.get(shown.tab) ?? { top: 0 }, body);
   if (shown.tab === 'transcript' || shown.tab === 'duo') followPlayback(body);
   if (shown.tab === 'chat' && !document.hidden) noteSeen(face.of);
 }

@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { AsyncDirective, directive, type ChildPart, type PartInfo } from 'lit-html/async-directive.js';
 import { $, $$, afterPaint } from '../../core';
 import { inBlocks } from '../../core/lists/in-blocks';
-import './sheets.css';
+import './lazy-blocks.css';
 
 // What was said is drawn in sheets of a few pieces. Hours of it take a phone seconds: what is on the screen stands at
 // once, the rest follows while that is looked at, or when it is wanted. (`inPieces` draws a list from its beginning; here
@@ -52,7 +52,7 @@ class Sheet extends AsyncDirective {
 const sheet = directive(Sheet);
 
 /** The browser leaves a sheet alone until it comes near the screen; its likely height keeps the scrollbar still. */
-export function sheetsOf(pieces: Piece[]): TemplateResult[] {
+export function lazyBlocks(pieces: Piece[]): TemplateResult[] {
   // Drawn anew, with another name, say, they are as high as before: the reader stays in place. Behind another screen they have no height.
   const heights = new Map($$('.turns').map((element) => [Number(element.dataset.from), element.getBoundingClientRect().height]));
   const sheets = inBlocks(pieces, PIECES_A_SHEET).map((own) => {
@@ -105,7 +105,7 @@ function holdPlace(): () => void {
 let aroundWanted: HTMLElement[] = [];
 
 /** A sentence to scroll to; null when it isn't among what is shown. */
-export function wantedSentence(index: number, body = $('.kx-zdt-scr')!): HTMLElement | null {
+export function drawSentence(index: number, body = $('.kx-zdt-scr')!): HTMLElement | null {
   const sheets = $$('.turns', body);
   const place = sheets.filter(({ dataset }) => Number(dataset.from) <= index).length - 1;
   for (const sheet of aroundWanted) sheet.style.contentVisibility = '';
