@@ -26,7 +26,7 @@ const FEATURES = [
   feature(() => import('./pipeline/uploads/start-sending'), ({ startSending }) => startSending()),
   feature(() => import('./recording/background'), ({ installBackground }) => installBackground()),
   feature(() => import('./recording/guard'), ({ installGuard }) => installGuard()),
-  feature(() => import('./recording/in-shell/stale-recording'), ({ installStaleCheck }) => installStaleCheck()),
+  feature(() => import('./recording/in-shell/stray-check'), ({ installStrayCheck }) => installStrayCheck()),
   feature(() => import('./recording/recovery'), ({ installRecovery }) => installRecovery()),
   feature(() => import('./recording/waveform')),
   // The list is searched and tidied without a network too.

@@ -6,7 +6,7 @@ import { whenAvailable } from './shell';
 
 const names = {
   /** Tells what becomes of the recording that was just ended. */
-  kxTxHero: fetchedAll(() => import('./recording/legacy/made-of-it'), 'enterTranscribing', 'enterReady', 'enterFailed', 'dismiss'),
+  kxTxHero: fetchedAll(() => import('./recording/legacy/processing-card'), 'enterTranscribing', 'enterReady', 'enterFailed', 'dismiss'),
   /** Recordings as cards, in any element. */
   KestrixV7: {
     version: '0.7.0',

@@ -19,7 +19,7 @@ const SURFACES: LegacySurface[] = [
 
   // Recording
   { id: 'kx-qrec', place: '.phone-topbar-actions', where: 'beforebegin', part: () => import('./recording/legacy/quick-record') },
-  { id: 'kx-tx-hero', place: REC, where: 'afterbegin', part: () => import('./recording/legacy/made-of-it') },
+  { id: 'kx-tx-hero', place: REC, where: 'afterbegin', part: () => import('./recording/legacy/processing-card') },
   { id: 'kx-orb-zone', place: TRANSCRIPT, where: 'afterbegin', part: () => import('./recording/legacy/orb') },
   { id: 'kx-tx-lines', place: TRANSCRIPT, part: () => import('./detail/legacy/lines') },
 

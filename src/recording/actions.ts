@@ -3,7 +3,7 @@ import { currentRecording, recordingChanged } from './current';
 import { finishStray, strayLength } from './in-shell/stray';
 import { cancelRecording, noteSession, togglePause, vibrate } from './recording';
 
-// What the recording's controls do, on screen and in the shell's notification.
+// The actions of the recording controls, on screen and in the shell's notification.
 
 function mark(): void {
   const session = currentRecording();
@@ -46,7 +46,7 @@ const NOTIFICATION: { [action: string]: () => unknown } = { mark, pause: toggleP
 async function finish(): Promise<void> {
   const stray = await strayLength();
   if (stray !== null) await finishStray(stray);
-  // Nobody's page is turned from outside.
+  // Without a recording, the notification must not switch the view.
   else if (App.recording) done();
 }
 
@@ -61,9 +61,9 @@ export function installActions(): void {
 
   const handle = (action: string) => void NOTIFICATION[action]?.();
   publish({ __recActionHandler: handle });
-  const parked = window.__recActionPending ?? [];
+  const pendingActions = window.__recActionPending ?? [];
   window.__recActionPending = [];
-  parked.forEach(handle);
+  pendingActions.forEach(handle);
 
   const record = window.__recOpenPending;
   window.__recOpenPending = null;

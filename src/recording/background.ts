@@ -2,9 +2,9 @@ import { on, toast } from '../core';
 import { offlineQueue } from '../pipeline';
 import { currentRecording } from './current';
 import { hasUnsavedSound } from './in-page/stored-sound';
-import { tellStopped } from './warnings';
+import { warnIfStopped } from './warnings';
 
-// The phone stays awake while the recording is in front, and its state is looked at when the user comes back.
+// Keeps the screen on while a recording is in the foreground, and checks the recorder when the user returns.
 
 let awake: WakeLockSentinel | null = null;
 
@@ -22,7 +22,7 @@ function letScreenSleep(): void {
   awake = null;
 }
 
-/** A tap on the browser's back too many would end what is recorded here, or lose what a full disk has refused. */
+/** Leaving the page would end its recording, and lose sound that a full disk has refused. */
 function askBeforeLeaving(event: BeforeUnloadEvent): void {
   if (currentRecording()?.kind === 'web' || hasUnsavedSound() || offlineQueue.hasUnsaved()) event.preventDefault();
 }
@@ -30,10 +30,10 @@ function askBeforeLeaving(event: BeforeUnloadEvent): void {
 export function installBackground(): void {
   void keepScreenOn();
   addEventListener('beforeunload', askBeforeLeaving);
-  let told = false;
+  let hasWarned = false;
   on('recording-changed', ({ recording }) => {
     if (recording) return void keepScreenOn();
-    told = false;
+    hasWarned = false;
     letScreenSleep();
   });
   document.addEventListener('visibilitychange', () => {
@@ -41,10 +41,10 @@ export function installBackground(): void {
     if (!session) return;
     if (!document.hidden) {
       void keepScreenOn();
-      // The shell's warnings may not have reached a sleeping page, and its clock stood still.
-      void session.recorder.lookAgain().then(() => tellStopped(session));
-    } else if (!told && session.recorder.state === 'recording') {
-      told = true;
+      // A suspended page may have missed the shell's warnings, and its clock has stopped.
+      void session.recorder.check().then(() => warnIfStopped(session));
+    } else if (!hasWarned && session.recorder.state === 'recording') {
+      hasWarned = true;
       toast(session.kind === 'native' ? '已切到后台 · 原生录音继续中' : '已切到后台 · 请保持页面运行');
     }
   });

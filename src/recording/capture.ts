@@ -1,20 +1,20 @@
-import type { Word } from './recorder-state';
+import type { ReportedState } from './recorder-state';
 
-/** What records the sound: the page itself or the native shell. */
+/** The recorder of one recording: the page itself or the native shell. */
 export interface Capture {
   /** The shell's session id; "" when the page records. */
   readonly nativeId: string;
   /** The microphone that the page has open; null when the shell records. */
   readonly microphone: MediaStream | null;
-  /** How loud it is at this moment, 0 to 1; null when that can't be told. */
+  /** The present sound level, 0 to 1; null when it is unknown. */
   level(): number | null;
   /** Rejects when the recorder refuses. */
   pause(): Promise<void>;
   resume(): Promise<void>;
-  /** False when the recorder has no way to say what it does. */
-  canTell(): boolean;
-  /** What it does, and how many seconds it has recorded; nothing when it doesn't say. */
-  ask(): Promise<{ word: Word; seconds?: number } | undefined>;
-  /** Ends the recording and drops what was recorded. */
+  /** False when the recorder has no status call. */
+  canReport(): boolean;
+  /** The recorder's state and the seconds recorded so far; undefined when it gives no clear answer. */
+  report(): Promise<{ state: ReportedState; seconds?: number } | undefined>;
+  /** Ends the recording and deletes its sound. */
   discard(): Promise<void>;
 }

@@ -4,7 +4,7 @@ import type { RecordingSession } from './session';
 
 const painters: ((session: RecordingSession) => void)[] = [];
 
-/** Called with every second of a running recording, and whenever it changes. */
+/** Calls `paint` each second of a running recording, and whenever the recording changes. */
 export function whileRecording(paint: (session: RecordingSession) => void): void {
   painters.push(paint);
 }

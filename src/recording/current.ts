@@ -7,13 +7,13 @@ export interface RecordingChange {
   paused: boolean;
   /** Open while the page itself records. Share it; never stop its tracks. */
   microphone: MediaStream | null;
-  /** The recording that runs; null when none does. */
+  /** The running recording; null for none. */
   session: RecordingSession | null;
 }
 
 declare module '../core/app' {
   interface AppState {
-    /** The running recording for scripts outside the bundle. Modules take it from its session. */
+    /** For scripts outside the bundle; modules use `currentRecording()`. */
     readonly startedAt?: number;
     readonly _nativeId?: string | null;
     readonly _micStream?: MediaStream | null;
@@ -29,7 +29,7 @@ declare module '../core/events' {
 
 let current: RecordingSession | null = null;
 
-/** The recording that runs; null when none does. A stopped one that is still uploading is not current. */
+/** The running recording; null for none. A stopped one that is still uploading doesn't count. */
 export const currentRecording = (): RecordingSession | null => current;
 
 export function setCurrentRecording(session: RecordingSession | null): void {
@@ -47,7 +47,7 @@ export function installRecordingState(): void {
   });
 }
 
-/** Tells everybody that the running recording was paused, resumed, marked or interrupted. */
+/** Announces that the running recording was paused, resumed, marked or interrupted. */
 export function recordingChanged(): void {
   const root = document.documentElement.classList;
   root.toggle('is-recording', current !== null);

@@ -12,7 +12,7 @@ afterEach(() => {
 
 type Doing = 'recording' | 'paused' | 'ended';
 
-/** A recorder that does as it likes, and whose answers come late, overtake each other, lack fields or never come. */
+/** A recorder that changes its state unasked, and whose answers are late, out of order, incomplete or missing. */
 function unreliableRecorder(random: () => number) {
   const chance = (share: number) => random() < share;
   const recorder = { doing: 'recording' as Doing, since: 0 };
@@ -43,12 +43,17 @@ function unreliableRecorder(random: () => number) {
       if (chance(0.05)) return undefined;
       return chance(0.1) ? { recording: status.recording } : status;
     }),
-    listRecoverable: () => late(() => ({ items: chance(0.3) ? [] : [{ id: 'one', state: recorder.doing === 'ended' ? 'interrupted' as const : recorder.doing }] })),
+listRecoverable: () => late(() => {
+  const state = recorder.doing === 'ended' ? 'interrupted' : recorder.doing;
+  return { items: chance(0.3) ? [] : [{ id: 'one', state }] };
+}),
   };
   return { recorder, turnTo };
 }
 
-test.each(Array.from({ length: 30 }, (_, index) => index + 1))('what is shown is what the recorder does, or that nobody knows (%i)', async (seed) => {
+const SEEDS = Array.from({ length: 30 }, (_, index) => index + 1);
+
+test.each(SEEDS)('the shown state is the recorder’s own, or "unknown" (%i)', async (seed) => {
   let state = seed * 7919;
   const random = () => (state = (state * 48_271) % 2_147_483_647) / 2_147_483_647;
   const { recorder, turnTo } = unreliableRecorder(random);
@@ -60,19 +65,21 @@ test.each(Array.from({ length: 30 }, (_, index) => index + 1))('what is shown is
   let agreedAt = 0;
   for (let step = 0; step < 1200; step++) {
     const dice = random();
-    if (dice < 0.012) void follower.want(follower.isPaused ? 'recording' : 'paused');
+    if (dice < 0.012) void follower.request(follower.isPaused ? 'recording' : 'paused');
     else if (dice < 0.018) turnTo(recorder.doing === 'paused' ? 'recording' : 'paused');
     else if (dice < 0.022) {
-      // The system takes the microphone away and says so, or says so for nothing.
+      // The system takes the microphone away and warns, or warns without reason.
       if (random() < 0.7) turnTo('paused');
-      follower.loseSound();
+      follower.warnOfSilence();
     } else if (dice < 0.0222) turnTo('ended');
-    else if (dice < 0.026) void follower.lookAgain();
+    else if (dice < 0.026) void follower.check();
     vi.advanceTimersByTime(250);
     for (let turn = 0; turn < 30; turn++) await null;
     if (follower.state !== 'unknown') known++;
     if ([recorder.doing, 'unknown'].includes(follower.state)) agreedAt = performance.now();
-    else if (performance.now() - Math.max(agreedAt, recorder.since) > 6500) faults.push(`${step}: ${follower.state}, not ${recorder.doing}`);
+    else if (performance.now() - Math.max(agreedAt, recorder.since) > 6500) {
+      faults.push(`${step}: ${follower.state}, not ${recorder.doing}`);
+    }
   }
   follower.end();
   expect(faults).toEqual([]);

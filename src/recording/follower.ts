@@ -1,49 +1,51 @@
 import { within } from '../net';
 import type { Capture } from './capture';
-import { LOOK_MS, stateOf, type RecorderState, type Wish, type Word } from './recorder-state';
+import { POLL_MS, stateOf, type RecorderState, type ReportedState, type RequestedState } from './recorder-state';
 
 const CONFIRM_MS = 3000;
 
 interface Listener {
-  /** The state is another one, or the recorder has taken up a wish. */
+  /** The state has changed, or the recorder has answered a request. */
   changed(state: RecorderState): void;
-  /** The recorder doesn't do what the user wants. */
-  refused(wish: Wish, error: unknown): void;
-  /** The length that the recorder has measured, and the clock's when it was asked. */
+  /** The recorder didn't do what the user requested. */
+  refused(requested: RequestedState, error: unknown): void;
+  /** The length that the recorder has measured, and the reading of the session's clock when it was asked. */
   measured(seconds: number, askedAt: number): void;
 }
 
-/** Follows one recorder: tells it what the user wants, and takes in whatever it says. */
+/** Follows one recorder: passes on the user's requests, and works out its state from its reports. */
 export class Follower {
-  private wish: Wish = 'recording';
-  private word: Word | null = 'recording';
-  /** What the recorder is being told; null when it has answered. */
-  private told: Wish | null = null;
-  /** Looks are numbered: an answer may come late, or after that of a later look. */
-  private look = 0;
-  private heardAt = 0;
-  /** Counts taps and news: what was asked before is worth nothing. */
-  private turn = 0;
-  /** How loud it was at the last look, from a warning that nothing is heard until something is; null at other times. */
-  private silence: number | null = null;
+  /** The user's last request. */
+  private requested: RequestedState = 'recording';
+  /** The recorder's last report since that request; null for none. */
+  private reported: ReportedState | null = 'recording';
+  /** The request that the recorder hasn't answered yet; null for none. */
+  private sent: RequestedState | null = null;
+  /** Polls are numbered: an answer may arrive late, or after the answer to a later poll. */
+  private poll = 0;
+  private answeredPoll = 0;
+  /** Grows with each request and report: the answer to an older question is out of date. */
+  private revision = 0;
+  /** The level at the last poll since the recorder warned of silence; null once sound is back. */
+  private silentLevel: number | null = null;
   private timer = 0;
   private shown: RecorderState = 'recording';
   private listener?: Listener;
 
   constructor(
-    private readonly capture: Pick<Capture, 'pause' | 'resume' | 'ask' | 'canTell' | 'level'>,
+    private readonly capture: Pick<Capture, 'pause' | 'resume' | 'report' | 'canReport' | 'level'>,
     private readonly seconds: () => number,
   ) {}
 
   start(listener: Listener): void {
     this.listener = listener;
     this.timer = window.setInterval(() => {
-      // Some shells can't be asked: their last word holds.
-      if (!this.capture.canTell()) return;
-      this.look++;
-      void this.lookAgain();
+      // Some shells have no status call: their last report stands.
+      if (!this.capture.canReport()) return;
+      this.poll++;
+      void this.check();
       this.update();
-    }, LOOK_MS);
+    }, POLL_MS);
   }
 
   end(): void {
@@ -52,107 +54,107 @@ export class Follower {
   }
 
   get state(): RecorderState {
-    return stateOf({ wish: this.wish, word: this.word, silentLooks: this.look - this.heardAt });
+    return stateOf({ requested: this.requested, reported: this.reported, unansweredPolls: this.poll - this.answeredPoll });
   }
 
-  /** The last that is known: not to know changes nothing but the words. */
-  private get known(): Word {
-    return this.word ?? this.wish;
+  /** The last certain state. While the recorder doesn't answer, only labels change: buttons and clock stay as they are. */
+  private get lastKnown(): ReportedState {
+    return this.reported ?? this.requested;
   }
 
   get isPaused(): boolean {
-    return this.known === 'paused';
+    return this.lastKnown === 'paused';
   }
 
   get hasEnded(): boolean {
-    return this.known === 'ended';
+    return this.lastKnown === 'ended';
   }
 
-  /** The recorder hasn't taken up the last wish. */
+  /** The recorder hasn't answered the last request. */
   get isChanging(): boolean {
-    return this.told !== null;
+    return this.sent !== null;
   }
 
-  /** The last wish waits until the recorder has answered the one before. */
-  get willChange(): boolean {
-    return this.told !== null && this.told !== this.wish;
+  /** The last request waits until the recorder has answered the one before. */
+  get hasQueuedRequest(): boolean {
+    return this.sent !== null && this.sent !== this.requested;
   }
 
-  /** The recorder is paused, and nobody here wanted that. */
-  get pausedItself(): boolean {
-    return this.isPaused && this.wish === 'recording';
+  /** The recorder is paused, although the user wants it to record. */
+  get isInterrupted(): boolean {
+    return this.isPaused && this.requested === 'recording';
   }
 
-  /** The last wish holds: one that comes while the recorder still answers waits for its turn. */
-  async want(wish: Wish): Promise<void> {
+  /** Only the last request counts: one that is made before the recorder has answered is sent after its answer. */
+  async request(state: RequestedState): Promise<void> {
     if (this.hasEnded) return;
-    this.wish = wish;
-    this.word = null;
-    this.silence = null;
-    this.turn++;
+    this.requested = state;
+    this.reported = null;
+    this.silentLevel = null;
+    this.revision++;
     const isAnswering = this.isChanging;
-    this.told ??= wish;
+    this.sent ??= state;
     this.update();
     if (!isAnswering) {
-      do await this.tell((this.told = this.wish));
-      while (this.told !== this.wish && this.listener);
-      this.told = null;
+      do await this.send((this.sent = this.requested));
+      while (this.sent !== this.requested && this.listener);
+      this.sent = null;
     }
     this.listener?.changed(this.state);
   }
 
-  private async tell(wish: Wish): Promise<void> {
+  private async send(state: RequestedState): Promise<void> {
     try {
-      await (wish === 'paused' ? this.capture.pause() : this.capture.resume());
-      if (this.wish === wish) this.hear(wish);
+      await (state === 'paused' ? this.capture.pause() : this.capture.resume());
+      if (this.requested === state) this.accept(state);
     } catch (error) {
-      // It also refuses what it does already.
-      const found = await within(CONFIRM_MS, this.capture.ask()).catch(() => undefined);
-      if (this.wish !== wish || !this.listener) return;
-      if (found?.word !== wish) {
-        this.wish = this.told = wish === 'paused' ? 'recording' : 'paused';
-        this.listener.refused(wish, error);
+      // A recorder also refuses to pause when it is paused already.
+      const report = await within(CONFIRM_MS, this.capture.report()).catch(() => undefined);
+      if (this.requested !== state || !this.listener) return;
+      if (report?.state !== state) {
+        this.requested = this.sent = state === 'paused' ? 'recording' : 'paused';
+        this.listener.refused(state, error);
       }
-      if (found) this.hear(found.word);
+      if (report) this.accept(report.state);
       else this.update();
     }
   }
 
-  /** The answer to a wish may be wrong: it holds until the next look, and only looks make sure. */
-  private hear(word: Word): void {
-    this.turn++;
-    this.word = word;
+  /** The answer to a request may be wrong: it stands until the next poll. */
+  private accept(state: ReportedState): void {
+    this.revision++;
+    this.reported = state;
     this.update();
   }
 
-  /** The recorder warns that it hears nothing. It may go on all the same, and say that it records: silence. */
-  loseSound(): void {
-    this.silence = Infinity;
-    this.hear('paused');
+  /** The recorder warns that it hears nothing. It may go on reporting "recording", and record silence. */
+  warnOfSilence(): void {
+    this.silentLevel = Infinity;
+    this.accept('paused');
   }
 
-  /** A level that falls or stands still may be what is left of the time before the warning. */
+  /** The recorder's level decays slowly: one that falls or stands still may be left over from before the warning. */
   private isSilent(): boolean {
-    if (this.silence === null) return false;
-    const before = this.silence;
-    this.silence = this.capture.level() ?? 0;
-    return this.silence <= before;
+    if (this.silentLevel === null) return false;
+    const before = this.silentLevel;
+    this.silentLevel = this.capture.level() ?? 0;
+    return this.silentLevel <= before;
   }
 
-  /** Asks the recorder what it does. */
-  async lookAgain(): Promise<void> {
-    const { turn, look } = this;
+  /** Asks the recorder for its state. */
+  async check(): Promise<void> {
+    const { revision, poll } = this;
     const askedAt = this.seconds();
-    const found = await this.capture.ask().catch(() => undefined);
-    if (!found || turn !== this.turn || look < this.heardAt) return;
-    // What it still does before it has taken up the wish says nothing.
-    if (this.told && found.word !== this.wish) return;
-    const isSilent = found.word === 'recording' && this.isSilent();
-    if (!isSilent) this.silence = null;
-    this.word = isSilent ? 'paused' : found.word;
-    this.heardAt = look;
+    const report = await this.capture.report().catch(() => undefined);
+    if (!report || revision !== this.revision || poll < this.answeredPoll) return;
+    // Until the recorder has answered a request, it still reports the state before.
+    if (this.sent && report.state !== this.requested) return;
+    const isSilent = report.state === 'recording' && this.isSilent();
+    if (!isSilent) this.silentLevel = null;
+    this.reported = isSilent ? 'paused' : report.state;
+    this.answeredPoll = poll;
     this.update();
-    if (found.seconds && !isSilent) this.listener?.measured(found.seconds, askedAt);
+    if (report.seconds && !isSilent) this.listener?.measured(report.seconds, askedAt);
   }
 
   private update(): void {

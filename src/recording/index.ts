@@ -33,7 +33,7 @@ declare module '../core/app' {
     _newClientRef(): string;
   }
   interface AppState {
-    /** The record that an upload of this page has created last. */
+    /** The record created by this page's last upload. */
     _freshRecId?: string;
   }
 }
@@ -51,7 +51,7 @@ export function installRecording(): void {
     _finishNative: (id) => import('./in-shell/finish-unended').then(({ finishUnended }) => finishUnended(id)),
   });
   installRecordingState();
-  // A guest's recording goes on, into the account that the guest signs in to.
+  // A guest's recording continues, and goes to the account that the guest signs in to.
   whenUserLeaves((deleted) => void (currentRecording()?.owner && (deleted ? cancelRecording() : finishRecording())));
   installRecordingView();
   installRecordRow();

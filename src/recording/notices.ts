@@ -6,15 +6,15 @@ export type NoticeTone = 'info' | 'warn' | 'danger';
 
 const shown = new Map<string, { text: string | TemplateResult; tone: NoticeTone }>();
 
-/** Warning lines above the live words of the recording view. They end with the recording. */
+/** Warning lines above the captions of the recording view, cleared when the recording ends. */
 export const notices = {
-  /** Shows a line, or changes the one of the same key. The newest line stands on top. A template's words are told by whoever made it. */
+  /** Adds a line on top, or changes the one with the same key. Text is announced to screen readers; a template's caller does that. */
   show(key: string, text: string | TemplateResult, tone: NoticeTone = 'warn'): void {
     if (typeof text === 'string' && shown.get(key)?.text !== text) announce(text);
     shown.set(key, { text, tone });
     draw();
   },
-  /** True when the line was there. */
+  /** True when the line was shown. */
   hide(key: string): boolean {
     const was = shown.delete(key);
     if (was) draw();

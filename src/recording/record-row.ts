@@ -6,26 +6,31 @@ import type { RecordingSession } from './session';
 
 declare module '../core/app' {
   interface AppOperations {
-    /** Shows the record button as recording or at rest. */
+    /** Shows the record button as recording or idle. */
     _setRecBtn(recording: boolean): void;
   }
 }
 
-const LABELS: { [state in RecorderState]: string } = { recording: '正在录音', paused: '录音已暂停', ended: '录音已中断', unknown: '正在确认录音状态' };
+const LABELS: { [state in RecorderState]: string } = {
+  recording: '正在录音',
+  paused: '录音已暂停',
+  ended: '录音已中断',
+  unknown: '正在确认录音状态',
+};
 
-/** What is said of a recording wherever it isn't in sight itself. */
+/** The recording's state, for views other than the recording view. */
 export function labelOf({ recorder, isHeld, kept }: RecordingSession): string {
   const state = isHeld ? '录音已被系统暂停' : LABELS[recorder.state];
   return isSafe(kept) ? state : `${state} · ${UNSAVED}`;
 }
 
-const AT_REST = '开始录音';
+const IDLE = '开始录音';
 
-/** Says something else beside the record button while nothing is recorded, until the returned function is called. */
-export function sayAtRest(text: string): () => void {
+/** Replaces the idle label beside the record button until the returned function is called. */
+export function setIdleLabel(text: string): () => void {
   const label = $('#kxRecLabel')!;
   label.textContent = text;
-  return () => (label.textContent = AT_REST);
+return () => (label.textContent = IDLE);
 }
 
 function setRecBtn(recording: boolean): void {
@@ -34,36 +39,37 @@ function setRecBtn(recording: boolean): void {
   if (button) button.ariaLabel = recording ? '录音中' : '开始录音';
 }
 
-/** The record button of the start screen and the words beside it. */
+/** The record button of the start screen and the label beside it. */
 export function installRecordRow(): void {
   define({ _setRecBtn: setRecBtn });
   const label = $('#kxRecLabel')!;
   whileRecording((session) => {
-    label.textContent = `${labelOf(session)} · ${fmtDur(Math.floor(session.seconds()))}${session.recorder.isPaused ? ' · 在「转写」继续或完成' : ''}`;
+    const length = fmtDur(Math.floor(session.seconds()));
+    label.textContent = `${labelOf(session)} · ${length}${session.recorder.isPaused ? ' · 在「转写」继续或完成' : ''}`;
   });
   on('recording-changed', ({ session }) => {
-    if (!session) label.textContent = AT_REST;
+    if (!session) label.textContent = IDLE;
     else $('.phone-recbtn')!.ariaLabel = session.recorder.isPaused ? '录音已暂停' : '录音中';
     const marks = `标记 ${session?.marks.length ?? 0}`;
     for (const control of $$('.kx-recrow [data-kx-rec-act="mark"] .lbl')) control.textContent = marks;
     for (const control of $$<HTMLButtonElement>('.kx-recrow [data-kx-rec-act="pause"]')) {
       control.disabled = session?.recorder.hasEnded ?? false;
-      control.ariaBusy = String(session?.recorder.willChange ?? false);
+      control.ariaBusy = String(session?.recorder.hasQueuedRequest ?? false);
       $('.lbl', control)!.textContent = session?.recorder.isPaused ? '继续' : '暂停';
     }
   });
 }
 
-/** A press starts at once. The button never ends a recording: while one runs it leads back to it. */
+/** Recording starts on press, before the click. The button never ends a recording: while one runs, it opens the recording view. */
 export function installRecordButton(): void {
   const button = $('.phone-recbtn')!;
   let startedByPress = false;
-  // The first time, the system asks for the microphone before anything can be recorded.
+  // On first use the system's microphone prompt delays the start.
   const start = () => {
     button.ariaBusy = 'true';
     void App.toggleRecord().finally(() => (button.ariaBusy = 'false'));
   };
-  // A tap may have come before the script.
+  // The inline handler has marked a tap that came before this script.
   button.onclick = null;
   if (button.ariaBusy === 'true') start();
   button.addEventListener('pointerdown', (event) => {
@@ -71,9 +77,9 @@ export function installRecordButton(): void {
     if (startedByPress) start();
   });
   button.addEventListener('click', (event) => {
-    // The view that the button names is shown once the recording runs, not before.
+    // The button's own link would open the recording view before the recording has started.
     event.stopPropagation();
-    // A press shows the recording view, so that its click may never come here; keys and scripts click without one.
+    // After a press the view may change before its click arrives. Keys and scripts click without a press.
     const handled = startedByPress && event.detail > 0;
     startedByPress = false;
     if (handled) return;

@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest';
-import { stateOf, wordOf } from './recorder-state';
+import { reportedState, stateOf } from './recorder-state';
 
 test.each([
-  ['nothing said since the tap: the wish', { wish: 'paused', word: null, silentLooks: 2 }, 'paused'],
-  ['it does what is wanted', { wish: 'recording', word: 'recording', silentLooks: 0 }, 'recording'],
-  ['it has paused by itself', { wish: 'recording', word: 'paused', silentLooks: 0 }, 'paused'],
-  ['it goes on by itself', { wish: 'paused', word: 'recording', silentLooks: 0 }, 'recording'],
-  ['it has ended in a pause', { wish: 'paused', word: 'ended', silentLooks: 1 }, 'ended'],
-  ['it has long been silent', { wish: 'recording', word: 'recording', silentLooks: 3 }, 'unknown'],
-  ['it never answered the tap', { wish: 'paused', word: null, silentLooks: 3 }, 'unknown'],
+  ['no report since the tap: the request', { requested: 'paused', reported: null, unansweredPolls: 2 }, 'paused'],
+  ['the recorder has obeyed', { requested: 'recording', reported: 'recording', unansweredPolls: 0 }, 'recording'],
+  ['the recorder has paused unasked', { requested: 'recording', reported: 'paused', unansweredPolls: 0 }, 'paused'],
+  ['the recorder has resumed unasked', { requested: 'paused', reported: 'recording', unansweredPolls: 0 }, 'recording'],
+  ['the recorder has ended during a pause', { requested: 'paused', reported: 'ended', unansweredPolls: 1 }, 'ended'],
+  ['no answer for a while', { requested: 'recording', reported: 'recording', unansweredPolls: 3 }, 'unknown'],
+  ['no answer to the tap', { requested: 'paused', reported: null, unansweredPolls: 3 }, 'unknown'],
 ] as const)('%s', (_, known, state) => expect(stateOf(known)).toBe(state));
 
 test.each([
@@ -21,4 +21,4 @@ test.each([
   [{ recording: false }, 'paused', 'paused'],
   [{ recording: false }, 'interrupted', 'ended'],
   [{}, 'recording', 'recording'],
-] as const)('the shell says %o and lists it as %s: %s', (status, listed, word) => expect(wordOf(status, listed)).toBe(word));
+] as const)('the shell reports %o and lists it as %s: %s', (status, listed, state) => expect(reportedState(status, listed)).toBe(state));

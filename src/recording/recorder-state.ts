@@ -1,33 +1,34 @@
 import type { NativeRecordingStatus, RecoverableSession } from '../shell';
 
-// What a recording's clock, buttons, captions and notices follow: what the user wants and what the recorder has said.
+// A recording's clock, buttons, captions and notices follow from two facts: the user's last request and the recorder's
+// last report.
 
-export type Wish = 'recording' | 'paused';
-export type Word = Wish | 'ended';
-export type RecorderState = Word | 'unknown';
+export type RequestedState = 'recording' | 'paused';
+export type ReportedState = RequestedState | 'ended';
+export type RecorderState = ReportedState | 'unknown';
 
 export interface Known {
-  /** The last tap. */
-  wish: Wish;
-  /** What the recorder has said since that tap; null for nothing. */
-  word: Word | null;
-  /** How many looks at the recorder were begun since the last one that brought an answer. */
-  silentLooks: number;
+  /** The user's last request. */
+  requested: RequestedState;
+  /** The recorder's last report since that request; null for none. */
+  reported: ReportedState | null;
+  /** Polls since the last one that the recorder has answered. */
+  unansweredPolls: number;
 }
 
-export const LOOK_MS = 1500;
-/** After 4.5 seconds nobody can say what the recorder does. */
-const SILENT_LOOKS = 3;
+export const POLL_MS = 1500;
+/** After 4.5 seconds without an answer, the recorder's state is unknown. */
+const MAX_UNANSWERED = 3;
 
-export function stateOf({ wish, word, silentLooks }: Known): RecorderState {
-  return silentLooks >= SILENT_LOOKS ? 'unknown' : (word ?? wish);
+export function stateOf({ requested, reported, unansweredPolls }: Known): RecorderState {
+  return unansweredPolls >= MAX_UNANSWERED ? 'unknown' : (reported ?? requested);
 }
 
 /**
- * What the shell says of a recording; null when it doesn't say. A pause may come with any `recording`: where an answer
- * lacks `paused`, the state in the shell's own list of recordings tells more.
+ * The state that the shell reports; null when its status is inconclusive. During a pause some shells report `recording`
+ * as true, others as false: where `paused` is missing, the state in the shell's list of recordings decides.
  */
-export function wordOf({ recording, paused }: NativeRecordingStatus, listed?: RecoverableSession['state']): Word | null {
+export function reportedState({ recording, paused }: NativeRecordingStatus, listed?: RecoverableSession['state']): ReportedState | null {
   if (paused) return 'paused';
   if (recording !== undefined && paused !== undefined) return recording ? 'recording' : 'ended';
   if (listed === 'recording') return 'recording';

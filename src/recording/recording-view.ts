@@ -5,15 +5,22 @@ import { currentRecording, type RecordingChange } from './current';
 import type { Follower } from './follower';
 import type { RecorderState } from './recorder-state';
 
-const STATES: { [state in RecorderState]: string } = { recording: '录音中', paused: '已暂停', ended: '录音已中断', unknown: '正在确认录音状态' };
+const STATES: { [state in RecorderState]: string } = {
+  recording: '录音中',
+  paused: '已暂停',
+  ended: '录音已中断',
+  unknown: '正在确认录音状态',
+};
 
-const stateOf = (session: RecordingChange['session']) => (session?.isHeld ? '已被系统暂停' : STATES[session?.recorder.state ?? 'recording']);
+type Session = RecordingChange['session'];
 
-const template = (session: RecordingChange['session'], { isPaused, hasEnded, willChange }: Partial<Follower> = session?.recorder ?? {}) => html`
+const stateText = (session: Session) => (session?.isHeld ? '已被系统暂停' : STATES[session?.recorder.state ?? 'recording']);
+
+const template = (session: Session, { isPaused, hasEnded, hasQueuedRequest }: Partial<Follower> = session?.recorder ?? {}) => html`
   <header class="kx-s11-head">
     <button type="button" class="icon-button" aria-label="返回，录音继续" @click=${() => navigateBack('rec')}>${icon('back')}</button>
     <div class="head-text">
-      <span class="kx-s11-live-state">${stateOf(session)}</span>
+      <span class="kx-s11-live-state">${stateText(session)}</span>
       <h2 class="kx-s11-record-title">新录音</h2>
     </div>
   </header>
@@ -27,13 +34,14 @@ const template = (session: RecordingChange['session'], { isPaused, hasEnded, wil
       <span class="ico">${icon('flag')}</span><span class="lbl">标记 ${session?.marks.length ?? 0}</span>
     </button>
     <button type="button" class="kx-rec-act done" data-kx-rec-act="done"><span class="ico"></span><span class="lbl">完成</span></button>
-    <button type="button" class="kx-rec-act ${isPaused ? 'is-paused' : ''}" data-kx-rec-act="pause" ?disabled=${hasEnded ?? false} aria-busy=${willChange ?? false}>
+    <button type="button" class="kx-rec-act ${isPaused ? 'is-paused' : ''}" data-kx-rec-act="pause"
+      ?disabled=${hasEnded ?? false} aria-busy=${hasQueuedRequest ?? false}>
       <span class="ico">${icon(isPaused ? 'play' : 'pause')}</span><span class="lbl">${isPaused ? '继续' : '暂停'}</span>
     </button>
   </div>
 `;
 
-/** True while the view shows the recording card's live words instead of a recording of the phone. */
+/** True while the view shows the recording card's captions instead of a recording of the phone. */
 const showsCard = () => viewElement('transcript').dataset.recSrc === 'pen';
 
 export function installRecordingView(): void {
@@ -41,20 +49,20 @@ export function installRecordingView(): void {
   render(template(null), view);
   const draw = () => void fetchAhead(() => import('./waveform')).then((part) => part?.drawWaveform(canvas));
   const canvas = $<HTMLCanvasElement>('.phone-waveform', view)!;
-  let told = '';
+  let announced = '';
   on('recording-changed', ({ session }) => {
     render(template(session), view);
-    const state = session ? stateOf(session) : '';
-    if (state !== told) announce((told = state));
+    const state = session ? stateText(session) : '';
+    if (state !== announced) announce((announced = state));
     draw();
   });
   whileRecording((session) => ($('.phone-rectimer', view)!.textContent = fmtClock(session.seconds())));
 
-  const over = () => !currentRecording() && !showsCard();
-  defineView({ name: 'transcript', isOver: over });
+const isOver = () => !currentRecording() && !showsCard();
+  defineView({ name: 'transcript', isOver });
   on('view-entered', ({ view: entered }) => {
     if (entered !== 'transcript') return;
-    if (over() && activeView() === 'transcript') navigateTo('rec');
+    if (isOver() && activeView() === 'transcript') navigateTo('rec');
     else draw();
   });
 }

@@ -16,7 +16,7 @@ import { RecordingSession } from './session';
 import { messageOf } from './upload';
 import { follow, heldChanged, warnOfLowStorage } from './warnings';
 
-// The road of every recording: start, pause and resume, done or cancel. What follows a stop is told in the stopped.ts of either recorder.
+// Start, pause, resume, end and cancel of every recording. Each recorder's stopped.ts takes over from there.
 
 let starting: Promise<void> | null = null;
 
@@ -28,12 +28,12 @@ export async function startRecording(): Promise<void> {
 }
 
 async function start(): Promise<void> {
-  // Whoever is being asked for the microphone mustn't lose the recording to a new build.
+  // A new build must not reload the page during the microphone prompt.
   const allowReload = holdReload('recording starts');
   const owner = recordingOwner();
   try {
     await (canRecordNatively() ? App._startNative() : startInPage());
-    // Signed out before the microphone was opened: nobody may be heard at the sign-in screen, or by the next user.
+    // The user has signed out before the microphone was open: the sign-in screen and the next user must not be recorded.
     if (!isOwn(owner)) await cancelRecording();
   } finally {
     allowReload();
@@ -47,17 +47,17 @@ async function startInPage(): Promise<void> {
   try {
     const capture = await PageCapture.open();
     session = new RecordingSession(capture, App._newClientRef());
-    // What is said before the recorder has begun is in no file.
+    // The clock starts with the recorder: earlier sound is in no file.
     session.stopClock();
-    await capture.begin(session, { changed: () => void session.recorder.lookAgain(), heldBySystem: () => heldChanged(session) });
+    await capture.begin(session, { changed: () => void session.recorder.check(), heldBySystem: () => heldChanged(session) });
     session.resumeClock();
   } catch (error) {
-    // Another app has the microphone, perhaps a call: no permission is missing.
+    // NotReadableError: another app, perhaps a call, uses the microphone. No permission is missing.
     const isTaken = (error as Error).name === 'NotReadableError';
     return void showError(isTaken ? 'start-fail' : 'mic-blocked', { detail: messageOf(error) });
   }
   begin(session, from);
-  // One that others have open already may be held by a call.
+  // A microphone that was open before may be muted already, by a call.
   heldChanged(session);
   void warnOfLowStorage();
 }
@@ -70,7 +70,7 @@ export async function startNative(): Promise<void> {
     capture = await openNative();
   } catch (error) {
     showError('start-fail', { detail: messageOf(error) });
-    return lookForStray();
+    return checkForStray();
   }
   if (!capture) return;
   shellRecorder.unended = null;
@@ -79,15 +79,15 @@ export async function startNative(): Promise<void> {
   begin(session, from);
 }
 
-/** Whatever the shell has answered, it may record all the same. */
-const lookForStray = () => void import('./in-shell/stale-recording').then(({ checkLater }) => checkLater());
+/** A shell that has reported a failure may still be recording. */
+const checkForStray = () => void import('./in-shell/stray-check').then(({ checkLater }) => checkLater());
 
-/** What the shell doesn't know of a recording outlives the page. */
+/** Stores the data that the shell doesn't have of a recording: they must outlive the page. */
 export function noteSession({ capture: { nativeId }, clientRef, owner, marks }: RecordingSession): void {
   if (nativeId) noteNative(nativeId, { clientRef, owner, marks });
 }
 
-/** `from` is where the user was when they wanted it: whoever has gone elsewhere meanwhile, or opened something, stays there. */
+/** `from` is the view where the user started the recording. One who has left it since, or opened a sheet, stays there. */
 function begin(session: RecordingSession, from: string | null): void {
   notices.clear();
   const holds = [holdReload('recording'), holdKeepAlive()];
@@ -100,12 +100,12 @@ function begin(session: RecordingSession, from: string | null): void {
   void captions.start(microphone ? { microphone } : { native: true });
 }
 
-/** Done: the user is back at the list at once; the rest happens behind. */
+/** Ends the recording. The list is shown at once; saving and upload go on in the background. */
 export async function finishRecording(): Promise<void> {
   const session = currentRecording();
   if (!session) return;
   const removePlaceholder = pending.placeholder({ nativeId: session.capture.nativeId, owner: session.owner, kept: () => session.kept });
-  session.words = lastWords(session);
+  session.captionsEnded = endCaptions(session);
   end(session);
   toast(`${whereIs(session.kept, 'ended')} · 正在转写`);
   try {
@@ -115,12 +115,12 @@ export async function finishRecording(): Promise<void> {
   } finally {
     removePlaceholder();
     session.release();
-    // What wasn't sent stays with the shell, and has its own row from now on.
+    // A recording that wasn't sent has its own row from now on.
     emit('offline-changed');
   }
 }
 
-/** Ends the recording and keeps nothing of it. */
+/** Ends the recording and deletes its sound. */
 export async function cancelRecording(): Promise<void> {
   const session = currentRecording();
   if (!session) return;
@@ -129,7 +129,7 @@ export async function cancelRecording(): Promise<void> {
     await Promise.all([noteEnding(session.capture.discard()), captions.stop()]);
   } catch (error) {
     telemetry('rec_cancel_fail', 'warn', messageOf(error));
-    lookForStray();
+    checkForStray();
   } finally {
     session.release();
   }
@@ -142,18 +142,18 @@ function end(session: RecordingSession): void {
   setCurrentRecording(null);
   notices.clear();
   App._setRecBtn(false);
-  // Done may be pressed in the notification: that turns no other page.
+  // "Done" in the shell's notification must not switch any other view.
   if (['transcript', 'rec'].includes(activeView() ?? '')) App._switchTo('rec');
-  // Also in the list, where no view changes.
+  // In the list no view changes, but its content does.
   noteChange();
-  // The list's own controls of a recording have gone with it.
+  // The focused control may have gone with the recording.
   if (focused?.closest('.kx-recrow-actions')) focusHeading(viewElement('rec'));
 }
 
-async function lastWords(session: RecordingSession): Promise<void> {
-  session.draft = captions.text();
-  // The sound is sent, whatever fails here.
-  session.draft = await captions.stop().catch(() => session.draft);
+async function endCaptions(session: RecordingSession): Promise<void> {
+  session.liveText = captions.text();
+  // Failing captions must not hold up the upload.
+  session.liveText = await captions.stop().catch(() => session.liveText);
 }
 
 export function togglePause(): void {
@@ -162,7 +162,7 @@ export function togglePause(): void {
   const isPause = !session.recorder.isPaused;
   vibrate(10);
   telemetry(isPause ? 'rec_pause' : 'rec_resume', 'info', `${session.kind} ${isPause ? 'pause' : 'resume'}`);
-  void session.recorder.want(isPause ? 'paused' : 'recording');
+  void session.recorder.request(isPause ? 'paused' : 'recording');
 }
 
 export function vibrate(ms: number): void {

@@ -4,12 +4,12 @@ import { leaveAfter } from '../core/ui/leave-after';
 
 const SHOWN_MS = 6000;
 
-let told = false;
+let wasShown = false;
 
-/** Says once, wherever the user is, that interrupted recordings were saved. */
+/** Says once, over any view, that interrupted recordings were saved. */
 export function showRecovered(count: number): void {
-  if (told || count === 0) return;
-  told = true;
+  if (wasShown || count === 0) return;
+  wasShown = true;
   const element = document.createElement('div');
   element.dataset.kxOverlay = 'native-recovered-toast';
   element.className = 'recovered-toast';

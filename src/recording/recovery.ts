@@ -3,7 +3,7 @@ import { whenUserLeaves } from '../net';
 import { recoverFromPages } from './in-page/page-recovery';
 import { recoverByHand, recoverFromShell, recoverLater } from './in-shell/shell-recovery';
 
-// What a killed page or app has left behind is finished and sent at the next start, without asking.
+// Finishes and uploads the recordings of a killed page or app at the next start, without asking.
 
 const FIRST_RUN_MS = 2500;
 
@@ -16,11 +16,15 @@ declare global {
 }
 
 export function installRecovery(): void {
-  publish({ __kxShowNativeRecovery: recoverByHand, __kxAutoFinalizeRecoverable: recoverFromShell, __kxNativeRecoveryCheck: recoverFromShell });
+  publish({
+    __kxShowNativeRecovery: recoverByHand,
+    __kxAutoFinalizeRecoverable: recoverFromShell,
+    __kxNativeRecoveryCheck: recoverFromShell,
+  });
   setTimeout(() => {
     void recoverFromShell();
     void recoverFromPages();
   }, FIRST_RUN_MS);
-  // What the shell has of the next user was left alone until now.
+  // The shell may also have recordings of the next user.
   whenUserLeaves(recoverLater);
 }

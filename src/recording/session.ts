@@ -5,44 +5,44 @@ import type { NativeCapture } from './in-shell/native-capture';
 
 /** The shortest time between two marks. */
 const MARK_GAP_SEC = 2;
-/** The recorder may measure in whole seconds. */
+/** Some recorders measure in whole seconds. */
 const TOLERANCE_SEC = 1.5;
 
 /**
- * One recording, from its start until its upload has ended. Everything that belongs to it lives here, so that a
- * recording started meanwhile never reads or changes it.
+ * One recording, from its start until its upload has ended. All of its state lives here, out of reach of the next
+ * recording, which may start during the upload.
  */
 export class RecordingSession {
   /**
-   * When it began, moved forward by every pause: the clock is "now minus this". Both are times since the page was
-   * opened; the phone's own clock may be set anew in the middle of a meeting.
+   * The start, moved forward by each pause: the clock shows "now minus this". Times come from `performance.now()`, for
+   * the phone's clock may be changed during a meeting.
    */
   private startedAt = performance.now();
   /** When the clock was stopped: by a pause, a lost microphone or the end of the recording. */
   private stoppedAt: number | null = null;
-  /** The recorder's last number of seconds, and the clock's when it was asked. */
+  /** The last length that the recorder has reported, and the clock's reading when it was asked. */
   private measured = 0;
   private lookedAt = 0;
-  /** What the recorder does, and what the user wants of it. */
+  /** The recorder's state, and the user's requests to it. */
   readonly recorder: Follower;
-  /** The page's own; the shell keeps what it records. */
+  /** The page's copy of the sound on disk; absent when the shell records. */
   copy?: RecordersCopy;
-  /** Lets go of what kept the app alive for this recording. */
+  /** Ends the holds that keep the app alive for this recording. */
   release: () => void = () => undefined;
-  /** Seconds into the recording that the user marked. */
+  /** The moments that the user has marked, in seconds. */
   readonly marks: number[] = [];
-  /** The live captions, sent along as a first transcript. */
-  draft = '';
-  /** Resolves when the last captions are in the draft. */
-  words = Promise.resolve();
-  /** What was spoken, as far as a language detection has found out. */
+  /** The text of the live captions, uploaded as a first transcript. */
+  liveText = '';
+  /** Resolves when `liveText` is complete. */
+  captionsEnded = Promise.resolve();
+  /** The spoken language, where it was detected. */
   language = 'zh';
 
   constructor(
     readonly capture: PageCapture | NativeCapture,
-    /** The service answers a second upload under the same key with the record that it already has. */
+    /** The upload key: the service answers a second upload under it with the record of the first. */
     readonly clientRef: string,
-    /** Whose recording it is, whoever is signed in when it ends. */
+    /** The user at the start: another one may be signed in at the end. */
     readonly owner = recordingOwner(),
   ) {
     this.recorder = new Follower(capture, () => this.seconds());
@@ -56,7 +56,7 @@ export class RecordingSession {
     return Math.max(0, ((this.stoppedAt ?? performance.now()) - this.startedAt) / 1000);
   }
 
-  /** How much of it the next start would find. */
+  /** How much of the sound would survive the end of the app. */
   get kept(): Kept {
     return keptOf(this.seconds(), this.copy?.savedSec());
   }
@@ -65,7 +65,7 @@ export class RecordingSession {
     return this.stoppedAt === null;
   }
 
-  /** The system has taken the page's microphone away for a while, perhaps for a call: nothing is heard. */
+  /** The system has muted the page's microphone, perhaps for a call. */
   get isHeld(): boolean {
     return this.recorder.state === 'recording' && Boolean(this.capture.microphone?.getAudioTracks()[0]?.muted);
   }
@@ -74,20 +74,20 @@ export class RecordingSession {
     this.stoppedAt ??= performance.now();
   }
 
-  /** Lets the clock go on where it stood. */
+  /** Continues the clock where it was stopped: the pause doesn't count. */
   resumeClock(): void {
     if (this.stoppedAt !== null) this.startedAt += performance.now() - this.stoppedAt;
     this.stoppedAt = null;
   }
 
-  /** Lets it go on as if it had never stood. */
+  /** Continues the clock as if it had never been stopped. */
   keepClock(): void {
     this.stoppedAt = null;
   }
 
   /**
-   * Takes over a length that the recorder itself has measured, at some time since the clock stood at `askedAt`. Some count
-   * in steps of many seconds: a number is only known to be newer than the look before.
+   * Corrects the clock by the recorder's own length, measured since the clock showed `askedAt`. Some recorders count in
+   * steps of many seconds: a new number only tells that it was reached after the question before.
    */
   correctClock(seconds: number, askedAt = this.seconds()): void {
     const { measured, lookedAt } = this;
@@ -98,7 +98,7 @@ export class RecordingSession {
     this.lookedAt = seconds;
   }
 
-  /** Marks the present moment; null when the last mark is only just past. */
+  /** Marks the present moment, and returns it; null right after another mark. */
   mark(): number | null {
     const second = Math.round(this.seconds());
     const last = this.marks.at(-1);

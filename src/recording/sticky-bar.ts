@@ -3,7 +3,7 @@ import { App, fmtDur, icon, on } from '../core';
 import { whileRecording } from './clock';
 import { labelOf } from './record-row';
 
-/** Says on every other view that a recording runs; a tap leads back to it. */
+/** Shows on every other view that a recording runs; a tap opens the recording view. */
 export function installStickyBar(): void {
   const bar = document.createElement('button');
   bar.id = 'kxRecSticky';

@@ -1,21 +1,21 @@
 import { activeView, on, viewOf } from '../core';
 import { isRecorderBusy } from './in-shell/shell-recorder';
 
-// A conversation or an interpretation that is open has the microphone.
+// An open conversation or interpretation uses the microphone.
 
 const isTalking = () => viewOf(activeView())?.talking ?? false;
 
-/** Merging is heavy for a phone; nothing that is being captured, or just saved, may suffer from it. */
+/** Finishing old recordings is heavy work for a phone: it waits while sound is captured or being saved. */
 export const isCapturing = () => isRecorderBusy() || isTalking();
 
-export function whenNobodyTalks(): Promise<void> {
+export function whenTalkEnds(): Promise<void> {
   return new Promise((resolve) => {
-    const look = () => {
+const check = () => {
       if (isTalking()) return;
       off();
       resolve();
     };
-    const off = on('view-entered', look);
-    look();
+    const off = on('view-entered', check);
+    check();
   });
 }

@@ -10,7 +10,8 @@ const payload: NativeUploadPayload = { id: 'one', title: '没能转写的', dura
 const titles = () => [...document.querySelectorAll('.error-card h2')].map(({ textContent }) => textContent);
 
 const answer = (status: number, code: string, message: string) => {
-  window.KestroNative = { uploadRecording: async () => ({ ok: true, status, body: JSON.stringify({ ok: false, error: { code, message } }) }) };
+  const body = JSON.stringify({ ok: false, error: { code, message } });
+  window.KestroNative = { uploadRecording: async () => ({ ok: true, status, body }) };
 };
 
 beforeEach(() => {
@@ -18,7 +19,7 @@ beforeEach(() => {
   window.fetch = async () => Response.json({ ok: false, error: { code: 'NOT_FOUND' } });
 });
 
-test('whoever has signed in since hears nothing of an upload of the one before that fails', async () => {
+test('the next user isn’t told of a failed upload of the user before', async () => {
   localStorage.setItem('kestro_user', '{"id":"next"}');
   answer(403, 'FORBIDDEN', '没有上传权限');
   await upload('native', payload, { owner: 'before' });
@@ -28,9 +29,9 @@ test('whoever has signed in since hears nothing of an upload of the one before t
 
 test.each([
   ['a fault of the service', [500, 'INTERNAL', '语音转写服务失败'], { failed: false, terminal: false }, undefined],
-  ['a right that is missing', [403, 'FORBIDDEN', '没有上传权限'], { failed: true, terminal: false }, '这段录音没能上传'],
+  ['a missing permission', [403, 'FORBIDDEN', '没有上传权限'], { failed: true, terminal: false }, '这段录音没能上传'],
   ['silence', [500, 'ASR', 'empty transcript'], { failed: true, terminal: true }, '未识别到语音'],
-] as const)('the first try judges as every later one does: %s', async (_, refusal, state, title) => {
+] as const)('the first try treats a refusal like every later one: %s', async (_, refusal, state, title) => {
   const [status, code, message] = refusal;
   answer(status, code, message);
   expect(await upload('native', { ...payload, id: code }, {})).toBe(false);

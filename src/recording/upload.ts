@@ -1,32 +1,38 @@
 import { activeView, App, classifyError, isTerminalError, showError, telemetry, toast, viewOf, type Recording } from '../core';
-import { DRAFT_LENGTH, isOwn, isSafe, offlineQueue, reasonOf, recordingOwner, stopAfter, verdictOf, whereIs, type NativeUploadPayload, type SendOptions, type Unsent, type WebUploadPayload } from '../pipeline';
+import { DRAFT_LENGTH, isOwn, isSafe, offlineQueue, reasonOf, recordingOwner, stopAfter, verdictOf, whereIs } from '../pipeline';
+import type { NativeUploadPayload, SendOptions, Unsent, WebUploadPayload } from '../pipeline';
 import type { RecordingSession } from './session';
 
-// What the uploads of the page and of the shell have in common: what they send along, and what their user hears.
+// Shared by the uploads of the page and of the shell: the data sent with the sound, and the messages to the user.
 
-/** The created record; false when it failed (the user was told); undefined when there was nothing to send. */
+/** The created record; false after a failure that the user was told of; undefined when there was nothing to send. */
 export type UploadResult = Recording | false | undefined;
 
-/** What belongs to the recording that was just stopped. An older recording has none of it. */
-export type Origin = Pick<RecordingSession, 'clientRef' | 'owner' | 'marks' | 'draft' | 'language' | 'copy'>;
+/** The session's data for the upload. A recording that was recovered without its session has none. */
+export type Origin = Pick<RecordingSession, 'clientRef' | 'owner' | 'marks' | 'liveText' | 'language' | 'copy'>;
 
 export const TITLE = '本机录音';
 
-export const draftOf = (origin?: Pick<Origin, 'draft'>) => origin?.draft.trim().slice(0, DRAFT_LENGTH) ?? '';
+/** The live text, in the length that the service takes. */
+export const cutLiveText = (text = '') => text.trim().slice(0, DRAFT_LENGTH);
 
 export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
-/** Sends a recording, shows what the service has made of it, and tells its user why it has to wait. */
-export async function upload(type: 'web' | 'native', payload: WebUploadPayload | NativeUploadPayload, options: Omit<SendOptions, 'whenSafe'>): Promise<Recording | false> {
+/** Uploads a recording and opens the created record, or tells the user why the upload has to wait. */
+export async function upload(
+  type: 'web' | 'native',
+  payload: WebUploadPayload | NativeUploadPayload,
+  options: Omit<SendOptions, 'whenSafe'>,
+): Promise<Recording | false> {
   let closeCard = () => {};
   const answer = await offlineQueue.send(type, payload, { ...options, whenSafe: () => closeCard() });
   if (!answer) return false;
   if ('kept' in answer) {
-    // Somebody else may have signed in since.
+    // Another user may have signed in since.
     if (!recordingOwner() || isOwn(options.owner)) closeCard = tellUnsent(answer, payload.client_ref);
     return false;
   }
-  // Whoever has signed out during the upload finds it in the list; the next person must not.
+  // A user who has signed out during the upload finds the record in the list; the next user must not see it.
   if (isOwn(options.owner)) {
     App._freshRecId = answer.id;
     void makeOpen(answer.id);
@@ -36,14 +42,14 @@ export async function upload(type: 'web' | 'native', payload: WebUploadPayload |
 
 async function makeOpen(id: string): Promise<void> {
   await App.loadList({ silent: true }).catch(() => undefined);
-  // Nobody's page is turned under the finger.
+  // A record that is being read must not be replaced by another one.
   if (!viewOf(activeView())?.reading) await App.setActive(id, { silent: true });
 }
 
-/** What it gives takes a card down that holds only as long as the recording isn't stored. */
+/** Returns a function that closes the card about an unsaved recording, for the time when the disk has it. */
 function tellUnsent({ error, kept }: Unsent, clientRef: string): () => void {
   const named = classifyError(reasonOf(error), 'recording');
-  // The recording exists: whatever permission the service speaks of, it isn't the microphone's.
+  // A "permission" error from the service can't mean the microphone: the recording exists.
   const kind = named === 'mic-blocked' ? 'unknown' : named;
   const stopped = stopAfter(verdictOf(error));
   const detail = messageOf(error).slice(0, 300);
@@ -51,7 +57,13 @@ function tellUnsent({ error, kept }: Unsent, clientRef: string): () => void {
     const place = `录音还没有上传，${whereIs(kept, 'waiting')}。`;
     return stopped === 'terminal'
       ? showError('refused', { preserved: false, subOverride: `${place}服务没有接受它，请在录音库里导出原音。`, detail })
-      : showError(kind, { preserved: false, subOverride: `${place}清理存储空间后会自动保存。`, primaryLabel: '重试', onPrimary: () => void offlineQueue.sendNow(clientRef), detail });
+      : showError(kind, {
+        preserved: false,
+        subOverride: `${place}清理存储空间后会自动保存。`,
+        primaryLabel: '重试',
+        onPrimary: () => void offlineQueue.sendNow(clientRef),
+        detail,
+      });
   }
   if (!stopped) {
     toast('网络不稳 · 原音已存本机，正在自动重传，好了会通知你');

@@ -8,10 +8,10 @@ const SAMPLE_MS = 60;
 
 let drawing = false;
 let levels: { height: number; mark: boolean }[] = [];
-let of: RecordingSession | null = null;
-let marks = 0;
+let drawnSession: RecordingSession | null = null;
+let drawnMarks = 0;
 
-/** Lets the sound of the last seconds run through the canvas from right to left, for as long as it is in view and the recording goes on. */
+/** Draws the level of the last seconds, moving from right to left, while the recording runs and its view is open. */
 export function drawWaveform(canvas: HTMLCanvasElement): void {
   if (drawing) return;
   drawing = true;
@@ -24,19 +24,19 @@ export function drawWaveform(canvas: HTMLCanvasElement): void {
       drawing = false;
       return;
     }
-    if (session !== of) [levels, of, marks] = [[], session, session.marks.length];
+    if (session !== drawnSession) [levels, drawnSession, drawnMarks] = [[], session, session.marks.length];
     const { isRunning } = session;
-    // What stands still is drawn once more.
+    // A paused recording is drawn once more, in the quiet colour.
     drawing = isRunning;
-    // A frame only when there is something new: over a long meeting the others would cost battery for nothing.
+    // One frame for each sample: at the full frame rate, a long meeting would drain the battery.
     if (isRunning) setTimeout(() => requestAnimationFrame(frame), SAMPLE_MS);
 
     const width = canvas.clientWidth;
     const height = canvas.clientHeight;
     const room = Math.floor(width / STEP);
     if (isRunning) {
-      levels.push({ height: Math.sqrt(Math.min(1, session.capture.level() ?? 0)), mark: session.marks.length > marks });
-      marks = session.marks.length;
+      levels.push({ height: Math.sqrt(Math.min(1, session.capture.level() ?? 0)), mark: session.marks.length > drawnMarks });
+      drawnMarks = session.marks.length;
       levels.splice(0, levels.length - room);
     }
 

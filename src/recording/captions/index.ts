@@ -6,7 +6,7 @@ import { emptyCaptions } from './state';
 
 declare module '../../core/events' {
   interface AppEvents {
-    /** A recording has its captions, or is about to lose them. */
+    /** The captions of a recording have started, or are about to end. */
     'captions-started': void;
     'captions-stopping': void;
   }
@@ -14,19 +14,19 @@ declare module '../../core/events' {
 
 const state = emptyCaptions();
 let session: CaptionSession | null = null;
-/** Counts the starts and stops: a start whose code comes after its recording has ended does nothing. */
-let turn = 0;
+/** Grows with each start and stop: code that loads after its recording has ended must not open captions. */
+let generation = 0;
 
-/** The live captions of the running recording. Nothing here ever fails or delays a recording. */
+/** The live captions of the running recording. Their faults never stop or delay a recording. */
 export const captions = {
-  /** Starts them for a new recording. Whatever an earlier one still waits for ends now. */
+  /** Starts the captions of a new recording, and closes those of the one before. */
   async start(options: CaptionOptions = {}): Promise<void> {
-    const own = ++turn;
+    const started = ++generation;
     session?.close();
     session = null;
     Object.assign(state, emptyCaptions());
     const part = await fetchAhead(() => import('./session'));
-    if (!part || own !== turn) return;
+    if (!part || started !== generation) return;
     session = new part.CaptionSession(state);
     const opening = session.open(options);
     emit('captions-started');
@@ -41,23 +41,27 @@ export const captions = {
     state.paused = false;
   },
 
-  /** The microphone is free at once. Resolves with the recording's text when the last words are in, after 2.5 s at most. */
+  /** Frees the microphone at once. Resolves with the recording's text when the last sentence is in, after 2.5 s at most. */
   async stop(): Promise<string> {
-    turn++;
+    generation++;
     emit('captions-stopping');
     return session?.finish() ?? '';
   },
 
-  /** Hands on the recording's sound until the signal aborts: a second capture is refused by some phones. False when there is none. */
-  listen: (onFrame: (frame: Pcm, sampleRate: number) => void, signal: AbortSignal): boolean => session?.listen(onFrame, signal) ?? false,
+  /**
+   * Passes the recording's sound to `onFrame` until the signal aborts: some phones refuse a second capture. False when the
+   * captions have no sound.
+   */
+  listen: (onFrame: (frame: Pcm, sampleRate: number) => void, signal: AbortSignal): boolean =>
+    session?.listen(onFrame, signal) ?? false,
 
-  /** Finished text and the sentence under way. */
+  /** Finished text and the unfinished sentence. */
   text: (): string => state.finalText + state.partialText,
 
-  /** Offers text that another stream has recognised; taken only while the captions' own recogniser is silent. */
+  /** Offers text that another stream has recognised. It is taken only while the captions' own recogniser is silent. */
   acceptSourceFallback: (text: string, final: boolean): boolean => session?.accept(text, final) ?? false,
 
-  /** Shows what live interpretation has written into the state. */
+  /** Shows the translation that live interpretation has written into the state. */
   repaint: (): void => session?.draw(),
 
   _state: state,

@@ -5,7 +5,7 @@ test.each([
   ['sentences', '我们先回顾上周的结论，再看今天要定的三件事。'.repeat(60)],
   ['English', 'Let us look at version 2.5 first. '.repeat(60)],
   ['speech without any end', '嗯'.repeat(3000)],
-])('%s: paragraphs keep every letter, and stay as they are while the text grows', (_, text) => {
+])('%s: paragraphs keep every letter, and don’t change while the text grows', (_, text) => {
   let before: string[] = [];
   for (let length = 0; length <= text.length; length += 7) {
     const now = paragraphsOf(text.slice(0, length));

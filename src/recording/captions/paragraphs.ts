@@ -3,8 +3,8 @@ const LENGTH = 120;
 const SENTENCE_END = /[。！？!?…]["”’」』）)]*|\.(?=\s)/g;
 
 /**
- * Cuts growing text into paragraphs that never change again once the next one has begun: people read them more easily
- * than a wall of words, and only the last one has to be laid out anew.
+ * Splits growing text into paragraphs. Only the last one ever changes, so that the browser needn't lay out the others
+ * again.
  */
 export function paragraphsOf(text: string): string[] {
   const paragraphs: string[] = [];
@@ -12,7 +12,7 @@ export function paragraphsOf(text: string): string[] {
   while (text.length - start > LENGTH) {
     SENTENCE_END.lastIndex = start + LENGTH;
     const end = SENTENCE_END.exec(text);
-    // Speech without an end of a sentence has to be cut somewhere.
+    // Speech without a sentence end is cut at a fixed length.
     const cut = end && end.index < start + 5 * LENGTH ? SENTENCE_END.lastIndex : start + 5 * LENGTH;
     if (cut >= text.length) break;
     paragraphs.push(text.slice(start, cut));

@@ -10,25 +10,25 @@ import { drawCaptions } from './view';
 
 const NO_RESULT_MS = 15_000;
 const LAST_WORDS_MS = 2500;
-/** While the recogniser has spoken this recently, nobody else's text is taken. */
+/** After a result of the recogniser, text of other streams is refused for this long. */
 const RECENT_MS = 4000;
 
-const inWords = (facts: object) => Object.entries(facts).map(([name, value]) => `${name}=${value}`).join(' ');
+const asText = (facts: object) => Object.entries(facts).map(([name, value]) => `${name}=${value}`).join(' ');
 
-/** The captions of one recording. Everything it opens ends with it, and once closed it changes nothing any more. */
+/** The captions of one recording. Closing them also closes their audio and socket, and stops all changes to the state. */
 export class CaptionSession {
   private readonly scope = new AbortController();
   private readonly signal = this.scope.signal;
-  /** Ends at stop, while the socket still brings the last words. */
+  /** Aborted at stop, while the socket still delivers the last sentence. */
   private readonly capture = new AbortController();
   private speech?: SpeechSocket;
   private source?: CaptionSource;
   private readonly listeners = new Set<(frame: Pcm, sampleRate: number) => void>();
   private finished?: Promise<string>;
   private text = '';
-  private heard = false;
-  /** There is no sound to be had. */
-  private deaf = false;
+  private hasText = false;
+  /** The audio source couldn't be opened. */
+  private hasNoSound = false;
   private unavailable = false;
   private lastResultAt = performance.now();
 
@@ -37,27 +37,27 @@ export class CaptionSession {
     this.draw();
   }
 
-  /** Never fails: a recording goes on without captions. */
+  /** Never rejects: the recording goes on without captions. */
   async open(options: CaptionOptions): Promise<void> {
     try {
       this.source = await openSource(options, (frame) => this.send(frame), this.capture.signal);
     } catch (error) {
       if (this.capture.signal.aborted) return;
-      this.deaf = true;
+      this.hasNoSound = true;
       telemetry('stream_audio_fail', 'warn', String(error).slice(0, 200));
       track('asr', 'stream_audio_fail', { error: String(error).slice(0, 200) });
       return this.showUnavailable();
     }
     if (this.capture.signal.aborted) return;
-    telemetry('stream_audio_ready', 'info', `sampleRate=${this.source.sampleRate} ${inWords(this.source.report())}`);
+    telemetry('stream_audio_ready', 'info', `sampleRate=${this.source.sampleRate} ${asText(this.source.report())}`);
     this.connect(this.source.sampleRate);
     const watchdog = setTimeout(() => this.missResult(), NO_RESULT_MS);
     this.capture.signal.addEventListener('abort', () => clearTimeout(watchdog), { once: true });
   }
 
   /**
-   * Ends the capture at once and gives the recogniser a moment for the sentence under way. Resolves with the text of
-   * this recording, whatever has been started since.
+   * Ends the capture at once and gives the recogniser a moment for the last sentence. Resolves with the text of this
+   * recording, even when the next one has started.
    */
   finish(): Promise<string> {
     this.finished ??= this.finishOnce();
@@ -70,7 +70,7 @@ export class CaptionSession {
     this.scope.abort();
   }
 
-  /** Takes text that live interpretation has recognised, once the recogniser itself has fallen silent. */
+  /** Takes text that live interpretation has recognised, while the captions' own recogniser is silent. */
   accept(text: string, final: boolean): boolean {
     if (this.capture.signal.aborted || !text || performance.now() - this.lastResultAt <= RECENT_MS) return false;
     const repeated = final && this.state.finalText.endsWith(text);
@@ -80,7 +80,7 @@ export class CaptionSession {
   }
 
   listen(onFrame: (frame: Pcm, sampleRate: number) => void, signal: AbortSignal): boolean {
-    if (this.deaf || this.capture.signal.aborted) return false;
+    if (this.hasNoSound || this.capture.signal.aborted) return false;
     this.listeners.add(onFrame);
     signal.addEventListener('abort', () => this.listeners.delete(onFrame), { once: true });
     return true;
@@ -120,20 +120,20 @@ export class CaptionSession {
     const all = odJoinSeg(finalText, text);
     if (final) this.state.finalText = all;
     this.state.partialText = final ? '' : all.slice(finalText.length);
-    this.heard = true;
+    this.hasText = true;
     this.unavailable = false;
     this.draw();
   }
 
   private lost({ code, attempt, delayMs }: LostConnection): void {
     telemetry('rt_ws_reconnect', 'warn', `n=${attempt} delay=${delayMs} code=${code}`);
-    if (!this.heard) this.failed('rt_ws_close_early', `code=${code}`);
+    if (!this.hasText) this.failed('rt_ws_close_early', `code=${code}`);
   }
 
   private missResult(): void {
-    if (this.heard) return;
+    if (this.hasText) return;
     const facts: { [fact: string]: unknown } = { ...this.source!.report(), ws: this.speech!.state };
-    this.failed('rt_no_result', inWords(facts));
+    this.failed('rt_no_result', asText(facts));
     if (facts.path !== 'native') track('asr', 'asr_no_result', facts);
   }
 

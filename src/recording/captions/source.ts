@@ -1,10 +1,11 @@
 import { telemetry } from '../../core';
-import { capturePcm, listenToShell, openMicrophone, peakOf, rememberRawCapture, SpeechLevel, wantsRawCapture, type Pcm, type ZeroGate } from '../../core/media';
+import { capturePcm, listenToShell, openMicrophone, peakOf, rememberRawCapture, SpeechLevel, wantsRawCapture } from '../../core/media';
+import type { Pcm, ZeroGate } from '../../core/media';
 import { track } from '../../core/telemetry/track';
 import { injected } from '../../shell';
 
 export interface CaptionOptions {
-  /** The recording's own microphone. A second capture is refused by some devices, or stays silent. */
+  /** The recording's own microphone: some devices refuse a second capture, or keep it silent. */
   microphone?: MediaStream;
   /** The shell records. */
   native?: boolean;
@@ -12,7 +13,7 @@ export interface CaptionOptions {
 
 export interface CaptionSource {
   sampleRate: number;
-  /** How the capture is doing, for the operators. */
+  /** Figures about the capture, for telemetry. */
   report(): { [fact: string]: unknown };
 }
 
@@ -40,7 +41,15 @@ async function fromMicrophone(shared: MediaStream | undefined, onFrame: (frame: 
   }, signal);
   return {
     sampleRate,
-    report: () => ({ path, peak: level.peak, ctx: state(), sr: sampleRate, zr: level.zeroRatio ?? 'n/a', raw: level.raw, g: level.gain.toFixed(1) }),
+    report: () => ({
+      path,
+      peak: level.peak,
+      ctx: state(),
+      sr: sampleRate,
+      zr: level.zeroRatio ?? 'n/a',
+      raw: level.raw,
+      g: level.gain.toFixed(1),
+    }),
   };
 }
 
@@ -48,7 +57,7 @@ function isLive(stream?: MediaStream): stream is MediaStream {
   return stream?.getAudioTracks().some(({ readyState }) => readyState === 'live') ?? false;
 }
 
-/** What was cut is lost; the next recording asks for the microphone without the processing that cuts. */
+/** The system's noise gate has cut speech to zeros. The next recording asks for an unprocessed microphone. */
 function reportZeroGate({ ratio, peak }: ZeroGate, wasRaw: boolean): void {
   rememberRawCapture();
   telemetry('capture_gate_detected', 'warn', `zr=${ratio}% peak=${peak} raw=${wasRaw}`);

@@ -1,13 +1,13 @@
-/** The text of the recording under way, read live by others. One object for the page's life, updated in place. */
+/** The text of the running recording. Other features read this one object, which is updated in place. */
 export interface CaptionState {
-  /** All finished sentences, with nothing between them. */
+  /** All finished sentences, joined without a separator. */
   finalText: string;
-  /** The sentence being spoken; each new guess takes the place of the one before. */
+  /** The unfinished sentence; each new guess replaces the last one. */
   partialText: string;
-  /** The same for the translation line, which live interpretation writes. */
+  /** The same for the translation, which live interpretation writes. */
   transFinalText: string;
   transPartialText: string;
-  /** Live interpretation is on: the translation line is shown. */
+  /** Live interpretation is on: the translation is shown. */
   translating: boolean;
   paused: boolean;
 }

@@ -11,24 +11,24 @@ const UNAVAILABLE = '实时字幕暂不可用，录音结束后会完整转写';
 export function drawCaptions(state: CaptionState, unavailable: boolean): void {
   const host = document.getElementById('kxStreamText');
   if (!host) return;
-  const said = state.finalText + state.partialText !== '';
+  const hasText = state.finalText + state.partialText !== '';
   const translated = state.translating && (state.transFinalText + state.transPartialText).trim() !== '';
   host.classList.toggle('is-bilingual', translated);
-  const source = said ? words(state.finalText, state.partialText) : words('', UNAVAILABLE);
+  const source = hasText ? paragraphs(state.finalText, state.partialText) : paragraphs('', UNAVAILABLE);
   render(
-    html`${said || unavailable ? html`<div class="kx-stream-src">${source}</div>` : nothing}${translated
-      ? html`<div class="kx-stream-trg">${words(state.transFinalText, state.transPartialText)}</div>`
+    html`${hasText || unavailable ? html`<div class="kx-stream-src">${source}</div>` : nothing}${translated
+      ? html`<div class="kx-stream-trg">${paragraphs(state.transFinalText, state.transPartialText)}</div>`
       : nothing}`,
     host,
   );
   for (const pane of $$('.kx-stream-src, .kx-stream-trg', host)) follow(pane);
 }
 
-/** The sentence under way ends the last paragraph. */
-function words(final: string, partial: string) {
-  const paragraphs = paragraphsOf(final);
-  return paragraphs.map(
-    (text, index) => html`<p>${text ? html`<span class="final">${text}</span>` : nothing}${partial && index === paragraphs.length - 1
+/** The unfinished sentence stands at the end of the last paragraph. */
+function paragraphs(final: string, partial: string) {
+  const texts = paragraphsOf(final);
+  return texts.map(
+    (text, index) => html`<p>${text ? html`<span class="final">${text}</span>` : nothing}${partial && index === texts.length - 1
         ? html`<span class="partial">${partial}</span>`
         : nothing}</p>`,
   );

@@ -5,7 +5,7 @@ import { injected } from '../../shell';
 import { currentRecording } from '../current';
 import { notices, type NoticeTone } from '../notices';
 import type { RecordingSession } from '../session';
-import { LOW_STORAGE, tellElsewhere } from '../warnings';
+import { LOW_STORAGE, warnOnOtherViews } from '../warnings';
 import { bannerFor, micQualityState, storageLevel, unsavedBanner, type Banner } from './rules';
 import { SignalWatch } from './signal-watch';
 import './guard.css';
@@ -14,11 +14,11 @@ const POLL_MS = 3000;
 /** 16 kHz, 16 bits, mono: what the shell's recorder writes. */
 const BYTES_PER_SEC = 32_000;
 const NOTICE = 'od-rec-guard';
-/** The service takes nothing longer, nor a larger file. Told a quarter of an hour before, a meeting can go on as another recording. */
+/** Warns a quarter of an hour before the recording is too long or too large for the service. */
 const LONG_SEC = Math.min(UPLOAD_LIMITS.maxSec, UPLOAD_LIMITS.maxBytes / BYTES_PER_SEC) - 900;
 const LONG = 'kx-long';
 
-/** Watches a recording's storage and microphone, and says at most one thing about them at a time. */
+/** Watches a recording's storage and microphone, and shows at most one banner about them. */
 class Guard {
   private readonly microphone = new SignalWatch();
   private shown: Banner['kind'] | null = null;
@@ -35,16 +35,16 @@ class Guard {
     const { session } = this;
     const { recorder } = session;
     if (recorder.state !== 'recording') {
-      this.microphone.forget();
-      // The stop banner explains this very pause. The others say that the recording goes on.
+      this.microphone.reset();
+      // The stop banner explains the pause, and stays. The others say that the recording continues, and go.
       if (this.shown !== 'stop' || recorder.hasEnded) this.show(isSafe(session.kept) ? null : unsavedBanner(session.kept));
       return;
     }
     if (session.seconds() > LONG_SEC && !notices.has(LONG)) {
       notices.show(LONG, '录音快到单条上限 · 请点「完成」保存，再开始新的录音');
-      tellElsewhere(session);
+      warnOnOtherViews(session);
     }
-    const microphone = this.microphone.look();
+    const microphone = this.microphone.poll();
     const storage = storageLevel(await freeStorage(), BYTES_PER_SEC);
     if (session !== guard?.session || recorder.state !== 'recording') return;
     const { kept } = session;
@@ -52,12 +52,12 @@ class Guard {
     if (storage === 'stop' && !this.hasPaused) {
       this.hasPaused = true;
       telemetry('rec_storage_pause', 'warn', 'paused by storage guard');
-      await recorder.want('paused');
-      if (recorder.isPaused) tellElsewhere(session);
+      await recorder.request('paused');
+      if (recorder.isPaused) warnOnOtherViews(session);
     }
   }
 
-  /** A banner of the same kind stays as it is, with the time that it first told. */
+  /** A banner of the same kind stays unchanged, with the saved length that it first named. */
   private show(banner: Banner | null): void {
     if (this.shown === (banner?.kind ?? null)) return;
     this.shown = banner?.kind ?? null;
@@ -67,13 +67,19 @@ class Guard {
     } else {
       notices.hide(NOTICE);
     }
-    // What was said of the storage at the start is old by now.
+    // The storage warning from the start of the recording is out of date.
     if (banner && ['stop', 'unsaved', 'warn'].includes(banner.kind)) notices.hide(LOW_STORAGE);
     if (banner?.kind === 'unsaved' && activeView() !== 'transcript') toast(banner.desc, 8000);
   }
 }
 
-const TONES: { [kind in Banner['kind']]: NoticeTone } = { stop: 'danger', unsaved: 'danger', warn: 'warn', 'mic-blocked': 'warn', 'mic-adjusted': 'warn' };
+const TONES: { [kind in Banner['kind']]: NoticeTone } = {
+  stop: 'danger',
+  unsaved: 'danger',
+  warn: 'warn',
+  'mic-blocked': 'warn',
+  'mic-adjusted': 'warn',
+};
 
 const template = ({ kind, title, desc, actions: [finish, clean] }: Banner) => html`
   <div role="group" aria-label=${title} data-kind=${kind}>
@@ -93,7 +99,7 @@ function openSettings(): void {
   if (!asked) toast('请到系统设置 › 存储中清理后继续');
 }
 
-/** The web view's own share of the disk: the shell offers no figure. */
+/** The free part of the web view's storage quota: the shell doesn't report free space. */
 async function freeStorage(): Promise<number | null> {
   try {
     const { quota, usage } = await navigator.storage.estimate();
@@ -107,7 +113,12 @@ let guard: Guard | null = null;
 
 declare global {
   interface Window {
-    __odRecGuard: { storageLevel: typeof storageLevel; micQualityState: typeof micQualityState; bannerFor: typeof bannerFor; stamp: typeof fmtPosition };
+    __odRecGuard: {
+      storageLevel: typeof storageLevel;
+      micQualityState: typeof micQualityState;
+      bannerFor: typeof bannerFor;
+      stamp: typeof fmtPosition;
+    };
   }
 }
 

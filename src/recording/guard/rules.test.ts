@@ -21,7 +21,7 @@ test.each([
   [{ rms: 0.2, clipRatio: 0.02 }, 'normal'],
 ])('signal %o: %s', (signal, state) => expect(micQualityState(signal)).toBe(state));
 
-test('one banner at a time, and storage goes first', () => {
+test('one banner at a time, storage before microphone', () => {
   expect(bannerFor('stop', 'blocked', 3965)).toMatchObject({ kind: 'stop', desc: '音频已保存至 66:05，清理空间后可以继续' });
   expect(bannerFor('warn', 'blocked', 0)?.kind).toBe('warn');
   expect(bannerFor('unknown', 'blocked', 0)?.kind).toBe('mic-blocked');

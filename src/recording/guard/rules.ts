@@ -2,7 +2,7 @@ import { fmtPosition } from '../../core';
 import { whereIs, type Kept } from '../../pipeline';
 
 export type StorageLevel = 'unknown' | 'ok' | 'warn' | 'stop';
-/** "adjusted" puts itself right and is only told; "blocked" needs the user. */
+/** "adjusted" needs no action; "blocked" needs the user. */
 export type MicrophoneState = 'normal' | 'adjusted' | 'blocked';
 
 export interface Banner {
@@ -14,8 +14,12 @@ export interface Banner {
 
 const isNumber = (value: unknown): value is number => Number.isFinite(value);
 
-/** How much recording still fits. What can't be measured never counts as full. */
-export function storageLevel(freeBytes: number | null | undefined, bytesPerSec: number, { warnSec = 600, stopSec = 60 } = {}): StorageLevel {
+/** Whether the free space still holds a recording. An unknown figure never counts as full. */
+export function storageLevel(
+  freeBytes: number | null | undefined,
+  bytesPerSec: number,
+  { warnSec = 600, stopSec = 60 } = {},
+): StorageLevel {
   if (!isNumber(freeBytes) || freeBytes < 0 || !isNumber(bytesPerSec) || bytesPerSec <= 0) return 'unknown';
   const seconds = freeBytes / bytesPerSec;
   if (seconds <= stopSec) return 'stop';
@@ -27,26 +31,36 @@ const BLOCKED_SEC = 15;
 const CLIPPING_RATIO = 0.02;
 
 export interface Signal {
-  /** Share of the looks at the level that found it at its limit. */
+  /** The share of polls that found the level at its maximum. */
   clipRatio?: number;
   rms?: number;
-  /** How long it has been as good as silent. */
+  /** For how long the level has been close to zero. */
   lowSec?: number;
 }
 
-/** A covered microphone never clips, so that is asked first. */
+/** A covered microphone may have clipped before: "blocked" goes first. */
 export function micQualityState({ clipRatio, rms, lowSec }: Signal): MicrophoneState {
   if (isNumber(rms) && rms < LOW_RMS && isNumber(lowSec) && lowSec >= BLOCKED_SEC) return 'blocked';
   return isNumber(clipRatio) && clipRatio > CLIPPING_RATIO ? 'adjusted' : 'normal';
 }
 
-/** The page may have room in its share of a disk that others have filled. */
-export const unsavedBanner = (kept: Kept): Banner => ({ kind: 'unsaved', title: '存储空间不足', desc: whereIs(kept, 'ended'), actions: [] });
+/** For a disk that refuses sound although the page's quota has room. */
+export const unsavedBanner = (kept: Kept): Banner => ({
+  kind: 'unsaved',
+  title: '存储空间不足',
+  desc: whereIs(kept, 'ended'),
+  actions: [],
+});
 
-/** At most one banner. Storage comes first: once it stops the recording, the sound's quality means nothing. */
+/** At most one banner. Storage goes first, for a full disk ends the recording. */
 export function bannerFor(storage: StorageLevel, microphone: MicrophoneState, savedSec: number): Banner | null {
   if (storage === 'stop') {
-    return { kind: 'stop', title: '存储空间不足', desc: `音频已保存至 ${fmtPosition(savedSec)}，清理空间后可以继续`, actions: ['结束录音', '清理空间'] };
+    return {
+      kind: 'stop',
+      title: '存储空间不足',
+      desc: `音频已保存至 ${fmtPosition(savedSec)}，清理空间后可以继续`,
+      actions: ['结束录音', '清理空间'],
+    };
   }
   if (storage === 'warn') return { kind: 'warn', title: '存储空间偏低', desc: '录音仍在继续，建议清理后再录长会议', actions: [] };
   if (microphone === 'blocked') return { kind: 'mic-blocked', title: '几乎收不到声音', desc: '检查麦克风是否被遮挡 · 录音继续', actions: [] };

@@ -1,5 +1,5 @@
-// Runs on the audio rendering thread. Microphones recorded without the system's processing are quiet; this raises
-// quiet speech up to four times and never lets a peak clip.
+// Runs on the audio rendering thread. An unprocessed microphone is quiet: this amplifies speech up to four times, and
+// limits peaks before they clip.
 
 declare class AudioWorkletProcessor {
   process(inputs: Float32Array[][], outputs: Float32Array[][]): boolean;

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { offlineQueue } from '../../pipeline';
 import { takeLeftBehind } from './left-behind';
-import { BEAT_MS, keyOf } from './ownership';
+import { BEAT_MS, uploadKeyOf } from './ownership';
 import { recoverFromPages } from './page-recovery';
 import { open, remove } from './sound-on-disk';
 import { StoredSound } from './stored-sound';
@@ -15,7 +15,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('without locks, a killed recording is taken up within minutes; one that another page has paused for hours is left alone', async () => {
+test('without locks, a killed recording is taken over within minutes, and one that another page has paused is not', async () => {
   vi.stubGlobal('navigator', { storage: navigator.storage });
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
   const notes = { mimeType: 'audio/webm', clientRef: 'ref', marks: [], draft: '', language: 'zh' };
@@ -25,38 +25,41 @@ test('without locks, a killed recording is taken up within minutes; one that ano
   await db.put('recordings', killed);
   const savedAt = async () => (await db.get('recordings', 'paused'))?.savedAt ?? 0;
   const taken: string[] = [];
-  const look = () => takeLeftBehind(0, async ({ notes: { id } }, done) => {
+  const takeAll = () => takeLeftBehind(0, async ({ notes: { id } }, done) => {
     taken.push(id);
     done();
     return true;
   });
-  await look();
+  await takeAll();
   expect(taken).toEqual([]);
   for (let hours = 3 * 3_600_000; hours > 0; hours -= BEAT_MS) vi.advanceTimersByTime(BEAT_MS);
   await expect.poll(savedAt).toBeGreaterThan(Date.now() - BEAT_MS);
-  await look();
+  await takeAll();
   expect(taken).toEqual(['killed']);
   await paused.drop();
   await remove('killed');
 });
 
-test('without locks, a recording that a full disk keeps in memory is taken up once', async () => {
+test('without locks, a recording that a full disk keeps in memory is taken over once', async () => {
   vi.stubGlobal('navigator', { storage: navigator.storage });
   const db = await open();
   await db.put('recordings', { id: 'held', mimeType: 'audio/webm', clientRef: 'held', marks: [], draft: '', language: 'zh', savedAt: 1 });
   const waiting: (() => void)[] = [];
-  const look = () => takeLeftBehind(0, async (_, done) => waiting.push(done) > 0);
-  expect([await look(), await look()]).toEqual([1, 0]);
+  const takeAll = () => takeLeftBehind(0, async (_, done) => waiting.push(done) > 0);
+  expect([await takeAll(), await takeAll()]).toEqual([1, 0]);
   waiting[0]!();
   await expect.poll(() => db.getKey('recordings', 'held')).toBeUndefined();
 });
 
-test('of a killed recording, the parts that can be read are taken, after its beginning; one without any stays', async () => {
+test('a damaged recording keeps its readable parts and its first slice; one without any stays on disk', async () => {
   const db = await open();
   const beginning = new TextEncoder().encode('head ').buffer;
-  for (const [id, words] of [['damaged', ['one ', 'bad ', 'three']], ['headless', ['bad ', 'two']], ['unreadable', ['bad ']]] as const) {
+  const recordings = [['damaged', ['one ', 'bad ', 'three']], ['headless', ['bad ', 'two']], ['unreadable', ['bad ']]] as const;
+  for (const [id, slices] of recordings) {
     await db.put('recordings', { id, mimeType: 'audio/webm', clientRef: id, marks: [], draft: '', language: 'zh', beginning });
-    for (const [number, word] of words.entries()) await db.put('slices', { id, number, sound: new Blob([word]), seconds: (number + 1) * 60 });
+    for (const [number, text] of slices.entries()) {
+      await db.put('slices', { id, number, sound: new Blob([text]), seconds: (number + 1) * 60 });
+    }
   }
   const read = Blob.prototype.arrayBuffer;
   vi.spyOn(Blob.prototype, 'arrayBuffer').mockImplementation(async function (this: Blob) {
@@ -66,18 +69,18 @@ test('of a killed recording, the parts that can be read are taken, after its beg
   });
   vi.stubGlobal('reportError', () => undefined);
   const taken: unknown[] = [];
-  const look = () => takeLeftBehind(1, async ({ sound, seconds, lostSeconds }, done) => {
+  const takeAll = () => takeLeftBehind(1, async ({ sound, seconds, lostSeconds }, done) => {
     taken.push([await sound.text(), seconds, lostSeconds]);
     done();
     return true;
   });
-  expect([await look(), await look(), await look()]).toEqual([0, 0, 2]);
+  expect([await takeAll(), await takeAll(), await takeAll()]).toEqual([0, 0, 2]);
   expect(taken.sort()).toEqual([['head two', 120, 60], ['one three', 180, 60]]);
   await expect.poll(() => db.getAllKeys('recordings')).toEqual(['unreadable']);
   await remove('unreadable');
 });
 
-test('whoever closed the page right after the end of a recording isn’t told that it was interrupted', async () => {
+test('closing the page right after the end of a recording doesn’t count as an interruption', async () => {
   const screen = document.body.appendChild(document.createElement('div'));
   screen.className = 'phone-screen';
   const db = await open();
@@ -92,10 +95,11 @@ test('whoever closed the page right after the end of a recording isn’t told th
   screen.remove();
 });
 
-test('without locks, what a page records after it was taken for killed is another recording; one that had ended is the same', () => {
+test('without locks, a page that goes on recording after its recording was taken over uploads a new one', () => {
   vi.stubGlobal('navigator', {});
-  const notes = { id: 'one', mimeType: 'audio/webm', clientRef: 'c0ffee00-0000-4000-8000-000000000000', marks: [], draft: '', language: 'zh' };
-  const [first, second] = [1_800_000_000_000, 1_800_000_300_000].map((savedAt) => keyOf({ ...notes, savedAt }));
-  expect(new Set([notes.clientRef, first, second]).size).toBe(3);
-  expect(keyOf({ ...notes, savedAt: 1, hasEnded: true })).toBe(notes.clientRef);
+  const clientRef = 'c0ffee00-0000-4000-8000-000000000000';
+  const notes = { id: 'one', mimeType: 'audio/webm', clientRef, marks: [], draft: '', language: 'zh' };
+  const [first, second] = [1_800_000_000_000, 1_800_000_300_000].map((savedAt) => uploadKeyOf({ ...notes, savedAt }));
+  expect(new Set([clientRef, first, second]).size).toBe(3);
+  expect(uploadKeyOf({ ...notes, savedAt: 1, hasEnded: true })).toBe(clientRef);
 });

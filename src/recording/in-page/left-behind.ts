@@ -1,20 +1,20 @@
-import { ifNobodyOwns } from './ownership';
-import { joined, open, readWhatIsLeft, remove, type StoredNotes } from './sound-on-disk';
+import { ifUnowned } from './ownership';
+import { joined, open, readSlices, remove, type StoredNotes } from './sound-on-disk';
 
 export interface LeftBehind {
   notes: StoredNotes;
   sound: Blob;
   seconds: number;
-  /** How much of it can't be read any more. */
+  /** The length of the parts that can't be read any more. */
   lostSeconds: number;
 }
 
-/** `done` is to be called once it is safe elsewhere; resolves to whether the user is to hear of it. */
+/** Calls `done` once the sound is stored elsewhere. Resolves to true when the user should be told of the recording. */
 type Take = (found: LeftBehind, done: () => void) => Promise<boolean>;
 
 /**
- * Gives every recording whose page is gone to `take`, and deletes it here once it is safe elsewhere. Resolves to how many
- * the user is to hear of.
+ * Passes each recording of an ended page to `take`, and deletes it here once `take` has stored it elsewhere. Resolves to
+ * the number of recordings to tell the user of.
  */
 export async function takeLeftBehind(smallest: number, take: Take): Promise<number> {
   const ids = await (await open()).getAllKeys('recordings');
@@ -23,12 +23,12 @@ export async function takeLeftBehind(smallest: number, take: Take): Promise<numb
       const found = await read(id);
       if (!found) return;
       if (found.sound.size >= smallest) await new Promise<void>((done, fail) => void take(found, done).then(answer, fail));
-      // Too little was read, not recorded: it stays.
+      // The recording may be longer than its readable part: it stays.
       else if (found.lostSeconds > 0) return;
       await remove(id);
     };
-    // One that can't be read must not keep the others.
-    ifNobodyOwns(id, takeUp).catch(reportError).finally(() => answer(false));
+    // One unreadable recording must not hold up the others.
+    ifUnowned(id, takeUp).catch(reportError).finally(() => answer(false));
   })));
   return taken.filter((isTaken) => isTaken).length;
 }
@@ -36,7 +36,7 @@ export async function takeLeftBehind(smallest: number, take: Take): Promise<numb
 async function read(id: string): Promise<LeftBehind | undefined> {
   const notes = await (await open()).get('recordings', id);
   if (!notes) return undefined;
-  const { readable, lost } = await readWhatIsLeft(id);
+  const { readable, lost } = await readSlices(id);
   return {
     notes,
     sound: joined(readable, notes),

@@ -2,20 +2,20 @@ import { fetchAhead } from '../../core';
 import { openMicrophone } from '../../core/media';
 import { within } from '../../net';
 
-/** A slow line may not bring the amplifier in time: nobody talks to a recorder that hasn't begun. */
+/** The amplifier's code may load slowly: the recording starts without it after this time. */
 const AMPLIFIER_MS = 1500;
 
-/** An open microphone, with what listens to it beside the recorder. */
+/** An open microphone, with an optional amplifier and a level meter. */
 export class Microphone {
   private context: AudioContext | null = null;
   private analyser: AnalyserNode | null = null;
   private samples = new Float32Array(1024);
-  /** What is to be recorded: the microphone, or its amplified sound. */
+  /** The stream to record: the microphone's own, or the amplified one. */
   recorded: MediaStream;
 
   private constructor(
     private readonly scope: AbortController,
-    /** The microphone itself, for everybody who wants to hear it too. */
+    /** The microphone's own stream, for other listeners. */
     readonly stream: MediaStream,
   ) {
     this.recorded = stream;
@@ -26,20 +26,20 @@ export class Microphone {
     const scope = new AbortController();
     const { stream, raw } = await openMicrophone(scope.signal);
     const microphone = new Microphone(scope, stream);
-    // Without the gain the microphone is recorded as it is.
+    // A fault of the amplifier must not stop the recording.
     if (raw) await within(AMPLIFIER_MS, microphone.amplify()).catch((error) => console.warn('no gain stage', error));
     return microphone;
   }
 
-  /** How loud it is at this moment, 0 to 1. */
+  /** The present sound level, 0 to 1. */
   level(): number {
-    // Built when somebody first looks, so that it never delays the start of a recording.
+    // Created on first use, to keep the start of the recording fast.
     this.analyser ??= this.connectAnalyser();
     this.analyser.getFloatTimeDomainData(this.samples);
     return this.samples.reduce((loudest, sample) => Math.max(loudest, Math.abs(sample)), 0);
   }
 
-  /** It stays open for whoever else listens. */
+  /** Other listeners keep the microphone open. */
   close(): void {
     this.scope.abort();
     void this.context?.close();

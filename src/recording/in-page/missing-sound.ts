@@ -1,17 +1,17 @@
 import { fmtDur, fmtPosition, fmtWhen, showError } from '../../core';
 import { listedUnder } from '../../core/records/listed-under';
 import { isOwn, offlineQueue } from '../../pipeline';
-import { ifNobodyOwns } from './ownership';
+import { ifUnowned } from './ownership';
 import { noteUnsaved, unsavedNotes, type Unsaved } from './unsaved-notes';
 
-/** Says which recordings an ended page has lost, or parts of them. */
-export async function tellMissing(): Promise<void> {
+/** Tells the user which recordings, or parts of them, were lost when a page ended. */
+export async function warnOfLostRecordings(): Promise<void> {
   const lost: Unsaved[] = [];
   for (const [id, unsaved] of Object.entries(unsavedNotes())) {
     if (!isOwn(unsaved.owner)) continue;
-    await ifNobodyOwns(id, async () => {
+    await ifUnowned(id, async () => {
       noteUnsaved(id);
-      // The page may have ended before it could take the note back.
+      // The page may have ended after the upload, but before it deleted the note.
       if (!listedUnder(id) && !(await offlineQueue.holds(id))) lost.push(unsaved);
     });
   }

@@ -7,7 +7,7 @@ takeTurnsOnDisk();
 
 afterEach(() => void vi.restoreAllMocks());
 
-test('a recorder that gets no more sound is not said to record, until it does', async () => {
+test('a recorder without sound isn’t reported as recording until sound is back', async () => {
   const engine = new AudioContext();
   const voice = new OscillatorNode(engine);
   const microphone = engine.createMediaStreamDestination();
@@ -16,18 +16,18 @@ test('a recorder that gets no more sound is not said to record, until it does', 
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValue(microphone.stream);
   const capture = await PageCapture.open();
   await capture.begin(new RecordingSession(capture, 'ref'), { changed: vi.fn(), heldBySystem: vi.fn() });
-  expect(await capture.ask()).toEqual({ word: 'recording' });
+  expect(await capture.report()).toEqual({ state: 'recording' });
 
   await engine.suspend();
   const clock = vi.spyOn(performance, 'now');
   let minutes = 0;
-  // What was recorded before may still come.
+  // Slices recorded before may still arrive.
   await expect.poll(() => {
     clock.mockReturnValue(++minutes * 60_000);
-    return capture.ask();
+    return capture.report();
   }).toBeUndefined();
   await engine.resume();
-  await expect.poll(() => capture.ask(), { timeout: 5000 }).toEqual({ word: 'recording' });
+  await expect.poll(() => capture.report(), { timeout: 5000 }).toEqual({ state: 'recording' });
   await capture.discard();
   await engine.close();
 });

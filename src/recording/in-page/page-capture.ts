@@ -2,41 +2,41 @@ import { within } from '../../net';
 import { captions } from '../captions';
 import type { Capture } from '../capture';
 import type { RecordingSession } from '../session';
-import { draftOf } from '../upload';
+import { cutLiveText } from '../upload';
 import { Microphone } from './microphone';
 import { StoredSound } from './stored-sound';
 
 const SLICE_MS = 1000;
-/** Some phones' recorders never say that they have ended. All but the last moment is here by then. */
+/** Some phones' recorders never fire "stop". By then only the last moment of sound is missing. */
 const END_MS = 5000;
-/** Marks and captions are written down this often; the sound itself with every slice. */
+/** Marks and captions are stored with every fifth slice. */
 const SLICES_PER_NOTE = 5;
-/** Some browsers need a second or two until sound reaches their recorder, others may not say when it does. */
+/** Some browsers take a second or two until sound reaches their recorder, others may never fire "start". */
 const START_MS = 3000;
-/** A slice comes every second, perhaps a little late. */
+/** Slices arrive every second, some a little late: after this time the recorder counts as silent. */
 const SILENT_MS = 10_000;
-const WORDS = { recording: 'recording', paused: 'paused', inactive: 'ended' } as const;
+const STATES = { recording: 'recording', paused: 'paused', inactive: 'ended' } as const;
 const WEBM = ['audio/webm;codecs=opus', 'audio/webm'];
 const MP4 = ['audio/mp4;codecs=mp4a.40.2', 'audio/mp4'];
-/** Newer iPhones say that they record both. What has always played again there comes first. */
+/** Newer iPhones support both formats; MP4 is the one that plays on all of them. */
 const MIME_TYPES = /Apple/.test(navigator.vendor) ? [...MP4, ...WEBM] : [...WEBM, ...MP4];
 
 export interface MicrophoneWatcher {
-  /** The recorder does something else, perhaps by itself. */
+  /** The recorder has changed its state, perhaps unasked. */
   changed(): void;
-  /** The system has taken the microphone away for a while (a call), or given it back. */
+  /** The system has muted the microphone, for a call, say, or unmuted it. */
   heldBySystem(): void;
 }
 
 export const canRecordInPage = () => typeof MediaRecorder !== 'undefined' && Boolean(navigator.mediaDevices?.getUserMedia);
 
-/** Records the microphone in the page, and writes it to disk as it comes. */
+/** Records the microphone in the page, and stores each slice on disk. */
 export class PageCapture implements Capture {
   readonly nativeId = '';
   readonly microphone: MediaStream;
   private readonly recorder: MediaRecorder;
   private readonly ended: Promise<void>;
-  private asked = false;
+  private isEnding = false;
   private sound: StoredSound | null = null;
   private heardAt = performance.now();
 
@@ -57,13 +57,13 @@ export class PageCapture implements Capture {
     this.ended = new Promise((resolve) => this.recorder.addEventListener('stop', () => resolve(), { once: true }));
   }
 
-  /** Resolves when sound is recorded. */
+  /** Resolves once the recorder receives sound. */
   async begin(session: RecordingSession, watcher: MicrophoneWatcher): Promise<void> {
     const { recorder } = this;
     const begun = new Promise((resolve) => recorder.addEventListener('start', resolve, { once: true }));
-    // Once it has ended, the captions may be those of the next recording.
-    const draft = () => draftOf({ draft: this.asked ? session.draft : captions.text() });
-    const notes = () => ({ marks: [...session.marks], draft: draft(), language: session.language, hasEnded: this.asked });
+    // After the end, `captions` may belong to the next recording.
+    const liveText = () => cutLiveText(this.isEnding ? session.liveText : captions.text());
+    const notes = () => ({ marks: [...session.marks], draft: liveText(), language: session.language, hasEnded: this.isEnding });
     const { clientRef, owner } = session;
     const sound = new StoredSound({ id: clientRef, clientRef, owner, mimeType: recorder.mimeType || 'audio/webm', ...notes() });
     this.sound = sound;
@@ -74,10 +74,10 @@ export class PageCapture implements Capture {
         this.heardAt = performance.now();
         sound.add(data, session.seconds());
       }
-      if (this.asked || session.recorder.isPaused || ++slices % SLICES_PER_NOTE === 0) sound.note(notes());
+      if (this.isEnding || session.recorder.isPaused || ++slices % SLICES_PER_NOTE === 0) sound.note(notes());
     });
-    // A recorder ends by itself when its microphone does; what it has recorded until then is kept.
-    for (const change of ['pause', 'resume', 'stop']) recorder.addEventListener(change, () => this.asked || watcher.changed());
+    // The recorder stops with its microphone; the sound until then is kept.
+    for (const change of ['pause', 'resume', 'stop']) recorder.addEventListener(change, () => this.isEnding || watcher.changed());
     const [track] = this.microphone.getAudioTracks();
     track?.addEventListener('ended', () => this.stopRecorder());
     track?.addEventListener('mute', () => watcher.heldBySystem());
@@ -96,20 +96,20 @@ export class PageCapture implements Capture {
     return this.source.level();
   }
 
-  canTell(): boolean {
+  canReport():  boolean {
     return true;
   }
 
-  /** A recorder whose sound engine a call has stopped still says that it records. */
-  async ask(): ReturnType<Capture['ask']> {
+  /** Undefined while no slices arrive: after a call has suspended the audio engine, the recorder still claims to record. */
+  async report(): ReturnType<Capture['report']> {
     const { state } = this.recorder;
     const isHeard = performance.now() - this.heardAt < SILENT_MS || this.microphone.getAudioTracks()[0]?.muted;
-    return state === 'recording' && !isHeard ? undefined : { word: WORDS[state] };
+    return state === 'recording' && !isHeard ? undefined : { state: STATES[state] };
   }
 
   async pause(): Promise<void> {
     this.recorder.pause();
-    // A pause may last, and the page be killed in it: the last second is stored now.
+    // The page may be killed during the pause: the last second is stored now.
     this.recorder.requestData();
   }
 
@@ -118,7 +118,10 @@ export class PageCapture implements Capture {
     this.heardAt = performance.now();
   }
 
-  /** Ends the recording and gives all of its sound; may be asked again when the disk didn't give its part. It stays on disk until the session forgets it. */
+  /**
+   * Ends the recording and resolves with all of its sound. May be called again after the disk has failed. The sound stays on
+   * disk until the session's copy is dropped.
+   */
   async stop(): ReturnType<StoredSound['whole']> {
     await this.end();
     return this.sound!.whole();
@@ -130,7 +133,7 @@ export class PageCapture implements Capture {
   }
 
   private async end(): Promise<void> {
-    this.asked = true;
+    this.isEnding = true;
     this.stopRecorder();
     await within(END_MS, this.ended).catch(() => undefined);
     this.source.close();

@@ -5,23 +5,23 @@ import { showRecovered } from '../recovered-toast';
 import { isCapturing } from '../talks';
 import { messageOf } from '../upload';
 import { takeLeftBehind, type LeftBehind } from './left-behind';
-import { tellLost } from './lost-sound';
-import { tellMissing } from './missing-sound';
-import { keyOf } from './ownership';
+import { warnOfLostSound } from './lost-sound';
+import { warnOfLostRecordings } from './missing-sound';
+import { uploadKeyOf } from './ownership';
 import { SMALLEST_BYTES, webPayload } from './page-upload';
 
 const WAIT_MS = 15_000;
 
-/** Told once: some browsers never give the page its store. */
+/** Reported once: some browsers never open the page's database. */
 let hasFailed = false;
 
-/** What ended pages had recorded goes to the offline queue like any upload that failed; that of a closed tab also from another open page. */
+/** Moves the recordings of ended pages to the offline queue, at the start and then regularly: another tab may be closed. */
 export async function recoverFromPages(): Promise<void> {
   try {
-    await tellMissing();
+    await warnOfLostRecordings();
     if (!isCapturing()) showRecovered(await takeLeftBehind(SMALLEST_BYTES, queue));
   } catch (error) {
-    // A phone that has just started may be too slow for its own disk: it is asked again.
+    // After the start of the phone its disk may be too slow: the next run tries again.
     if (!hasFailed) telemetry('page_recovery_fail', 'warn', messageOf(error));
     hasFailed = true;
   }
@@ -29,15 +29,16 @@ export async function recoverFromPages(): Promise<void> {
 }
 
 async function queue({ notes, sound, seconds, lostSeconds }: LeftBehind, done: () => void): Promise<boolean> {
-  // Its page was ended between storing it there and deleting it here, or its user has deleted their account.
+  // The page ended after queueing the recording and before deleting it here, or the user has deleted their account.
   if (notes.owner === deletedUser() || (await offlineQueue.holds(notes.clientRef))) {
     done();
     return false;
   }
-  const payload = webPayload(sound, seconds, { ...notes, clientRef: keyOf(notes) });
-  void offlineQueue.enqueue('web', payload, { isUntried: true, owner: notes.owner, copy: { savedSec: () => seconds, drop: done } });
+  const payload = webPayload(sound, seconds, { ...notes, liveText: notes.draft, clientRef: uploadKeyOf(notes) });
+  const copy = { savedSec: () => seconds, drop: done };
+  void offlineQueue.enqueue('web', payload, { isUntried: true, owner: notes.owner, copy });
   if (!isOwn(notes.owner)) return false;
-  tellLost(lostSeconds);
-  // Whoever closed the page right after the end has lost nothing.
+  warnOfLostSound(lostSeconds);
+  // A page closed during the upload has lost nothing: the user needn't be told.
   return !notes.hasEnded;
 }

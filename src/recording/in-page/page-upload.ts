@@ -1,25 +1,27 @@
 import { showError } from '../../core';
 import { newKey } from '../../net';
 import type { WebUploadPayload } from '../../pipeline';
-import { draftOf, TITLE, upload, type Origin, type UploadResult } from '../upload';
+import { cutLiveText, TITLE, upload, type Origin, type UploadResult } from '../upload';
 
-/** Less than this holds no speech. */
+/** A smaller file holds no speech. */
 export const SMALLEST_BYTES = 1000;
 
-export function webPayload(sound: Blob, seconds: number, origin?: Pick<Origin, 'clientRef' | 'marks' | 'draft' | 'language'>): WebUploadPayload {
+type PayloadOrigin = Pick<Origin, 'clientRef' | 'marks' | 'liveText' | 'language'>;
+
+export function webPayload(sound: Blob, seconds: number, origin?: PayloadOrigin): WebUploadPayload {
   return {
     blob: sound,
     title: TITLE,
     duration_sec: seconds,
     audioExt: sound.type.startsWith('audio/mp4') ? 'm4a' : 'webm',
     client_ref: origin?.clientRef ?? newKey(),
-    dft: draftOf(origin),
+    dft: cutLiveText(origin?.liveText),
     language: origin?.language ?? 'zh',
     metadata: JSON.stringify({ marks: origin?.marks ?? [], capture_engine: 'media_recorder' }),
   };
 }
 
-/** Sends a recording that the page has made. */
+/** Uploads a recording made by the page. */
 export async function uploadAudio(sound: Blob, seconds: number, origin?: Origin): Promise<UploadResult> {
   if (sound.size < SMALLEST_BYTES) {
     showError('too-short');

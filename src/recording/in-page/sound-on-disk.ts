@@ -3,7 +3,7 @@ import { within } from '../../net';
 import { databaseOf, DISK_MS } from '../../net/database';
 import { copyOf, putBlob, type StoredBlob } from '../../net/stored-blob';
 
-// The sound of recordings on the disk, and what their upload needs to know besides.
+// The sound of the page's recordings on disk, with the data for their upload.
 
 export interface StoredNotes {
   id: string;
@@ -15,16 +15,16 @@ export interface StoredNotes {
   draft: string;
   language: string;
   savedAt?: number;
-  /** Its first second, once more: without that nothing of a recording can be played, and a file may become unreadable. */
+  /** A second copy of the first slice: a recording without its file header can't be played. */
   beginning?: ArrayBuffer;
-  /** The user has ended it: nothing more is said. */
+  /** The user has ended the recording. */
   hasEnded?: boolean;
 }
 
 export interface Slice {
   id: string;
   number: number;
-  /** The number of the next slice, where this one was joined of several. */
+  /** For a joined slice: the number of the slice that follows. */
   until?: number;
   sound: Blob;
   /** The recording's length at the end of this slice. */
@@ -43,23 +43,23 @@ export const open = databaseOf<Schema>('kx_running_recordings', (db) => {
 
 const slicesOf = (id: string) => IDBKeyRange.bound([id], [id, []]);
 
-/** So many slices are joined into one: hours of single seconds would be thousands of files to put together at the end. */
-const JOINED = 60;
+/** Slices are joined by the minute: an hour of single seconds would leave thousands of files to read at the end. */
+const SLICES_PER_JOIN = 60;
 
 export async function putSlice(slice: Slice): Promise<void> {
   const db = await open();
   await putBlob(slice.sound, (sound) => db.put('slices', { ...slice, sound }));
   const until = slice.number + 1;
-  // Those that can't be joined stay as they are.
-  if (until % JOINED === 0) await join(slice.id, until - JOINED, until).catch(() => undefined);
+  // Slices that can't be joined stay single.
+  if (until % SLICES_PER_JOIN === 0) await join(slice.id, until - SLICES_PER_JOIN, until).catch(() => undefined);
 }
 
-/** It is on the disk for good before the single slices are deleted: an empty battery must not take the minute along. */
+/** Replaces slices by one, in a single durable transaction: a crash must not lose the minute. */
 async function join(id: string, number: number, until: number): Promise<void> {
   const db = await open();
   const range = IDBKeyRange.bound([id, number], [id, until], false, true);
   const stored = await within(DISK_MS, db.getAll('slices', range));
-  // A disk that takes no files would refuse the joined one too.
+  // Where the database can't store blobs, slices are stored as bytes, and stay single.
   if (!(stored.at(-1)?.sound instanceof Blob)) return;
   const sounds: Blob[] = [];
   for (const { sound } of stored) sounds.push(await copyOf(sound));
@@ -69,21 +69,26 @@ async function join(id: string, number: number, until: number): Promise<void> {
   await change.done;
 }
 
-/** A phone that has just woken may be slow: so often, a part that can't be read holds back the others. */
-const MOST_READS = 3;
+/** A phone that has just woken may fail to read. Only after this many failures is an unreadable slice given up. */
+const MAX_READS = 3;
 const failedReads = new Map<string, number>();
 
-/** A recording as far as the disk can read it, and the parts that it can't. Rejects while another try may give more. */
-export async function readWhatIsLeft(id: string): Promise<{ readable: Slice[]; lost: { number: number; seconds: number }[] }> {
+export interface StoredSlices {
+  readable: Slice[];
+  lost: { number: number; seconds: number }[];
+}
+
+/** The slices of a recording, readable and lost. Rejects while another try may read more. */
+export async function readSlices(id: string): Promise<StoredSlices> {
   const stored = await within(DISK_MS, (await open()).getAll('slices', slicesOf(id)));
   const readable: Slice[] = [];
-  const lost: { number: number; seconds: number }[] = [];
+  const lost: StoredSlices['lost'] = [];
   for (const [index, slice] of stored.entries()) {
     try {
       readable.push({ ...slice, sound: await copyOf(slice.sound) });
     } catch (error) {
       const failed = (failedReads.get(id) ?? 0) + 1;
-      if (failed < MOST_READS) {
+      if (failed < MAX_READS) {
         failedReads.set(id, failed);
         throw error;
       }
@@ -93,7 +98,10 @@ export async function readWhatIsLeft(id: string): Promise<{ readable: Slice[]; l
   return { readable, lost };
 }
 
-/** One sound of all that is left, in order. Where its first second is missing, the copy stands in; without any it can't be played. */
+/**
+ * One file of the slices, in order. The copy replaces a missing first slice; without either the file is empty, for it
+ * couldn't be played.
+ */
 export function joined(slices: readonly Slice[], { beginning, mimeType }: StoredNotes): Blob {
   const sounds = slices.map(({ sound }) => sound);
   const hasBegun = slices[0]?.number === 0;

@@ -8,7 +8,7 @@ takeTurnsOnDisk();
 
 afterEach(() => vi.restoreAllMocks());
 
-/** As in Safari: what is joined of files from the disk is lost once the disk has deleted them. Their bytes may be copied. */
+/** Behaves like Safari: a blob made of files on disk loses its content with them. Copies of their bytes don't. */
 function loseJoinedFiles(): void {
   const fromDisk = new WeakSet<object>();
   const { get } = Object.getOwnPropertyDescriptor(IDBRequest.prototype, 'result')!;
@@ -24,7 +24,7 @@ function loseJoinedFiles(): void {
   Object.defineProperty(window.Blob, Symbol.hasInstance, { value: (one: unknown) => one instanceof Real });
 }
 
-test('a recording of several minutes is whole, whatever becomes of its files on the disk', async () => {
+test('a recording of several minutes is complete after its files on disk are deleted', async () => {
   loseJoinedFiles();
   const notes = { id: 'long', mimeType: 'audio/mp4', clientRef: 'long', marks: [], draft: '', language: 'zh' };
   const sound = new StoredSound(notes);
@@ -36,11 +36,11 @@ test('a recording of several minutes is whole, whatever becomes of its files on 
   expect(whole.missing).toBe(0);
 });
 
-test('a recording whose first half was cleared from the disk begins with its first second, and says how much is missing', async () => {
+test('a recording that has lost its first half on disk keeps its first second, and reports the missing share', async () => {
   const sound = new StoredSound({ id: 'cleared', mimeType: 'audio/webm', clientRef: 'cleared', marks: [], draft: '', language: 'zh' });
   for (const word of 'abcd') sound.add(new Blob([word]), 1);
   const db = await openDB('kx_running_recordings');
-  // The last that is written of them.
+  // This note is written last.
   await expect.poll(async () => (await db.get('recordings', 'cleared')) as object).toHaveProperty('beginning');
   await expect.poll(() => sound.isUnsaved).toBe(false);
   await Promise.all(['recordings', 'slices'].map((store) => db.clear(store)));
@@ -51,7 +51,7 @@ test('a recording whose first half was cleared from the disk begins with its fir
   db.close();
 });
 
-test('a part that the disk can no longer read takes nothing else along', async () => {
+test('an unreadable slice costs no other slice', async () => {
   const notes = { id: 'damaged', mimeType: 'audio/webm', clientRef: 'damaged', marks: [], draft: '', language: 'zh' };
   const sound = new StoredSound(notes);
   for (const [second, word] of [...'abcdef'].entries()) sound.add(new Blob([word]), second + 1);
@@ -62,14 +62,14 @@ test('a part that the disk can no longer read takes nothing else along', async (
     if (new TextDecoder().decode(bytes) === 'c') throw new DOMException('file is damaged', 'NotReadableError');
     return bytes;
   });
-  // It may only be slow.
+  // The first failures may be those of a slow disk.
   for (let tries = 0; tries < 2; tries++) await expect(sound.whole()).rejects.toThrow('damaged');
   const whole = await sound.whole();
   expect([await whole.sound.text(), whole.missing]).toEqual(['abdef', expect.closeTo(1 / 6)]);
   await sound.drop();
 });
 
-test('a new build waits until what was sent is deleted: it would be taken for interrupted, and sent again', async () => {
+test('a reload waits for the deletion of an uploaded recording, which would be uploaded again', async () => {
   const sound = new StoredSound({ id: 'sent', mimeType: 'audio/webm', clientRef: 'sent', marks: [], draft: '', language: 'zh' });
   const dropping = sound.drop();
   expect(mayReload()).toBe(false);
@@ -77,7 +77,7 @@ test('a new build waits until what was sent is deleted: it would be taken for in
   expect(mayReload()).toBe(true);
 });
 
-test('what a full disk refuses is told until the disk has taken it', async () => {
+test('sound that a full disk refuses is reported until the disk has it', async () => {
   const sound = new StoredSound({ id: 'full', mimeType: 'audio/webm', clientRef: 'full', marks: [], draft: '', language: 'zh' });
   const noted = () => JSON.parse(localStorage.getItem('kx_unsaved_sound') ?? '{}') as object;
   sound.add(new Blob(['said']), 60);
@@ -85,27 +85,27 @@ test('what a full disk refuses is told until the disk has taken it', async () =>
   const refuse = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('disk full', 'QuotaExceededError');
   });
-  // On its way there.
+  // Its write hasn't failed yet.
   sound.add(new Blob(['more']), 61);
   expect([sound.savedSec(), noted()]).toEqual([Infinity, {}]);
   await expect.poll(() => sound.savedSec()).toBe(60);
   sound.add(new Blob(['most']), 62);
   expect(noted()).toMatchObject({ full: { savedSec: 60, lengthSec: 62 } });
   refuse.mockRestore();
-  // The recording has ended: no further second comes.
+  // No new slice triggers this write.
   await expect.poll(() => sound.savedSec(), { timeout: 8000 }).toBe(Infinity);
   expect(noted()).toEqual({});
   await sound.drop();
 });
 
-test('what a slow recorder still gives after its recording was deleted stays deleted', async () => {
+test('a late slice doesn’t bring a deleted recording back', async () => {
   const notes = { mimeType: 'audio/webm', clientRef: 'deleted', marks: [], draft: '', language: 'zh' };
   const sound = new StoredSound({ ...notes, id: 'deleted' });
   sound.add(new Blob(['said']), 1);
   await sound.drop();
   sound.add(new Blob(['late']), 2);
   sound.note({ draft: 'late' });
-  // Its steps would come before those of a later recording.
+  // Writes of the deleted recording would come before this one.
   const next = new StoredSound({ ...notes, id: 'next' });
   next.add(new Blob(['next']), 1);
   await expect.poll(() => next.isUnsaved).toBe(false);

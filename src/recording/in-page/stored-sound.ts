@@ -5,21 +5,21 @@ import { DISK_MS } from '../../net/database';
 import type { RecordersCopy } from '../../pipeline';
 import { noteUnsaved } from './unsaved-notes';
 import { ownRecording, type Ownership } from './ownership';
-import { joined, open, putSlice, readWhatIsLeft, remove, type Slice, type StoredNotes } from './sound-on-disk';
+import { joined, open, putSlice, readSlices, remove, type Slice, type StoredNotes } from './sound-on-disk';
 
-/** What this page records or still sends. */
+/** The recordings that this page makes or uploads. */
 const running = new Set<StoredSound>();
 
-/** True while something of it would end with the page. */
+/** True while the page's memory holds sound that the disk doesn't have. */
 export const hasUnsavedSound = () => [...running].some((sound) => sound.isUnsaved);
 
-// Whoever has cleared up comes back from elsewhere, and a hidden page's timers sleep.
+// The user may have freed space in another app, while the timers of the hidden page were suspended.
 onReturn(() => running.forEach((sound) => sound.save()));
 
-/** What hasn't reached the disk by then may never do so. */
+/** A write that takes longer counts as failed. */
 const SLOW_MS = 5000;
-/** Once the recording has ended, no further second asks the disk again. */
-const AGAIN_MS = 5000;
+/** After the end of the recording, no new slice triggers another write: a timer does. */
+const RETRY_MS = 5000;
 
 interface Unsaved {
   slice: Slice;
@@ -28,16 +28,16 @@ interface Unsaved {
   since: number;
 }
 
-/** Writes a recording to the disk while it runs, second by second, so that a killed page loses nothing that was said before. */
+/** Writes a running recording to disk, slice by slice: a killed page loses a second at most. */
 export class StoredSound implements RecordersCopy {
-  /** What isn't on disk: just arrived, or refused by a full disk. */
+  /** Slices that aren't on disk yet: new ones, and those that a full disk has refused. */
   private readonly unsaved = new Map<number, Unsaved>();
   private readonly ownership: Ownership;
   private savedNotes?: StoredNotes;
   private saving: Promise<void>;
-  /** A step that hasn't begun takes along whatever comes until then. */
+  /** A save is waiting to begin, and will include all changes until then. */
   private willSave = false;
-  private again = 0;
+  private retryTimer = 0;
   private count = 0;
   private bytes = 0;
   private lengthSec = 0;
@@ -49,8 +49,8 @@ export class StoredSound implements RecordersCopy {
   constructor(private notes: StoredNotes) {
     running.add(this);
     this.ownership = ownRecording(notes.id, () => this.note({}));
-    this.saving = this.ownership.begun;
-    // When space runs out, the system clears what isn't marked as lasting.
+    this.saving = this.ownership.acquired;
+    // When space runs out, browsers delete storage that isn't marked as persistent.
     void navigator.storage?.persist?.().catch(() => undefined);
     this.save();
   }
@@ -75,13 +75,13 @@ export class StoredSound implements RecordersCopy {
     if (slice.number === 0) void sound.arrayBuffer().then((beginning) => this.note({ beginning }));
   }
 
-  /** Keeps marks and words up to date, in case that the page is killed. */
+  /** Updates the stored marks and captions, for the case that the page is killed. */
   note(changed: Partial<StoredNotes>): void {
     this.notes = { ...this.notes, ...changed };
     this.save();
   }
 
-  /** A full disk never ends the recording: what it refuses stays in memory and is tried again with the next slice. */
+  /** A full disk never ends the recording: refused slices stay in memory, and the next slice triggers another try. */
   save(): void {
     if (this.willSave) return;
     this.willSave = true;
@@ -94,13 +94,13 @@ export class StoredSound implements RecordersCopy {
         this.isRefused = false;
       }, () => {
         this.isRefused = true;
-        clearTimeout(this.again);
-        if (running.has(this)) this.again = window.setTimeout(() => this.save(), AGAIN_MS);
+        clearTimeout(this.retryTimer);
+        if (running.has(this)) this.retryTimer = window.setTimeout(() => this.save(), RETRY_MS);
       })
       .then(() => this.noteUnsaved());
   }
 
-  /** The lists say where the sound is, and the next start what is missing. */
+  /** Stores a note of unsaved sound, for a warning at the next start, and updates the lists. */
   private noteUnsaved(): void {
     if (!running.has(this)) return;
     const [savedSec, { id, owner }, { lengthSec, begunAt }] = [this.savedSec(), this.notes, this];
@@ -112,7 +112,7 @@ export class StoredSound implements RecordersCopy {
 
   private async saveAll(): Promise<void> {
     const db = await open();
-    // A slow recorder may give its last second after the recording was deleted: that must not bring it back.
+    // A late last slice must not store a deleted recording again.
     if (!running.has(this)) return;
     const { notes } = this;
     if (notes !== this.savedNotes) await db.put('recordings', { ...notes, savedAt: Date.now() });
@@ -123,27 +123,30 @@ export class StoredSound implements RecordersCopy {
     }
   }
 
-  /** All of the sound, or what is left of it: whoever tidies up the browser may have cleared the disk. Rejects while that may still give its part. */
+  /**
+   * All of the sound, and the missing share: the browser's storage may have been cleared. Rejects while the disk may still
+   * give its part.
+   */
   async whole(): Promise<{ sound: Blob; missing: number }> {
-    // What is just being joined can't be read.
+    // Slices that are being joined can't be read.
     if (this.unsaved.size < this.count) await this.saved();
     const unsaved = [...this.unsaved.values()].map(({ slice }) => slice);
-    const stored = unsaved.length < this.count ? (await readWhatIsLeft(this.notes.id)).readable : [];
-    // Some may have reached the disk meanwhile.
+    const stored = unsaved.length < this.count ? (await readSlices(this.notes.id)).readable : [];
+    // During the read, more slices may have reached the disk.
     const next = Math.max(0, ...stored.map(({ number, until = number + 1 }) => until));
     const sound = joined([...stored, ...unsaved.filter(({ number }) => number >= next)], this.notes);
     return { sound, missing: this.bytes > 0 ? Math.max(0, 1 - sound.size / this.bytes) : 0 };
   }
 
-  /** Deletes it from the disk: it was uploaded, queued or cancelled. Until then the next start would take care of it. */
+  /** Deletes the recording from disk, after it was uploaded, queued or cancelled. Else the next start would recover it. */
   async drop(): Promise<void> {
-    // A new build that has waited for the end of the recording would take it for interrupted, and send it again.
+    // A reload for a new build would find the recording, and upload it again.
     const allowReload = holdReload('sound is deleted');
     running.delete(this);
     this.unsaved.clear();
     noteUnsaved(this.notes.id);
     await this.saved();
-    // What can't be deleted stays this page's, or another one would take it up.
+    // Ownership ends after the deletion only: another page would recover the recording.
     const removing = remove(this.notes.id).then(this.ownership.end);
     await within(DISK_MS, removing).catch((error) => console.warn('the stored sound stays until the next start', error));
     allowReload();

@@ -1,7 +1,7 @@
 import { loadJson, saveJson } from '../../net';
 import type { Kept } from '../../pipeline';
 
-// What the disk refuses of a recording ends with the app. A note of it stays, so that its user hears of the loss.
+// Sound that a full disk refuses is lost when the app ends. A stored note lets the next start tell the user.
 
 export interface Unsaved extends Kept {
   /** Absent for a guest. */
@@ -13,7 +13,7 @@ const UNSAVED_SOUND = 'kx_unsaved_sound';
 
 export const unsavedNotes = () => loadJson<{ [id: string]: Unsaved }>(UNSAVED_SOUND) ?? {};
 
-/** Without `unsaved`, nothing of the recording would be lost. */
+/** Stores the note of a recording; without `unsaved`, deletes it. */
 export function noteUnsaved(id: string, unsaved?: Unsaved): void {
   const { [id]: known, ...others } = unsavedNotes();
   if (unsaved) saveJson(UNSAVED_SOUND, { ...others, [id]: unsaved });

@@ -1,25 +1,25 @@
 import { App, kxConfirmDialog, toast } from '../../core';
 import { endSound } from '../../core/media';
 import { isOwn, recordingOwner } from '../../pipeline';
-import { sayAtRest } from '../record-row';
-import { whenNobodyTalks } from '../talks';
+import { setIdleLabel } from '../record-row';
+import { whenTalkEnds } from '../talks';
 import { NativeCapture } from './native-capture';
 import { shellRecorder } from './shell-recorder';
 import { finishStray, strayLength } from './stray';
 
-// A shell that still saves the last recording, or records what it was to end, refuses the next one: that begins as soon
-// as it can.
+// While the shell is saving the last recording, or hasn't ended it, it refuses a new one. The new recording then starts
+// as soon as the shell is free.
 
-/** Null when whoever wanted it has signed out before it could begin, or no longer wants it. */
+/** Null when the user has signed out or given up before the recording could start. */
 export async function openNative(): Promise<NativeCapture | null> {
   const owner = recordingOwner();
   for (let hasEnded = false; ; hasEnded = true) {
-    // It must not begin with the sound of an old one.
+    // The new recording must not contain the playback of an old one.
     endSound();
     try {
       return await NativeCapture.open();
     } catch (error) {
-      // Its upload may take an hour: only the recorder is waited for.
+      // Not awaited: the upload of the old recording may take an hour, and only its end matters here.
       const stray = await strayLength();
       if (stray !== null && !hasEnded) void finishStray(stray);
       const { ending } = shellRecorder;
@@ -29,21 +29,21 @@ export async function openNative(): Promise<NativeCapture | null> {
   }
 }
 
-/** Ends the wait; null while nothing waits. */
+/** Cancels the waiting start; null for none. */
 let giveUp: (() => void) | null = null;
 
 async function isStillWantedAfter(ending: Promise<void>): Promise<boolean> {
-  const stopSaying = sayAtRest('上一段录音正在保存 · 稍后自动开始');
+  const restoreLabel = setIdleLabel('上一段录音正在保存 · 稍后自动开始');
   const isWanted = await new Promise<boolean>((resolve) => {
     giveUp = () => resolve(false);
-    void ending.then(whenNobodyTalks).then(() => resolve(true));
+    void ending.then(whenTalkEnds).then(() => resolve(true));
   });
   giveUp = null;
-  stopSaying();
+  restoreLabel();
   return isWanted;
 }
 
-/** Another tap may be mere impatience, and the meeting would be lost. */
+/** Asks before a second tap cancels the waiting start: an impatient tap must not cost the meeting. */
 export function askToGiveUp(): void {
   if (!giveUp) return;
   kxConfirmDialog({

@@ -5,7 +5,7 @@ import { NativeCapture } from './native-capture';
 const { KestroNative } = window;
 afterEach(() => void (window.KestroNative = KestroNative));
 
-test('a recording whose start was answered with an error is not taken for an older one that was interrupted', async () => {
+test('a recording that runs although its start has failed isn’t mistaken for an older, interrupted one', async () => {
   noteNative('older', { clientRef: 'older' });
   window.KestroNative = {
     startRecording: () => Promise.reject(new Error('bridge error')),

@@ -2,7 +2,7 @@ import { within } from '../../net';
 import { nativeNote, recoverableRecordings } from '../../pipeline';
 import { injected } from '../../shell';
 import type { Capture } from '../capture';
-import { wordOf } from '../recorder-state';
+import { reportedState } from '../recorder-state';
 import { ANSWER_MS, isOpen, noteEnding, shellRecorder, shellStatus, unlessRefused } from './shell-recorder';
 
 export function canRecordNatively(): boolean {
@@ -10,18 +10,18 @@ export function canRecordNatively(): boolean {
   return Boolean((shell?.isAndroid || shell?.isIOS) && shell.startRecording);
 }
 
-/** The first time, the system asks the user for the microphone. */
+/** On first use, the start waits for the system's microphone prompt. */
 const START_MS = 30_000;
 
-/** It has one recorder: once another start was asked for, a late answer to an earlier one ends nothing. */
+/** Counts the starts: a late answer to an earlier one must not cancel the present recording. */
 let starts = 0;
 
-/** Some shells also call one that was interrupted long ago a running one: this page has a note of it. */
+/** The running recording in the shell's list. Some shells also list old, interrupted ones as running: those have a note here. */
 async function runningId(): Promise<string> {
   return (await recoverableRecordings()).find(({ id, state }) => state === 'recording' && !nativeNote(id))?.id ?? '';
 }
 
-/** Records through the shell, which goes on when the page sleeps or dies. */
+/** Records through the shell, which continues when the page is suspended or killed. */
 export class NativeCapture implements Capture {
   readonly microphone = null;
   private seemsEnded = false;
@@ -39,11 +39,11 @@ export class NativeCapture implements Capture {
       if (!started) throw new Error('native start gave no result');
       return new NativeCapture(String(started.id ?? ''));
     } catch (error) {
-      // Only the answer may have got lost: what is no older than the question is this very recording.
+      // The recording may have started although its answer was lost: one no older than the request is this one.
       const status = await shellStatus();
       const sinceAsked = (performance.now() - askedAt) / 1000 + 1;
       if (isOpen(status) && (status?.session?.durationSec ?? Infinity) < sinceAsked) return new NativeCapture(await runningId());
-      // The user was told that nothing is recorded.
+      // The user is told that the start has failed: a recording that starts later is cancelled.
       void begun.then((late) => late && own === starts && noteEnding(Promise.resolve(shell?.cancelRecording?.()))).catch(() => undefined);
       throw error;
     } finally {
@@ -55,19 +55,20 @@ export class NativeCapture implements Capture {
     return injected()?.getCurrentLevel?.()?.peak ?? null;
   }
 
-  canTell(): boolean {
+  canReport(): boolean {
     return Boolean(injected()?.getRecordingStatus);
   }
 
-  async ask(): ReturnType<Capture['ask']> {
+  async report(): ReturnType<Capture['report']> {
     const status = await shellStatus();
     if (!status) return undefined;
-    const listed = status.paused === undefined ? (await recoverableRecordings()).find(({ id }) => id === this.nativeId) : undefined;
-    const word = wordOf(status, listed?.state);
-    // A recorder that has only just begun may not know it yet.
-    const isSure = word !== 'ended' || this.seemsEnded;
-    this.seemsEnded = word === 'ended';
-    return word && isSure ? { word, seconds: status.session?.durationSec } : undefined;
+    const isUnclear = status.paused === undefined;
+    const listed = isUnclear ? (await recoverableRecordings()).find(({ id }) => id === this.nativeId) : undefined;
+    const state = reportedState(status, listed?.state);
+    // Right after the start some shells report "not recording" once.
+    const isSure = state !== 'ended' || this.seemsEnded;
+    this.seemsEnded = state === 'ended';
+    return state && isSure ? { state, seconds: status.session?.durationSec } : undefined;
   }
 
   async pause(): Promise<void> {
@@ -81,14 +82,16 @@ export class NativeCapture implements Capture {
   private async command(operation: 'pauseRecording' | 'resumeRecording', missing: string): Promise<void> {
     const shell = injected();
     if (!shell?.[operation]) throw new Error(missing);
-    // Without an answer it counts as paused until the recorder itself says more: the user can go on. The other way round
-    // words would be lost.
-    const silence = new Promise<{ ok: boolean }>((resolve) => setTimeout(resolve, ANSWER_MS, { ok: operation === 'pauseRecording' }));
-    unlessRefused(await Promise.race([shell[operation](), silence]));
+    // Without an answer the recorder counts as paused, until its next report. Counting it as recording could lose speech.
+    const noAnswer = new Promise<{ ok: boolean }>((resolve) => {
+      setTimeout(resolve, ANSWER_MS, { ok: operation === 'pauseRecording' });
+    });
+    unlessRefused(await Promise.race([shell[operation](), noAnswer]));
   }
 
   async discard(): Promise<void> {
     const shell = injected();
-    unlessRefused(await within(ANSWER_MS, Promise.resolve<unknown>(shell?.cancelRecording ? shell.cancelRecording() : shell?.stopRecording?.())));
+    const ending: Promise<unknown> | undefined = shell?.cancelRecording ? shell.cancelRecording() : shell?.stopRecording?.();
+    unlessRefused(await within(ANSWER_MS, Promise.resolve(ending)));
   }
 }

@@ -1,10 +1,11 @@
 import { showError, telemetry } from '../../core';
 import { newKey } from '../../net';
-import { checkUploadable, nativeNote, noteNative, recordingOwner, soundAddress, type LocalAudio, type NativeUploadPayload } from '../../pipeline';
+import { checkUploadable, nativeNote, noteNative, recordingOwner, soundAddress } from '../../pipeline';
+import type { LocalAudio, NativeUploadPayload } from '../../pipeline';
 import type { NativeRecordingInfo } from '../../shell';
-import { draftOf, TITLE, upload, type Origin, type UploadResult } from '../upload';
+import { cutLiveText, TITLE, upload, type Origin, type UploadResult } from '../upload';
 
-/** Has the shell send one of its recordings. */
+/** Makes the shell upload one of its recordings. */
 export async function uploadNative(id: string, seconds: number, info: NativeRecordingInfo = {}, origin?: Origin): Promise<UploadResult> {
   const overLimit = checkUploadable(seconds, info.sizeBytes);
   if (overLimit) {
@@ -23,9 +24,18 @@ export async function uploadNative(id: string, seconds: number, info: NativeReco
   return record;
 }
 
-export function nativePayload(id: string, seconds: number, info: NativeRecordingInfo, origin?: Origin): { payload: NativeUploadPayload; owner?: string } {
-  // A killed page has left its key and its owner behind.
-  const note = nativeNote(id) ?? { clientRef: origin?.clientRef ?? newKey(), owner: origin ? origin.owner : recordingOwner(), marks: origin?.marks };
+interface NativeUpload {
+  payload: NativeUploadPayload;
+  owner?: string;
+}
+
+export function nativePayload(id: string, seconds: number, info: NativeRecordingInfo, origin?: Origin): NativeUpload {
+  // A killed page has stored the upload key and the owner.
+  const note = nativeNote(id) ?? {
+    clientRef: origin?.clientRef ?? newKey(),
+    owner: origin ? origin.owner : recordingOwner(),
+    marks: origin?.marks,
+  };
   noteNative(id, note);
   const { clientRef, owner, marks = [] } = note;
   const payload = {
@@ -33,7 +43,7 @@ export function nativePayload(id: string, seconds: number, info: NativeRecording
     title: TITLE,
     duration_sec: seconds,
     client_ref: clientRef,
-    dft: draftOf(origin),
+    dft: cutLiveText(origin?.liveText),
     format: info.ext || 'wav',
     capture_recovered: info.captureRecovered === true,
     segment_count: info.segmentCount ?? 0,

@@ -4,40 +4,40 @@ import { listedRecordings, nativeNote } from '../../pipeline';
 import { injected, type NativeRecordingInfo, type NativeRecordingStatus } from '../../shell';
 import type { RecordingSession } from '../session';
 
-/** What the page knows of the shell's one recorder, besides what that says itself. */
+/** The page's own knowledge of the shell's recorder, beside the shell's status. The shell has only one recorder. */
 export const shellRecorder: {
-  /** It may already record what it was asked to begin. */
+  /** A start has been requested: the recorder may be running already. */
   isOpening: boolean;
-  /** Settles when it has let go of the last recording; until then it may refuse the next one. */
+  /** Settles when the last recording has been saved; until then the shell may refuse the next one. */
   ending: Promise<void> | null;
-  /** The recording whose end it has refused: it may still run, until another has begun. */
+  /** The recording whose end the shell has refused. It may still run, until the next one has started. */
   unended: RecordingSession | null;
 } = { isOpening: false, ending: null, unended: null };
 
-/** What it records now is the page's own, or is just being saved. */
+/** The recorder is running for this page, or still saving. */
 export const isRecorderBusy = () => App.recording || shellRecorder.isOpening || shellRecorder.ending !== null;
 
-/** The shell has only to tell its recorder. */
+/** The limit for commands that the shell answers at once. */
 export const ANSWER_MS = 10_000;
 
-/** How long it may take to make one file of a recording. */
+/** The limit for merging a recording into one file. */
 export const longestMergeMs = (seconds = 0) => Math.max(90_000, Math.round(seconds * 300));
 
-/** The shell refuses in two ways: it rejects, or its answer says so. */
+/** Throws when the answer is a refusal: the shell either rejects or answers `ok: false`. */
 export function unlessRefused<Answer>(answer: Answer): Answer {
   if ((answer as { ok?: boolean } | undefined)?.ok === false) throw new Error('native returned ok=false');
   return answer;
 }
 
-/** What it records, for this page or an ended one; nothing when it doesn't tell. */
+/** The recorder's status, for this page's recording or an ended page's; undefined without an answer. */
 export function shellStatus(): Promise<NativeRecordingStatus | undefined> {
   return within(ANSWER_MS, Promise.resolve(injected()?.getRecordingStatus?.())).catch(() => undefined);
 }
 
-/** Some shells call a paused recording none. */
+/** Some shells report no active recording while one is paused. */
 export const isOpen = (status?: NativeRecordingStatus) => Boolean(status?.recording || status?.paused);
 
-export const shellRecords = async () => isOpen(await shellStatus());
+export const isShellRecording = async () => isOpen(await shellStatus());
 
 export function noteEnding<Result>(work: Promise<Result>): Promise<Result> {
   const allowReload = holdReload('recorder ends');
@@ -51,27 +51,30 @@ export function noteEnding<Result>(work: Promise<Result>): Promise<Result> {
 
 export type FinishedRecording = NativeRecordingInfo & Required<Pick<NativeRecordingInfo, 'id' | 'durationSec'>>;
 
-const readyIds = () => listedRecordings().then((items) => items.filter(({ state }) => state === 'ready').map(({ id }) => id), () => undefined);
+async function readyIds(): Promise<string[] | undefined> {
+  const items = await listedRecordings().catch(() => undefined);
+  return items?.filter(({ state }) => state === 'ready').map(({ id }) => id);
+}
 
 /**
- * Ends what it records. It keeps the file until that was uploaded. What its report lacks is what the page knows: the
- * length and the id, which is "" when nobody can tell it: taken for another one, it would never arrive. Rejects when the
- * shell has obeyed so late that it has ended a later recording than the one meant.
+ * Ends the running recording, whose file the shell keeps until the upload. The page fills in a length or id that is missing
+ * in the shell's report. An unknown id stays "": under a wrong one, the recording would never be uploaded. Rejects when the
+ * shell has answered so late that it has ended the next recording.
  */
 export async function stopShell(seconds: number, nativeId?: string): Promise<FinishedRecording> {
   const readyBefore = nativeId ? undefined : readyIds();
   const stopping = Promise.resolve(injected()?.stopRecording?.());
-  // An answer that never comes holds up neither the next recording nor what is left of this one.
+  // Limited, for a missing answer must not hold up the next recording.
   void noteEnding(within(longestMergeMs(seconds), stopping));
   const info = unlessRefused(await stopping);
   if (!info || Object.keys(info).length === 0) throw new Error('native returned empty info');
   if (info.id && nativeId && info.id !== nativeId && nativeNote(info.id)) throw new Error('native ended another recording');
-  const id = info.id || nativeId || (await idOfNew(readyBefore));
+  const id = info.id || nativeId || (await newReadyId(readyBefore));
   return { ...info, id: String(id), durationSec: info.durationSec ?? seconds };
 }
 
-/** The file that its list didn't have before. */
-async function idOfNew(readyBefore: ReturnType<typeof readyIds> | undefined): Promise<string> {
+/** The id of the recording that has become ready since; "" when that is unknown. */
+async function newReadyId(readyBefore: ReturnType<typeof readyIds> | undefined): Promise<string> {
   const [before, now] = [await readyBefore, await readyIds()];
   return (before && now?.find((id) => !before.includes(id))) ?? '';
 }

@@ -9,31 +9,31 @@ import { recoverFromShell } from './shell-recovery';
 
 takeTurnsOnDisk();
 
-test('what the shell has kept of somebody waits while another person is signed in, and is sent once they are back', async () => {
+test('a recording kept by the shell waits while another user is signed in, and is uploaded when its owner is back', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const signIn = (id: string) => saveTokens({ access: `token of ${id}`, user: { id, is_anonymous: false } });
   window.KestroNative = {
     getRecordingStatus: async () => ({ recording: false, paused: false }),
-    listRecoverable: async () => ({ items: [{ id: 'hers', state: 'ready', durationSec: 60 }] }),
+    listRecoverable: async () => ({ items: [{ id: 'owned', state: 'ready', durationSec: 60 }] }),
   };
-  noteNative('hers', { clientRef: 'key', owner: 'she' });
+  noteNative('owned', { clientRef: 'key', owner: 'owner' });
   const upload = vi.fn(async () => false as const);
   define({ _uploadNative: upload });
-  signIn('he');
+  signIn('another');
   installRecovery();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(upload).not.toHaveBeenCalled();
   signOut();
-  signIn('she');
+  signIn('owner');
   await vi.advanceTimersByTimeAsync(20_000);
   vi.useRealTimers();
   await expect.poll(() => upload).toHaveBeenCalledOnce();
   signOut();
-  // The next test is about an earlier version's.
+  // The next test starts like a page of an earlier version, without notes.
   localStorage.removeItem('kx_native_recordings');
 });
 
-test('what the shell has kept is sent after a while though the page’s own store is broken for good', async () => {
+test('recordings kept by the shell are uploaded after some tries, even when the page’s database never opens', async () => {
   vi.spyOn(IDBFactory.prototype, 'open').mockImplementation(() => {
     throw new DOMException('Internal error opening backing store', 'UnknownError');
   });

@@ -6,15 +6,15 @@ import { showRecovered } from '../recovered-toast';
 import type { RecordingSession } from '../session';
 import { isCapturing } from '../talks';
 import { messageOf } from '../upload';
-import { longestMergeMs, shellRecords, unlessRefused } from './shell-recorder';
-import { checkLater } from './stale-recording';
+import { longestMergeMs, isShellRecording, unlessRefused } from './shell-recorder';
+import { checkLater } from './stray-check';
 
-// The shell keeps what it has recorded until that is sent: also what was interrupted, or ended without a report.
+// Uploads the recordings that the shell has kept: interrupted ones, and those that ended without a report to the page.
 
 const WAIT_MS = 15_000;
-const MAX_ATTEMPTS = 3;
+const MAX_FINALIZE_ATTEMPTS = 3;
 const LIST_AGAIN_MS = 1500;
-/** A phone that has just started is slow. */
+/** Right after the start of the phone, the shell's list takes long. */
 const FIRST_LIST_MS = 60_000;
 const UNFINISHED = ['recording', 'paused', 'paused_storage', 'interrupted', 'finalizing'];
 
@@ -23,7 +23,7 @@ let nextRun = 0;
 export function recoverLater(): void {
   clearTimeout(nextRun);
   nextRun = window.setTimeout(async () => {
-    // That one may be for the user before.
+    // The present run may have begun for the last user.
     await running;
     await recoverFromShell();
   }, WAIT_MS);
@@ -31,32 +31,34 @@ export function recoverLater(): void {
 
 let running: Promise<number> | null = null;
 
-/** Finishes the shell's interrupted recordings; the number of those that it could finish. */
+/** Finishes and uploads the shell's interrupted recordings. Resolves to the number of finished ones. */
 export function recoverFromShell(): Promise<number> {
   running ??= recoverSessions().finally(() => (running = null));
   return running;
 }
 
-/** The shell wouldn't finish these: it is at it already, for an ended page. They are sent once they are ready. */
-const beingMade = new Set<string>();
+/** Recordings that the shell is still merging for an ended page, and so refuses to finish. They are uploaded once ready. */
+const merging = new Set<string>();
 
 async function recoverSessions(): Promise<number> {
-  // Signed out, a whole recording would be sent only to be refused.
+  // Without a sign-in, the service would refuse each recording after a complete upload.
   const mayBegin = () => !isCapturing() && Boolean(loadTokens().access);
   const items = mayBegin() ? await unqueued().catch(() => null) : null;
-  // No answer doesn't mean that nothing is there.
+  // A missing answer doesn't mean an empty list: try again.
   if (!items || !mayBegin()) {
     recoverLater();
     return 0;
   }
   claimReady(items.filter(({ state }) => state === 'ready'));
-  // What it still records for an ended page is the user's to decide on; the others wait until then.
-  if (await shellRecords()) {
+  // A recording that still runs for an ended page is the user's to decide on. The others wait.
+  if (await isShellRecording()) {
     checkLater();
     recoverLater();
     return 0;
   }
-  const unfinished = items.filter(({ state = '', finalizeAttempts = 0 }) => UNFINISHED.includes(state) && finalizeAttempts < MAX_ATTEMPTS);
+  const mayFinish = ({ state, finalizeAttempts = 0 }: RecoverableSession) =>
+    UNFINISHED.includes(state ?? '') && finalizeAttempts < MAX_FINALIZE_ATTEMPTS;
+  const unfinished = items.filter(mayFinish);
   let finished = 0;
   for (const item of unfinished) {
     if (!mayBegin()) {
@@ -64,10 +66,10 @@ async function recoverSessions(): Promise<number> {
       break;
     }
     if (hasRow(item)) continue;
-    const isStillMade = item.state === 'finalizing' && beingMade.has(item.id);
-    if (!isStillMade && (await withinDeadline(item))) finished++;
+    const isMerging = item.state === 'finalizing' && merging.has(item.id);
+    if (!isMerging && (await withinDeadline(item))) finished++;
     else if (item.state === 'finalizing') {
-      beingMade.add(item.id);
+      merging.add(item.id);
       recoverLater();
     }
   }
@@ -76,31 +78,31 @@ async function recoverSessions(): Promise<number> {
   return finished;
 }
 
-/** A phone that has just started may be too slow for its own disk. Some never give the page its store: nothing waits there. */
-const MOST_SILENCES = 4;
-let silences = 0;
+/** A slow phone may need several tries to open the page's database. Where that never succeeds, the queue counts as empty. */
+const MAX_QUEUE_FAILURES = 4;
+let queueFailures = 0;
 
-/** What waits in the queue is sent from there, or was taken out by its user. What may be somebody else's has a row that asks. */
+/** The shell's recordings that aren't in the queue, which uploads its own. Those without a known owner have a row that asks. */
 async function unqueued(): Promise<RecoverableSession[]> {
   const items = await listedRecordings(FIRST_LIST_MS);
-  silences++;
+  queueFailures++;
   const queued = await offlineQueue.nativeIds().catch((error) => {
-    if (silences < MOST_SILENCES) throw error;
+    if (queueFailures < MAX_QUEUE_FAILURES) throw error;
     return new Set<string>();
   });
-  silences = 0;
+  queueFailures = 0;
   return items.filter(({ id }) => !queued.has(id) && !isOwnerless(id));
 }
 
-/** Somebody sends it already, or the shell still makes a file of what was stopped just now. */
+/** The recording is being uploaded, or was stopped just now and is being merged. */
 const hasRow = ({ id }: RecoverableSession) => id in pending.claimedNativeIds();
 
-/** A long one takes minutes: until then, a row without buttons tells that it is worked on. */
-const showWork = ({ id, title }: RecoverableSession) => pending.placeholder({ title, nativeId: id });
+/** A long merge takes minutes: a row without buttons shows the recording until then. */
+const showPlaceholder = ({ id, title }: RecoverableSession) => pending.placeholder({ title, nativeId: id });
 
 const claimed = new Set<string>();
 
-/** Sends what the shell has finished, unless somebody already does. */
+/** Uploads the finished recordings that aren't being uploaded yet. */
 function claimReady(items: RecoverableSession[]): void {
   for (const item of items) {
     if (claimed.has(item.id) || hasRow(item)) continue;
@@ -115,32 +117,32 @@ function claimReady(items: RecoverableSession[]): void {
     App._uploadNative(item.id, item.durationSec ?? 0, item).catch((error) => {
       claimed.delete(item.id);
       reportFailure(item.id, messageOf(error), 'ready-claim');
-    }).finally(showWork(item));
+    }).finally(showPlaceholder(item));
   }
 }
 
-/** Late work isn't cut off: it may still finish and upload while the next one is merged. */
+/** Finishes a recording. After the limit the next one begins, but the late merge is still uploaded. */
 function withinDeadline(item: RecoverableSession): Promise<boolean> {
-  const finishing = finishSession(item).finally(showWork(item));
+  const finishing = finishSession(item).finally(showPlaceholder(item));
   return within(longestMergeMs(item.durationSec), finishing).catch(() => {
     reportFailure(item.id, 'FINALIZE_TIMEOUT', 'deadline');
     return false;
   });
 }
 
-/** False when the shell can't make a file of it in time. What it makes later is sent all the same. */
+/** Merges and uploads a recording. False when that fails or takes too long; a late file is still uploaded. */
 async function finishSession({ id, durationSec }: RecoverableSession, origin?: RecordingSession): Promise<boolean> {
   const shell = injected();
   if (!shell?.recoverRecording) return false;
-  const making = Promise.resolve(shell.recoverRecording(id)).then(unlessRefused);
-  const sending = making.then((info) => {
+  const merged = Promise.resolve(shell.recoverRecording(id)).then(unlessRefused);
+  const uploaded = merged.then((info) => {
     if (!info) throw new Error('RECOVER_FAILED');
     return App._uploadNative(info.id ?? id, info.durationSec ?? durationSec ?? 0, info, origin);
   });
-  sending.catch(() => undefined);
+  uploaded.catch(() => undefined);
   try {
-    await within(longestMergeMs(durationSec), making);
-    await sending;
+    await within(longestMergeMs(durationSec), merged);
+    await uploaded;
     return true;
   } catch (error) {
     reportFailure(id, messageOf(error) || 'RECOVER_FAILED');
@@ -149,26 +151,26 @@ async function finishSession({ id, durationSec }: RecoverableSession, origin?: R
 }
 
 /**
- * Sends a recording of this page that the shell has ended without a report; false when it couldn't be had. It may be
- * listed a little late. While it may still run, only a finished one is taken.
+ * Uploads a recording of this page that the shell has ended without a report; false when the shell doesn't have it. The
+ * list may name it a little late. Unless `hasStopped`, it may still run: only a finished one is taken then.
  */
 export async function recoverEnded(session: RecordingSession, hasStopped: boolean): Promise<boolean> {
   const { nativeId } = session.capture;
-  for (let looks = 3; ; looks--) {
+  for (let triesLeft = 3; ; triesLeft--) {
     const items = await recoverableRecordings();
-    // Without its id it is the newest that nobody else cares for.
+    // Without an id, the recording is the newest one that has no row yet.
     const item = nativeId ? items.find(({ id }) => id === nativeId) : items.filter((one) => !hasRow(one)).at(-1);
     if (item?.state === 'ready') {
       await App._uploadNative(item.id, item.durationSec ?? session.seconds(), item, session);
       return true;
     }
     const mayChange = !item || item.state === 'finalizing';
-    if (looks === 1 || !mayChange) return item !== undefined && hasStopped && finishSession(item, session);
+    if (triesLeft === 1 || !mayChange) return item !== undefined && hasStopped && finishSession(item, session);
     await new Promise((resolve) => setTimeout(resolve, LIST_AGAIN_MS));
   }
 }
 
-/** For the row of an unfinished recording in the list. */
+/** The button of an unfinished recording's row in the list. */
 export async function recoverByHand(item?: RecoverableSession): Promise<boolean> {
   if (!item) return false;
   const finished = await finishSession(item);

@@ -9,7 +9,7 @@ import { RecordingSession } from '../session';
 import { finishUnended } from './finish-unended';
 import { NativeCapture } from './native-capture';
 import { uploadNative } from './native-upload';
-import { leaveStray } from './stale-recording';
+import { leaveStray } from './stray-check';
 import { sendNativeRecording } from './stopped';
 import { finishStray, strayLength } from './stray';
 
@@ -24,7 +24,7 @@ beforeEach(async () => {
 test.each([
   ['an error', () => Promise.reject(new Error('busy'))],
   ['its answer', async () => ({ ok: false }) as object],
-])('a recording whose end was refused by %s runs on only until it has been ended after all', async (_, refuse) => {
+])('a recording whose end was refused by %s is stray until another try ends it', async (_, refuse) => {
   let recording = true;
   let refuses = true;
   window.KestroNative = {
@@ -44,7 +44,7 @@ test.each([
   expect(await strayLength()).toBeNull();
 });
 
-test('a recording that waits while the recorder is busy is sent as soon as it is free, however often that was asked', async () => {
+test('a queued recording is uploaded once the recorder is free, and its tries until then don’t count', async () => {
   const sent: string[] = [];
   window.KestroNative = {
     getRecordingStatus: async () => ({ recording: false, paused: false }),
@@ -67,7 +67,7 @@ test('a recording that waits while the recorder is busy is sent as soon as it is
 });
 
 test.each([['its name', { id: 'later', durationSec: 60 }, ['later', undefined]], ['no name', { durationSec: 60 }, undefined]])(
-  'a later recording that the shell ends with %s is not taken for the one whose end it had refused',
+  'a later recording that the shell ends with %s isn’t mistaken for the one whose end it had refused',
   async (_, report, expected) => {
     const upload = vi.fn();
     define({ _uploadNative: upload });
@@ -88,7 +88,7 @@ test.each([['its name', { id: 'later', durationSec: 60 }, ['later', undefined]],
   },
 );
 
-test('a recording whose end was refused, and which a dead line then keeps here, waits once: whoever deletes the second row would lose it', async () => {
+test('a recording whose end was refused, and whose upload then fails, is queued only once', async () => {
   define({ _uploadNative: uploadNative });
   let refuses = true;
   window.KestroNative = {
@@ -107,7 +107,7 @@ test('a recording whose end was refused, and which a dead line then keeps here, 
   expect((await offlineQueue.summary()).items).toMatchObject([{ nativeId: 'one', lastError: 'HTTP 0' }]);
 });
 
-test.each(['the queue', 'its recorder'])('a recording whose end was refused, and which %s then has, is sent by nobody else', async (first) => {
+test.each(['the queue', 'its recorder'])('a recording whose end was refused is uploaded only once: %s begins', async (first) => {
   define({ _uploadNative: uploadNative, _finishNative: finishUnended, loadList: async () => undefined, setActive: async () => undefined });
   saveTokens({ access: 'token' });
   let refuses = true;
@@ -138,7 +138,7 @@ test.each(['the queue', 'its recorder'])('a recording whose end was refused, and
   await vi.waitFor(async () => expect((await offlineQueue.summary()).items).toEqual([]));
 });
 
-test('a shell that obeys so late that it ends the next recording gives that to nobody else: either is sent as itself', async () => {
+test('when a late answer ends the next recording, both are still uploaded with their own data', async () => {
   const upload = vi.fn();
   define({ _uploadNative: upload });
   const items: RecoverableSession[] = [];
@@ -146,7 +146,7 @@ test('a shell that obeys so late that it ends the next recording gives that to n
   const late = new Promise<void>((resolve) => (obey = resolve));
   window.KestroNative = {
     async startRecording() {
-      // It has one recorder: whatever that did is over.
+      // A new recording ends the one before.
       items.forEach((item) => (item.state = 'ready'));
       items.push({ id: `take ${items.length}`, state: 'recording', durationSec: 60 });
       return items.at(-1);
@@ -173,7 +173,7 @@ test('a shell that obeys so late that it ends the next recording gives that to n
   expect(upload.mock.calls.map(([id, , , session]) => [id, session])).toEqual([['take 0', first], ['take 1', second]]);
 });
 
-test('what the shell begins just now is not ended in place of the last recording, whose end it had refused', async () => {
+test('finishing a recording whose end was refused doesn’t end one that is just starting', async () => {
   let stops = 0;
   let answer!: (started: { id: string }) => void;
   const shell: typeof KestroNative = (window.KestroNative = {
@@ -194,7 +194,7 @@ test('what the shell begins just now is not ended in place of the last recording
   await next;
 });
 
-test('what is dropped and ended without a name is set aside itself, not the latest that the page knows', async () => {
+test('discarding a stray recording keeps that one back, not the latest with a note', async () => {
   noteNative('latest', { clientRef: 'latest' });
   const items: RecoverableSession[] = [{ id: 'latest', state: 'ready' }, { id: 'dropped', state: 'recording' }];
   window.KestroNative = {
@@ -208,7 +208,9 @@ test('what is dropped and ended without a name is set aside itself, not the late
   expect((await offlineQueue.summary()).items).toMatchObject([{ nativeId: 'dropped', failed: true }]);
 });
 
-test.each([[0, ['one']], [600, []]])('a mis-tap leaves nothing behind; a report without sound about %i seconds deletes nothing', async (seconds, expected) => {
+const SHORT_REPORTS: [number, string[]][] = [[0, ['one']], [600, []]];
+
+test.each(SHORT_REPORTS)('a silent report about a recording of %i seconds deletes only a mis-tap', async (seconds, expected) => {
   const discarded: string[] = [];
   window.KestroNative = {
     startRecording: async () => ({ id: 'one' }),

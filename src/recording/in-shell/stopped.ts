@@ -6,7 +6,7 @@ import { messageOf } from '../upload';
 import { nativePayload } from './native-upload';
 import { isOpen, longestMergeMs, shellRecorder, shellStatus, stopShell, type FinishedRecording } from './shell-recorder';
 
-// From the recorder's stop to the end of the upload.
+// Ends and uploads a recording made by the shell.
 
 export async function sendNativeRecording(session: RecordingSession): Promise<void> {
   const stopping = stopShell(session.seconds(), session.capture.nativeId);
@@ -14,30 +14,31 @@ export async function sendNativeRecording(session: RecordingSession): Promise<vo
   try {
     info = await within(longestMergeMs(session.seconds()), stopping, 'native gave no answer');
   } catch (error) {
-    // On a bad line its code may not come.
+    // The import in `sendEnded` may fail on a bad connection.
     if (await sendEnded(session).catch(() => false)) return;
-    // One that has begun since has the recorder.
+    // A recording that has started since uses the recorder: the old one must have ended.
     if (!App.recording) shellRecorder.unended = session;
-    // What the shell finishes later, by itself or from its notification, is sent then.
-    void stopping.then((late) => sendFinished(late, session).finally(pending.placeholder({ nativeId: late.id, owner: session.owner })), () => undefined);
+    // The shell may still finish the recording later: it is uploaded then.
+    const placeholderOf = (id: string) => pending.placeholder({ nativeId: id, owner: session.owner });
+    void stopping.then((late) => sendFinished(late, session).finally(placeholderOf(late.id)), () => undefined);
     await keepUnfinished(session);
     return refuse('stop-fail', '失败', messageOf(error));
   }
-  await session.words;
+  await session.captionsEnded;
   await sendFinished(info, session);
 }
 
-/** The recorder had ended by itself, or its answer got lost. The shell keeps it like those of an ended page; false when it gives nothing yet. */
+/** For a recorder that had stopped unasked, or whose answer was lost. False when the shell doesn't have the recording yet. */
 async function sendEnded(session: RecordingSession): Promise<boolean> {
   const status = await shellStatus();
   if (isOpen(status)) return false;
   const { recoverEnded } = await import('./shell-recovery');
-  await session.words;
-  // Without an answer it may still run: then only a finished one is taken.
+  await session.captionsEnded;
+  // Without a clear answer the recorder may still run.
   return recoverEnded(session, status?.recording === false);
 }
 
-/** Its row stays until the shell has given it, and the queue goes on asking. */
+/** Queues the recording: it has a row in the list, and the queue asks the shell for it until it is finished. */
 async function keepUnfinished(session: RecordingSession): Promise<void> {
   const { nativeId } = session.capture;
   if (!nativeId) return;
@@ -45,18 +46,18 @@ async function keepUnfinished(session: RecordingSession): Promise<void> {
   await offlineQueue.enqueue('native', { ...payload, unfinished: true }, { owner, error: '还没有保存完' });
 }
 
-/** Both the recorder and the clock here must say that there is nothing: a wrong report must not cost a meeting. */
+/** A recording is only deleted as a mis-tap when the session's clock is as short as the shell's report, which may be wrong. */
 const MISTAP_SEC = 2;
 
-/** Sends what the shell has made a file of; `session` is null when the page doesn't know it. */
+/** Uploads a recording that the shell has finished; `session` is null for one that wasn't made by this page. */
 export async function sendFinished(info: FinishedRecording, session: RecordingSession | null): Promise<void> {
   if (shellRecorder.unended === session) shellRecorder.unended = null;
-  // Its list may tell later which one it was.
-  if (!info.id) return lookLater();
-  // What wasn't measured speaks against nothing.
+  // The recovery finds it in the shell's list.
+  if (!info.id) return recoverLater();
+  // Missing measurements count as good ones.
   const { id, durationSec, sizeBytes = Infinity, peakAbs = Infinity } = info;
   if (sizeBytes < 4000 || durationSec < 0.8) {
-    // It would stay in the list as a failure that no retry mends.
+    // A mis-tap would stay in the list as an upload that always fails.
     if (session && session.seconds() < MISTAP_SEC) await discardNative(id);
     return refuse('too-short', '录音太短', `时长=${durationSec.toFixed(2)}s  大小=${sizeBytes}B`);
   }
@@ -64,11 +65,11 @@ export async function sendFinished(info: FinishedRecording, session: RecordingSe
   await App._uploadNative(id, durationSec, info, session ?? undefined);
 }
 
-const lookLater = () => void import('./shell-recovery').then(({ recoverLater }) => recoverLater());
+const recoverLater = () => void import('./shell-recovery').then(({ recoverLater }) => recoverLater());
 
-/** The shell keeps such a recording; it is only not sent. One that it didn't give may be had a little later. */
+/** Tells the user why a recording wasn't uploaded. The shell keeps it. */
 export function refuse(kind: 'stop-fail' | 'too-short' | 'silent', reason: string, detail?: string): void {
-  if (kind === 'stop-fail') lookLater();
+  if (kind === 'stop-fail') recoverLater();
   telemetry('stop_without_upload', 'warn', reason);
   showError(kind, { detail });
 }

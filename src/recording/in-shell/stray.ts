@@ -6,9 +6,9 @@ import { messageOf } from '../upload';
 import { isOpen, isRecorderBusy, longestMergeMs, shellRecorder, shellStatus, stopShell, type FinishedRecording } from './shell-recorder';
 import { refuse, sendFinished } from './stopped';
 
-// What the shell still records although no recording runs here: its end was refused, or its page is gone.
+// A stray recording runs in the shell without a session in this page: the shell has refused its end, or its page has ended.
 
-/** Its seconds; null for nothing. */
+/** The length of the stray recording; null for none. */
 export async function strayLength(): Promise<number | null> {
   if (isRecorderBusy()) return null;
   if (shellRecorder.unended) return shellRecorder.unended.seconds();
@@ -16,26 +16,26 @@ export async function strayLength(): Promise<number | null> {
   return isOpen(status) ? (status?.session?.durationSec ?? 0) : null;
 }
 
-/** Where the shell can't list what it has, it is the latest that the page knows. */
+/** Ends the stray recording. When the shell neither names nor lists it, it is taken for the latest one with a note. */
 export async function stopStray(seconds: number): Promise<FinishedRecording> {
   const latest = injected()?.listRecoverable ? undefined : latestNative();
   const info = await stopShell(seconds);
   return { ...info, id: info.id || (latest ?? '') };
 }
 
-/** Ends it and sends it. */
+/** Ends and uploads the stray recording. */
 export async function finishStray(seconds: number): Promise<void> {
-  // The notification's button may be pressed twice.
+  // The button in the notification may be pressed twice.
   if (shellRecorder.ending) return;
   const { unended } = shellRecorder;
-  // A long meeting takes minutes: nobody may believe that it is gone.
+  // Merging a long meeting takes minutes: a row shows it until then.
   const nativeId = unended?.capture.nativeId ?? latestNative() ?? '';
   const removePlaceholder = pending.placeholder({ nativeId, owner: nativeNote(nativeId)?.owner });
   try {
     const info = await within(longestMergeMs(seconds), stopStray(seconds), 'native gave no answer');
-    await unended?.words;
+    await unended?.captionsEnded;
     if (shellRecorder.unended === unended) shellRecorder.unended = null;
-    // It may be a later one, whose start got no answer.
+    // The shell may have ended a later recording, whose start got no answer.
     const isUnended = !unended?.capture.nativeId || unended.capture.nativeId === info.id;
     await sendFinished(info, isUnended ? unended : null);
   } catch (error) {

@@ -4,7 +4,7 @@ import { keepDrawn } from '../../core/legacy/drawn';
 import { currentRecording } from '../current';
 import './orb.css';
 
-/** Rings that listen, and where the words are kept. */
+/** Animated rings that show whether the recording is paused, and a line on where the sound is stored. */
 export function enter(visit: Visit): void {
   keepDrawn(visit, () => {
     const isPaused = currentRecording()?.recorder.isPaused ?? false;

@@ -5,9 +5,9 @@ import { nativePayload } from './native-upload';
 import { isOpen, isRecorderBusy, shellStatus } from './shell-recorder';
 import { finishStray, stopStray } from './stray';
 
-const AGAIN_MS = 15_000;
+const RECHECK_MS = 15_000;
 
-/** What the older of the shell's two objects says. Not every shell has it, and some have nothing to say. */
+/** The status of the shell's older interface, which not every shell has. */
 function olderStatus(): { recording?: boolean; durSec?: number } | null {
   try {
     return JSON.parse(window.AndroidNative?.getCurrentLevel?.() ?? 'null');
@@ -16,7 +16,7 @@ function olderStatus(): { recording?: boolean; durSec?: number } | null {
   }
 }
 
-/** The seconds of what the shell records; null for nothing, undefined without an answer. */
+/** The length of the shell's running recording; null for none, undefined without an answer. */
 async function recordedSeconds(): Promise<number | null | undefined> {
   const older = olderStatus();
   if (older?.recording) return older.durSec ?? 0;
@@ -25,27 +25,27 @@ async function recordedSeconds(): Promise<number | null | undefined> {
   return isOpen(status) ? Math.floor(status?.session?.durationSec ?? 0) : null;
 }
 
-/** The shell may still record for a page that is gone. The user decides: finish and send it, or just stop it. */
-async function checkForStaleRecording(): Promise<void> {
+/** The shell may still be recording for an ended page. The user decides whether to upload that recording or only stop it. */
+async function checkForStray(): Promise<void> {
   const seconds = isRecorderBusy() ? null : await recordedSeconds().catch(() => null);
   if (seconds === null || isRecorderBusy()) return;
-  // Another card may take the place of this one, and nobody has decided then.
+  // Another card may replace this one before the user has decided: check again later.
   checkLater();
   if (seconds === undefined || $('#kxRecErr')) return;
   showError('stale', {
     subOverride: `系统检测到后台还有一段录音在跑（${seconds || '?'}s）。选"继续"会接管这段；"丢弃"会停掉它。`,
-    // A recording that was begun meanwhile is none of this card's business.
+    // The card doesn't apply to a recording that has started since.
     onPrimary() {
       if (isRecorderBusy()) return;
       void finishStray(seconds);
-      // Its button may be understood otherwise, in the middle of a meeting.
+      // During a meeting, the user may expect the button to continue the recording.
       toast('这一段已结束，正在保存 · 会议还在进行请重新开始录音', 8000);
     },
     onClose: () => void (isRecorderBusy() || leaveStray(seconds).catch(checkLater)),
   });
 }
 
-/** Ends it for somebody who doesn't want it: it stays on the device, and only the user sends it. */
+/** Ends a stray recording that the user doesn't want. The sound stays on the device, and only the user can upload it. */
 export async function leaveStray(seconds: number): Promise<void> {
   const info = await stopStray(seconds);
   if (!info.id) return;
@@ -53,16 +53,16 @@ export async function leaveStray(seconds: number): Promise<void> {
   await offlineQueue.enqueue('native', payload, { owner, error: '没有上传', stopped: 'stopped' });
 }
 
-let nextLook = 0;
+let nextCheck = 0;
 
-/** Whoever asks again meanwhile puts nothing off. */
+/** Schedules one check; further calls don't postpone it. */
 export function checkLater(): void {
-  nextLook ||= window.setTimeout(() => {
-    nextLook = 0;
-    void checkForStaleRecording();
-  }, AGAIN_MS);
+  nextCheck ||= window.setTimeout(() => {
+    nextCheck = 0;
+    void checkForStray();
+  }, RECHECK_MS);
 }
 
-export function installStaleCheck(): void {
-  setTimeout(() => void checkForStaleRecording(), 1200);
+export function installStrayCheck(): void {
+  setTimeout(() => void checkForStray(), 1200);
 }

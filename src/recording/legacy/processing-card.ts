@@ -1,64 +1,68 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { App, beginningOf, countOf, fmtPosition, icon, on, openRecord, recordings, reprocess, toast, type Recording, type Visit } from '../../core';
+import { App, beginningOf, countOf, fmtPosition, icon, on, openRecord, recordings, reprocess, toast } from '../../core';
+import type { Recording, Visit } from '../../core';
 import { keepDrawn } from '../../core/legacy/drawn';
 import { whenUserLeaves } from '../../net';
 import { offlineQueue, pending, type PendingEvent } from '../../pipeline';
-import './made-of-it.css';
+import './processing-card.css';
 
-// What becomes of the recording that was just ended: under way, made, or failed. The pending queue tells; scripts
-// outside the bundle may do so as well, through `kxTxHero`.
+// The progress of the last recording: transcribing, ready or failed. The pending queue reports it, or a script outside
+// the bundle through `kxTxHero`.
 
-type Act =
-  /** `news` is missing when nobody knows how far it is: the time that has passed stands for that. */
-  | { is: 'transcribing'; since: number; news?: PendingEvent }
+type Progress =
+  /** Without a `step` from the queue, the shown progress is estimated from the time. */
+  | { is: 'transcribing'; since: number; step?: PendingEvent }
   | { is: 'ready'; record?: Recording }
   | { is: 'failed'; why: string; recId?: string };
 
 const STEPS = ['音频已收齐 · 上传到云端', '语音识别转文字 · AI 推断说话人', '抽取决策 · 待办 · 实体', '生成纪要 · 关联我的记忆'];
 const STEP_MS = 2800;
 const USUAL_MS = 14_000;
-/** The rest is left for the real end. */
-const MOST = 92;
-const LONGEST_REASON = 220;
+/** The estimate never reaches 100 %. */
+const MAX_PERCENT = 92;
+const MAX_REASON_LENGTH = 220;
 
-let act: Act | undefined;
+let progress: Progress | undefined;
 let draw: () => void = () => undefined;
 
-function turnTo(next: Act | undefined): void {
-  act = next;
+function show(next: Progress | undefined): void {
+  progress = next;
   draw();
 }
 
-export const enterTranscribing = () => turnTo({ is: 'transcribing', since: Date.now() });
-export const enterReady = (record?: Recording) => turnTo({ is: 'ready', record });
-export const enterFailed = (why = '') => turnTo({ is: 'failed', why });
-export const dismiss = () => turnTo(undefined);
+export const enterTranscribing = () => show({ is: 'transcribing', since: Date.now() });
+export const enterReady = (record?: Recording) => show({ is: 'ready', record });
+export const enterFailed = (why = '') => show({ is: 'failed', why });
+export const dismiss = () => show(undefined);
 
 whenUserLeaves(dismiss);
 
-function follow(news: PendingEvent): void {
-  const { recId, state } = news;
-  // Where it stands, not that it is no longer followed.
+function follow(step: PendingEvent): void {
+  const { recId, state } = step;
+  // "gone" means that the recording is no longer followed: the card keeps its last state.
   if (!state || state === 'gone' || (!recId && state !== 'uploading')) return;
-  if (state === 'done') enterReady(news.data ?? recordings.get(recId!));
-  else if (state === 'tr_failed') turnTo({ is: 'failed', why: '', recId });
-  else turnTo({ is: 'transcribing', since: Date.now(), news });
+  if (state === 'done') enterReady(step.data ?? recordings.get(recId!));
+  else if (state === 'tr_failed') show({ is: 'failed', why: '', recId });
+  else show({ is: 'transcribing', since: Date.now(), step });
 }
 
 export function enter(visit: Visit): void {
-  draw = keepDrawn(visit, () => (act ? html`<section class="card" role="status">${content(act)}</section>` : nothing));
+  draw = keepDrawn(visit, () => (progress ? html`<section class="card" role="status">${content(progress)}</section>` : nothing));
   on('pending-changed', follow, visit.signal);
   on('recording-changed', () => App.recording && dismiss(), visit.signal);
-  const timer = setInterval(() => act?.is === 'transcribing' && !act.news && draw(), STEP_MS / 4);
+  const timer = setInterval(() => progress?.is === 'transcribing' && !progress.step && draw(), STEP_MS / 4);
   visit.signal.addEventListener('abort', () => clearInterval(timer));
 }
 
-function content(now: Act): TemplateResult {
+function content(now: Progress): TemplateResult {
   if (now.is === 'transcribing') {
-    const { sub, pct, remainText } = now.news ?? guess(Date.now() - now.since);
+    const { sub, pct, remainText } = now.step ?? estimate(Date.now() - now.since);
     return html`${icon('microphone')}<h2>正在转写本次录音</h2>
       <p>${sub}</p>
-      <div id="kxProcEta"><span class="bar"><i class="fill" style="width: ${Math.min(MOST, pct ?? 0)}%"></i></span><small class="label">${remainText}</small></div>`;
+      <div id="kxProcEta">
+        <span class="bar"><i class="fill" style="width: ${Math.min(MAX_PERCENT, pct ?? 0)}%"></i></span>
+        <small class="label">${remainText}</small>
+      </div>`;
   }
   if (now.is === 'ready') {
     return html`${icon('check')}<h2>本次纪要已生成</h2>
@@ -68,20 +72,20 @@ function content(now: Act): TemplateResult {
   }
   return html`${icon('warning')}<h2>转写失败</h2>
     <p>可重试或稍后再试 · 录音已安全保存</p>
-    ${now.why ? html`<small class="err">${beginningOf(now.why, LONGEST_REASON)}</small>` : nothing}
+    ${now.why ? html`<small class="err">${beginningOf(now.why, MAX_REASON_LENGTH)}</small>` : nothing}
     ${buttons('回列表', '重试转写', () => retry(now.recId))}`;
 }
 
-const buttons = (leave: string, goOn: string, action: () => unknown) => html`<div class="sheet-buttons">
-  <button type="button" class="button" @click=${dismiss}>${leave}</button>
-  <button type="button" class="button primary" @click=${action}>${goOn}</button>
+const buttons = (dismissLabel: string, actionLabel: string, action: () => unknown) => html`<div class="sheet-buttons">
+  <button type="button" class="button" @click=${dismiss}>${dismissLabel}</button>
+  <button type="button" class="button primary" @click=${action}>${actionLabel}</button>
 </div>`;
 
-function guess(passed: number): PendingEvent {
+function estimate(passed: number): PendingEvent {
   const left = Math.ceil((USUAL_MS - passed) / 1000);
   return {
     sub: STEPS[Math.floor(passed / STEP_MS) % STEPS.length],
-    pct: (passed / USUAL_MS) * MOST,
+    pct: (passed / USUAL_MS) * MAX_PERCENT,
     remainText: left > 0 ? `约 ${left}s` : '即将完成…',
   };
 }
@@ -98,7 +102,7 @@ function countsOf(record?: Recording): string[] {
   ].filter(Boolean);
 }
 
-/** Without a record, the recording never reached the service: what waits on the device is sent. */
+/** Without a record id, the upload itself has failed: the queue is sent again. */
 async function retry(recId?: string): Promise<void> {
   if (!recId) {
     dismiss();
