@@ -53,3 +53,23 @@ test('an answer is told once, when it is whole', async ({ page, person }) => {
   await expect.poll(async () => (await heard()).said).toEqual([expect.stringMatching(/^回答：.*示例回答/)]);
   expect((await heard()).beside).toEqual([]);
 });
+
+test('a todo that was ticked by keyboard can be taken back by keyboard, however far away the message stands', async ({ page, person }) => {
+  const todos = Array.from({ length: 9 }, (_, index) => ({ title: `第 ${index} 件`, due: '2026-03-18' }));
+  person.has({ todos });
+  await page.clock.install();
+  await person.open();
+  await page.evaluate(() => window.__kxNavigateTo('todohub'));
+  const tick = page.getByRole('checkbox').first();
+  await tick.focus();
+  await page.keyboard.press('Space');
+  const undo = page.getByRole('button', { name: '撤销' });
+  await expect(undo).toBeVisible();
+  for (let stops = 0; !(await undo.evaluate((button) => button === document.activeElement)); stops++) {
+    expect(stops).toBeLessThan(30);
+    await page.clock.runFor(1000);
+    await page.keyboard.press('Tab');
+  }
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('heading', { name: '待办中心' })).toBeFocused();
+});

@@ -14,10 +14,10 @@ export function showRecovered(count: number): void {
   element.dataset.kxOverlay = 'native-recovered-toast';
   element.className = 'recovered-toast';
   $('.phone-screen')!.append(element);
-  leaveAfter(SHOWN_MS, element);
+  const remove = leaveAfter(SHOWN_MS, element);
   const look = () => {
+    remove();
     navigateTo('rec');
-    element.remove();
   };
   const text = count > 1 ? `已自动保存 ${count} 段中断录音` : '录音中断，已自动保存';
   announce(text);

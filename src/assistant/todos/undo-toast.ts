@@ -18,8 +18,7 @@ export function undoToast(text: string, undo: () => unknown): void {
   const element = document.createElement('div');
   element.className = 'od-undo';
   element.dataset.kxOverlay = 'od-undo';
-  remove = () => element.remove();
-  leaveAfter(SHOWN_MS, element);
+  remove = leaveAfter(SHOWN_MS, element);
   const take = () => {
     remove();
     undo();

@@ -68,8 +68,7 @@ function show(recordId: string, message: string, failed: boolean): void {
   element.id = 'kxReadyToast';
   element.className = failed ? 'on is-fail' : 'on';
   element.dataset.kxOverlay = '';
-  remove = element.__kxClose = () => element.remove();
-  leaveAfter(SHOWN_MS, element);
+  remove = element.__kxClose = leaveAfter(SHOWN_MS, element);
   const open = () => {
     remove();
     if (recordId) void openRecord(recordId);

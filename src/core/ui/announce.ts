@@ -7,7 +7,9 @@ const LOOK_MS = 200;
 /** Closed: whoever looks for a text in the page finds it only where it is shown. */
 const region = document.getElementById('kx-said')?.attachShadow({ mode: 'closed' });
 
-let waiting: HTMLElement[] = [];
+/** Added one by one, lines of the same moment reach some screen readers in another order. */
+const group = () => document.createElement('div');
+let waiting = group();
 
 /**
  * Tells something once to whoever listens to the page. Nothing else does: a screen reader reads a live region around a
@@ -18,14 +20,15 @@ export function announce(text: string, lang = ''): void {
   const line = document.createElement('p');
   line.lang = lang;
   line.textContent = text;
-  if (waiting.push(line) === 1) tell();
+  waiting.append(line);
+  if (waiting.childElementCount === 1) setTimeout(tell, LOOK_MS);
 }
 
 function tell(): void {
   // Who holds a key to speak would have the reader's words taken for theirs.
   if (document.querySelector('[data-hears]')) return void setTimeout(tell, LOOK_MS);
   const told = waiting;
-  waiting = [];
-  region?.append(...told);
-  setTimeout(() => told.forEach((line) => line.remove()), SAID_MS);
+  waiting = group();
+  region?.append(told);
+  setTimeout(() => told.remove(), SAID_MS);
 }

@@ -11,8 +11,7 @@ export function offerWords(words: string[]): void {
   const snack = document.createElement('div');
   snack.className = 'kx-r8-snack';
   snack.dataset.kxOverlay = 'words';
-  const close = () => snack.remove();
-  leaveAfter(SHOWN_MS, snack);
+  const close = leaveAfter(SHOWN_MS, snack);
   Object.assign(snack, { __kxClose: close });
   const add = () => changeVocabulary((stored) => ({ ...stored, terms: [...new Set([...textsOf(stored.terms), ...words])] })).then(
     () => toast(`已加入专属词库 · ${words.length} 条`),
