@@ -73,3 +73,21 @@ test('a todo that was ticked by keyboard can be taken back by keyboard, however 
   await page.keyboard.press('Enter');
   await expect(page.getByRole('heading', { name: '待办中心' })).toBeFocused();
 });
+
+test('news is told over an open sheet, and after the answer to a question', async ({ page, person }) => {
+  const heard = await listen(page);
+  await person.open();
+  await page.waitForFunction(() => '_showSheet' in window.__kx_app);
+  const tell = (text: string) => page.evaluate((news) => (window as unknown as { kxWalletToast(text: string): void }).kxWalletToast(news), text);
+  await page.evaluate(() => window.__kx_app._showSheet('内容', '标题'));
+  await tell('表单之上');
+  await expect.poll(async () => (await heard()).said).toEqual(['表单之上']);
+  // WebKit hides all else from its screen reader.
+  await expect(page.locator('[aria-modal=true]')).toHaveCount(0);
+  await page.evaluate(() => window.kxConfirmDialog({ title: '删除？' }));
+  await tell('问题之后');
+  await page.waitForTimeout(500);
+  expect((await heard()).said).toEqual(['表单之上']);
+  await page.getByRole('button', { name: '取消' }).tap();
+  await expect.poll(async () => (await heard()).said).toEqual(['表单之上', '问题之后']);
+});

@@ -25,8 +25,8 @@ export function announce(text: string, lang = ''): void {
 }
 
 function tell(): void {
-  // Who holds a key to speak would have the reader's words taken for theirs.
-  if (document.querySelector('[data-hears]')) return void setTimeout(tell, LOOK_MS);
+  // Who holds a key to speak would have the reader's words taken for theirs. Readers of iPhones hear nothing from outside of a modal.
+  if (document.querySelector('[data-hears], [aria-modal=true]')) return void setTimeout(tell, LOOK_MS);
   const told = waiting;
   waiting = group();
   region?.append(told);

@@ -35,6 +35,8 @@ export function kxConfirmDialog(options: ConfirmDialogOptions): void {
     label: options.title ?? '确认',
     onClose: () => (confirmed ? options.onOk?.(chosen) : options.onCancel?.()),
   });
+  // `announce` waits for its answer.
+  element.ariaModal = 'true';
   // The browser groups radio buttons by name, across all dialogs that are open.
   const group = `kx-cfm-choice-${++dialogs}`;
   render(

@@ -95,8 +95,8 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
   element.className = `overlay ${name}`;
   element.dataset.kxOverlay = name;
   element.style.zIndex = String(layer);
+  // `aria-modal` would take the page's announcements from iPhones' readers; the rest is inert anyway.
   element.role = 'dialog';
-  element.ariaModal = 'true';
   element.ariaLabel = label;
   element.tabIndex = -1;
 
