@@ -4,6 +4,7 @@ import { interruption } from '../local/service/families/assistant';
 import { speech } from '../local/service/sockets';
 import { sentenceOf } from '../local/service/tones';
 import { expect, test } from './site';
+import { answerTo, gate, settle } from './timing';
 import { giveVoice, speak } from './voice';
 
 const go = (page: Page, view: string) => page.evaluate((to) => window.__kxNavigateTo(to), view);
@@ -172,6 +173,7 @@ test('a tap that comes while the list moves up ticks no other todo', async ({ pa
 
 test('a hasty hand asks once', async ({ page, person, site }) => {
   person.has({ title: '周一例会' });
+  await page.clock.install();
   await person.open();
   await go(page, 'chat');
   await page.getByRole('button', { name: '总结风险' }).dblclick();
@@ -186,18 +188,21 @@ test('a hasty hand asks once', async ({ page, person, site }) => {
   await other.tap();
   await expect(answers.last()).toContainText('回复中断');
   delete interruption.afterEvents;
-  await page.waitForTimeout(600);
+  await page.clock.runFor(600);
   await other.dblclick();
   await expect(answers.last()).toContainText('示例回答');
   await expect(answers).toHaveCount(2);
   expect(runs).toHaveLength(2);
 
   // Nor does an impatient one while the answer is on its way.
-  site.service.faults.add({ path: 'agent/chat/stream', delayMs: 1500 });
+  const line = gate();
+  site.service.faults.add({ path: 'agent/chat/stream', until: line.opened });
   const slow = page.getByRole('button', { name: '谁负责未兑现' });
   await slow.tap();
-  await page.waitForTimeout(700);
+  await page.clock.runFor(700);
   await slow.tap();
+  await settle(page);
+  line.open();
   await expect(answers.last()).toContainText('示例回答');
   await expect(answers).toHaveCount(3);
 });
@@ -220,6 +225,7 @@ test('what the assistant has done for an answer is there when the user comes bac
 test('an answer that breaks off anywhere is finished by a retry, and the work is done once', async ({ page, person, site }) => {
   test.slow();
   person.has({ title: '周一例会', summary: '好' });
+  await page.clock.install();
   await person.open();
   await go(page, 'chat');
   const runs = () => workOf(site.service.store.account(person.phone)).runs.length;
@@ -239,7 +245,7 @@ test('an answer that breaks off anywhere is finished by a retry, and the work is
       if (asked % 2) await again.tap();
       else {
         // Sooner, it is a double tap.
-        await page.waitForTimeout(600);
+        await page.clock.runFor(600);
         await page.getByRole('textbox').fill(`总结 ${asked}`);
         await page.getByRole('textbox').press('Enter');
       }
@@ -252,6 +258,7 @@ test('an answer that breaks off anywhere is finished by a retry, and the work is
 
 test('a question asked once more after all its retries have failed is still worked on once', async ({ page, person, site }) => {
   person.has({ title: '周一例会' });
+  await page.clock.install();
   await person.open();
   await go(page, 'chat');
   const answer = page.locator('.kx-chat-asst');
@@ -262,7 +269,7 @@ test('a question asked once more after all its retries have failed is still work
   await expect(answer).toContainText('已达到本次重试上限');
   delete interruption.afterEvents;
   // Sooner, it is a double tap.
-  await page.waitForTimeout(600);
+  await page.clock.runFor(600);
   await ask.tap();
   await expect(answer).toContainText('示例回答');
   expect(workOf(site.service.store.account(person.phone)).runs).toHaveLength(1);
@@ -270,6 +277,7 @@ test('a question asked once more after all its retries have failed is still work
 
 test('questions whose answers the page did not live to see are still there, and each is worked on once', async ({ page, person, site }) => {
   person.has({ title: '周一例会' });
+  await page.clock.install();
   await person.open();
   await go(page, 'chat');
   const field = page.getByRole('textbox');
@@ -290,7 +298,7 @@ test('questions whose answers the page did not live to see are still there, and 
 
   // Asked once more by hand, or by its button, it is the same question: nothing is entered or drafted twice.
   // Sooner, it is a double tap.
-  await page.waitForTimeout(600);
+  await page.clock.runFor(600);
   await ask('谁负责报价？');
   await expect(answers.last()).toContainText('你问的是：“谁负责报价？”');
   await answers.first().getByRole('button', { name: '重试当前问题' }).tap();
@@ -406,9 +414,11 @@ test('a draft leads on to the chat and back, and can be dropped; an edited docum
   await expect(draft).toHaveCount(2);
   // Whoever has gone on to something else isn't led back to it.
   site.service.faults.add({ path: 'agent/runs', method: 'GET', delayMs: 600, times: 1 });
+  const late = answerTo(page, /agent\/runs/);
   await draft.first().tap();
   await page.evaluate(() => window.__kx_app._showSheet('别的', '别的'));
-  await page.waitForTimeout(900);
+  await late;
+  await settle(page);
   await expect(page.getByRole('dialog')).toHaveCount(1);
   await page.keyboard.press('Escape');
   // Its recording, open since before, has it no longer either.

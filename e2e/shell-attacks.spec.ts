@@ -1,9 +1,18 @@
-import { control, record, recover, rows, waiting } from './recorder';
+import type { Page } from '@playwright/test';
+import { control, reach, record, recover, rows, waiting } from './recorder';
 import { expect, test } from './site';
+import { settle } from './timing';
 
 // A shell that refuses, is late, stays silent or records for an ended page: what was said still arrives once, with its owner.
 
 test.setTimeout(90_000);
+
+/** Waits until the shell has recorded enough for an upload, without the page. */
+const enoughRecorded = (page: Page) =>
+  expect.poll(() => page.evaluate(async () => (await window.KestroNative!.getRecordingStatus!())!.session!.durationSec)).toBeGreaterThan(1.2);
+
+/** Lets the shell make the file of what it has stopped, which takes longer with a long recording. */
+const makeFile = (page: Page) => page.evaluate(() => dispatchEvent(new Event('make-file')));
 
 test.describe('the shell', () => {
   test('answers a pause late: the last tap holds', async ({ page, person }) => {
@@ -60,7 +69,8 @@ test.describe('the shell', () => {
         await shell.cancelRecording!();
         shell.stopRecording = async () => {
           const info = await stopRecording!();
-          await new Promise((resolve) => setTimeout(resolve, 1500));
+          performance.mark('stopped');
+          await new Promise((resolve) => addEventListener('make-file', resolve));
           return info;
         };
         throw new Error('no file');
@@ -71,8 +81,10 @@ test.describe('the shell', () => {
     await page.getByRole('button', { name: '关闭' }).tap();
     await record(page, 2);
     await control(page, 'done').tap();
-    await page.waitForTimeout(500);
+    await page.waitForFunction(() => performance.getEntriesByName('stopped').length > 0);
     await page.evaluate(() => window.__recActionHandler('finish'));
+    await settle(page);
+    await makeFile(page);
     await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
     await expect(page.getByText('录音还没有结束')).toHaveCount(0);
   });
@@ -87,7 +99,8 @@ test.describe('the shell', () => {
       shell.stopRecording = async () => {
         isBusy = true;
         const info = await stopRecording!();
-        await new Promise((resolve) => setTimeout(resolve, 2000));
+        performance.mark('stopped');
+        await new Promise((resolve) => addEventListener('make-file', resolve));
         isBusy = false;
         return info;
       };
@@ -106,16 +119,23 @@ test.describe('the shell', () => {
       };
     });
     await control(page, 'done').tap();
-    await page.waitForTimeout(500);
+    await page.waitForFunction(() => performance.getEntriesByName('stopped').length === 1);
     // The interrupted ones are looked for until nothing is recorded.
     await recover(page);
     expect(await page.evaluate(() => performance.getEntriesByName('made twice').length)).toBe(0);
-    await record(page, 2);
+    const tapTooSoon = async () => {
+      await page.locator('.phone-recbtn').tap();
+      await expect(page.getByText('稍后自动开始')).toBeVisible();
+    };
+    await tapTooSoon();
+    await makeFile(page);
+    await page.waitForFunction(() => window.__kx_app.recording);
+    await reach(page, 2);
     await control(page, 'done').tap();
-    // Whoever signs out before it can begin isn't recorded.
-    await page.locator('.phone-recbtn').tap();
-    await expect(page.getByText('稍后自动开始')).toBeVisible();
+    // A user who signs out before the recording can begin isn't recorded.
+    await tapTooSoon();
     await page.evaluate(() => void window.KestroAuth.logout());
+    await makeFile(page);
     await expect.poll(() => page.evaluate(async () => (await window.KestroNative!.listRecoverable!())!.items!.map(({ state }) => state))).toEqual(['ready']);
     expect(await page.evaluate(() => performance.getEntriesByName('started').length)).toBe(1);
     expect(site.service.shownRecords(person.phone)).toHaveLength(1);
@@ -211,19 +231,20 @@ test.describe('the shell', () => {
     });
     await person.open('/odalen/app/?embed=android');
     await expect(page.getByText('上次录音未结束')).toBeVisible();
-    await page.waitForTimeout(1500);
+    await enoughRecorded(page);
     await page.getByRole('button', { name: '关闭' }).tap();
     await expect(rows(page)).toContainText('没有上传 · 原音仍在本机');
     await recover(page);
     await page.reload();
     await recover(page);
-    await page.waitForTimeout(500);
+    await settle(page);
     expect(site.service.shownRecords(person.phone)).toHaveLength(0);
     await rows(page).getByRole('button', { name: '重试' }).tap();
     await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   });
 
   test('records for an ended page: whoever has ended that in the notification sees it saved, and is asked nothing', async ({ page, person }) => {
+    await page.clock.install();
     await person.putInShell();
     await page.addInitScript(() => {
       // Pressed twice, as nothing was to be seen yet.
@@ -240,8 +261,10 @@ test.describe('the shell', () => {
       window.AndroidNative!.getCurrentLevel = () => '{"recording":true,"durSec":3600}';
     });
     await person.open('/odalen/app/?embed=android');
-    await page.waitForFunction(() => '__recActionHandler' in window);
-    await page.waitForTimeout(2000);
+    await expect(rows(page)).toHaveText([/原音已存本机/]);
+    // The shell is asked a little after the start whether it still records.
+    await page.clock.runFor(5000);
+    await settle(page);
     await expect(rows(page)).toHaveText([/原音已存本机/]);
     await expect(page.getByText(/上次录音未结束|录音还没有结束/)).toHaveCount(0);
   });
@@ -250,10 +273,11 @@ test.describe('the shell', () => {
     await page.clock.install();
     await person.openInShell();
     await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
-    await page.evaluate(async () => {
+    await page.evaluate(() => window.KestroNative!.startRecording!());
+    await enoughRecorded(page);
+    await page.evaluate(() => {
       const shell = window.KestroNative!;
       const { stopRecording, getRecordingStatus } = shell;
-      await shell.startRecording!();
       shell.getRecordingStatus = async () => ({ ...(await getRecordingStatus!()), session: { durationSec: 7200 } });
       shell.stopRecording = async () => {
         const info = await stopRecording!();
@@ -261,7 +285,6 @@ test.describe('the shell', () => {
         return info;
       };
     });
-    await page.waitForTimeout(1500);
     await page.evaluate(() => window.__recActionHandler('finish'));
     await expect(rows(page)).toHaveText([/原音已存本机/]);
     await page.clock.runFor('04:00');
@@ -287,7 +310,7 @@ test.describe('the shell', () => {
     await expect(rows(page)).toContainText('上传中 · 原音已存本机');
     await record(page, 1);
     await page.evaluate(() => window.__kx_app._switchTo('rec'));
-    await page.waitForTimeout(500);
+    await settle(page);
     await expect(rows(page)).toHaveCount(1);
     await expect(rows(page).getByRole('button')).toHaveCount(0);
   });
@@ -375,7 +398,7 @@ test.describe('the shell', () => {
     await page.evaluate(() => void window.KestroNative!.startRecording!());
     await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
     await page.clock.runFor(20_000);
-    await page.waitForTimeout(500);
+    await settle(page);
     expect(site.service.shownRecords(person.phone)).toHaveLength(0);
     await page.evaluate(() => void window.KestroNative!.cancelRecording!());
     await expect(async () => {
@@ -417,7 +440,7 @@ test.describe('the shell', () => {
     await signIn(next);
     await page.evaluate(() => localStorage.removeItem('quiet'));
     await recover(page);
-    await page.waitForTimeout(1000);
+    await settle(page);
     expect(site.service.shownRecords(next)).toHaveLength(0);
     await expect(rows(page)).toHaveCount(0);
     await signIn(person.phone);

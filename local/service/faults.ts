@@ -5,6 +5,8 @@ export interface Fault {
   method?: string;
   /** Before the call is carried out; for a reply that gets lost, before the connection is cut. */
   delayMs?: number;
+  /** In place of a delay: a test ends it. */
+  until?: Promise<unknown>;
   /** Answer with this status instead of the real reply. */
   status?: number;
   body?: string;

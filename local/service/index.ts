@@ -80,7 +80,7 @@ export class LocalService {
 
     const path = url.pathname.slice(API_PREFIX.length);
     const fault = this.faults.take(method, path);
-    const pause = () => new Promise((resolve) => setTimeout(resolve, fault?.delayMs ?? 0));
+    const pause = () => fault?.until ?? new Promise((resolve) => setTimeout(resolve, fault?.delayMs ?? 0));
     if (fault?.drop !== 'reply') await pause();
     if (fault?.drop === 'request') {
       request.socket.destroy();
