@@ -1,6 +1,6 @@
 import { hasMinutes, on, stateOf, type Recording } from '../core';
 import { track } from '../core/telemetry/track';
-import { isUnderstood, pending } from '../pipeline';
+import { isComplete, pending } from '../pipeline';
 import { ERRORS, projectUserState, titleOf, type ImportTask } from './task';
 import { changeTask, importTasks, removeTask, taskOfRecord } from './task-list';
 
@@ -39,7 +39,7 @@ export function installFollowing(): void {
   });
 }
 
-const hasWhatWasWanted = (task: ImportTask, record: Recording) => !task.generateSummary || isUnderstood(record);
+const hasWhatWasWanted = (task: ImportTask, record: Recording) => !task.generateSummary || isComplete(record);
 
 function finish(task: ImportTask, record: Recording): void {
   if (pending.get(record.id)?.tries) track('import', hasMinutes(record) ? 'summary_retry_ok' : 'summary_retry_failed', { record_id: record.id });

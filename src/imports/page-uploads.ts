@@ -2,7 +2,7 @@ import { telemetry, type Recording } from '../core';
 import { removeRecording } from '../core/records/remove';
 import { track } from '../core/telemetry/track';
 import { holdReload, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
-import { afterFailure, isHeard, isOwn, isServiceThere, refusalOf, rereadList, UPLOAD_LIMITS, verdictOf, type Verdict } from '../pipeline';
+import { afterFailure, countsAsTry, isOwn, isServiceReachable, refusalOf, rereadList, UPLOAD_LIMITS, verdictOf, type Verdict } from '../pipeline';
 import { followWork } from './follow-work';
 import { fileOf, forgetFile, letGo } from './held-files';
 import { sendFile } from './send-file';
@@ -74,7 +74,7 @@ let waiting = 0;
 
 /** Nothing else would get through now: the whole batch waits, and goes on by itself. */
 async function lineBroke(task: ImportTask, { message }: Error): Promise<void> {
-  if (task.pct > 0 && breaks >= MOST_BREAKS && (await isServiceThere())) {
+  if (task.pct > 0 && breaks >= MOST_BREAKS && (await isServiceReachable())) {
     breaks = 0;
     countFailure(task, 0, message);
     return changeTask(task, { state: 'upload_failed', err: message });
@@ -148,7 +148,7 @@ async function settle(task: ImportTask, status: number, reply: ApiEnvelope<Recor
   }
   // The next start of the app would otherwise offer it to the service again.
   if (verdict === 'final') await forgetFile(task);
-  const { retries, nextRetryAt } = afterFailure({ retries: task.retries ?? 0 }, refusal, Date.now(), await isHeard(refusal));
+  const { retries, nextRetryAt } = afterFailure({ retries: task.retries ?? 0 }, refusal, Date.now(), await countsAsTry(refusal));
   const stopped = { state: 'upload_failed', err: verdict === 'throttled' ? '请求过于频繁' : refusalText(status, message, verdict) } as const;
   changeTask(task, { ...stopped, retryable: verdict !== 'final', retries, nextRetryAt });
   // The service takes nothing of this account: the others would only be sent in vain.

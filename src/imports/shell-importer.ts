@@ -2,7 +2,7 @@ import { recordings } from '../core';
 import { listedUnder } from '../core/records/listed-under';
 import { apiBase, deletedUser, KestroAuth, ServiceError, within } from '../net';
 import { injected, type NativeImportItem, type StagedFile } from '../shell';
-import { afterFailure, isOwn, isServiceThere, ownCheck, recordingOwner, rereadList, UNKNOWN } from '../pipeline';
+import { afterFailure, isOwn, isServiceReachable, ownCheck, recordingOwner, rereadList, UNKNOWN } from '../pipeline';
 import { followWork, waitFor } from './follow-work';
 import { noteListed, noteNativeImports, noteOrder, type NativeImportNote } from './native-notes';
 import { ERRORS, extensionOf, humanImportError, isSentAgain, nameOf, normalizeRecordId, type ImportState, type ImportTask } from './task';
@@ -129,7 +129,7 @@ export async function sync(onStaged: (files: StagedFile[]) => void): Promise<voi
   const isOver = ({ id, state }: NativeImportItem) => state === 'done' && known.get(id)?.state === 'done';
   // The shell doesn't tell a refusal from a service that is out of reach.
   const hasFailed = own.some((item) => isUnsent(item) && known.get(item.id)?.state !== 'upload_failed');
-  const counts = hasFailed && (await isServiceThere());
+  const counts = hasFailed && (await isServiceReachable());
   let created = false;
   for (const item of own.filter((one) => one.state !== 'staged' && !isOver(one))) {
     created = takeOver(item, known.get(item.id) ?? ofRecord.get(normalizeRecordId(item.recordId)), notes[item.id], counts) || created;

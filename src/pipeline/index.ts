@@ -1,13 +1,14 @@
 export { follow, followRecord } from './minutes/follow-record';
-export { claimNative, discardNative, isOwnerless, latestNative, listedRecordings, nativeNote, noteNative, recoverableRecordings, soundAddress } from './uploads/native-recordings';
+export { claimNative, discardNative, isOwnerless, latestNative, listedRecordings } from './uploads/native-recordings';
+export { nativeNote, noteNative, recoverableRecordings, soundAddress } from './uploads/native-recordings';
 export type { SendOptions, Unsent } from './uploads/first-try';
 export { offlineQueue } from './uploads/offline-queue';
 export { BY_SHELL, isSafe, keptOf, UNSAVED, whereIs, type Kept, type RecordersCopy } from './uploads/kept';
 export { isOwn, ownCheck, recordingOwner, UNKNOWN } from './owner';
 export { pending } from './minutes/pending-queue';
-export { isHeard, isServiceThere } from './uploads/network';
+export { countsAsTry, isServiceReachable } from './uploads/network';
 export { postRecording } from './uploads/post-recording';
-export { isUnderstood, isWorthMinutes } from './minutes/record-state';
+export { isComplete, isWorthMinutes } from './minutes/record-state';
 export { rereadList } from './reread-list';
 export { afterFailure, isDue, reasonOf, stopAfter, verdictOf, type Verdict } from './uploads/retry-policy';
 export { DRAFT_LENGTH, RecorderBusy, refusalOf } from './uploads/send';

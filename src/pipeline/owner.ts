@@ -1,31 +1,32 @@
 import { dataOwner, loadItem, loadUser, saveJson } from '../net';
 
-// Who orders a recording, an import or a card's file owns it.
+// A recording, import or card file belongs to the user who started it.
 
-/** Where it is noted whose the things are that only the shell and the card keep. */
+/** The notes about the owners of files that the shell and the card keep: neither knows users. */
 const NOTES = ['kx_native_recordings', 'kx_native_imports', 'kx_pen_owner_v1'];
 
-/** Stands for the owner of what nobody has noted. It goes to nobody's account unasked. */
+/** The owner of a file without a note. Such a file is never uploaded without asking. */
 export const UNKNOWN = 'unknown';
 
 /**
- * A web view may lose its storage, and with it the notes, while the shell keeps its files. Nobody is signed in then: notes
- * that begin empty say that nothing is known. With a user but without notes, the page was an earlier version, and all is theirs.
+ * Marks the notes as lost. A web view may lose its storage, session and notes alike, while the shell keeps its files: empty
+ * notes mean that their owners are unknown. Missing notes with a signed-in user mean an update from an earlier version, and
+ * all files are that user's.
  */
 export function beginNotes(): void {
   if (!dataOwner()) for (const key of NOTES) if (loadItem(key) === null) saveJson(key, {});
 }
 
-/** Who owns what is recorded now. A guest's recordings go to the account that the guest signs in to. */
+/** The owner of new recordings. Undefined for a guest, whose recordings go to the account that the guest signs in to. */
 export function recordingOwner(): string | undefined {
   return loadUser()?.is_anonymous ? undefined : dataOwner();
 }
 
-/** Whose things are shown and sent now, asked once for a whole list: each answer reads the disk. */
+/** The check of `isOwn` for a whole list: the storage is read only once. */
 export function ownCheck(): (owner?: string) => boolean {
   const user = recordingOwner();
   return (owner) => !owner || owner === user;
 }
 
-/** False for what another person on this phone, or in another tab, has recorded or imported. */
+/** False for a recording or import of another user of this phone. */
 export const isOwn = (owner: string | undefined) => ownCheck()(owner);

@@ -1,12 +1,12 @@
 import { App } from '../core';
 
-/** A batch that goes through would otherwise spend the requests that it needs itself. */
+/** Many recordings may finish in a row, and requests are limited. */
 const PAUSE_MS = 5000;
 
 let readAt = -Infinity;
 let waiting = 0;
 
-/** Shows in the list what the service has made: at once, and of many at intervals. */
+/** Reloads the list of recordings, at most every five seconds. */
 export function rereadList(): void {
   clearTimeout(waiting);
   const rest = readAt + PAUSE_MS - performance.now();

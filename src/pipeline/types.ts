@@ -1,12 +1,12 @@
 import type { Recording, RecordState } from '../core';
 import type { Kept } from './uploads/kept';
 
-// What the pipeline tells and takes. Recording, library and detail are written against these shapes.
+// The data types of the pipeline's interface.
 
-/** A recording whose minutes are awaited; stored, so that it is followed over restarts. */
+/** A recording whose minutes are awaited. Stored, to be followed after a restart. */
 export interface PendingEntry {
   recId: string;
-  /** The native recorder session that this entry stands for; "" when none. */
+  /** The shell's recording session; "" for none. */
   nativeId: string;
   kind: 'rec' | 'import';
   title: string;
@@ -15,18 +15,18 @@ export interface PendingEntry {
   state: RecordState;
   startedAt: number;
   lastPollAt: number;
-  /** How often missing minutes were asked for. */
+  /** The number of requests for missing minutes. */
   tries: number;
   localAudio: LocalAudio | null;
   draftSeen: boolean;
   draftDecisions: number;
   draftTodos: number;
-  /** Written for older versions. */
+  /** Unused here; earlier versions of the app read it. */
   summaryRetried: boolean;
   expiredAt?: number;
-  /** The last remaining time shown, in seconds: it never rises. */
+  /** The last remaining time shown, in seconds: it never grows. */
   _lastRemain?: number;
-  /** The open record was refreshed when its transcript became ready. */
+  /** The open record was reloaded when its transcript became ready. */
   _segLoaded?: boolean;
   /** False when the user wanted no minutes for an import. */
   wantsSummary?: boolean;
@@ -40,12 +40,12 @@ export interface LocalAudio {
 export interface EnqueueOptions {
   nativeId?: string;
   localAudio?: LocalAudio | null;
-  /** The live captions of this very recording, to read while waiting. */
+  /** The live captions of the recording, to read while waiting. */
   draft?: string;
   wantsSummary?: boolean;
 }
 
-/** One row of work in progress, as every list draws it. */
+/** The list row of a recording in progress. */
 export interface PendingRow {
   recId: string;
   kind: 'rec' | 'import';
@@ -61,9 +61,9 @@ export interface PendingRow {
   draftCount: number;
   /** 需处理, 初稿可读 or 处理中 */
   tag: string;
-  /** Only the open page has its sound. */
+  /** Part of the sound exists only in the open page's memory. */
   isUnsaved?: boolean;
-  /** The placeholder of an upload that has no record yet. */
+  /** The row is a placeholder: the upload has no record yet. */
   local: boolean;
 }
 
@@ -80,7 +80,7 @@ export interface PendingEvent {
   decisions?: number;
   todos?: number;
   draftJustReady?: true;
-  /** How many entries ran out of time. */
+  /** The number of entries that have expired. */
   expired?: number;
 }
 
@@ -107,7 +107,7 @@ export interface NativeUploadPayload {
   segment_count?: number;
   metadata?: string;
   size_bytes?: number;
-  /** The shell hasn't said yet that it has made a file of it. */
+  /** The shell hasn't confirmed that the recording is finished. */
   unfinished?: boolean;
 }
 
@@ -124,7 +124,7 @@ export interface OfflineItemSummary {
   title: string;
   durationSec: number;
   kept: Kept;
-  /** It is being sent, and there has been no answer for so long that its user may want to do something about it. */
+  /** The upload has had no answer for so long that its row offers buttons. */
   isLate: boolean;
 }
 

@@ -9,13 +9,13 @@ declare global {
   }
 }
 
-/** Tells everybody of a step: features through the typed event, scripts outside the bundle through the document. */
+/** Emits the typed event for features, and a document event for scripts outside the bundle. */
 export function announce(detail: PendingEvent): void {
   document.dispatchEvent(new CustomEvent('kx:pending', { detail }));
   emit('pending-changed', detail);
 }
 
-/** How far an awaited recording has come; `record` is what the service said of it just now. */
+/** The present progress of an awaited recording; `record` is the service's latest answer. */
 export function stepOf(entry: PendingEntry, record: Recording | null = null): PendingEvent {
   const { recId, state, kind, sub, pct } = entryRow(entry);
   const remainText = remainingText(countDown(entry));

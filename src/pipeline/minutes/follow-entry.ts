@@ -1,22 +1,23 @@
-import { App, countOf, emit, hasMinutes, recordings, reprocess, showFailToast, showReadyToast, stateOf, type Recording, type RecordState } from '../../core';
+import { App, countOf, emit, hasMinutes, recordings, reprocess, showFailToast, showReadyToast, stateOf } from '../../core';
+import type { Recording, RecordState } from '../../core';
 import { injected } from '../../shell';
 import { announce, announceEntry } from './announcements';
 import { followRecord } from './follow-record';
 import { endOfLife, pendingEntries, removeEntry, saveEntries } from './pending-entries';
-import { hasReadableDraft, isUnderstood, isWorthMinutes } from './record-state';
+import { hasReadableDraft, isComplete, isWorthMinutes } from './record-state';
 import { rereadList } from '../reread-list';
 import type { PendingEntry } from '../types';
 
-// The way of one awaited recording to its minutes, and what the user is told at its end.
+// Follows one recording until its minutes are there, and notifies the user.
 
-/** How often missing minutes are asked for when the service doesn't answer. */
-const MOST_TRIES = 2;
+/** Requests for missing minutes, while the service doesn't answer them. */
+const MAX_TRIES = 2;
 
 const following = new Map<PendingEntry, AbortController>();
 
 const isOpen = ({ recId }: PendingEntry) => App.activeId === recId;
 
-/** 2.5 s, and up to 10 s while the service doesn't answer. Many recordings share a fixed number of requests a minute. */
+/** 2.5 s, up to 10 s while the service doesn't answer, and more for many recordings: requests a minute are limited. */
 function pauseMs(misses: number): number {
   return Math.max(Math.min(10_000, 2500 * 2 ** misses), following.size * 900);
 }
@@ -26,10 +27,10 @@ export async function followEntry(entry: PendingEntry): Promise<void> {
   const scope = new AbortController();
   following.set(entry, scope);
   const end = await followRecord(entry.recId, async (record, asked) => {
-    const isThere = await hasArrived(entry, record);
-    // Whoever hears of the end finds it in every list, and in the open record.
-    if (isThere) recordings.put(record, asked);
-    return isThere;
+    const isFinished = await processAnswer(entry, record);
+    // Stored before the end is announced: listeners find the new data in the lists and in the open record.
+    if (isFinished) recordings.put(record, asked);
+    return isFinished;
   }, {
     signal: scope.signal,
     pauseMs,
@@ -40,29 +41,29 @@ export async function followEntry(entry: PendingEntry): Promise<void> {
   following.delete(entry);
 }
 
-/** The service may have finished an expired recording after all, or a retry may have. */
+/** Follows expired recordings again: the service may have finished them late, or after a retry. */
 export function followExpired(): void {
   for (const entry of pendingEntries()) if (entry.expiredAt) void followEntry(entry);
 }
 
-/** A transcript that came without the minutes it should have. */
+/** The transcript is finished, but its minutes are missing. */
 function lacksMinutes({ wantsSummary, tries }: PendingEntry, record: Recording): boolean {
-  return wantsSummary !== false && tries < MOST_TRIES && stateOf(record) === 'done' && !hasMinutes(record) && isWorthMinutes(record);
+  return wantsSummary !== false && tries < MAX_TRIES && stateOf(record) === 'done' && !hasMinutes(record) && isWorthMinutes(record);
 }
 
 /**
- * True when the answer has them, which `record` then has too. Making them may take longer than a request lives: whether
- * they came then, the next look at the record tells.
+ * Requests missing minutes. True when the answer contains them; they are copied into `record`. The service may take longer
+ * than the request lasts: then a later answer contains them.
  */
 async function askForMinutes(entry: PendingEntry, record: Recording): Promise<boolean> {
   const answer = await reprocess(entry.recId, 'minutes').catch(() => undefined);
-  entry.tries = answer ? MOST_TRIES : entry.tries + 1;
+  entry.tries = answer ? MAX_TRIES : entry.tries + 1;
   return answer !== undefined && hasMinutes(answer) && stateOf(Object.assign(record, answer)) === 'done';
 }
 
-/** Takes in one look at the record. False while there is more to come. */
-async function hasArrived(entry: PendingEntry, record: Recording): Promise<boolean> {
-  // Deleted, and the service hasn't done that yet. Should it refuse, the recording is waited for as before.
+/** Applies one answer about the record. True when it is the final one. */
+async function processAnswer(entry: PendingEntry, record: Recording): Promise<boolean> {
+  // The user has deleted the recording, and the service hasn't confirmed. It may still refuse: keep following.
   if (recordings.isHidden(entry.recId)) return false;
   entry.lastPollAt = Date.now();
   if (hasReadableDraft(record) && !entry.draftSeen) {
@@ -83,12 +84,12 @@ async function hasArrived(entry: PendingEntry, record: Recording): Promise<boole
   return isIncomplete && askForMinutes(entry, record);
 }
 
-/** Without minutes to wait for, the transcript is the end. */
+/** The transcript is the end where the user wants no minutes. */
 function isFinal({ wantsSummary }: PendingEntry, state: RecordState): boolean {
   return state === 'done' || state === 'tr_failed' || (state === 'summarizing' && wantsSummary === false);
 }
 
-/** Shows the new state: in the open record when it is this one, else in the list. */
+/** Reloads the record when it is open, else the list. */
 function refresh(entry: PendingEntry): void {
   if (isOpen(entry)) void recordings.refresh(entry.recId);
   else rereadList();
@@ -100,32 +101,33 @@ function conclude(entry: PendingEntry, record: Recording | 'gone'): void {
     return leave(entry);
   }
   entry.state = stateOf(record) === 'tr_failed' ? 'tr_failed' : 'done';
-  // Its user has deleted it just now.
+  // The user has deleted the recording.
   if (recordings.isHidden(entry.recId)) return leave(entry);
   announceEntry(entry, record);
   leave(entry);
   rereadList();
-  // The service plays it from now on.
+  // From now on the sound comes from the service.
   if (entry.state === 'done' && entry.localAudio?.url.startsWith('blob:')) URL.revokeObjectURL(entry.localAudio.url);
   if (entry.state === 'done' && entry.wantsSummary === false) return;
-  if (entry.state === 'done' && isUnderstood(record)) tellReady(entry, record);
+  if (entry.state === 'done' && isComplete(record)) notifyReady(entry, record);
   else if (!document.hidden) showFailToast(entry.recId);
 }
 
-function tellReady({ recId, title }: PendingEntry, record: Recording): void {
-  const result = { recordId: recId, title: record.title || title || '录音', decisions: countOf(record.decisions), todos: countOf(record.todos) };
+function notifyReady({ recId, title }: PendingEntry, record: Recording): void {
+  const counts = { decisions: countOf(record.decisions), todos: countOf(record.todos) };
+  const result = { recordId: recId, title: record.title || title || '录音', ...counts };
   void injected()?.notifyResult?.(result)?.catch(() => undefined);
   if (!document.hidden) showReadyToast(recId, hasMinutes(record));
 }
 
-/** Keeps the entry as a failed row; it is looked at again whenever the user comes back. */
+/** Keeps the entry as a failed row. It is followed again whenever the user returns. */
 function expire(entry: PendingEntry): void {
   Object.assign(entry, { state: 'tr_failed', expiredAt: Date.now() });
   saveEntries();
   announce({ expired: 1 });
 }
 
-/** Ends the following and the entry with it. */
+/** Stops following, and deletes the entry. */
 export function forget(entry: PendingEntry): void {
   following.get(entry)?.abort();
   removeEntry(entry);

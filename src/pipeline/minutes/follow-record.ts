@@ -3,18 +3,18 @@ import { FIRST_API, read, within, type ServiceError } from '../../net';
 
 interface FollowOptions {
   signal: AbortSignal;
-  /** The pause before the next question; `misses` counts the questions in a row that got no answer. */
+  /** The pause before the next request; `misses` counts the last requests in a row without an answer. */
   pauseMs: (misses: number) => number;
-  /** When to give up on a service that answers, if only with refusals, in ms since the epoch. Without a network nothing is known to be late. */
+  /** The deadline, in ms since the epoch. It applies only while the service answers: offline time is no fault of the service. */
   until: number;
 }
 
-/** What ends a following that found nothing. */
-type Unanswered = 'late' | 'stopped';
+/** The result of a follow that ended without a final answer. */
+type NoResult = 'late' | 'stopped';
 
 const nudges = new EventTarget();
 
-/** Makes everything that is being followed ask now. */
+/** Ends all pauses: each follow sends its next request now. */
 export function askNow(): void {
   nudges.dispatchEvent(new Event('now'));
 }
@@ -22,11 +22,14 @@ export function askNow(): void {
 document.addEventListener('visibilitychange', () => !document.hidden && askNow());
 
 /**
- * Asks again and again until the answer is final. `ask` gives the final answer, "wait" when there is none yet, or
- * nothing when the service refused; it rejects when no answer came.
+ * Repeats `ask` until it resolves with a final answer. "wait" means that there is none yet, undefined that the service has
+ * refused; a rejection means that no answer came.
  */
-export async function follow<Answer>(ask: () => Promise<Answer | 'wait' | undefined>, { signal, pauseMs, until }: FollowOptions): Promise<Answer | Unanswered> {
-  // The phone's clock may be set anew meanwhile.
+export async function follow<Answer>(
+  ask: () => Promise<Answer | 'wait' | undefined>,
+  { signal, pauseMs, until }: FollowOptions,
+): Promise<Answer | NoResult> {
+  // Monotonic, for the phone's clock may change.
   const deadline = performance.now() + until - Date.now();
   for (let misses = 0; ; ) {
     if (signal.aborted) return 'stopped';
@@ -56,10 +59,10 @@ function pause(ms: number, signal: AbortSignal): Promise<void> {
 const READ_MS = 20_000;
 const READ_WITH_BODY_MS = 25_000;
 
-/** One look at a record: the record, "gone" when it was deleted, or nothing when the service refused to answer. */
-async function lookAtRecord(id: string): Promise<Recording | 'gone' | undefined> {
+/** The record, "gone" when it was deleted, or undefined when the service has refused. Rejects without an answer. */
+async function readRecord(id: string): Promise<Recording | 'gone' | undefined> {
   const reading = read<Recording>(FIRST_API.record(id), { anew: true, timeoutMs: READ_MS, retries: 0 });
-  // The request's own limit covers neither a new token nor the body.
+  // The request's own timeout covers neither the renewal of the token nor the body.
   return within(READ_WITH_BODY_MS, reading).catch((error: ServiceError) => {
     if (error.code === 'NOT_FOUND') return 'gone';
     if (error.status) return undefined;
@@ -68,17 +71,17 @@ async function lookAtRecord(id: string): Promise<Recording | 'gone' | undefined>
 }
 
 /**
- * Follows a record until `settled` says that it has arrived, or until it is gone. This is the one way in which the
- * app waits for the service's work on a recording. `asked` is the moment of the question, for whoever keeps the answer.
+ * Follows a record until `settled` returns true or the record is deleted. All waiting for the service's work on a recording
+ * goes through here. `asked` is the moment of the request, which `recordings.put` needs.
  */
 export function followRecord(
   id: string,
   settled: (record: Recording, asked: number) => boolean | Promise<boolean>,
   options: FollowOptions,
-): Promise<Recording | 'gone' | Unanswered> {
+): Promise<Recording | 'gone' | NoResult> {
   return follow(async () => {
     const asked = recordings.moment();
-    const record = await lookAtRecord(id);
+    const record = await readRecord(id);
     if (!record || record === 'gone' || options.signal.aborted) return record;
     return (await settled(record, asked)) ? record : 'wait';
   }, options);

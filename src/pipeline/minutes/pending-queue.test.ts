@@ -3,7 +3,7 @@ import { App, emit, on, recordings, type Recording } from '../../core';
 import { restoreEntries } from './pending-entries';
 import { installPendingQueue, pending } from './pending-queue';
 
-/** What the service says of each recording. */
+/** The service's records. */
 const records = new Map<string, Recording>();
 window.fetch = async (input) => {
   const data = records.get(String(input).split('/').at(-1)!);
@@ -15,10 +15,10 @@ installPendingQueue();
 
 const rows = () => pending.rows().map(({ recId }) => recId);
 
-test('a recording whose deletion was refused is waited for as before; one that is gone is forgotten', async () => {
+test('a recording is followed until the service confirms its deletion', async () => {
   const ended: (string | undefined)[] = [];
   on('pending-changed', ({ recId, state }) => state === 'done' && ended.push(recId));
-  // Every list shows the rows as they are at the last news.
+  // Lists show the rows as they are at the last event.
   let shown: string[] = [];
   on('pending-changed', () => (shown = rows()));
   for (const id of ['kept', 'gone']) {
@@ -31,18 +31,18 @@ test('a recording whose deletion was refused is waited for as before; one that i
   expect(shown).toEqual([]);
   records.delete('gone');
   records.set('kept', { id: 'kept', summary: '纪要' });
-  const look = (expected: () => void) => vi.waitFor(() => {
+  const pollUntil = (expected: () => void) => vi.waitFor(() => {
     pending.kick();
     expected();
   });
-  await look(() => expect(pending.has('gone')).toBe(false));
+  await pollUntil(() => expect(pending.has('gone')).toBe(false));
   expect(ended).toEqual([]);
   recordings.hide('kept', false);
   expect(rows()).toEqual(['kept']);
-  await look(() => expect(ended).toEqual(['kept']));
+  await pollUntil(() => expect(ended).toEqual(['kept']));
 });
 
-test('what its user changes while the last answer about a recording is on its way stays changed', async () => {
+test('a change by the user survives an answer that was requested before it', async () => {
   records.set('named', { id: 'named', title: '录音', summary: '纪要' });
   const { fetch } = window;
   window.fetch = async (...args) => {
@@ -57,7 +57,7 @@ test('what its user changes while the last answer about a recording is on its wa
   expect(recordings.get('named')).toMatchObject({ title: '周会', summary: '纪要' });
 });
 
-test('a memo too short for minutes is good news, also for somebody who has left the app', async () => {
+test('a memo too short for minutes is reported as ready, in the app and as a notification', async () => {
   const notifyResult = vi.fn(async () => undefined);
   window.KestroNative = { notifyResult };
   records.set('memo', { id: 'memo', title: '闪念', transcript: '买牛奶。' });
@@ -66,13 +66,14 @@ test('a memo too short for minutes is good news, also for somebody who has left 
   await vi.waitFor(() => expect(document.body.textContent).toContain('转写已完成 · 查看'));
 });
 
-test('recordings that were given up long ago delay nobody’s minutes', async () => {
-  localStorage.setItem('kx_pending_v1', JSON.stringify(Array.from({ length: 20 }, (_, old) => ({ recId: `old ${old}`, expiredAt: 1, startedAt: 1 }))));
+test('expired recordings don’t slow down the requests for new ones', async () => {
+  const expired = Array.from({ length: 20 }, (_, index) => ({ recId: `old ${index}`, expiredAt: 1, startedAt: 1 }));
+  localStorage.setItem('kx_pending_v1', JSON.stringify(expired));
   restoreEntries();
   const record = { id: 'new', metadata: { asr_pending: true } };
   records.set('new', record);
   const timers = vi.spyOn(window, 'setTimeout');
   pending.enqueue(record);
-  // Until it is looked at again.
+  // The pause before the next request.
   await vi.waitFor(() => expect(timers.mock.calls.map(([, ms]) => ms)).toContain(2500));
 });

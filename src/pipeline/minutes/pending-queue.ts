@@ -3,7 +3,7 @@ import { whenUserLeaves } from '../../net';
 import { announceEntry, stepOf } from './announcements';
 import { followEntry, followExpired, forget, leave } from './follow-entry';
 import { askNow } from './follow-record';
-import { addEntry, draftOf, entryOf, forgetEntries, pendingEntries, restoreEntries } from './pending-entries';
+import { addEntry, entryOf, forgetEntries, liveTextOf, pendingEntries, restoreEntries } from './pending-entries';
 import type { EnqueueOptions, PendingEntry, PendingEvent, PendingRow } from '../types';
 import { clearPlaceholder, placeholderNativeIds, placeholderRows, putPlaceholder, takePlaceholder } from './upload-placeholder';
 import { countDown, entryRow, percentage, remainingText, totalSeconds } from './waiting-time';
@@ -39,12 +39,12 @@ function enqueue(record: Recording, kind: 'rec' | 'import' = 'rec', options: Enq
 async function open(recId: string): Promise<void> {
   const entry = entryOf(recId);
   if (!entry || entry.draftSeen || entry.state === 'done') return void (await openRecord(recId));
-  // Its progress needs nothing of the record itself: it is shown without waiting for it.
+  // The progress is shown without loading the record.
   opened = entry;
   navigateTo('summary', recId);
 }
 
-/** The recording whose progress is wanted, until the summary view takes it up. */
+/** The recording whose progress the summary view is to show, until that view takes it. */
 let opened: PendingEntry | undefined;
 
 function takeOpened(): { entry: PendingEntry; reached: PendingEvent } | undefined {
@@ -54,7 +54,8 @@ function takeOpened(): { entry: PendingEntry; reached: PendingEvent } | undefine
 }
 
 function rows(): PendingRow[] {
-  return [...placeholderRows(), ...pendingEntries().filter(({ recId }) => !recordings.isHidden(recId)).map((entry) => entryRow(entry))];
+  const entries = pendingEntries().filter(({ recId }) => !recordings.isHidden(recId));
+  return [...placeholderRows(), ...entries.map((entry) => entryRow(entry))];
 }
 
 function claimedNativeIds(): { [id: string]: 1 } {
@@ -65,29 +66,29 @@ function claimedNativeIds(): { [id: string]: 1 } {
 /** Follows recordings until their minutes are ready. Published as `__kxPending`. */
 export const pending = {
   enqueue,
-  /** Native sessions that an entry or an upload placeholder already stands for. */
+  /** The native sessions that have an entry or an upload placeholder. */
   claimedNativeIds,
   has: (recId: string) => entryOf(recId) !== null,
   get: entryOf,
   list: () => [...pendingEntries()],
   rows,
-  /** Puts up the one row between a stop and the record's creation; returns what takes it down again. */
+  /** Adds the row between the end of a recording and its record's creation. Returns the function that removes it. */
   placeholder: putPlaceholder,
-  /** Asks the service now. */
+  /** Sends all waiting requests now. */
   kick(): void {
     askNow();
     followExpired();
   },
-  /** Opens a pending recording: its progress, or its minutes once a draft is readable. */
+  /** Opens a pending recording: its progress, or its minutes once a first version is readable. */
   open,
   takeOpened,
-  /** The live captions of this recording while it is waited for. */
-  draft: draftOf,
+  /** The live captions of a pending recording. */
+  draft: liveTextOf,
 };
 
 const published = {
   ...pending,
-  /** Takes over the upload placeholder. Inside the bundle, whoever has put one up takes it down. */
+  /** Also removes the upload placeholder. Callers inside the bundle remove their own. */
   enqueue(record: Recording, kind: 'rec' | 'import' = 'rec', options: EnqueueOptions = {}): void {
     if (!record?.id) return;
     const taken = takePlaceholder(kind, options.nativeId);
@@ -119,7 +120,7 @@ export function installPendingQueue(): void {
   on('record-deleted', ({ id }) => {
     const entry = entryOf(id);
     if (!entry) return;
-    // What is still followed ends with the service's own word that it is gone.
+    // An entry that is still followed ends when the service reports the deletion.
     if (entry.expiredAt) forget(entry);
     emit('pending-changed', { recId: id, state: 'gone' });
   });

@@ -1,16 +1,16 @@
 import { hasMinutes, type Recording } from '../../core';
 
-/** Minutes made of the live captions, to read while the real transcript is still being written. */
+/** The record has first minutes made from the live captions, to read until the real transcript is there. */
 export function hasReadableDraft({ metadata }: Recording): boolean {
   return metadata?.summary_source === 'realtime_draft';
 }
 
-/** A transcript that is long enough to ask for minutes when they are missing. */
+/** The transcript is long enough to request missing minutes. */
 export function isWorthMinutes({ transcript }: Pick<Recording, 'transcript'>): boolean {
   return (transcript?.trim().length ?? 0) >= 10;
 }
 
-/** With its minutes, or too short for any: "买牛奶。" */
-export function isUnderstood(record: Recording): boolean {
+/** The record has its minutes, or is too short for any: "买牛奶。" */
+export function isComplete(record: Recording): boolean {
   return hasMinutes(record) || (Boolean(record.transcript?.trim()) && !isWorthMinutes(record));
 }

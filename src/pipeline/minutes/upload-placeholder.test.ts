@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
 import { placeholderNativeIds, placeholderRows, putPlaceholder, takePlaceholder } from './upload-placeholder';
 
-test('a recording that is still uploaded keeps its row when a later one has arrived', () => {
+test('a recording that is still being uploaded keeps its row when a later upload has finished', () => {
   putPlaceholder({ nativeId: 'long' });
   putPlaceholder({ nativeId: 'short' });
-  expect(placeholderRows().map(({ recId, nativeId }) => [recId, nativeId])).toEqual([['__uploading__', 'short'], ['__uploading__1', 'long']]);
+  const shown = placeholderRows().map(({ recId, nativeId }) => [recId, nativeId]);
+  expect(shown).toEqual([['__uploading__', 'short'], ['__uploading__1', 'long']]);
   expect(takePlaceholder('rec', 'short')).toBe('short');
   expect(placeholderNativeIds()).toEqual(['long']);
   expect(takePlaceholder('rec', 'an older one')).toBe('');

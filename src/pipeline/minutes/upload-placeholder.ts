@@ -3,8 +3,8 @@ import { isOwn, recordingOwner } from '../owner';
 import type { PendingRow } from '../types';
 import { BY_SHELL, isSafe, whereIs, type Kept } from '../uploads/kept';
 
-// The row between the end of a recording and the creation of its record by the service. It is never stored: after a
-// restart, the stored upload or the shell's unfinished session stands for the recording.
+// The row of a recording between its end and the creation of its record by the service. It isn't stored: after a restart,
+// the stored upload or the shell's unfinished session has its own row.
 
 const UPLOADING = '__uploading__';
 
@@ -12,51 +12,58 @@ export interface PlaceholderOptions {
   kind?: 'rec' | 'import';
   title?: string;
   nativeId?: string;
-  /** Whose it is, by default of who is signed in. */
+  /** The signed-in user by default. */
   owner?: string;
-  /** By default, the shell has the sound. */
+  /** Where the sound is; by default, the shell has all of it. */
   kept?: () => Kept;
 }
 
 type Placeholder = PlaceholderOptions & Required<Pick<PlaceholderOptions, 'kind' | 'title' | 'nativeId'>>;
 
-/** A second recording may be stopped while the first is still uploaded. */
+/** More than one when a recording ends during the upload of the last one. */
 let waiting: Placeholder[] = [];
 
-/** Returns what takes this very placeholder down again. */
+/** Returns the function that removes this placeholder. */
 export function putPlaceholder({ kind, title, nativeId, owner = recordingOwner(), kept }: PlaceholderOptions = {}): () => void {
-  const mine: Placeholder = { kind: kind === 'import' ? 'import' : 'rec', title: title || '刚录的这条', nativeId: nativeId || '', owner, kept };
-  waiting.push(mine);
-  announce(rowOf(mine));
-  return () => takeDown([mine]);
+  const added: Placeholder = {
+    kind: kind === 'import' ? 'import' : 'rec',
+    title: title || '刚录的这条',
+    nativeId: nativeId || '',
+    owner,
+    kept,
+  };
+  waiting.push(added);
+  announce(rowOf(added));
+  return () => removeAndAnnounce([added]);
 }
 
-export const clearPlaceholder = () => takeDown(waiting);
+export const clearPlaceholder = () => removeAndAnnounce(waiting);
 
-function takeDown(ended: Placeholder[]): void {
-  if (drop(ended)) announce({ recId: UPLOADING, state: 'gone' });
+function removeAndAnnounce(ended: Placeholder[]): void {
+  if (remove(ended)) announce({ recId: UPLOADING, state: 'gone' });
 }
 
-function drop(ended: Placeholder[]): boolean {
+function remove(ended: Placeholder[]): boolean {
   const before = waiting.length;
   waiting = waiting.filter((one) => !ended.includes(one));
   return waiting.length < before;
 }
 
 /**
- * The record exists: its entry takes over the row, and with it the native session. When it isn't certain whose row it
- * is, the row stays until its own upload ends.
+ * Removes the placeholder of a record that now exists, and returns its native session. When several placeholders match, all
+ * stay until their own uploads end.
  */
 export function takePlaceholder(kind: 'rec' | 'import', nativeId = ''): string {
-  const [mine, ...others] = waiting.filter((one) => one.kind === kind && (!nativeId || !one.nativeId || one.nativeId === nativeId));
-  if (!mine || others.length > 0) return '';
-  drop([mine]);
-  return mine.nativeId;
+  const matches = waiting.filter((one) => one.kind === kind && (!nativeId || !one.nativeId || one.nativeId === nativeId));
+  const [match, ...others] = matches;
+  if (!match || others.length > 0) return '';
+  remove([match]);
+  return match.nativeId;
 }
 
 export const placeholderNativeIds = () => waiting.map(({ nativeId }) => nativeId);
 
-/** The latest first; it has the id that is known outside. The next user has no part in them. */
+/** The present user's placeholders, latest first. The latest has the id that scripts outside the bundle know. */
 export const placeholderRows = () => waiting.filter(({ owner }) => isOwn(owner)).reverse().map(rowOf);
 
 function rowOf({ kind, title, nativeId, kept = () => BY_SHELL }: Placeholder, place = 0): PendingRow {

@@ -3,8 +3,8 @@ import { entryRow, remainingText, subtitle, totalSeconds } from './waiting-time'
 import type { PendingEntry } from '../types';
 
 const entry = (fields: Partial<PendingEntry> = {}): PendingEntry => ({
-  recId: 'r', nativeId: '', kind: 'rec', title: '', durationSec: 600, etaSec: 0, state: 'transcribing', startedAt: 0, lastPollAt: 0, tries: 0,
-  localAudio: null, draftSeen: false, draftDecisions: 0, draftTodos: 0, summaryRetried: false, ...fields,
+  recId: 'r', nativeId: '', kind: 'rec', title: '', durationSec: 600, etaSec: 0, state: 'transcribing', startedAt: 0, lastPollAt: 0,
+  tries: 0, localAudio: null, draftSeen: false, draftDecisions: 0, draftTodos: 0, summaryRetried: false, ...fields,
 });
 
 test.each([
@@ -29,6 +29,6 @@ test.each([
   expect(subtitle('transcribing', seconds)).toBe(sub);
 });
 
-test('only a usable estimate of the service takes the place of ours', () => {
+test('only a usable estimate of the service replaces ours', () => {
   expect([totalSeconds(600, 200), totalSeconds(600, 0), totalSeconds(600, NaN), totalSeconds(0)]).toEqual([200, 135, 135, 15]);
 });

@@ -1,25 +1,24 @@
 import type { RecordState } from '../../core';
 import type { PendingEntry, PendingRow } from '../types';
 
-// How long a recording still takes and what its row says. Every list and the progress screen ask here, so that they
-// never give two answers for the same recording.
+// The remaining time of a recording and the text of its row, shared by all lists and the progress screen.
 
 type Timed = Pick<PendingEntry, 'durationSec' | 'etaSec' | 'startedAt' | 'state' | '_lastRemain'>;
 
-/** Total seconds. The service's own figure wins: only it knows its queue. Ours errs on the long side. */
+/** The expected total, in seconds: the service's estimate, which includes its queue, or a generous one of our own. */
 export function totalSeconds(durationSec: number, serverEstimate?: number): number {
   if (serverEstimate && Number.isFinite(serverEstimate) && serverEstimate > 0) return Math.round(serverEstimate);
   return Math.round(0.2 * (durationSec || 0) + 15);
 }
 
-/** In steps of ten; never more than was said before, even when the device's clock is moved back. */
+/** In steps of ten. Never more than was shown before, even when the device's clock is set back. */
 function remainingSeconds(entry: Timed, now = Date.now()): number {
   const left = totalSeconds(entry.durationSec, entry.etaSec) - Math.floor((now - entry.startedAt) / 1000);
   if (left <= 0) return 0;
   return Math.min(left - (left % 10), entry._lastRemain ?? Infinity);
 }
 
-/** The remaining time as it is shown now. */
+/** The remaining time to show; the entry remembers it. */
 export function countDown(entry: Timed, now = Date.now()): number {
   return (entry._lastRemain = remainingSeconds(entry, now));
 }
@@ -46,7 +45,7 @@ export function subtitle(state: RecordState, seconds: number): string {
   return `${STATE_TEXT[state]} · 预计还需 ${seconds < 60 ? `${seconds} 秒` : `${Math.ceil(seconds / 60)} 分钟`}`;
 }
 
-/** The transcript is the larger part of the work: the bar stands at 85 once it is there. */
+/** Up to 80 for the transcript, which is most of the work, and 85 while the minutes are written. */
 export function percentage(entry: Timed, now = Date.now()): number {
   if (entry.state === 'done') return 100;
   if (entry.state === 'summarizing') return 85;

@@ -6,12 +6,12 @@ import type { LocalAudio } from '../types';
 import type { ToSend } from './offline-store';
 import { removeSame } from './queued-uploads';
 import { longestUploadMs, sendUpload } from './send';
-import { whileSending } from './under-way';
+import { whileSending } from './running-uploads';
 
-/** `localAudio` is made once the service has the recording. */
+/** Uploads a recording and follows its record. `localAudio` is called after the upload. */
 export function deliver(item: ToSend, localAudio?: () => LocalAudio | null): Promise<Recording> {
   return whileSending(item, (signal) => {
-    // Also when the answer comes after the limit: the recording must not be sent again then.
+    // Runs for an answer after the time limit too: the recording must not be uploaded again.
     const sent = sendUpload(item, signal).then(async (record) => {
       await delivered(item, record, localAudio?.());
       return record;
@@ -20,11 +20,11 @@ export function deliver(item: ToSend, localAudio?: () => LocalAudio | null): Pro
   });
 }
 
-/** The user was promised to hear of it. */
+/** Removes the recording from the queue, and follows its record: the user will be notified of the minutes. */
 export async function delivered(item: ToSend, record: Recording, localAudio?: LocalAudio | null): Promise<void> {
   const { userId, payload } = item;
   await removeSame(item);
   if (isOwn(userId)) pending.enqueue(record, 'rec', { nativeId: 'id' in payload ? payload.id : '', draft: payload.dft, localAudio });
-  // The shell no longer lists it.
+  // The shell's list has changed too.
   emit('offline-changed');
 }

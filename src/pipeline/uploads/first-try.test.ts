@@ -10,10 +10,13 @@ import { scan, sendNow } from './send-queued';
 takeTurnsOnDisk();
 
 const native = (id: string) => ({ id, client_ref: `${id}'s`, title: '', duration_sec: 3600, dft: '', size_bytes: 115_000_000 });
-const web = (key: string) => ({ client_ref: key, title: '', duration_sec: 3600, dft: '', audioExt: 'webm', language: 'zh', blob: new Blob(['said']) });
+const web = (key: string) => {
+  const payload = { client_ref: key, title: '', duration_sec: 3600, dft: '', audioExt: 'webm', language: 'zh' };
+  return { ...payload, blob: new Blob(['said']) };
+};
 const reply = (id: string) => `{"ok":true,"data":{"id":"${id}"}}`;
 
-/** What was sent, each with the means to answer it. */
+/** The running uploads, each with the function that answers it. */
 let sent: { [name: string]: (status: number, body: string) => void } = {};
 
 beforeEach(async () => {
@@ -34,20 +37,21 @@ beforeEach(async () => {
   });
 });
 
-test('what has just ended is sent beside anything else, once however often that is asked for, and stored nowhere', async () => {
+test('new recordings are uploaded side by side, each only once, and without being queued', async () => {
   const drop = vi.fn();
-  const made = [send('native', native('a'), {}), send('native', native('a'), {}), send('web', web('b'), { copy: { savedSec: () => 0, drop } })];
+  const copy = { savedSec: () => 0, drop };
+  const sending = [send('native', native('a'), {}), send('native', native('a'), {}), send('web', web('b'), { copy })];
   await vi.waitFor(() => expect(Object.keys(sent)).toEqual(expect.arrayContaining(['a', 'b'])));
   expect((await summary()).items).toEqual([]);
   expect(drop).not.toHaveBeenCalled();
   sent.b!(200, reply('from b'));
   sent.a!(200, reply('from a'));
-  expect(await Promise.all(made)).toMatchObject([{ id: 'from a' }, { id: 'from a' }, { id: 'from b' }]);
+  expect(await Promise.all(sending)).toMatchObject([{ id: 'from a' }, { id: 'from a' }, { id: 'from b' }]);
   expect((await summary()).items).toEqual([]);
   expect(drop).toHaveBeenCalledOnce();
 });
 
-test('a first try that fails uses up none: a touch sends it at once', async () => {
+test('a failed first upload doesn’t count as a retry, and the user can retry at once', async () => {
   const sending = send('web', web('c'), {});
   await vi.waitFor(() => expect(sent).toHaveProperty('c'));
   sent.c!(502, '<html>');
@@ -61,7 +65,7 @@ test('a first try that fails uses up none: a touch sends it at once', async () =
 });
 
 test.each([['the shell', 'native', native('long')], ['the page', 'web', web('long')]] as const)(
-  'an upload by %s without an answer has a row to work it after fifteen minutes, and may still arrive',
+  'an upload by %s that has no answer after fifteen minutes is queued, and may still arrive',
   async (who, type, payload) => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
     const sending = send(type, payload, {});
@@ -80,7 +84,7 @@ test.each([['the shell', 'native', native('long')], ['the page', 'web', web('lon
   },
 );
 
-test('recordings that an earlier version has stored without a key are told apart', async () => {
+test('recordings that an earlier version has stored without an upload key are kept apart', async () => {
   for (const title of ['one', 'other']) await enqueue('web', { ...web(''), title }, { isUntried: true });
   const scanning = scan('boot');
   for (const title of ['one', 'other']) {

@@ -8,27 +8,31 @@ import type { Kept } from './kept';
 import { newId, type ToSend } from './offline-store';
 import { enqueue, keptInQueue, type EnqueueUpload } from './queued-uploads';
 import { messageOf, stopAfter, verdictOf } from './retry-policy';
-import { endSending, LATE_MS, lockOf, recordUnderWay } from './under-way';
+import { endSending, LATE_MS, lockOf, runningUpload } from './running-uploads';
 
 export interface SendOptions extends Pick<EnqueueUpload, 'owner' | 'copy' | 'whenSafe'> {
-  /** Made once the service has the recording. */
+  /** Called after the upload. */
   localAudio?(): LocalAudio | null;
 }
 
-/** A recording that waits now, and why. */
+/** The error of a recording that waits in the queue now. */
 export interface Unsent {
   error: unknown;
   kept: Kept;
 }
 
 /**
- * Sends a recording that has just ended, whatever else is being sent. It is stored here only once that has failed or takes
- * long, for its recorder still has it. Gives nothing when its row tells what becomes of it.
+ * Uploads a recording that has just ended, beside any other upload. The queue stores it only after a failure or a long wait,
+ * for its recorder still has the sound. Undefined when the upload goes on in the background, with a row in the list.
  */
-export async function send(type: 'web' | 'native', payload: WebUploadPayload | NativeUploadPayload, { localAudio, ...options }: SendOptions): Promise<Recording | Unsent | undefined> {
+export async function send(
+  type: 'web' | 'native',
+  payload: WebUploadPayload | NativeUploadPayload,
+  { localAudio, ...options }: SendOptions,
+): Promise<Recording | Unsent | undefined> {
   const item = { id: newId(), type, payload, userId: options.owner } as ToSend;
   const { id } = item;
-  const underWay = recordUnderWay(item);
+  const underWay = runningUpload(item);
   if (underWay) return within(LATE_MS, underWay).catch(() => undefined);
   const sending = deliver(item, localAudio);
   try {
@@ -36,12 +40,12 @@ export async function send(type: 'web' | 'native', payload: WebUploadPayload | N
     options.copy?.drop();
     return record;
   } catch (error) {
-    if (!recordUnderWay(item)) {
+    if (!runningUpload(item)) {
       await enqueue(type, payload, { ...options, id, error: messageOf(error), stopped: stopAfter(verdictOf(error)) });
       return { error, kept: keptInQueue(item) };
     }
   }
-  // Other open pages see it from now on: they leave it alone, and whoever deletes it there ends this.
+  // Other open pages list the recording from now on. The lock keeps them from uploading it; deleting it there ends this upload.
   void withLock(lockOf(id), () => sending).then(rereadList, () => endSending(id));
   await enqueue(type, payload, { ...options, id });
   return undefined;

@@ -1,8 +1,8 @@
 import { fmtPosition } from '../../core';
 
-// Where the sound of a recording is that the service doesn't have yet. Nothing else speaks of that place.
+// Where the sound of a recording is stored until the upload. All texts about this place are written here.
 
-/** How much of it would be there again if the app ended now. */
+/** How much of a recording would survive the end of the app. */
 export interface Kept {
   lengthSec: number;
   savedSec: number;
@@ -10,7 +10,7 @@ export interface Kept {
 
 /** The recorder's own copy, until the queue or the service has the sound. */
 export interface RecordersCopy {
-  /** The end of the last second that the disk has without a gap; Infinity while it refuses none. */
+  /** The length that the disk has without a gap; Infinity unless a write has failed. */
   savedSec(): number;
   drop(): void;
 }
@@ -19,14 +19,14 @@ const SAFE = { ended: '已保存至本机', sending: '原音已存本机', waiti
 
 export const keptOf = (lengthSec: number, savedSec = lengthSec): Kept => ({ lengthSec, savedSec: Math.min(lengthSec, savedSec) });
 
-/** The shell stores what it records. */
+/** The shell stores all of its recordings. */
 export const BY_SHELL = keptOf(0);
 
 export const isSafe = ({ lengthSec, savedSec }: Kept): boolean => savedSec >= lengthSec;
 
 export const UNSAVED = '还没存到本机';
 
-/** 原音仍在本机, or 12:30 之后还没存到本机 · 请勿关闭应用 */
+/** "原音仍在本机", or "12:30 之后还没存到本机 · 请勿关闭应用". */
 export function whereIs(kept: Kept, when: keyof typeof SAFE): string {
   if (isSafe(kept)) return SAFE[when];
   return `${kept.savedSec > 0 ? `${fmtPosition(kept.savedSec)} 之后` : ''}${UNSAVED} · 请勿关闭应用`;

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { isOwnerless, listedRecordings, nativeNote, noteNative } from './native-recordings';
 
-test('what the shell still has stays its owner’s, however much was recorded since', async () => {
-  window.KestroNative = { listRecoverable: async () => ({ items: [{ id: 'hers' }, { id: 'lost' }] }) };
-  noteNative('hers', { clientRef: 'a', owner: 'she' });
+test('a recording that the shell still has keeps its owner after hundreds of later ones', async () => {
+  window.KestroNative = { listRecoverable: async () => ({ items: [{ id: 'owned' }, { id: 'lost' }] }) };
+  noteNative('owned', { clientRef: 'a', owner: 'another' });
   noteNative('sent', { clientRef: 'b' });
   for (let count = 0; count < 300; count++) noteNative(`later ${count}`, { clientRef: 'c' });
   expect((await listedRecordings()).map(({ id }) => id)).toEqual(['lost']);
-  expect(['hers', 'lost'].map(isOwnerless)).toEqual([false, true]);
+  expect(['owned', 'lost'].map(isOwnerless)).toEqual([false, true]);
   expect(nativeNote('sent')).toBeUndefined();
 });

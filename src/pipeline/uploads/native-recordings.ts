@@ -3,9 +3,8 @@ import { saveWithCopy } from '../../net/own';
 import { fileAddress, injected, type NativeRecordingInfo, type RecoverableSession } from '../../shell';
 import { ownCheck, recordingOwner } from '../owner';
 
-// What the shell doesn't know of its latest recordings: the upload key, so that one sent again doesn't arrive twice,
-// whose it is, and the marks. It stays after the upload: the app may be killed before the shell has noted that, and then
-// offers the recording again.
+// The page's notes about the shell's recordings: the upload key, which prevents a double upload, the owner and the marks. A
+// note stays after the upload: a killed app may not have told the shell of it, which then lists the recording again.
 
 interface NativeNote {
   clientRef: string;
@@ -15,7 +14,7 @@ interface NativeNote {
 }
 
 const KEY = 'kx_native_recordings';
-const KEPT = 200;
+const MAX_NOTES = 200;
 
 interface Notes {
   [nativeId: string]: NativeNote;
@@ -26,32 +25,32 @@ const notes = () => loadJson<Notes>(KEY) ?? {};
 
 export const nativeNote = (id: string): NativeNote | undefined => notes()[id];
 
-/** The notes were lost with the page's storage: only its user can tell whose it is. */
+/** The recording has no note, for the page's storage was lost: only the user knows the owner. */
 export const isOwnerless = (id: string) => !notes()[id];
 
-/** Who is signed in says that it is theirs. */
+/** The user has confirmed that the recording is their own. */
 export function claimNative(id: string): void {
-  if (isOwnerless(id)) noteNative(id, noteOfOwn());
+  if (isOwnerless(id)) noteNative(id, newNote());
 }
 
-const noteOfOwn = (): NativeNote => ({ clientRef: newKey(), owner: recordingOwner() });
+const newNote = (): NativeNote => ({ clientRef: newKey(), owner: recordingOwner() });
 
-/** The one that was begun last. */
+/** The id of the recording that was started last. */
 export const latestNative = () => Object.keys(notes()).at(-1);
 
 export function noteNative(id: string, note: NativeNote): void {
   store({ ...notes(), [id]: note });
 }
 
-/** However old, what the shell still has keeps its note: it would be nobody's otherwise. */
+/** Drops the oldest notes, but none of a recording that the shell still has: its owner would be unknown. */
 function dropOldNotes(listed: RecoverableSession[]): void {
   const all = Object.entries(notes());
   const ids = new Set(listed.map(({ id }) => id));
-  const kept = all.filter(([id], place) => ids.has(id) || place >= all.length - KEPT);
+  const kept = all.filter(([id], place) => ids.has(id) || place >= all.length - MAX_NOTES);
   if (kept.length < all.length) store(Object.fromEntries(kept));
 }
 
-/** Where the page can load the sound, as far as the shell tells. */
+/** The address under which the page can load the sound, when the shell tells one. */
 export function soundAddress({ uri, path }: NativeRecordingInfo): string | undefined {
   const address = uri || (path && `file://${path}`);
   return address ? fileAddress(address) : undefined;
@@ -59,32 +58,32 @@ export function soundAddress({ uri, path }: NativeRecordingInfo): string | undef
 
 const ANSWER_MS = 5000;
 
-/** All that the shell keeps, whoever has recorded it; nothing until it says something. Rejects without an answer. */
-async function askForAll(ms = ANSWER_MS): Promise<RecoverableSession[] | undefined> {
+/** All of the shell's recordings, of any user; undefined for an empty answer. Rejects without an answer. */
+async function listAll(ms = ANSWER_MS): Promise<RecoverableSession[] | undefined> {
   const answer = await within(ms, Promise.resolve(injected()?.listRecoverable?.()));
   return answer?.items?.filter((item) => item?.id);
 }
 
-/** What the shell keeps and nobody else has recorded: unfinished, or not yet uploaded. Rejects without an answer. */
+/** The shell's recordings, unfinished or not yet uploaded, without those of other users. Rejects without an answer. */
 export async function listedRecordings(ms?: number): Promise<RecoverableSession[]> {
-  const items = await askForAll(ms);
-  // Of an earlier version, which made no notes. Until the shell has said something, nothing is known of them.
-  if (items && loadJson(KEY) === null) store(Object.fromEntries(items.map(({ id }) => [id, noteOfOwn()])));
+  const items = await listAll(ms);
+  // After an update from an earlier version, which made no notes: all recordings are the present user's.
+  if (items && loadJson(KEY) === null) store(Object.fromEntries(items.map(({ id }) => [id, newNote()])));
   if (items) dropOldNotes(items);
   const [known, isMine] = [notes(), ownCheck()];
   return (items ?? []).filter(({ id }) => isMine(known[id]?.owner));
 }
 
-/** As far as the shell tells. */
+/** The same, but empty without an answer. */
 export const recoverableRecordings = () => listedRecordings().catch((): RecoverableSession[] => []);
 
-/** Has the shell delete its copy of a recording; false when it hasn't. */
+/** Makes the shell delete a recording; false when that fails. */
 export async function discardNative(id: string): Promise<boolean> {
   const asked = injected()?.discardRecording?.(id);
   return asked !== undefined && within(ANSWER_MS, asked).then(() => true, () => false);
 }
 
-/** They have deleted their account. */
+/** For a user who has deleted their account. */
 export async function discardNativeOf(user: string): Promise<void> {
-  for (const { id } of (await askForAll()) ?? []) if (nativeNote(id)?.owner === user) await discardNative(id);
+  for (const { id } of (await listAll()) ?? []) if (nativeNote(id)?.owner === user) await discardNative(id);
 }

@@ -2,16 +2,21 @@ import { fetchAhead, on, publish } from '../../core';
 import { send } from './first-try';
 import { heldIds } from './offline-store';
 import { changeQueued, enqueue, holds, nativeIds, removeQueued, soundOf, summary, type EnqueueUpload } from './queued-uploads';
-import { stopSending } from './under-way';
+import { stopSending } from './running-uploads';
 import type { NativeUploadPayload, WebUploadPayload } from '../types';
 
-/** It follows the first screen: see `startSending`. */
+/** Loaded after the first screen: see `startSending`. */
 const sender = () => import('./send-queued');
 type Sender = Awaited<ReturnType<typeof sender>>;
 
 declare global {
   interface Window {
-    __kxEnqueueOffline: (type: 'web' | 'native', payload: WebUploadPayload | NativeUploadPayload, lastError?: string, stopped?: EnqueueUpload['stopped']) => Promise<boolean>;
+    __kxEnqueueOffline: (
+      type: 'web' | 'native',
+      payload: WebUploadPayload | NativeUploadPayload,
+      lastError?: string,
+      stopped?: EnqueueUpload['stopped'],
+    ) => Promise<boolean>;
     __kxScanOffline: (trigger?: string) => ReturnType<Sender['scan']>;
     __kxOfflineSummary: typeof summary;
     __kxRetryOffline: Sender['retry'];
@@ -25,13 +30,13 @@ async function deleteUnsent(id: number): Promise<void> {
   await removeQueued(id);
 }
 
-/** It stays, and only the user sends it: what the shell keeps would otherwise go out by itself at the next start. */
+/** Stops the upload but keeps the item: without it, the next start would upload the shell's recording. */
 async function cancel(id: number): Promise<void> {
   await changeQueued(id, () => ({ failed: true, nextRetryAt: 0 }));
   await stopSending(id);
 }
 
-/** Sends recordings, and keeps those whose upload has failed until it succeeds. */
+/** Uploads recordings, and stores failed ones for another try. */
 export const offlineQueue = {
   send,
   enqueue,
@@ -40,12 +45,12 @@ export const offlineQueue = {
   holds,
   soundOf,
   hasUnsaved: () => heldIds().length > 0,
-  /** Sends the one with this id or upload key now, as far as it is still here; the user hears why when that is refused. */
+  /** Uploads the item with this id or upload key now, or tells the user why not. */
   sendNow: async (key: number | string) => (await sender()).sendNow(key),
-  /** Stops the automatic re-sending; the audio stays. */
+  /** Stops the automatic uploads; the sound stays. */
   cancel,
   delete: deleteUnsent,
-  /** Sends what is due. */
+  /** Uploads the due items. */
   scan: async (trigger = 'manual') => (await sender()).scan(trigger),
 };
 
@@ -59,6 +64,6 @@ export function installOfflineQueue(): void {
     __kxDeleteOffline: deleteUnsent,
   });
   on('offline-changed', () => window.dispatchEvent(new Event('kx-offline-queue-change')));
-  // On a bad line the sender is asked for until it comes: nothing else brings these recordings to the service.
-  setInterval(() => fetchAhead(sender).then((part) => part?.scanByItself('periodic')), 60_000);
+  // Repeats the import until it succeeds: on a bad connection, the first one may fail.
+  setInterval(() => fetchAhead(sender).then((part) => part?.scanAutomatically('periodic')), 60_000);
 }

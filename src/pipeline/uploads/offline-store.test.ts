@@ -4,17 +4,18 @@ import { addUpload, allUploads, editUpload, findUpload, newId, type NewUpload, t
 afterEach(() => vi.restoreAllMocks());
 
 const soundOf = (item: OfflineUpload) => (item.type === 'web' ? item.payload.blob : undefined);
+const web = (payload: object) => ({ type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload }) as NewUpload;
 
-test('where the browser denies the page a store, a recording is still held and listed', async () => {
+test('a recording is held and listed even when the browser denies the page a database', async () => {
   vi.spyOn(indexedDB, 'open').mockImplementation(() => {
     throw new DOMException('denied', 'SecurityError');
   });
-  expect(await addUpload(newId(), { type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '会' } } as NewUpload)).toBe(false);
+  expect(await addUpload(newId(), web({ title: '会' }))).toBe(false);
   expect(await allUploads()).toMatchObject([{ payload: { title: '会' } }]);
 });
 
-test('a recording that was tried in vain keeps its sound', async () => {
-  // As in Safari: a file that came from the disk is lost when its own entry is written anew with it.
+test('a failed upload keeps its sound', async () => {
+  // Behaves like Safari: a blob from the database loses its content when its entry is overwritten.
   const fromDisk = new WeakSet<Blob>();
   const { get } = Object.getOwnPropertyDescriptor(IDBRequest.prototype, 'result')!;
   vi.spyOn(IDBRequest.prototype, 'result', 'get').mockImplementation(function (this: IDBRequest) {
@@ -27,7 +28,7 @@ test('a recording that was tried in vain keeps its sound', async () => {
     const isLost = fromDisk.has(soundOf(item)!);
     return put.call(this, isLost ? { ...item, payload: { ...item.payload, blob: new Blob() } } : item);
   });
-  await addUpload(newId(), { type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '谈', blob: new Blob(['said']) } } as NewUpload);
+  await addUpload(newId(), web({ title: '谈', blob: new Blob(['said']) }));
   const { id } = (await allUploads()).find(({ payload }) => payload.title === '谈')!;
   const find = async () => (await findUpload(id))!;
   await editUpload(id, () => ({ retries: 1 }));
@@ -36,8 +37,8 @@ test('a recording that was tried in vain keeps its sound', async () => {
   expect(await soundOf(item)!.text()).toBe('said');
 });
 
-test('one whose sound the disk does not give is counted and can be stopped, and keeps the sound for later', async () => {
-  await addUpload(newId(), { type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '坏', blob: new Blob(['said']) } } as NewUpload);
+test('an item with unreadable sound can be changed, and keeps the sound', async () => {
+  await addUpload(newId(), web({ title: '坏', blob: new Blob(['said']) }));
   const { id } = (await allUploads()).find(({ payload }) => payload.title === '坏')!;
   const find = async () => (await findUpload(id))!;
   const put = vi.spyOn(IDBObjectStore.prototype, 'put');
@@ -52,8 +53,8 @@ test('one whose sound the disk does not give is counted and can be stopped, and 
   expect(await soundOf(await find())!.text()).toBe('said');
 });
 
-test('on a full disk, one that was tried in vain waits, and can be stopped', async () => {
-  await addUpload(newId(), { type: 'web', retries: 0, nextRetryAt: 0, createdAt: 0, payload: { title: '满', blob: new Blob(['said']) } } as NewUpload);
+test('on a full disk, a failed upload can still be changed', async () => {
+  await addUpload(newId(), web({ title: '满', blob: new Blob(['said']) }));
   const { id } = (await allUploads()).find(({ payload }) => payload.title === '满')!;
   const find = async () => (await findUpload(id))!;
   vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {

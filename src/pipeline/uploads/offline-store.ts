@@ -6,23 +6,23 @@ import { asBlob, putBlob, type StoredBlob } from '../../net/stored-blob';
 import type { RecordersCopy } from './kept';
 import type { NativeUploadPayload, WebUploadPayload } from '../types';
 
-// Recordings that wait for their upload, with their audio. The names and shapes are those of earlier versions: what
-// they stored is sent by this one. What the disk refuses, or doesn't answer for, this page keeps in its memory, where
-// it is listed and sent like the others, and tries to store again.
+// Stores recordings that wait for their upload, with their sound. Names and data keep the format of earlier versions, whose
+// items are uploaded too. When a write fails, this page holds the item in memory, lists and uploads it like the others, and
+// repeats the write.
 
 export interface StoredUpload {
-  /** Rises in the order in which recordings were stored. */
+  /** Grows in the order of storing. */
   id: number;
   retries: number;
   maxRetries?: number;
   nextRetryAt: number;
   createdAt: number;
-  /** Who recorded it; absent for nobody in particular and in items of older versions. */
+  /** The owner; absent for a guest and in items of older versions. */
   userId?: string;
   lastError?: string;
-  /** No longer sent by itself. */
+  /** Not uploaded automatically any more. */
   failed?: boolean;
-  /** The service refused it for good. */
+  /** The service's refusal is final. */
   terminal?: boolean;
   lastAttemptAt?: number;
 }
@@ -31,7 +31,7 @@ type Recorded = { type: 'web'; payload: WebUploadPayload } | { type: 'native'; p
 
 export type OfflineUpload = StoredUpload & Recorded;
 
-/** What sending one takes, whether it is stored or not. */
+/** The data that an upload needs, of a stored item or a new one. */
 export type ToSend = Pick<StoredUpload, 'id' | 'userId'> & Recorded;
 
 export type NewUpload = Omit<OfflineUpload, 'id'>;
@@ -40,16 +40,15 @@ interface Schema extends DBSchema {
   uploads: { key: number; value: OfflineUpload; indexes: { by_next_retry_at: number } };
 }
 
-/** A long recording takes its time to be written. */
+/** Writing a long recording takes time. */
 const WRITE_MS = 30_000;
-/** A full disk may have room again at any moment. */
-const AGAIN_MS = 5000;
+const MIN_RETRY_MS = 5000;
 
 const open = databaseOf<Schema>('kx_offline_queue_v1', (db) => {
   db.createObjectStore('uploads', { keyPath: 'id', autoIncrement: true }).createIndex('by_next_retry_at', 'nextRetryAt');
 });
 
-/** Its `done` means that the change has reached the disk. */
+/** `done` of this transaction means that the change has reached the disk. */
 async function change() {
   return (await open()).transaction('uploads', 'readwrite', { durability: 'strict' });
 }
@@ -57,25 +56,25 @@ async function change() {
 interface Held {
   item: OfflineUpload;
   writing: Promise<void> | null;
-  /** The disk has no room for it, or doesn't answer. */
+  /** The last write has failed or timed out. */
   isRefused?: true;
-  again?: ReturnType<typeof setTimeout>;
+  retryTimer?: ReturnType<typeof setTimeout>;
   copy?: RecordersCopy;
-  /** Runs once the recording is on the disk, with the service, or deleted. */
+  /** Called once the recording is stored, uploaded or deleted. */
   release: () => void;
 }
 
 const held = new Map<number, Held>();
 
-function letGo(id: number): void {
+function stopHolding(id: number): void {
   held.get(id)?.release();
   held.delete(id);
 }
 
-/** Rises from one to the next, also over earlier versions' small numbers, and differs between open pages. */
+/** Larger than all earlier ids, including the small numbers of earlier versions, and different in each open page. */
 export const newId = () => Date.now() * 1000 + Math.floor(Math.random() * 1000);
 
-/** True once it is on the disk. Until then this page holds it; `whenSafe` runs when it no longer has to. */
+/** True when the item is stored; false when the page has to hold it. `whenSafe` is called once the page can be closed. */
 export function addUpload(id: number, item: NewUpload, copy?: RecordersCopy, whenSafe: () => void = () => undefined): Promise<boolean> {
   const allowReload = holdUnsent('unsaved recording');
   const release = () => {
@@ -94,9 +93,9 @@ async function store(id: number): Promise<boolean> {
   one.writing ??= write(one.item).finally(() => (one.writing = null));
   return within(WRITE_MS, one.writing).then(() => true, () => {
     one.isRefused = true;
-    clearTimeout(one.again);
-    // Hours of sound that the disk takes in part each time must not keep it busy all the time.
-    one.again = setTimeout(store, Math.max(AGAIN_MS, 4 * (performance.now() - begun)), id);
+    clearTimeout(one.retryTimer);
+    // A failing write of hours of sound may take long: longer pauses keep the disk usable.
+    one.retryTimer = setTimeout(store, Math.max(MIN_RETRY_MS, 4 * (performance.now() - begun)), id);
     return false;
   });
 }
@@ -104,98 +103,103 @@ async function store(id: number): Promise<boolean> {
 async function put(item: OfflineUpload): Promise<void> {
   const { store: uploads, done } = await change();
   await Promise.all([uploads.put(item), done]);
-  relist(item.id, [withSound(item)]);
+  replaceListed(item.id, [withSound(item)]);
 }
 
 async function write(item: OfflineUpload): Promise<void> {
   if (item.type === 'web' && item.payload.blob) await putBlob(item.payload.blob, (blob) => put(withSound(item, blob)));
   else await put(item);
-  letGo(item.id);
+  stopHolding(item.id);
 }
 
-/** The sound may be stored as its bytes; only this module ever sees it so. */
-const withSound = (item: OfflineUpload, sound?: StoredBlob) => ({ ...item, payload: { ...item.payload, blob: sound } }) as OfflineUpload;
+/** The sound may be stored as plain bytes; callers always get a blob. */
+const withSound = (item: OfflineUpload, sound?: StoredBlob) =>
+  ({ ...item, payload: { ...item.payload, blob: sound } }) as OfflineUpload;
 
 /**
- * What has changed since an item was stored stands beside it: written anew, it would take minutes of sound along, for
- * which a full disk has no room, and which Safari loses.
+ * The `localStorage` key for an item's changes. The stored item itself stays unchanged: writing it again would write all of
+ * its sound, for which a full disk has no room, and which Safari loses.
  */
 const changesOf = (id: number) => `kx_upload_${id}`;
 
-function asSent(stored: OfflineUpload): OfflineUpload {
+function withChanges(stored: OfflineUpload): OfflineUpload {
   const item = { ...stored, ...loadJson<Partial<StoredUpload>>(changesOf(stored.id)) } as OfflineUpload;
   return item.type === 'web' && item.payload.blob ? withSound(item, asBlob(item.payload.blob)) : item;
 }
 
-/** Tries at once to store what only this page holds. */
+/** Retries the writes of all held items now. */
 export const storeHeld = () => heldIds().forEach((id) => void store(id));
-// Whoever has cleared up comes back from elsewhere, and a hidden page's timers sleep.
+// The user may have freed space in another app, while the timers of the hidden page were suspended.
 onReturn(storeHeld);
 
 export const heldIds = () => [...held.keys()];
 
-/** How much of its sound the disk has; nothing for all of it. */
+/** The length of the sound that the disk has; undefined for all of it. */
 export function savedSec(id: number): number | undefined {
   const one = held.get(id);
   return one?.copy ? one.copy.savedSec() : one?.isRefused && 0;
 }
 
-/** What the disk holds, without the sound. To read hundreds takes long, and while they are sent each of them changes it. */
+/** The stored items without their sound. Cached, for reading hundreds takes long, and each upload changes the list. */
 let listed: Promise<OfflineUpload[]> = Promise.resolve([]);
-let isOld = true;
+let isOutdated = true;
 
-/** Another open page may have changed it. */
-export const listAnew = () => void (isOld = true);
+/** Reads the disk again with the next list: another open page may have changed it. */
+export const listAnew = () => void (isOutdated = true);
 document.addEventListener('visibilitychange', listAnew);
 
-function relist(id: number, instead: OfflineUpload[] = []): void {
-  listed = listed.then((items) => [...items.filter((one) => one.id !== id), ...instead]);
+function replaceListed(id: number, items: OfflineUpload[] = []): void {
+  listed = listed.then((known) => [...known.filter((one) => one.id !== id), ...items]);
 }
 
-/** A disk that doesn't answer leaves what was known, and is asked again. */
+/** Falls back to the last known list, and reads again next time, when the disk doesn't answer. */
 function readList(): Promise<OfflineUpload[]> {
   const known = listed;
-  isOld = false;
-  return open().then((db) => within(DISK_MS, db.getAll('uploads'))).then((items) => items.map((item) => withSound(item)), () => {
-    isOld = true;
+  isOutdated = false;
+  const reading = open().then((db) => within(DISK_MS, db.getAll('uploads')));
+  return reading.then((items) => items.map((item) => withSound(item)), () => {
+    isOutdated = true;
     return known;
   });
 }
 
-/** All of them, oldest first, without their sound. */
+/** All items, stored and held, oldest first, without their sound. */
 export async function allUploads(): Promise<OfflineUpload[]> {
-  if (isOld) listed = readList();
-  const stored = (await listed).map(asSent);
+  if (isOutdated) listed = readList();
+  const stored = (await listed).map(withChanges);
   const unsaved = [...held.values()].map(({ item }) => item).filter(({ id }) => !stored.some((one) => one.id === id));
   return [...stored, ...unsaved];
 }
 
-/** Rejects while the disk doesn't tell: what isn't known here may wait there all the same. */
+/** Rejects while the disk doesn't answer: the list could lack stored items. */
 export async function knownUploads(): Promise<OfflineUpload[]> {
   const uploads = await allUploads();
-  if (isOld) throw new Error('the disk does not tell what waits');
+  if (isOutdated) throw new Error('the disk does not tell what waits');
   return uploads;
 }
 
-/** As it stands now, with its sound; nothing when it is gone or can't be read. */
+/** The present item with its sound; undefined when it is gone or unreadable. */
 export async function findUpload(id: number): Promise<OfflineUpload | undefined> {
-  return held.get(id)?.item ?? open().then((db) => within(DISK_MS, db.get('uploads', id))).then((item) => item && asSent(item)).catch(() => undefined);
+  const heldItem = held.get(id)?.item;
+  if (heldItem) return heldItem;
+  const reading = open().then((db) => within(DISK_MS, db.get('uploads', id)));
+  return reading.then((item) => item && withChanges(item)).catch(() => undefined);
 }
 
 export async function removeUpload(id: number): Promise<void> {
-  letGo(id);
+  stopHolding(id);
   const { store: uploads, done } = await change();
   await Promise.all([uploads.delete(id), done]);
-  relist(id);
+  replaceListed(id);
   saveItem(changesOf(id), null);
 }
 
-/** False when it is gone or `edit` wants no change. */
+/** False when the item is gone, or `edit` returns null. */
 export async function editUpload(id: number, edit: (item: OfflineUpload) => Partial<StoredUpload> | null): Promise<boolean> {
   const item = await findUpload(id);
   const edited = item ? edit(item) : null;
   if (!edited) return false;
-  // One that is being stored just now may go there as it was.
+  // A write that has already begun stores the item without the change, hence both.
   if (held.has(id)) Object.assign(item!, edited);
   saveJson(changesOf(id), { ...loadJson<Partial<StoredUpload>>(changesOf(id)), ...edited });
   return true;

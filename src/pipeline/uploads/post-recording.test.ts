@@ -7,8 +7,8 @@ afterEach(() => {
 });
 
 test.each([
-  ['a long recording is still on a slow line minutes after the last progress', 90_000_000, 900, '{"ok":true}'],
-  ['a short one that stands still is given up', 20_000, 200, '上传超时'],
+  ['a long recording may take minutes after its last progress', 90_000_000, 900, '{"ok":true}'],
+  ['a stalled short one is aborted', 20_000, 200, '上传超时'],
 ])('%s', async (_, bytes, answeredAfterSec, expected) => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
   vi.stubGlobal('XMLHttpRequest', class {

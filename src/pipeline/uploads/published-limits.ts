@@ -1,17 +1,17 @@
 import { publish } from '../../core';
 import { checkUploadable, readyClaimReject, UPLOAD_LIMITS } from './upload-limits';
 
-// What scripts outside the bundle ask about uploads.
+// Upload rules for scripts outside the bundle.
 
 const STOP_REASONS = ['录音太短', '没收到声音', '失败'];
 
-/** Why a stop ended without an upload; null when the upload was entered. Other texts of the status line are older. */
+/** The reason why a stopped recording wasn't uploaded; null when it was. Unknown texts of the status line get a general one. */
 function stopPlaceholderReason(uploadReached: boolean, statusLine = ''): string | null {
   if (uploadReached === true) return null;
   return STOP_REASONS.find((reason) => reason === statusLine.trim()) ?? '这段录音没有上传';
 }
 
-/** True when every file of an import has arrived or failed. */
+/** True when every file of an import is done or has failed. */
 export function importBatchSettled(states: string[] = []): boolean {
   return states.length > 0 && states.every((state) => state === 'done' || state === 'failed' || state.endsWith('_failed'));
 }

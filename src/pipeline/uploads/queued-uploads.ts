@@ -1,39 +1,40 @@
 import { emit, telemetry } from '../../core';
 import { loadTokens } from '../../net';
-import { addUpload, allUploads, editUpload, findUpload, knownUploads, newId, removeUpload, savedSec, type OfflineUpload } from './offline-store';
+import { addUpload, allUploads, editUpload, findUpload, knownUploads, newId, removeUpload, savedSec } from './offline-store';
+import type { OfflineUpload } from './offline-store';
 import { isOwn, ownCheck, recordingOwner } from '../owner';
 import { keptOf, type Kept, type RecordersCopy } from './kept';
 import { cutMessage, firstRetryAt, isStoppedForGood, MAX_TRIES } from './retry-policy';
 import { soundFile } from './sound-file';
-import { isLate, keyOf, type OneUpload } from './under-way';
+import { isLate, keyOf, type OneUpload } from './running-uploads';
 import type { NativeUploadPayload, OfflineSummary, WebUploadPayload } from '../types';
 
-// The recordings that wait for their upload. They are changed through here, so that the lists hear of it.
+// Changes and queries of the upload queue. All changes go through here, for the lists redraw on the event that this emits.
 
 export interface EnqueueUpload {
   error?: string;
-  /** Not sent by itself: "terminal" after a final refusal, "stopped" when only the user may start it. */
+  /** Not uploaded automatically: "terminal" after a final refusal, "stopped" when only the user may retry. */
   stopped?: 'terminal' | 'stopped';
-  /** It is sent to this account alone, by default to who is signed in. */
+  /** The only account that gets the upload; by default the signed-in one. */
   owner?: string;
-  /** It is dropped once the queue no longer needs it. */
+  /** Dropped once the queue doesn't need it any more. */
   copy?: RecordersCopy;
-  /** Runs once this page is no longer the only one to have it. */
+  /** Called once the sound doesn't exist in this page's memory alone. */
   whenSafe?: () => void;
-  /** Under which it is being sent already. */
+  /** The id of an upload that is already running. */
   id?: number;
-  /** No upload has failed yet that a pause would help. */
+  /** No upload has failed yet: the first one needn't wait. */
   isUntried?: boolean;
 }
 
-/** True once the recording is on the disk. Until then this page holds it, and it waits like any other. */
+/** Adds a recording. True once it is on disk; false when the page holds it in memory, where it waits like any other. */
 export async function enqueue(
   type: 'web' | 'native',
   payload: WebUploadPayload | NativeUploadPayload,
-  // Without a sign-in the service hasn't even looked at it.
+  // Without a sign-in, the service hasn't seen the recording yet.
   { error, stopped, owner = recordingOwner(), copy, whenSafe, id = newId(), isUntried = !loadTokens().access }: EnqueueUpload = {},
 ): Promise<boolean> {
-  // One of the shell's may wait already, until it is saved. Whoever deletes the second row would lose the sound of both.
+  // The shell's recording may be queued already, as unfinished. Two rows would share one sound, and deleting either loses it.
   if ('id' in payload) await removeSame({ id, payload });
   const now = Date.now();
   const item = {
@@ -58,7 +59,7 @@ export async function enqueue(
   return stored;
 }
 
-/** What can't be changed now is found again by a later scan. */
+/** Ignores failures: the next scan finds the item unchanged. */
 export async function changeQueued(id: number, edit: Parameters<typeof editUpload>[1]): Promise<void> {
   await editUpload(id, edit).catch(() => undefined);
   emit('offline-changed');
@@ -69,19 +70,19 @@ export async function removeQueued(id: number): Promise<void> {
   emit('offline-changed');
 }
 
-/** What a person recorded never reaches the account of the next one on this phone. */
+/** The present user's items: those of other users of this phone stay hidden, and aren't uploaded. */
 export async function ownQueued(): Promise<OfflineUpload[]> {
   const uploads = await allUploads();
   const isMine = ownCheck();
   return uploads.filter(({ userId }) => isMine(userId));
 }
 
-/** The shell's recordings that wait here, also those of somebody who has signed out. Rejects while that can't be told. */
+/** The shell's recordings in the queue, of any user. Rejects while the disk doesn't answer. */
 export async function nativeIds(): Promise<Set<string>> {
   return new Set((await knownUploads()).flatMap(({ payload }) => ('id' in payload ? payload.id : [])));
 }
 
-/** The shell stores what it records. */
+/** The saved part of an item's sound. The shell stores all of its recordings. */
 export function keptInQueue({ id, payload }: OneUpload): Kept {
   return keptOf(Number(payload.duration_sec) || 0, 'id' in payload ? undefined : savedSec(id));
 }
@@ -111,12 +112,12 @@ export async function summary(): Promise<OfflineSummary> {
 
 export const holds = async (clientRef: string) => (await allUploads()).some(({ payload }) => payload.client_ref === clientRef);
 
-/** Takes out whatever stands for this recording. */
+/** Removes all items of the same recording. */
 export async function removeSame(item: OneUpload): Promise<void> {
   for (const one of await allUploads()) if (keyOf(one) === keyOf(item)) await removeQueued(one.id);
 }
 
-/** The sound of a recording that was made in the page. */
+/** The sound of a recording made by the page, as a file to export. */
 export async function soundOf(id: number): Promise<File | undefined> {
   const item = await findUpload(id);
   if (item?.type !== 'web' || !item.payload.blob || !isOwn(item.userId)) return undefined;

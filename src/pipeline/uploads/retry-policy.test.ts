@@ -13,27 +13,28 @@ const delaySec = (error: unknown, retries = 0) => afterFailure(item({ retries })
 test.each([
   ['a recording that is too large', refusal(413), 'final'],
   ['a recording that is too long', refusal(429, 'RATE_LIMITED', '文件超出系统处理范围：单条时长上限 300 分钟'), 'final'],
-  ['a gateway that lets nothing so large through', gateway(413), 'blocked'],
-  ['a quota that is used up', refusal(429, 'QUOTA_EXCEEDED', '本月额度已用完'), 'account'],
+  ['a gateway’s size limit', gateway(413), 'blocked'],
+  ['an exhausted quota', refusal(429, 'QUOTA_EXCEEDED', '本月额度已用完'), 'account'],
   ['a missing permission', refusal(403, 'FORBIDDEN', 'permission denied'), 'account'],
   ['a limit of requests', refusal(429, 'QUOTA_RATE_LIMITED', 'exceeded 200 req/min'), 'throttled'],
-  // A night offline ends with an expired sign-in, which the next attempt renews.
-  ['an expired sign-in', refusal(401), 'passing'],
-  ['a page of a gateway without the service', gateway(404), 'unheard'],
-  ['a gateway that asks for money', gateway(402), 'unheard'],
-  ['a gateway that speaks of itself in JSON', refusalOf({ ok: false, error: 'Not Found' as never }, 404), 'unheard'],
-  ['a fault of the service', refusal(500), 'unheard'],
-  ['no network', new TypeError('Failed to fetch'), 'unheard'],
+  // Usual after a night offline. The next try renews it.
+  ['an expired sign-in', refusal(401), 'temporary'],
+  ['a gateway’s 404 page', gateway(404), 'unreachable'],
+  ['a gateway’s 402 page', gateway(402), 'unreachable'],
+  ['a gateway’s own JSON error', refusalOf({ ok: false, error: 'Not Found' as never }, 404), 'unreachable'],
+  ['a fault of the service', refusal(500), 'unreachable'],
+  ['no network', new TypeError('Failed to fetch'), 'unreachable'],
 ])('%s: %s', (_, error, verdict) => {
   expect(verdictOf(error)).toBe(verdict);
 });
 
-test('what an earlier version stopped for a page of a gateway can be sent', () => {
+test('an item that an earlier version stopped because of a gateway’s page can be retried', () => {
   const stopped = (lastError: string) => isStoppedForGood({ terminal: true, lastError });
-  expect(['HTTP 404', 'HTTP 404 — <html>', '文件过大', 'HTTP 413 — {"ok":false}', '太长'].map(stopped)).toEqual([false, false, false, true, true]);
+  const messages = ['HTTP 404', 'HTTP 404 — <html>', '文件过大', 'HTTP 413 — {"ok":false}', '太长'];
+  expect(messages.map(stopped)).toEqual([false, false, false, true, true]);
 });
 
-test('what only the user can change is not tried again before, and then at a touch', () => {
+test('a refused account isn’t tried again automatically, and at once by the user', () => {
   const ended = item({ ...afterFailure(item(), refusal(402, 'PAYMENT_REQUIRED', '会员已到期'), 0) });
   expect(ended).toMatchObject({ failed: true, terminal: false, lastError: '会员已到期' });
   expect(refuseRetry(ended, 300_000)).toBeNull();
@@ -44,7 +45,7 @@ test('the pause doubles up to half an hour, and the eighth failure stops', () =>
   expect(afterFailure(item({ retries: 7 }), gateway(500), 0)).toMatchObject({ failed: true, terminal: false });
 });
 
-test('the service may shorten the pause, not lengthen it', () => {
+test('the service can shorten the pause, but not extend it', () => {
   expect(delaySec(refusal(429, 'QUOTA_RATE_LIMITED', '慢一点 (retry-after: 6)'))).toBe(6);
   expect(delaySec(new Error('请求过于频繁 (retry-after: 0)'))).toBe(1);
   expect(delaySec(new Error('请求过于频繁 (retry-after: 900)'))).toBe(30);
@@ -60,7 +61,7 @@ test('a manual retry waits five minutes after the last attempt and never revives
   expect(refuseRetry(item(), 0)).toBeNull();
 });
 
-test('a clock that was set back by a day holds nothing up', () => {
+test('a clock set back by a day doesn’t delay a retry', () => {
   const day = 86_400_000;
   const failed = item({ ...afterFailure(item(), gateway(500), day) });
   expect([isDue(failed, 1000), refuseRetry(failed, 1000)]).toEqual([true, null]);

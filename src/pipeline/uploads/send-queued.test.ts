@@ -4,25 +4,25 @@ import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
 import { saveTokens } from '../../net/session/tokens';
 import { heldIds } from './offline-store';
 import { enqueue, removeQueued, summary } from './queued-uploads';
-import { retry, scan, scanByItself, sendNow } from './send-queued';
+import { retry, scan, scanAutomatically, sendNow } from './send-queued';
 
 takeTurnsOnDisk();
 
 const NOW = Date.now;
-/** Also lets the pause after a failure pass. */
+/** Added to the time of day, to skip the pauses between tries. */
 let clock = 0;
 let sent: string[] = [];
-/** What the service says to an upload, and whether it can be reached at all. */
+/** The service's answer to an upload. */
 let answer = { status: 200, body: '' };
-let isReached = true;
+let isReachable = true;
 
 beforeAll(() => {
   saveTokens({ access: 'token' });
   App.loadList = async () => undefined;
   Date.now = () => NOW() + clock;
   window.fetch = async (address) => {
-    // To count a person's recordings may fail for weeks.
-    if (!isReached || String(address).includes('/stats')) return new Response('<html>Log in to this network');
+    // The count endpoint may be down for weeks: it must not decide whether the service is reachable.
+    if (!isReachable || String(address).includes('/stats')) return new Response('<html>Log in to this network');
     return Response.json({ ok: false, error: { code: 'NOT_FOUND' } });
   };
   window.KestroNative = {
@@ -36,35 +36,40 @@ afterAll(() => void (Date.now = NOW));
 
 beforeEach(async () => {
   for (const { id } of (await summary()).items) await removeQueued(id);
-  for (const id of ['one', 'two', 'three']) await enqueue('native', { id, client_ref: id, title: '', duration_sec: 60, dft: '' }, { isUntried: true });
+  for (const id of ['one', 'two', 'three']) {
+    await enqueue('native', { id, client_ref: id, title: '', duration_sec: 60, dft: '' }, { isUntried: true });
+  }
   sent = [];
 });
 
 const accepts = { status: 200, body: '{"ok":true,"data":{"id":"record"}}' };
 const inAnHour = () => (clock += 3_600_000);
-const stopped = async () => (await summary()).items.filter(({ failed }) => failed).map(({ nativeId, lastError }) => `${nativeId}: ${lastError}`);
+const stopped = async () => {
+  const { items } = await summary();
+  return items.filter(({ failed }) => failed).map(({ nativeId, lastError }) => `${nativeId}: ${lastError}`);
+};
 
-test('once the account is refused, nothing else is sent in vain; the user tries one again, and all go', async () => {
+test('a refused account pauses all uploads until the user’s retry of one succeeds', async () => {
   answer = { status: 429, body: '{"ok":false,"error":{"code":"QUOTA_EXCEEDED","message":"本月额度已用完"}}' };
   await scan('boot');
   inAnHour();
-  await scanByItself('periodic');
+  await scanAutomatically('periodic');
   expect([sent, await stopped()]).toEqual([['one'], ['one: 本月额度已用完']]);
   answer = accepts;
   await retry((await summary()).items[0]!.id);
   expect([sent, (await summary()).items]).toEqual([['one', 'one', 'two', 'three'], []]);
 });
 
-test('a clock that is set anew after a refusal keeps the others no longer', async () => {
+test('a changed clock ends the pause after a refusal', async () => {
   answer = { status: 402, body: '{"ok":false,"error":{"code":"PAYMENT_REQUIRED","message":"会员已到期"}}' };
   await scan('boot');
   answer = accepts;
   clock -= 12 * 3_600_000;
-  await scanByItself('periodic');
+  await scanAutomatically('periodic');
   expect(sent).toEqual(['one', 'two', 'three']);
 });
 
-test('a shell that never answers for one recording keeps the others for two minutes; asked again, it sends that too', async () => {
+test('a missing answer of the shell holds up the other uploads for two minutes, and can be retried', async () => {
   const { uploadRecording } = window.KestroNative!;
   const hang = vi.fn(() => new Promise<never>(() => undefined));
   window.KestroNative!.uploadRecording = (id, ...rest) => (id === 'one' ? hang() : uploadRecording!(id, ...rest));
@@ -75,7 +80,7 @@ test('a shell that never answers for one recording keeps the others for two minu
   await vi.advanceTimersByTimeAsync(120_000);
   vi.useRealTimers();
   expect(await scanning).toMatchObject({ failed: 1, succeeded: 2 });
-  // It is still at it.
+  // The first upload is still running.
   expect(await scan('periodic')).toMatchObject({ skipped: 1 });
   window.KestroNative!.uploadRecording = uploadRecording;
   inAnHour();
@@ -85,27 +90,28 @@ test('a shell that never answers for one recording keeps the others for two minu
   expect((await summary()).items).toEqual([]);
 });
 
-test('a day at a router that leads nowhere makes no recording give up, and sends none in vain', async () => {
+test('a day without internet access uses up no tries, and uploads nothing in vain', async () => {
   answer = { status: 200, body: '<html>Log in to this network' };
-  isReached = false;
+  isReachable = false;
   for (let hour = 0; hour < 24; hour++) {
-    await scanByItself('periodic');
+    await scanAutomatically('periodic');
     inAnHour();
   }
   expect([sent, await stopped()]).toEqual([['one'], []]);
   answer = accepts;
-  isReached = true;
-  await scanByItself('periodic');
+  isReachable = true;
+  await scanAutomatically('periodic');
   expect((await summary()).items).toEqual([]);
 });
 
-test('what the disk has refused is sent at a touch, however often that was tried, and stored as soon as there is room', async () => {
+test('a recording that the disk has refused can be retried at any time, and is stored as soon as there is room', async () => {
   answer = accepts;
   await scan('boot');
   const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('disk full', 'QuotaExceededError');
   });
-  await enqueue('web', { title: '', duration_sec: 60, client_ref: 'web', dft: '', audioExt: 'webm', language: 'zh', blob: new Blob(['said']) });
+  const payload = { title: '', duration_sec: 60, client_ref: 'web', dft: '', audioExt: 'webm', language: 'zh' };
+  await enqueue('web', { ...payload, blob: new Blob(['said']) });
   const uploads = vi.spyOn(XMLHttpRequest.prototype, 'send').mockImplementation(function (this: XMLHttpRequest) {
     this.dispatchEvent(new ProgressEvent('error'));
   });

@@ -1,7 +1,7 @@
 import { telemetry, toast } from '../../core';
 import { loadTokens, whenUserLeaves, within } from '../../net';
 import { withLock } from '../../net/lock';
-import { isHeard, networkAvailable } from './network';
+import { countsAsTry, networkAvailable } from './network';
 import { findUpload, heldIds, listAnew, storeHeld, type OfflineUpload } from './offline-store';
 import { isOwn } from '../owner';
 import { pending } from '../minutes/pending-queue';
@@ -10,7 +10,7 @@ import { deliver } from './deliver';
 import { changeQueued, ownQueued } from './queued-uploads';
 import { afterFailure, cutMessage, isDue, messageOf, refuseRetry, revived, verdictOf, type RetryRefusal } from './retry-policy';
 import { RecorderBusy } from './send';
-import { endSending, isLate, lockOf, recordUnderWay, stopSending, TakenBack } from './under-way';
+import { endSending, isLate, lockOf, runningUpload, stopSending, UploadCancelled } from './running-uploads';
 
 export interface ScanStats {
   trigger: string;
@@ -25,23 +25,24 @@ export interface ScanStats {
   skippedReason?: 'network_unavailable';
 }
 
-/** So long the others wait for the shell's answer to one. */
+/** The longest that one upload by the shell holds up the others. */
 const SHELL_MS = 120_000;
 
 let scanning = false;
-/** Somebody wants a recording sent that the running scan may already have passed. */
-let isWanted = false;
+/** A manual retry was requested during a scan, which may have passed its item already. */
+let needsRescan = false;
 let lastScan: ScanStats | null = null;
 
 export const lastScanStats = () => lastScan;
 
-/** Sends what is due, one after another. While a scan runs, another one only answers with the last result. */
+/** Uploads the due items, one after another. During a scan, further calls only return the last result. */
 export async function scan(trigger: string): Promise<ScanStats | null> {
-  // Signed out, every attempt would be refused and counted.
+  // Without a sign-in, every upload would be refused, and count as a try.
   if (scanning || !loadTokens().access) return lastScan;
   scanning = true;
   const startedAt = Date.now();
-  const stats: ScanStats = { trigger, candidates: 0, claimed: 0, succeeded: 0, failed: 0, skipped: 0, startedAt, finishedAt: 0, elapsedMs: 0 };
+  const counts = { candidates: 0, claimed: 0, succeeded: 0, failed: 0, skipped: 0 };
+  const stats: ScanStats = { trigger, ...counts, startedAt, finishedAt: 0, elapsedMs: 0 };
   try {
     if (await networkAvailable()) await sendDue(stats);
     else stats.skippedReason = 'network_unavailable';
@@ -50,11 +51,11 @@ export async function scan(trigger: string): Promise<ScanStats | null> {
     stats.elapsedMs = stats.finishedAt - startedAt;
     lastScan = stats;
     scanning = false;
-    // Looking into an empty queue every minute is no news.
+    // The scans of an empty queue, once a minute, aren't reported.
     if (stats.candidates > 0) telemetry('offline_scan', stats.failed ? 'warn' : 'info', '', stats);
   }
-  if (isWanted) {
-    isWanted = false;
+  if (needsRescan) {
+    needsRescan = false;
     void scan('manual_retry');
   }
   return stats;
@@ -66,16 +67,16 @@ export async function retry(id: number): Promise<RetryRefusal | ScanStats | null
   const isHeld = heldIds().includes(id);
   storeHeld();
   const refusal = refuseRetry(item, Date.now());
-  // What only this page has can't wait.
+  // An item that exists only in this page's memory is sent without the pause between retries.
   if (refusal && (!isHeld || refusal.reason === 'terminal')) return refusal;
   if (isLate(id)) await stopSending(id);
   await changeQueued(id, revived);
-  isWanted = scanning;
+  needsRescan = scanning;
   refusedAt = -Infinity;
   return scan('manual_retry');
 }
 
-/** For a button: its user hears why a recording isn't sent now. `key` is its id or its upload key. */
+/** The retry of a button: tells the user why a recording can't be uploaded now. `key` is its id or upload key. */
 export async function sendNow(key: number | string): Promise<void> {
   const item = (await ownQueued()).find(({ id, payload }) => id === key || payload.client_ref === key);
   const answer = item && (await retry(item.id));
@@ -84,16 +85,16 @@ export async function sendNow(key: number | string): Promise<void> {
   else toast(`刚试过了，${Math.ceil(answer.waitSec / 60)} 分钟后可以再试`);
 }
 
-const REST_MS = 6 * 3_600_000;
-/** When the service took nothing of this account: for a while, each further try would only send a whole recording in vain. */
+const REFUSED_PAUSE_MS = 6 * 3_600_000;
+/** The last refusal of the account. For six hours after it, automatic scans pause: they would upload recordings in vain. */
 let refusedAt = -Infinity;
 
 whenUserLeaves(() => (refusedAt = -Infinity));
 
-/** As long as nothing speaks against it. */
-export async function scanByItself(trigger: string): Promise<void> {
-  // The phone's clock may have been set back since.
-  if (Math.abs(Date.now() - refusedAt) >= REST_MS) await scan(trigger);
+/** Scans, unless the account was refused lately. */
+export async function scanAutomatically(trigger: string): Promise<void> {
+  // The difference may be negative, when the phone's clock was set back.
+  if (Math.abs(Date.now() - refusedAt) >= REFUSED_PAUSE_MS) await scan(trigger);
 }
 
 async function sendDue(stats: ScanStats): Promise<void> {
@@ -101,8 +102,8 @@ async function sendDue(stats: ScanStats): Promise<void> {
   const items = await ownQueued();
   stats.candidates = items.length;
   for (const item of items) {
-    const turn = inTurn(item, attempt);
-    const outcome = await (item.type === 'native' ? within(SHELL_MS, turn).catch(() => 'failed' as const) : turn);
+    const sending = withUploadLock(item, attempt);
+    const outcome = await (item.type === 'native' ? within(SHELL_MS, sending).catch(() => 'failed' as const) : sending);
     if (outcome === 'skipped') {
       stats.skipped++;
       continue;
@@ -113,26 +114,26 @@ async function sendDue(stats: ScanStats): Promise<void> {
       continue;
     }
     stats.failed++;
-    if (outcome === 'hopeless') break;
+    if (outcome === 'all-failed') break;
   }
 }
 
-/** "hopeless": the others would fare no better now. */
-type Outcome = 'skipped' | 'delivered' | 'failed' | 'hopeless';
+/** "all-failed": the other items would fail too. */
+type Outcome = 'skipped' | 'delivered' | 'failed' | 'all-failed';
 
-/** Several pages may share the store: the lock keeps two of them from sending one recording together, and ends with its page. */
-function inTurn(listed: OfflineUpload, send: (item: OfflineUpload) => Promise<Outcome>): Promise<Outcome> {
+/** Runs `send` for a due item, unless another open page is uploading it. The lock ends with its page. */
+function withUploadLock(listed: OfflineUpload, send: (item: OfflineUpload) => Promise<Outcome>): Promise<Outcome> {
   const { id } = listed;
   return withLock(lockOf(id), async (isFree) => {
-    if (!isFree || recordUnderWay(listed)) return 'skipped';
-    // Since the scan began, another page may have sent it, or another person signed in.
+    if (!isFree || runningUpload(listed)) return 'skipped';
+    // Since the start of the scan, another page may have uploaded the item, or another user signed in.
     const item = await findUpload(id);
     if (!item || !isOwn(item.userId) || !isDue(item, Date.now())) return 'skipped';
-    // Its recorder is just being stopped, or has only now given the sound.
+    // The recording is just being ended: the recorder uploads it.
     if (item.type === 'native' && item.payload.id in pending.claimedNativeIds()) return 'skipped';
     return send(item);
   }, true).catch(() => {
-    // Taken back, maybe in another page.
+    // The upload was cancelled, perhaps in another page, which has taken the lock.
     endSending(id);
     return 'failed';
   });
@@ -146,12 +147,12 @@ async function attempt(item: OfflineUpload): Promise<Outcome> {
     rereadList();
     return 'delivered';
   } catch (error) {
-    // Nothing has failed: it may be sent again at once.
-    if (error instanceof TakenBack) return 'failed';
-    // Nor has anything been tried: the next scan asks again, however long a meeting lasts.
+    // A cancelled upload doesn't count as a try.
+    if (error instanceof UploadCancelled) return 'failed';
+    // Neither does a busy recorder, however long the meeting lasts.
     if (error instanceof RecorderBusy) return 'skipped';
     const verdict = verdictOf(error);
-    const counts = await isHeard(error);
+    const counts = await countsAsTry(error);
     await changeQueued(id, (stored) => {
       const outcome = afterFailure(stored, error, Date.now(), counts);
       const meta = { type, retries: outcome.retries };
@@ -160,6 +161,6 @@ async function attempt(item: OfflineUpload): Promise<Outcome> {
       return outcome;
     });
     if (verdict === 'account') refusedAt = Date.now();
-    return !counts || verdict === 'account' || verdict === 'throttled' ? 'hopeless' : 'failed';
+    return !counts || verdict === 'account' || verdict === 'throttled' ? 'all-failed' : 'failed';
   }
 }

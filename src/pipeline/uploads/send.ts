@@ -6,28 +6,28 @@ import { isOwn } from '../owner';
 import { longestMs, postRecording, withRenewal } from './post-recording';
 import type { NativeUploadPayload, WebUploadPayload } from '../types';
 
-// Sends a recording, for the first time or again. What comes back is the record that the service has made of it, or a
-// ServiceError that tells the service's own refusal from a gateway's page.
+// Uploads a recording, from the page or by the shell. Resolves with the created record, or rejects with a ServiceError that
+// distinguishes the service's own refusal from a gateway's page.
 
-/** What the service takes as a draft transcript. */
+/** The longest draft transcript that the service takes. */
 export const DRAFT_LENGTH = 20_000;
 
 declare module '../../core/app' {
   interface AppOperations {
-    /** Has the shell finish one of its recordings; rejects while it can't, with `RecorderBusy` when it has to wait for another. */
+    /** Makes the shell finish a recording. Rejects when that fails, with `RecorderBusy` while the recorder is in use. */
     _finishNative(id: string): Promise<void>;
   }
 }
 
-/** The shell still records, or saves, something else. */
+/** The shell is recording or saving another recording. */
 export class RecorderBusy extends Error {}
 
-/** The signal ends an upload by the page; the shell's can't be ended. */
+/** The signal aborts an upload by the page; one by the shell can't be aborted. */
 export function sendUpload(item: ToSend, signal: AbortSignal): Promise<Recording> {
   return item.type === 'web' ? sendFromPage(item.payload, item.userId, signal) : sendFromShell(item.payload, item.userId);
 }
 
-/** Sends a recording that the page holds, to its owner's account alone. */
+/** Uploads a recording of the page, to its owner's account only. */
 async function sendFromPage(recording: WebUploadPayload, owner: string | undefined, signal: AbortSignal): Promise<Recording> {
   const { blob, audioExt = 'webm', language, client_ref, dft, metadata } = recording;
   if (!blob) throw new Error('no blob in payload');
@@ -49,18 +49,18 @@ async function createdRecord(response: Response, status = response.status): Prom
   throw refusalOf(reply, status);
 }
 
-/** What a gateway says of the request. With any other status it only says that the service is out of reach. */
-const GATEWAY_WORDS: { [status: number]: string } = { 413: '服务器限制了文件大小', 429: '请求过于频繁' };
+/** Messages for a gateway's refusals. With any other status, a gateway's page only means that the service is unreachable. */
+const GATEWAY_MESSAGES: { [status: number]: string } = { 413: '服务器限制了文件大小', 429: '请求过于频繁' };
 
-/** Why an upload wasn't accepted. */
+/** The error for an upload that wasn't accepted. */
 export function refusalOf({ error }: ApiEnvelope, status: number): ServiceError {
   const { code = '', message, retryAfter } = error ?? {};
   const reason = message || code;
-  if (!reason || code === 'BAD_REPLY') return new ServiceError(GATEWAY_WORDS[status] ?? `HTTP ${status}`, status);
+  if (!reason || code === 'BAD_REPLY') return new ServiceError(GATEWAY_MESSAGES[status] ?? `HTTP ${status}`, status);
   return new ServiceError(retryAfter === undefined ? reason : `${reason} (retry-after: ${retryAfter})`, status, code);
 }
 
-/** Has the shell send one of its own recordings. It may never answer: see `longestUploadMs`. */
+/** Makes the shell upload one of its recordings. The shell may never answer: see `longestUploadMs`. */
 async function sendFromShell(recording: NativeUploadPayload, owner?: string): Promise<Recording> {
   const shell = injected();
   if (!shell?.uploadRecording) throw new Error('native bridge missing');
@@ -80,16 +80,16 @@ async function sendFromShell(recording: NativeUploadPayload, owner?: string): Pr
     if (!isOwn(owner)) throw new Error('aborted: another account is signed in');
     const { access } = loadTokens();
     const headers = { 'X-App-Key': APP_KEY, ...(access && { Authorization: `Bearer ${access}` }) };
-    // A shell without a network answers with status 0, which no response can have.
+    // Without a network, the shell answers with status 0, which a `Response` can't have.
     return (await shell.uploadRecording!(id, absoluteApi(FIRST_API.records).href, headers, fields)) ?? { status: 0, body: undefined };
   });
   return createdRecord(new Response(body), status);
 }
 
-/** What a second of sound takes when the shell doesn't tell the size. */
+/** For recordings whose size the shell doesn't report. */
 const BYTES_PER_SECOND = 8000;
 
-/** The shell doesn't tell how far its upload has come, so that the size decides how long it may take. */
+/** The time limit for an upload by the shell, by its size: the shell reports no progress. */
 export function longestUploadMs({ size_bytes, duration_sec }: Pick<NativeUploadPayload, 'size_bytes' | 'duration_sec'>): number {
   return longestMs(size_bytes || duration_sec * BYTES_PER_SECOND || 0);
 }

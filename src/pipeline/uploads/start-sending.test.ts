@@ -8,7 +8,7 @@ takeTurnsOnDisk();
 
 window.fetch = async () => Response.json({ ok: false, error: { code: 'NOT_FOUND' } });
 
-test('a recording of the shell that the list already has is neither sent again nor kept for the next start', async () => {
+test('a queued recording that the service’s list has is deleted from the queue and the shell', async () => {
   const kept = new Set(['listed', 'stubborn', 'unsent']);
   window.KestroNative = {
     async discardRecording(id) {
@@ -20,7 +20,7 @@ test('a recording of the shell that the list already has is neither sent again n
   startSending();
   App.records = ['listed', 'stubborn'].map((id) => ({ id: `record of ${id}`, metadata: { client_ref: `key of ${id}` } }));
   emit('records-changed', {});
-  // Other tests keep theirs in the same place.
+  // Other tests share this queue.
   const queued = async () => (await summary()).items.map(({ nativeId }) => nativeId).filter((id) => /listed|stubborn|unsent/.test(id));
   await expect.poll(queued).toEqual(['stubborn', 'unsent']);
   expect([...kept]).toEqual(['stubborn', 'unsent']);

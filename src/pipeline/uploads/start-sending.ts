@@ -5,7 +5,7 @@ import { delivered } from './deliver';
 import { discardNative, discardNativeOf } from './native-recordings';
 import { allUploads } from './offline-store';
 import { ownQueued, removeQueued } from './queued-uploads';
-import { lastScanStats, scanByItself } from './send-queued';
+import { lastScanStats, scanAutomatically } from './send-queued';
 
 declare global {
   interface Window {
@@ -13,15 +13,16 @@ declare global {
   }
 }
 
-async function takeListed(): Promise<void> {
+/** Removes queued recordings that the service's list already has. */
+async function removeListed(): Promise<void> {
   for (const item of await ownQueued()) {
     const record = listedUnder(item.payload.client_ref);
-    // A shell that keeps its copy would offer it at the next start: it has to hear from the service itself.
+    // If the shell can't delete its copy, the item stays queued: the shell would list the recording again at the next start.
     if (record && (item.type === 'web' || (await discardNative(item.payload.id)))) await delivered(item, record);
   }
 }
 
-/** Their user has deleted the account. */
+/** Deletes the recordings of a user who has deleted their account. */
 async function forgetAllOfDeleted(): Promise<void> {
   const user = deletedUser();
   if (!user) return;
@@ -29,16 +30,16 @@ async function forgetAllOfDeleted(): Promise<void> {
   await discardNativeOf(user);
 }
 
-/** From here on, what waits is sent as soon as that is possible, not only once a minute. */
+/** Scans the queue at the start and when the network returns, not only once a minute. */
 export function startSending(): void {
   publish({ __kxOfflineScanStats: lastScanStats });
-  // The next start tries again.
+  // After a failure, the next start tries again.
   forgetAllOfDeleted().catch(() => undefined);
-  on('records-changed', ({ id }) => id || void takeListed());
-  void takeListed();
-  setTimeout(() => scanByItself('boot'), 5000);
-  addEventListener('online', () => setTimeout(() => scanByItself('web_online'), 250));
+  on('records-changed', ({ id }) => id || void removeListed());
+  void removeListed();
+  setTimeout(() => scanAutomatically('boot'), 5000);
+  addEventListener('online', () => setTimeout(() => scanAutomatically('web_online'), 250));
   addEventListener('kestro-native-network', ({ detail }) => {
-    if (detail?.available === true) void scanByItself(`native_${detail.trigger || 'available'}`);
+    if (detail?.available === true) void scanAutomatically(`native_${detail.trigger || 'available'}`);
   });
 }

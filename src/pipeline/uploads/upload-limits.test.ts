@@ -15,7 +15,7 @@ test.each([
   [{ sizeBytes: 3999 }, 'too_small'],
   [{ sizeBytes: 0, durationSec: 0.5 }, 'too_short'],
   [{}, null],
-  // A recovered session reports silence without having listened.
+  // A recovered session reports silence without a measurement.
   [{ isSilent: true, peakAbs: 0 }, null],
   [{ qualityMetricsAvailable: true, peakAbs: 499 }, 'silent'],
   [{ qualityMetricsAvailable: true, peakAbs: 500 }, null],

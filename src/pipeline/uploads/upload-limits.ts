@@ -5,7 +5,7 @@ export interface OverLimit {
   text: string;
 }
 
-/** What the service takes as one recording. */
+/** The service's limits for one recording. */
 export const UPLOAD_LIMITS = { maxSec: 18_000, maxBytes: 524_288_000 } as const;
 
 export function checkUploadable(durationSec: number | undefined, sizeBytes: number | undefined): OverLimit | null {
@@ -18,13 +18,13 @@ export function checkUploadable(durationSec: number | undefined, sizeBytes: numb
   return null;
 }
 
-/** Why a finished native recording may not be uploaded without the user; null when it may. */
+/** The reason against uploading a finished native recording automatically; null for none. */
 export function readyClaimReject(session: Partial<RecoverableSession> = {}): 'over_limit' | 'too_small' | 'too_short' | 'silent' | null {
   const { durationSec = 0, sizeBytes = 0, peakAbs = 0 } = session;
   if (checkUploadable(durationSec, sizeBytes)) return 'over_limit';
   if (sizeBytes > 0 && sizeBytes < 4000) return 'too_small';
   if (durationSec > 0 && durationSec < 0.8) return 'too_short';
-  // A recovered session reports silence without having measured anything.
+  // A recovered session reports silence without a measurement.
   if (session.qualityMetricsAvailable === true && (session.isSilent === true || peakAbs < 500)) return 'silent';
   return null;
 }
