@@ -2,7 +2,7 @@
 // keeps the focus inside and gives it back.
 
 import { catchBack } from '../places/back-stack';
-import { $ } from '../dom';
+import { $, $$ } from '../dom';
 import { on } from '../events';
 import { here, recordingHere } from '../places/place';
 import { noteChange } from './double-tap';
@@ -141,7 +141,7 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
 function uncoverTop(): void {
   const top = stack.at(-1);
   for (const { element } of stack) element.inert = element !== top?.element;
-  const page = document.querySelector('main');
+  const page = $('main');
   if (page) page.inert = stack.length > 0;
 }
 
@@ -159,7 +159,6 @@ function leave(own: OpenOverlay): void {
   for (const other of stack) if (element.contains(other.cameFrom)) other.cameFrom = cameFrom;
   uncoverTop();
   element.inert = true;
-  element.ariaHidden = 'true';
   element.dataset.kxOverlay = 'closing';
   // While it fades, it answers nothing any more.
   element.addEventListener('click', (event) => event.stopPropagation(), { capture: true });
@@ -171,10 +170,10 @@ function leave(own: OpenOverlay): void {
   else focusHeading($('.phone-view.active') ?? document.body);
 }
 
-const FOCUSABLE = 'a[href], iframe, summary, button:not([disabled]), input:not([disabled]), textarea:not([disabled]), select:not([disabled]), [tabindex="0"]';
+const FOCUSABLE = 'a[href], iframe, summary, :enabled, [tabindex="0"]';
 
 function keepFocusInside(element: HTMLElement, event: KeyboardEvent): void {
-  const stops = [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((stop) => stop.offsetParent !== null);
+  const stops = $$(FOCUSABLE, element).filter(({ tabIndex, offsetParent }) => tabIndex >= 0 && offsetParent);
   const first = stops[0];
   const last = stops.at(-1);
   if (!first || !last) return event.preventDefault();
