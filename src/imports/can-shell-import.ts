@@ -1,6 +1,6 @@
 import { injected } from '../shell';
 
-/** Whether the shell has a store of its own for chosen files. */
+/** True when the shell can store and upload chosen files. */
 export function canShellImport(): boolean {
   const shell = injected();
   return Boolean(shell?.pickImportFiles && shell.startImportTasks && shell.listImportTasks);

@@ -11,14 +11,14 @@ export type ImportAction = 'retry' | 'reselect' | 'remove' | 'cancel' | 'open';
 
 const shownTasks = () => [...importTasks(), ...ownerlessTasks()];
 
-/** Audio files on their way to becoming recordings, in the page or in the shell. */
+/** Audio files that are being imported as recordings, by the page or by the shell. */
 export const imports = {
   tasks: (): ImportTaskView[] => shownTasks().map(viewOf),
 
-  /** Lets the user choose files; nothing is uploaded before they are confirmed. */
+  /** Opens the file picker. Uploads begin after the user's confirmation. */
   pick(_source?: string): void {
     if (canShellImport()) void import('./preflight').then(({ pickInShell }) => pickInShell()).finally(holdReload('file choice'));
-    // At once: a browser opens its picker only in answer to a touch.
+    // Synchronous, for browsers open the picker only during a user gesture.
     else chooseFiles();
   },
 
@@ -32,13 +32,13 @@ export const imports = {
     const task = shownTasks().find((one) => one.tid === tid);
     if (!task) return;
     if (action === 'open') return void (await openRecord(task.recId ?? undefined));
-    // While the touch still counts for the picker.
+    // Before any `await`: the picker needs the user gesture.
     if (action === 'reselect') imports.pick();
     const { remove, retry } = await import('./remove-or-retry');
     return action === 'retry' ? retry(task) : remove(task);
   },
 
-  /** Forgets what belongs to a deleted record, so that the same file can be imported again. */
+  /** Removes the imports of a deleted record, so that the same file can be imported again. */
   async forgetByRecord(recId: string): Promise<void> {
     const tasks = importTasks().filter((task) => recId && task.recId === recId);
     if (tasks.length) await Promise.all(tasks.map((await import('./remove-or-retry')).remove));
@@ -49,7 +49,7 @@ const fileInput = () => $<HTMLInputElement>('#kx-import-audio-input')!;
 
 function chooseFiles(): void {
   const input = fileInput();
-  // The same file may be chosen again.
+  // Else choosing the same file again would fire no event.
   input.value = '';
   input.click();
 }
@@ -64,11 +64,12 @@ declare global {
   }
 }
 
-/** Before the pending queue starts, so that no announcement about an import is missed. */
+/** Has to run before the pending queue starts, whose first events may be about imports. */
 export function installImports(): void {
   installFollowing();
   on('record-deleted', ({ id }) => imports.forgetByRecord(id));
   fileInput().addEventListener('change', () => void imports.handleFiles(fileInput().files ?? []));
   $('#kx-import-audio-btn')!.addEventListener('click', () => imports.pick('home'));
-  publish({ __kxImport: { ...imports, _projectUserState: projectUserState, _humanError: humanImportError, _normalizeRecordId: normalizeRecordId } });
+  const rules = { _projectUserState: projectUserState, _humanError: humanImportError, _normalizeRecordId: normalizeRecordId };
+  publish({ __kxImport: { ...imports, ...rules } });
 }

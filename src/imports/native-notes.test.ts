@@ -4,10 +4,11 @@ import { noteListed, noteNativeImports, noteOrder } from './native-notes';
 
 beforeEach(() => localStorage.clear());
 
-const signIn = (id?: string) => (id ? localStorage.setItem('kestro_user', JSON.stringify({ id })) : localStorage.removeItem('kestro_user'));
+const signIn = (id?: string) =>
+  id ? localStorage.setItem('kestro_user', JSON.stringify({ id })) : localStorage.removeItem('kestro_user');
 const listed = (...ids: string[]) => ids.map((id) => ({ id, sourceKind: id.startsWith('card') ? 'pen' : 'file' }));
 
-test('an import is its orderer’s, whoever is signed in when the shell lists it', async () => {
+test('an import belongs to the user who started it, even when another one is signed in once it is listed', async () => {
   window.KestroNative = {
     penLedger: () => ({ items: { 'R1.wav': { import_id: 'card of ann' }, 'R2.wav': { import_id: 'card of ben' }, 'R3.wav': {} } }),
   } as unknown as InjectedBridge;
@@ -23,17 +24,17 @@ test('an import is its orderer’s, whoever is signed in when the shell lists it
   expect(await ownerOf('card of ann')).toBe('ann');
   signIn('ann');
   expect(await ownerOf('card of ben')).toBe('ben');
-  // Streamed as a whole between two looks at the card.
+  // An import that the card's own list doesn't name.
   expect(await ownerOf('card, unheard of')).toBe('ben');
 });
 
-test('without any notes an earlier version’s user has ordered all; once there are notes, nobody is guessed', async () => {
+test('without notes, all imports are the present user’s; later ones without a note have an unknown owner', async () => {
   signIn('ann');
   expect(await noteListed(listed('old'))).toMatchObject({ old: { owner: 'ann' } });
   expect(await noteListed(listed('old', 'new'))).toMatchObject({ old: { owner: 'ann' }, new: { owner: 'unknown' } });
 });
 
-test('an import that the shell leaves out for once stays its owner’s', async () => {
+test('an import that is missing in one list keeps its owner', async () => {
   const note = { owner: 'ann', generateSummary: false };
   noteNativeImports(['one'], note);
   await noteListed([]);

@@ -3,11 +3,11 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { fmtDur, fmtSize, icon, iconInText } from '../core';
 import { openSheet, type Sheet } from '../core/ui/sheet';
 import { imports } from './entry';
-import type { DraftFile, Preflight } from './preflight';
+import type { ChosenFile, Preflight } from './preflight';
 import './preflight.css';
 
 export interface PreflightActions {
-  remove(file: DraftFile): void;
+  remove(file: ChosenFile): void;
   toggleSummary(): void;
   confirm(): void;
   closed(): void;
@@ -17,10 +17,10 @@ let sheet: Sheet | undefined;
 
 export const closePreflightSheet = () => sheet?.close();
 
-/** Opens the sheet, or brings the open one up to date. */
-export function drawPreflightSheet(draft: Preflight, actions: PreflightActions): void {
-  const head = { sub: `${draft.files.length} 个文件 · 确认后导入` };
-  const content = body(draft, actions);
+/** Opens the sheet, or updates the open one. */
+export function drawPreflightSheet(preflight: Preflight, actions: PreflightActions): void {
+  const head = { sub: `${preflight.files.length} 个文件 · 确认后导入` };
+  const content = body(preflight, actions);
   if (sheet) return sheet.update(content, head);
   sheet = openSheet({
     title: '导入录音',
@@ -54,32 +54,35 @@ const body = ({ files, refused, wantsSummary }: Preflight, actions: PreflightAct
       </div>`
     : nothing}
   <div class="imp-section"><h3>导入后</h3></div>
-  <button type="button" class="imp-option" role="switch" aria-checked=${wantsSummary} data-preflight-act="toggle-summary" @click=${actions.toggleSummary}>
+  <button type="button" class="imp-option" role="switch" aria-checked=${wantsSummary} data-preflight-act="toggle-summary"
+    @click=${actions.toggleSummary}>
     <span class="imp-text"><strong>生成纪要</strong><small>上传完成后自动整理</small></span>
     <span class="switch" aria-hidden="true"></span>
   </button>
   <p class="imp-note">${icon('check')}已存入Halvane，不改动手机中的原文件</p>
   <footer class="sheet-buttons">
     <button type="button" class="button" data-preflight-act="cancel" @click=${closePreflightSheet}>取消</button>
-    <button type="button" class="button primary" data-preflight-act="confirm" ?disabled=${!isChecked(files)} @click=${actions.confirm}>导入 ${files.length} 个文件</button>
+    <button type="button" class="button primary" data-preflight-act="confirm" ?disabled=${!isChecked(files)}
+      @click=${actions.confirm}>导入 ${files.length} 个文件</button>
   </footer>
 `;
 
-/** A file that is too long is found out before it is sent. */
-export const isChecked = (files: DraftFile[]) => files.length > 0 && files.every(({ duration }) => duration !== undefined);
+/** True once all lengths are known: a file that is too long must not be uploaded. */
+export const isChecked = (files: ChosenFile[]) => files.length > 0 && files.every(({ duration }) => duration !== undefined);
 
-const row = (file: DraftFile, { remove }: PreflightActions) => html`
+const row = (file: ChosenFile, { remove }: PreflightActions) => html`
   <li class="kx-imp-pre-row">
     <span class="imp-icon">${icon('microphone')}</span>
     <span class="imp-text">
       <strong><bdi>${file.name}</bdi></strong>
       <small>${fmtSize(file.size)} · ${length(file)}</small>
     </span>
-    <button type="button" class="icon-button" data-preflight-act="remove" aria-label="移除此文件" @click=${() => remove(file)}>${icon('close')}</button>
+    <button type="button" class="icon-button" data-preflight-act="remove" aria-label="移除此文件"
+      @click=${() => remove(file)}>${icon('close')}</button>
   </li>
 `;
 
-function length({ duration }: DraftFile) {
+function length({ duration }: ChosenFile) {
   if (duration === undefined) return html`<span class="skeleton" aria-label="正在读取时长"></span>`;
   return duration > 0 ? fmtDur(duration) : '时长上传后识别';
 }
@@ -97,7 +100,10 @@ function showSupport(): void {
     { title: '支持的文件', sub: '系统会在上传后检查实际音频内容', name: 'import-support-help' },
     html`
       <ul class="imp-files">
-        ${SUPPORTED.map(([what, which]) => html`<li><span class="imp-icon">${icon('document')}</span><span class="imp-text"><strong>${what}</strong><small>${which}</small></span></li>`)}
+        ${SUPPORTED.map(([name, examples]) => html`<li>
+          <span class="imp-icon">${icon('document')}</span>
+          <span class="imp-text"><strong>${name}</strong><small>${examples}</small></span>
+        </li>`)}
       </ul>
       <p class="imp-note">${icon('check')}无法处理时保留来源文件并提示重选</p>
       <button type="button" class="button primary wide" data-support-act="ok" @click=${() => help.close()}>知道了</button>

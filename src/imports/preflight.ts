@@ -10,12 +10,12 @@ import { cancelInShell, newNativeTask, pickFiles, startInShell } from './shell-i
 import { extensionOf, nameOf, type ImportTask } from './task';
 import { addTask, importTasks } from './task-list';
 
-/** A file that waits for the user's confirmation: chosen in the page, or staged by the shell. */
-export interface DraftFile {
+/** A file that awaits the user's confirmation, chosen in the page or staged by the shell. */
+export interface ChosenFile {
   key: string;
   name: string;
   size: number;
-  /** Seconds; 0 when it can't be told, undefined while it is being read. */
+  /** Seconds; 0 when unknown, undefined while it is being read. */
   duration?: number;
   source: File | StagedFile;
 }
@@ -26,47 +26,48 @@ export interface Refusal {
 }
 
 export interface Preflight {
-  files: DraftFile[];
+  files: ChosenFile[];
   refused: Refusal[];
   wantsSummary: boolean;
 }
 
-const nothing = (): Preflight => ({ files: [], refused: [], wantsSummary: true });
+const emptyPreflight = (): Preflight => ({ files: [], refused: [], wantsSummary: true });
 
-let draft = nothing();
-/** Shell files that were refused or taken out; the shell may list them a little longer. */
+let preflight = emptyPreflight();
+/** Shell files that were refused or removed. The shell may list them a little longer. */
 const settled = new Set<string>();
 
-// The next person must not confirm them. What the shell has staged is shown again to its owner.
+// The next user must not confirm these files. Those that the shell has staged are shown again to their owner.
 whenUserLeaves(() => {
-  draft = nothing();
+  preflight = emptyPreflight();
   closePreflightSheet();
 });
 
-/** Each of several messages has its time. */
+/** The time between several toasts, which replace each other. */
 const TOAST_MS = 2400;
 
 const isStaged = (source: File | StagedFile): source is StagedFile => !(source instanceof File);
 
-function draftOf(source: File | StagedFile): DraftFile {
+function chosenFileOf(source: File | StagedFile): ChosenFile {
   const { name, size } = source;
   const changedAt = isStaged(source) ? source.createdAt : source.lastModified;
-  return { key: `${name}:${size}:${changedAt ?? 0}`, name: nameOf(source), size: size || 0, source, ...(isStaged(source) && { duration: 0 }) };
+  const key = `${name}:${size}:${changedAt ?? 0}`;
+  return { key, name: nameOf(source), size: size || 0, source, ...(isStaged(source) && { duration: 0 }) };
 }
 
-/** Checks files and shows them at once; their lengths follow as they become known. */
+/** Checks and shows files. Their lengths are read afterwards. */
 export function addFiles(sources: (File | StagedFile)[]): void {
-  const added: DraftFile[] = [];
+  const added: ChosenFile[] = [];
   const reasons: string[] = [];
-  for (const file of sources.map(draftOf)) {
-    const isDouble = draft.files.some(({ key }) => key === file.key);
+  for (const file of sources.map(chosenFileOf)) {
+    const isDouble = preflight.files.some(({ key }) => key === file.key);
     const why = refuseFile(file) ?? (isDouble ? '重复文件' : null);
     if (why) {
       refuse(file, why);
       reasons.push(why);
       continue;
     }
-    draft.files.push(file);
+    preflight.files.push(file);
     added.push(file);
   }
   if (reasons.length) track('import', 'file_rejected', { count: reasons.length, reasons: reasons.slice(0, 5) });
@@ -74,24 +75,24 @@ export function addFiles(sources: (File | StagedFile)[]): void {
   for (const file of added.filter(({ duration }) => duration === undefined)) void readLength(file);
 }
 
-async function readLength(file: DraftFile): Promise<void> {
+async function readLength(file: ChosenFile): Promise<void> {
   file.duration = await probeDuration(file.source as File);
-  if (!draft.files.includes(file)) return;
+  if (!preflight.files.includes(file)) return;
   const why = refuseLength(file.duration);
   if (why) {
-    draft.files = draft.files.filter((one) => one !== file);
+    preflight.files = preflight.files.filter((one) => one !== file);
     refuse(file, why);
     track('import', 'file_rejected', { count: 1, reasons: [why] });
   }
   draw();
 }
 
-function refuse({ name, source }: DraftFile, why: string): void {
-  draft.refused.push({ name, why });
+function refuse({ name, source }: ChosenFile, why: string): void {
+  preflight.refused.push({ name, why });
   discard([source]);
 }
 
-/** Drops the shell's copies; the user's own files are never touched. */
+/** Deletes the shell's copies, never the user's own files. */
 function discard(sources: (File | StagedFile)[]): void {
   for (const { id } of sources.filter(isStaged)) {
     settled.add(id);
@@ -99,9 +100,10 @@ function discard(sources: (File | StagedFile)[]): void {
   }
 }
 
-/** Takes in what the shell has staged; gives how many files were already there. */
+/** Shows the shell's staged files. Returns their number when all of them are in the list already, else 0. */
 export function addStaged(items: StagedFile[]): number {
-  const known = new Set([...settled, ...importTasks().map(({ nativeId }) => nativeId), ...draft.files.map(({ source }) => isStaged(source) && source.id)]);
+  const stagedIds = preflight.files.map(({ source }) => isStaged(source) && source.id);
+  const known = new Set([...settled, ...importTasks().map(({ nativeId }) => nativeId), ...stagedIds]);
   const fresh = items.filter(({ id }) => id && !known.has(id));
   if (fresh.length) addFiles(fresh);
   return fresh.length ? 0 : items.length;
@@ -110,7 +112,7 @@ export function addStaged(items: StagedFile[]): number {
 export async function pickInShell(): Promise<void> {
   try {
     const { items = [], rejected = [] } = (await pickFiles()) ?? {};
-    // The user wants them again.
+    // The user has chosen files again that were removed before.
     for (const { id } of items) settled.delete(id);
     const doubles = addStaged(items);
     const messages: string[] = [];
@@ -122,18 +124,18 @@ export async function pickInShell(): Promise<void> {
   }
 }
 
-function remove(file: DraftFile): void {
-  draft.files = draft.files.filter((one) => one !== file);
+function remove(file: ChosenFile): void {
+  preflight.files = preflight.files.filter((one) => one !== file);
   discard([file.source]);
-  if (draft.files.length || draft.refused.length) draw();
+  if (preflight.files.length || preflight.refused.length) draw();
   else closePreflightSheet();
 }
 
 function confirm(): void {
-  const { files, wantsSummary } = draft;
+  const { files, wantsSummary } = preflight;
   if (!isChecked(files)) return;
-  // From here on the files belong to their tasks: closing the sheet must not discard them.
-  draft = nothing();
+  // Closing the sheet discards the files of the preflight: from here on they belong to their tasks.
+  preflight = emptyPreflight();
   closePreflightSheet();
   const tasks = files.map((file) => {
     const task = addTask({ ...taskOf(file), dur: Math.round(file.duration ?? 0), generateSummary: wantsSummary });
@@ -147,23 +149,30 @@ function confirm(): void {
   void sendQueued();
 }
 
-function taskOf({ name, size, source }: DraftFile): ImportTask {
+function taskOf({ name, size, source }: ChosenFile): ImportTask {
   if (isStaged(source)) return { ...newNativeTask({ ...source, name, size }), sourceKind: 'file' };
   const tid = `imp_${newKey()}`;
-  return { ...newNativeTask({ id: tid, name, size, mime: source.type }), nativeId: '', native: false, fmt: extensionOf(name), clientRef: newKey(), sourceKind: 'file' };
+  return {
+    ...newNativeTask({ id: tid, name, size, mime: source.type }),
+    nativeId: '',
+    native: false,
+    fmt: extensionOf(name),
+    clientRef: newKey(),
+    sourceKind: 'file',
+  };
 }
 
 function draw(): void {
-  drawPreflightSheet(draft, {
+  drawPreflightSheet(preflight, {
     remove,
     confirm,
     toggleSummary() {
-      draft.wantsSummary = !draft.wantsSummary;
+      preflight.wantsSummary = !preflight.wantsSummary;
       draw();
     },
     closed() {
-      discard(draft.files.map(({ source }) => source));
-      draft = nothing();
+      discard(preflight.files.map(({ source }) => source));
+      preflight = emptyPreflight();
     },
   });
 }

@@ -6,12 +6,12 @@ import { sync } from './shell-importer';
 import { projectUserState } from './task';
 import { importTasks } from './task-list';
 
-/** What scripts outside the bundle know beside what the app itself uses. */
+/** Adds operations for scripts outside the bundle. */
 export function publishMore(): void {
   Object.assign(window.__kxImport, {
     version: 'M4-2026-07-28-four-state',
     tasks: () => importTasks().map((task) => ({ ...task, userState: projectUserState(task) })),
-    /** Whether there is such a task. */
+    /** True when the task exists. */
     act(tid: string, action: ImportAction): boolean {
       void imports.act(tid, action);
       return importTasks().some((task) => task.tid === tid);

@@ -7,13 +7,13 @@ import { cancelInShell, claimInShell, retryInShell } from './shell-importer';
 import { ERRORS, type ImportTask } from './task';
 import { changeTask, removeTask } from './task-list';
 
-/** Takes the row away and with it the app's own copy of the file; the source file and a finished record stay. */
+/** Removes the task and the app's copy of the file. The source file and a finished record stay. */
 export async function remove(task: ImportTask): Promise<void> {
   if (task.native) {
     try {
       await cancelInShell(task.nativeId);
     } catch (error) {
-      // The shell would only bring the row back.
+      // The shell still lists the import: its task would come back.
       return toast((error as Error).message || '取消导入失败');
     }
   }
@@ -21,14 +21,16 @@ export async function remove(task: ImportTask): Promise<void> {
   if (!task.native) await dropUpload(task);
 }
 
-/** Goes on from where it failed; what the service already has isn't uploaded again. */
+/** Repeats the failed step only: a file that the service has isn't uploaded again. */
 export async function retry(task: ImportTask): Promise<void> {
   if (task.owner === UNKNOWN) return claimInShell(task);
   if (task.native) return retryInShell(task);
-  if (task.state === 'upload_failed') return (await fileOf(task)) ? sendAgain(task) : toast('原文件引用已失效，请重新选择导入');
+  if (task.state === 'upload_failed') {
+    return (await fileOf(task)) ? sendAgain(task) : toast('原文件引用已失效，请重新选择导入');
+  }
   if (!task.recId) return;
   if (task.state === 'transcribe_failed') return transcribeAgain(task, task.recId);
-  // The pending queue asks for minutes that are missing.
+  // The pending queue requests missing minutes.
   waitFor(task, { id: task.recId });
 }
 
@@ -37,6 +39,7 @@ async function transcribeAgain(task: ImportTask, recId: string): Promise<void> {
   try {
     followWork(task, await reprocess(recId, 'everything'));
   } catch (error) {
-    changeTask(task, { state: 'transcribe_failed', err: error instanceof TypeError ? ERRORS.transcriptNetwork : ERRORS.transcript });
+    const err = error instanceof TypeError ? ERRORS.transcriptNetwork : ERRORS.transcript;
+    changeTask(task, { state: 'transcribe_failed', err });
   }
 }

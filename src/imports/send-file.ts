@@ -1,7 +1,7 @@
 import { postRecording } from '../pipeline';
 import type { ImportTask } from './task';
 
-/** Posts a file, which the browser reads from the disk piece by piece. */
+/** Uploads the file of an import. */
 export function sendFile(task: ImportTask, file: File, onProgress: (sent: number) => void, signal: AbortSignal): Promise<Response> {
   const { clientRef, owner } = task;
   return postRecording(formOf(task, file), { owner, signal, onProgress, headers: { 'Idempotency-Key': clientRef } });

@@ -5,22 +5,23 @@ import { injected, type NativeImportItem, type StagedFile } from '../shell';
 import { afterFailure, isOwn, isServiceReachable, ownCheck, recordingOwner, rereadList, UNKNOWN } from '../pipeline';
 import { followWork, waitFor } from './follow-work';
 import { noteListed, noteNativeImports, noteOrder, type NativeImportNote } from './native-notes';
-import { ERRORS, extensionOf, humanImportError, isSentAgain, nameOf, normalizeRecordId, type ImportState, type ImportTask } from './task';
+import { ERRORS, extensionOf, humanImportError, isDueAgain, nameOf, normalizeRecordId } from './task';
+import type { ImportState, ImportTask } from './task';
 import { addTask, changeTask, importTasks, ownerlessTasks, removeTask } from './task-list';
 
-// The shell copies chosen files into a store of its own and uploads them in the background, also while the app is
-// closed. The page shows what the shell reports.
+// The shell copies chosen files and uploads them in the background, even while the app is closed. The page shows the states
+// that the shell reports.
 
 const CALL_MS = 10_000;
 const PICK_MS = 600_000;
 const SYNC_MS = 2000;
 
-/** Names the call that took too long: it is what the user then reads. */
+/** Limits the time of a call. `label` becomes part of the error message for the user. */
 function call<Result>(label: string, asked: Promise<Result> | undefined, ms = CALL_MS): Promise<Result | undefined> {
   return within(ms, Promise.resolve(asked), `${label}超时`);
 }
 
-/** An upload in the background can't renew its sign-in by itself. */
+/** The shell can't renew the token of a background upload. */
 const freshToken = () => KestroAuth.freshAccess().catch(() => '');
 
 export function pickFiles() {
@@ -30,9 +31,9 @@ export function pickFiles() {
 
 export const cancelInShell = (id: string, label = '取消导入') => call(label, injected()?.cancelImportTask?.(id));
 
-/** Files that the shell has copied, and that it wasn't yet told to send, as far as it has said. */
+/** The ids of copied files that the shell hasn't been told to upload, by its last list. */
 let staged = new Set<string>();
-/** What this page has told it to send. */
+/** The ids that this page has told the shell to upload. */
 const started = new Set<string>();
 
 export async function startInShell(tasks: ImportTask[], generateSummary: boolean): Promise<void> {
@@ -40,13 +41,13 @@ export async function startInShell(tasks: ImportTask[], generateSummary: boolean
   for (const id of ids) started.add(id);
   noteNativeImports(ids, { owner: recordingOwner(), generateSummary });
   const token = await freshToken();
-  // Somebody else may have signed in since. The next look at the shell's list starts them for their owner.
+  // Another user may have signed in since. The next sync starts the uploads for their owner.
   if (!tasks.every(({ owner }) => isOwn(owner))) return ids.forEach((id) => started.delete(id));
-  await untilTaken(tasks, call('启动导入', injected()?.startImportTasks?.(ids, apiBase(), token, 'auto', generateSummary)));
+  await noteRefusal(tasks, call('启动导入', injected()?.startImportTasks?.(ids, apiBase(), token, 'auto', generateSummary)));
 }
 
-/** A shell that doesn't answer, or refuses, says nothing of the files: it is asked again after a while. */
-async function untilTaken(tasks: ImportTask[], asked: Promise<unknown>): Promise<void> {
+/** When the shell refuses a call or doesn't answer, the tasks are retried after a pause. */
+async function noteRefusal(tasks: ImportTask[], asked: Promise<unknown>): Promise<void> {
   try {
     await asked;
   } catch (error) {
@@ -57,7 +58,7 @@ async function untilTaken(tasks: ImportTask[], asked: Promise<unknown>): Promise
   }
 }
 
-/** Their user has deleted the account. */
+/** Cancels the imports of a user who has deleted their account. */
 export async function cancelAllOfDeleted(): Promise<void> {
   const user = deletedUser();
   if (!user) return;
@@ -66,10 +67,11 @@ export async function cancelAllOfDeleted(): Promise<void> {
   for (const { id } of items) if (notes[id]?.owner === user) await cancelInShell(id);
 }
 
-/** The page may have been ended between the user's confirmation and the start. */
+/** Starts confirmed imports whose page ended before it could start them. */
 function startConfirmed(): void {
   for (const task of importTasks()) {
-    if (task.state === 'queued' && staged.has(task.nativeId) && !started.has(task.nativeId)) void startInShell([task], task.generateSummary);
+    const isWaiting = task.state === 'queued' && staged.has(task.nativeId) && !started.has(task.nativeId);
+    if (isWaiting) void startInShell([task], task.generateSummary);
   }
 }
 
@@ -78,10 +80,10 @@ export async function retryInShell(task: ImportTask): Promise<void> {
   if (staged.has(task.nativeId)) return startInShell([task], task.generateSummary);
   const token = await freshToken();
   if (!isOwn(task.owner)) return;
-  await untilTaken([task], call('重试导入', injected()?.retryImportTask?.(task.nativeId, token)));
+  await noteRefusal([task], call('重试导入', injected()?.retryImportTask?.(task.nativeId, token)));
 }
 
-/** Who is signed in says that it is theirs. One that was never confirmed is shown for that first, by the next look. */
+/** The user has confirmed that the import is their own. One that was never confirmed is shown for confirmation by the next sync. */
 export async function claimInShell(task: ImportTask): Promise<void> {
   const owner = recordingOwner();
   noteNativeImports([task.nativeId], { owner, generateSummary: true });
@@ -90,25 +92,26 @@ export async function claimInShell(task: ImportTask): Promise<void> {
   await retryInShell(task);
 }
 
-/** What the shell sends, it sends to its owner's account. The rest waits for its user's word. */
+/** Lists imports with an unknown owner. They are only uploaded after the user has claimed them. */
 function showOwnerless(items: NativeImportItem[]): void {
   const known = new Set(ownerlessTasks().map(({ nativeId }) => nativeId));
   for (const item of items) {
     const isStaged = item.state === 'staged';
-    if ((isStaged || isUnsent(item)) && !known.has(item.id)) addTask({ ...newNativeTask(item), owner: UNKNOWN, state: isStaged ? 'queued' : 'upload_failed' });
+    if (known.has(item.id) || !(isStaged || isUnsent(item))) continue;
+    addTask({ ...newNativeTask(item), owner: UNKNOWN, state: isStaged ? 'queued' : 'upload_failed' });
   }
 }
 
-/** The sign-in that the shell was given may have ended during a long transfer: each try gets a new one. */
-function goOnWithFailed(): void {
+/** Retries failed uploads with a new token, for the last one may have expired during a long upload. */
+function retryFailed(): void {
   for (const task of importTasks().filter(({ native, state, recId }) => native && state === 'upload_failed' && recId === null)) {
     const record = listedUnder(task.clientRef);
     if (record) followWork(task, record);
-    else if (navigator.onLine && isSentAgain(task)) void retryInShell(task);
+    else if (navigator.onLine && isDueAgain(task)) void retryInShell(task);
   }
 }
 
-/** Looks into the shell's list for the life of the page: the recording card fills it too. */
+/** Reads the shell's list every two seconds, for the recording card adds imports at any time. */
 export function mirrorShell(onStaged: (files: StagedFile[]) => void): void {
   const round = async () => {
     await sync(onStaged).catch(() => undefined);
@@ -120,36 +123,42 @@ export function mirrorShell(onStaged: (files: StagedFile[]) => void): void {
 export async function sync(onStaged: (files: StagedFile[]) => void): Promise<void> {
   const { items = [] } = (await call('读取导入任务', injected()?.listImportTasks?.())) ?? {};
   const notes = await noteListed(items);
-  // There may be thousands: nothing is read from the disk, nor searched in their whole list, for each of them.
+  // The list may have thousands of items: no storage access and no search per item.
   const isMine = ownCheck();
-  // The shell hears of a deleted recording a little later than the page.
+  // The shell may still list imports of records that the user has just deleted.
   const own = items.filter(({ id, recordId }) => id && isMine(notes[id]?.owner) && !recordings.isHidden(normalizeRecordId(recordId)));
   const known = new Map(importTasks().map((task) => [task.nativeId, task]));
-  const ofRecord = new Map(importTasks().map((task) => [task.recId, task]));
+  const byRecord = new Map(importTasks().map((task) => [task.recId, task]));
   const isOver = ({ id, state }: NativeImportItem) => state === 'done' && known.get(id)?.state === 'done';
-  // The shell doesn't tell a refusal from a service that is out of reach.
+  // The shell reports the same failure for a refusal and for an unreachable service.
   const hasFailed = own.some((item) => isUnsent(item) && known.get(item.id)?.state !== 'upload_failed');
   const counts = hasFailed && (await isServiceReachable());
   let created = false;
   for (const item of own.filter((one) => one.state !== 'staged' && !isOver(one))) {
-    created = takeOver(item, known.get(item.id) ?? ofRecord.get(normalizeRecordId(item.recordId)), notes[item.id], counts) || created;
+    const task = known.get(item.id) ?? byRecord.get(normalizeRecordId(item.recordId));
+    created = applyItem(item, task, notes[item.id], counts) || created;
   }
   if (created) rereadList();
   showOwnerless(items.filter(({ id }) => notes[id]?.owner === UNKNOWN));
   const waiting = own.filter(({ state }) => state === 'staged');
   staged = new Set(waiting.map(({ id }) => id));
   startConfirmed();
-  goOnWithFailed();
+  retryFailed();
   if (waiting.length) onStaged(waiting);
 }
 
-/** True when the list of recordings has changed with it. */
-function takeOver(item: NativeImportItem, known: ImportTask | undefined, note: NativeImportNote | undefined, counts: boolean): boolean {
+/** Applies the shell's state to its task. True when the list of recordings has changed. */
+function applyItem(
+  item: NativeImportItem,
+  known: ImportTask | undefined,
+  note: NativeImportNote | undefined,
+  counts: boolean,
+): boolean {
   const recordId = normalizeRecordId(item.recordId);
   const task = known ?? addTask({ ...newNativeTask(item), ...note });
   const state = stateOfItem(item);
   if (task.state === 'done' && state !== 'done') {
-    // The page has seen what came of it. A failure would be told again at every start.
+    // The record is finished. Unless cancelled, the shell's failure would be shown at every start.
     if (item.state === 'failed') void cancelInShell(item.id).catch(() => undefined);
     return false;
   }
@@ -159,7 +168,7 @@ function takeOver(item: NativeImportItem, known: ImportTask | undefined, note: N
   const hasFailed = state === 'upload_failed' && recId === null;
   const err = humanImportError(item.errorCategory, item.errorMessage);
   changeTask(task, {
-    // Until now it may have been known by its record alone.
+    // A task that was found by its record may not have the shell's id yet.
     native: true,
     nativeId: item.id,
     state,
@@ -168,7 +177,7 @@ function takeOver(item: NativeImportItem, known: ImportTask | undefined, note: N
     retryable: item.retryable !== false,
     errorCategory: item.errorCategory ?? '',
     sourceKind: item.sourceKind || task.sourceKind,
-    // Nobody has looked yet whether there is anything to make minutes of.
+    // "No content" can't be the reason before the service has the file.
     err: hasFailed && err === ERRORS.noContent ? '' : err,
     ...(hasFailed && task.state !== state && countFailure(item, task, note, counts)),
   });
@@ -176,8 +185,12 @@ function takeOver(item: NativeImportItem, known: ImportTask | undefined, note: N
   return isNew || isDone;
 }
 
-function countFailure({ id, retryable, errorMessage = '' }: NativeImportItem, task: ImportTask, note: NativeImportNote | undefined, counts: boolean): Pick<ImportTask, 'retries' | 'nextRetryAt'> {
-  const { retries, nextRetryAt } = afterFailure({ retries: task.retries ?? 0 }, new ServiceError(errorMessage, 0, ''), Date.now(), counts);
+type NextTry = Pick<ImportTask, 'retries' | 'nextRetryAt'>;
+
+function countFailure(item: NativeImportItem, task: ImportTask, note: NativeImportNote | undefined, counts: boolean): NextTry {
+  const { id, retryable, errorMessage = '' } = item;
+  const error = new ServiceError(errorMessage, 0, '');
+  const { retries, nextRetryAt } = afterFailure({ retries: task.retries ?? 0 }, error, Date.now(), counts);
   noteNativeImports([id], { generateSummary: task.generateSummary, ...note, retries });
   return { retries, nextRetryAt: retryable === false ? 0 : nextRetryAt };
 }
@@ -214,6 +227,7 @@ const SHELL_STATES: readonly string[] = [
 ] satisfies ImportState[];
 
 function stateOfItem({ state, errorCategory }: Pick<NativeImportItem, 'state' | 'errorCategory'>): ImportState {
-  if (state === 'failed') return errorCategory === 'summary_failed' || errorCategory === 'transcribe_failed' ? errorCategory : 'upload_failed';
+  const hasRecord = errorCategory === 'summary_failed' || errorCategory === 'transcribe_failed';
+  if (state === 'failed') return hasRecord ? errorCategory : 'upload_failed';
   return SHELL_STATES.includes(state) ? (state as ImportState) : 'queued';
 }

@@ -6,7 +6,7 @@ import { whenAvailable } from '../shell';
 import { canShellImport } from './can-shell-import';
 import { followWork, waitFor } from './follow-work';
 import { fileOf, isChosenHere } from './held-files';
-import { dropUpload, goOnSending, sendAfterPause, sendDue, sendQueued } from './page-uploads';
+import { dropUpload, resumeSending, sendAfterPause, sendDue, sendQueued } from './page-uploads';
 import { addStaged } from './preflight';
 import { publishMore } from './published';
 import { cancelAllOfDeleted, mirrorShell, newNativeTask } from './shell-importer';
@@ -14,12 +14,12 @@ import { dropFilesOfDeleted, isElsewhere, takeLeftBehind } from './stored-files'
 import type { ImportTask } from './task';
 import { addTask, changeTask, importTasks, removeTask } from './task-list';
 
-/** Goes on with what the ended page has left. */
+/** Continues the imports of ended pages, and starts all regular checks. */
 export async function startImports(): Promise<void> {
   publishMore();
   void dropFilesOfDeleted();
   whenAvailable(() => canShellImport() || undefined, () => {
-    // The next start tries again.
+    // After a failure, the next start tries again.
     cancelAllOfDeleted().catch(() => undefined);
     mirrorShell(addStaged);
   });
@@ -27,56 +27,62 @@ export async function startImports(): Promise<void> {
   showFollowedImports();
   await resumeUploads();
   onReturn(async () => {
-    await takeOver();
-    goOnSending();
+    await adoptLeftBehind();
+    resumeSending();
   });
-  // Whoever signs in again while something keeps this page has a new list.
+  // A new sign-in also loads a new list.
   on('records-changed', () => {
-    takeListed();
+    adoptListedRecords();
     sendAfterPause();
   });
-  setInterval(sendDue, LOOK_MS);
+  setInterval(sendDue, SEND_DUE_MS);
 }
 
-const LOOK_MS = 60_000;
+const SEND_DUE_MS = 60_000;
 
-const isFollowed = ({ native, recId, state }: ImportTask) => !native && recId !== null && (state === 'transcribing' || state === 'summarizing');
+const isFollowed = ({ native, recId, state }: ImportTask) =>
+  !native && recId !== null && (state === 'transcribing' || state === 'summarizing');
 
-/** The rows of a closed tab are gone; the recordings that it had begun are still being followed. */
+/** Adds tasks for the recordings of a closed tab, which the pending queue still follows. */
 function showFollowedImports(): void {
   for (const { recId, kind, title, local } of pending.rows()) {
     if (kind !== 'import' || local || importTasks().some((task) => task.recId === recId)) continue;
     addTask({
       ...newNativeTask({ id: `imp_${recId}`, name: title, size: 0, mime: '' }),
-      nativeId: '', native: false, recId, state: 'transcribing', sourceKind: 'file', generateSummary: pending.get(recId)?.wantsSummary !== false,
+      nativeId: '',
+      native: false,
+      recId,
+      state: 'transcribing',
+      sourceKind: 'file',
+      generateSummary: pending.get(recId)?.wantsSummary !== false,
     });
   }
 }
 
-/** Imports of pages that are gone, also of a tab that was closed since this one began. */
-async function takeOver(): Promise<void> {
+/** Takes over the imports of ended pages, which may have ended after the start of this one. */
+async function adoptLeftBehind(): Promise<void> {
   for (const left of await takeLeftBehind()) {
     const task = importTasks().find(({ tid }) => tid === left.tid) ?? addTask(left);
-    // Killed when the service had it already.
+    // The page was killed after the upload.
     if (task.recId) await dropUpload(task);
-    // When it was asked before, the disk didn't answer.
+    // The task was given up because the disk didn't answer, and now it has.
     else if (!task.retryable) changeTask(task, { state: 'queued', pct: 0, err: '', retryable: true });
   }
 }
 
 async function resumeUploads(): Promise<void> {
-  await takeOver();
+  await adoptLeftBehind();
   for (const task of importTasks().filter((one) => isUnsent(one) && !isChosenHere(one))) {
     if (await isElsewhere(task.tid)) removeTask(task);
-    else if (task.state !== 'upload_failed') await goOn(task);
+    else if (task.state !== 'upload_failed') await resumeUpload(task);
   }
   await sendQueued();
 }
 
-/** The service has no recording of it, as far as this tab knows. */
+/** This tab knows of no record for the import. */
 const isUnsent = ({ native, recId }: ImportTask) => !native && recId === null;
 
-function takeListed(): void {
+function adoptListedRecords(): void {
   for (const task of importTasks().filter((one) => isUnsent(one) && RESTING.includes(one.state))) {
     const record = listedUnder(task.clientRef);
     if (!record) continue;
@@ -87,9 +93,9 @@ function takeListed(): void {
 
 const RESTING: ImportTask['state'][] = ['queued', 'waiting_network', 'upload_failed'];
 
-async function goOn(task: ImportTask): Promise<void> {
+async function resumeUpload(task: ImportTask): Promise<void> {
   if (await fileOf(task)) return changeTask(task, { state: 'queued', pct: 0 });
-  // Another page may have sent it while this tab was closed.
+  // The file is gone. Another page may have uploaded it while this tab was closed.
   await firstAnswers;
   const record = listedUnder(task.clientRef);
   if (record) followWork(task, record);

@@ -5,16 +5,15 @@ import { withLock } from '../net/lock';
 import { isOwn } from '../pipeline';
 import type { ImportTask } from './task';
 
-// A confirmed file is copied to the page's own disk, so that its upload goes on after the page was closed or killed.
-// The copy goes as soon as the service has the file. Each one is locked by the page that uploads it: what no page has
-// locked was left behind.
+// Copies of the imported files, kept until their upload, so that the next page can go on after this one was closed or
+// killed. The uploading page holds a lock for each copy: one without a lock was left behind.
 
 interface StoredImport {
   tid: string;
   task: ImportTask;
-  /** Absent when the page was killed while a large file was being copied. */
+  /** Absent when the page was killed during the copying. */
   file?: File;
-  /** It must never end up with somebody else's recordings. */
+  /** The owner; "" for a guest. */
   user: string;
 }
 
@@ -26,7 +25,7 @@ const open = databaseOf<Schema>('kx_import_files', (db) => void db.createObjectS
 
 type Database = Awaited<ReturnType<typeof open>>;
 
-/** Without a disk the upload works from the chosen file alone. */
+/** Undefined when the disk fails: the upload then uses the chosen file. */
 async function onDisk<Result>(step: (db: Database) => Promise<Result>): Promise<Result | undefined> {
   try {
     return await step(await open());
@@ -36,10 +35,10 @@ async function onDisk<Result>(step: (db: Database) => Promise<Result>): Promise<
   }
 }
 
-/** What this page has locked, with what gives it up. */
+/** The locks of this page, with the functions that release them. */
 const locked = new Map<string, () => void>();
 
-/** True once the file is this page's alone, for as long as it lives; false while another open page has it. */
+/** Locks a file for the life of this page. False when another open page has the lock. */
 function claim(tid: string): Promise<boolean> {
   if (locked.has(tid)) return Promise.resolve(true);
   return new Promise((resolve, reject) => {
@@ -50,7 +49,7 @@ function claim(tid: string): Promise<boolean> {
   });
 }
 
-/** Ends with the disk having it, also when the page is ended before it hears of that. */
+/** Commits at once, so that the write succeeds even when the page ends before its result arrives. */
 async function store(db: Database, stored: StoredImport): Promise<void> {
   const change = db.transaction('files', 'readwrite');
   const written = change.store.put(stored);
@@ -58,12 +57,12 @@ async function store(db: Database, stored: StoredImport): Promise<void> {
   await Promise.all([written, change.done]);
 }
 
-/** Whether it is there now. */
+/** Copies a file to disk; false when that fails. */
 export async function keepFile(task: ImportTask, file: File): Promise<boolean> {
   const stored: StoredImport = { tid: task.tid, task: { ...task }, user: task.owner ?? '' };
   const steps = await onDisk((db) => Promise.all([
     claim(task.tid),
-    // First without the file, which takes no time: should the copying be cut short, the user is asked for it again.
+    // First without the file, which is quick: when the copying is interrupted, the next page can ask for the file.
     store(db, stored),
     store(db, { ...stored, file }),
   ]));
@@ -78,21 +77,26 @@ export async function dropFile(tid: string): Promise<void> {
 
 export const readFile = (tid: string) => onDisk(async (db) => (await db.get('files', tid))?.file);
 
-/** True when another open page has the file: a copied tab begins with the rows of the one that it was copied from. */
+/** True when another open page has the file: a duplicated tab starts with a copy of the task list. */
 export const isElsewhere = async (tid: string) => (await onDisk(async () => !(await claim(tid)))) === true;
 
-/** Their user has deleted the account. */
+/** Deletes the files of a user who has deleted their account. */
 export async function dropFilesOfDeleted(): Promise<void> {
   const deleted = deletedUser();
-  if (deleted) await onDisk(async (db) => Promise.all((await db.getAll('files')).map(({ tid, user }) => user === deleted && dropFile(tid))));
+  if (!deleted) return;
+  await onDisk(async (db) => {
+    const files = await db.getAll('files');
+    await Promise.all(files.filter(({ user }) => user === deleted).map(({ tid }) => dropFile(tid)));
+  });
 }
 
-/** Takes over this user's imports from pages that are gone. */
+/** Locks and returns the present user's imports of ended pages. */
 export async function takeLeftBehind(): Promise<ImportTask[]> {
   const taken = await onDisk(async (db) => {
     const left = (await db.getAll('files')).filter(({ tid, user }) => isOwn(user) && !locked.has(tid));
-    // Another page may have sent it until just now.
-    const isFree = await Promise.all(left.map(async ({ tid }) => (await claim(tid)) && (await db.getKey('files', tid)) !== undefined));
+    // The last owner of the lock may have finished the upload, and deleted the file.
+    const hasFile = async (tid: string) => (await db.getKey('files', tid)) !== undefined;
+    const isFree = await Promise.all(left.map(async ({ tid }) => (await claim(tid)) && hasFile(tid)));
     return left.filter((_, index) => isFree[index]).map(({ task, user }) => ({ ...task, owner: user || undefined }));
   });
   return taken ?? [];

@@ -9,8 +9,8 @@ declare module '../core/events' {
   }
 }
 
-// All imports of this tab, oldest first. Their rows outlive a reload. Those of another person who has used it wait
-// until that person is back.
+// All imports of this tab, oldest first. They are stored for the life of the tab. Those of other users stay hidden until their
+// owner signs in again.
 
 const STORED = 'kx_import_tasks_v1';
 
@@ -25,16 +25,16 @@ function restore(): ImportTask[] {
   }
 }
 
-/** Those of the person who is signed in. */
+/** The imports of the present user. */
 export function importTasks(): readonly ImportTask[] {
   const isMine = ownCheck();
   return tasks.filter(({ owner }) => isMine(owner));
 }
 
-/** Those that may be anybody's. */
+/** The imports with an unknown owner. */
 export const ownerlessTasks = () => tasks.filter(({ owner }) => owner === UNKNOWN);
 
-/** False once it was removed. */
+/** False once the task was removed. */
 export const isListed = (task: ImportTask) => tasks.includes(task);
 
 export const taskOfRecord = (recId?: string) => importTasks().find((task) => recId && task.recId === recId);
@@ -45,7 +45,7 @@ export function addTask(task: ImportTask): ImportTask {
   return task;
 }
 
-/** The one way in which a task changes. A task that was removed meanwhile stays removed. */
+/** Changes a task and announces that. A removed task isn't listed again. */
 export function changeTask(task: ImportTask, change: Partial<ImportTask>): void {
   const differs = Object.entries(change).some(([field, value]) => task[field as keyof ImportTask] !== value);
   if (!differs) return;
@@ -64,20 +64,20 @@ whenUserLeaves((deleted) => {
   changed();
 });
 
-let isTelling = false;
+let willAnnounce = false;
 
-/** The shell brings along all imports of months at once: they are stored and told of together, before anything else happens. */
+/** Stores and announces all changes of one turn together: the shell's list may add hundreds of tasks at once. */
 function changed(): void {
-  if (!isTelling) queueMicrotask(tell);
-  isTelling = true;
+  if (!willAnnounce) queueMicrotask(storeAndAnnounce);
+  willAnnounce = true;
 }
 
-function tell(): void {
-  isTelling = false;
+function storeAndAnnounce(): void {
+  willAnnounce = false;
   try {
     sessionStorage.setItem(STORED, JSON.stringify(tasks));
   } catch {
-    // the rows only don't outlive the page then
+    // A failure only means that the tasks don't outlive a reload.
   }
   emit('imports-changed');
   window.dispatchEvent(new CustomEvent('kx-import-task-change', { detail: { count: importTasks().length } }));

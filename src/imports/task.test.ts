@@ -17,7 +17,7 @@ test.each([
   ['', 'null', ''],
 ])('the shell\'s failure "%s" "%s" reads %s', (category, message, text) => expect(humanImportError(category, message)).toBe(text));
 
-test('an older shell\'s "null" is no record, and its unknown steps count as work', () => {
+test('an older shell\'s "null" isn’t a record id, and unknown states count as processing', () => {
   expect(['null', ' undefined ', null, ' r1 '].map(normalizeRecordId)).toEqual(['', '', '', 'r1']);
   expect(['staged', 'polishing', 'failed'].map((state) => projectUserState({ state }))).toEqual(['uploading', 'processing', 'failed']);
 });

@@ -5,7 +5,7 @@ export type ImportState =
   | 'queued'
   | 'uploading'
   | 'waiting_network'
-  // The shell's names for its own steps.
+  // States reported by the shell.
   | 'uploaded'
   | 'processing'
   | 'probing'
@@ -17,10 +17,10 @@ export type ImportState =
   | 'transcribe_failed'
   | 'summary_failed';
 
-/** One imported file, from its confirmation until its row is removed. Stored as it is for the life of the tab. */
+/** One imported file, from the confirmation until its row is removed. Stored for the life of the tab. */
 export interface ImportTask {
   tid: string;
-  /** The shell's task that holds and uploads the file; "" when the page does. */
+  /** The id of the shell's task; "" when the page uploads the file. */
   nativeId: string;
   native: boolean;
   name: string;
@@ -31,19 +31,19 @@ export interface ImportTask {
   state: ImportState;
   pct: number;
   recId: string | null;
-  /** The service answers a second upload under the same key with the record that it already has. */
+  /** The upload key: the service answers a second upload under it with the record of the first. */
   clientRef: string;
-  /** Whose account gets it; absent for a guest. */
+  /** The only account that gets the upload; absent for a guest. */
   owner?: string;
   err: string;
   retryable: boolean;
-  /** How often its upload was refused. */
+  /** The number of refused uploads. */
   retries?: number;
-  /** When a refused upload is sent again by itself, in ms since the epoch; 0 when it isn't. */
+  /** The time of the next automatic upload, in ms since the epoch; 0 for none. */
   nextRetryAt?: number;
   errorCategory: string;
   sourceKind: string;
-  /** When the shell has got it, in ms since the epoch. */
+  /** The time when the shell copied the file, in ms since the epoch. */
   createdAt?: number;
   language: string;
   generateSummary: boolean;
@@ -54,7 +54,7 @@ export type ImportUserState = 'uploading' | 'waiting_network' | 'processing' | '
 export interface ImportTaskView {
   tid: string;
   name: string;
-  /** The task's own state; `userState` is what a person is told. */
+  /** The task's own state; `userState` is the one to show. */
   state: string;
   userState: ImportUserState;
   pct: number;
@@ -62,11 +62,11 @@ export interface ImportTaskView {
   retryable: boolean;
   recId: string;
   sourceKind: string;
-  /** When the shell has got it, in ms since the epoch. */
+  /** The time when the shell copied the file, in ms since the epoch. */
   createdAt?: number;
-  /** Its upload has failed, and is tried again by itself. */
+  /** The upload has failed, and is repeated automatically. */
   isPlanned?: boolean;
-  /** Nobody knows whose it is: it is sent once its user says so. */
+  /** The owner is unknown: the user has to confirm the upload. */
   isOwnerless?: boolean;
 }
 
@@ -81,29 +81,39 @@ export const ERRORS = {
   late: '处理超时',
 } as const;
 
-/** The five things that a person is told. */
+/** The state to show to the user. */
 export function projectUserState({ state = 'queued' }: { state?: string }): ImportUserState {
   if (state.endsWith('_failed') || state === 'failed') return 'failed';
   if (state === 'done' || state === 'waiting_network') return state;
   return ['queued', 'staged', 'uploading'].includes(state) ? 'uploading' : 'processing';
 }
 
-/** A fault of the service passes: its upload goes out again by itself, after growing pauses. */
-export const isSentAgain = ({ state, nextRetryAt }: ImportTask) => state === 'upload_failed' && !!nextRetryAt && isDue({ nextRetryAt }, Date.now());
+/** True when the pause after a failed upload has ended. */
+export const isDueAgain = ({ state, nextRetryAt }: ImportTask) =>
+  state === 'upload_failed' && !!nextRetryAt && isDue({ nextRetryAt }, Date.now());
 
-/** "HTTP 502" and the like tell the user nothing. */
+/** Tells texts for the user from technical messages such as "HTTP 502". */
 const isChinese = (text: string) => /[\u4e00-\u9fa5]/.test(text);
 
 export function viewOf(task: ImportTask): ImportTaskView {
   const { tid, name, state, pct, err, retryable, recId, sourceKind, createdAt } = task;
   return {
-    tid, name, state, userState: projectUserState(task), pct, err: isChinese(err) ? err : '', retryable, recId: recId ?? '', sourceKind, createdAt,
+    tid,
+    name,
+    state,
+    userState: projectUserState(task),
+    pct,
+    err: isChinese(err) ? err : '',
+    retryable,
+    recId: recId ?? '',
+    sourceKind,
+    createdAt,
     isPlanned: state === 'upload_failed' && !!task.nextRetryAt,
     isOwnerless: task.owner === UNKNOWN,
   };
 }
 
-/** Some phones give a file without its name. */
+/** Some phones report a file without a name. */
 export const nameOf = (file: { name?: string }) => file.name || 'recording.media';
 
 export function extensionOf(name: string): string {
@@ -116,7 +126,7 @@ export function normalizeRecordId(value: unknown): string {
   return id === 'null' || id === 'undefined' ? '' : id;
 }
 
-/** The file's own name when it says something to a person, else when it was imported. */
+/** The file's name, when it looks like a title; else a general title with the time. */
 export function titleOf(name: string, now = new Date()): string {
   const stem = name.replace(/\.[a-z0-9]{1,5}$/i, '').trim();
   const letters = stem.match(/[\u4e00-\u9fa5a-z]/gi)?.length ?? 0;
@@ -124,7 +134,7 @@ export function titleOf(name: string, now = new Date()): string {
   return `导入的录音 · 今天 ${fmtTime(now)}`;
 }
 
-/** What a person is told about a failure in the shell, whose own messages may be meant for developers. */
+/** The text for a failure in the shell, whose own message may be technical. */
 export function humanImportError(category?: string, message?: string): string {
   if (category === 'no_audio_track') return ERRORS.noAudio;
   if (!message || message === 'null' || message === 'undefined') return '';
