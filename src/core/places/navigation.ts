@@ -100,6 +100,7 @@ function paintFrame(view: string): void {
   const deep = !viewOf(view)?.root;
   root.classList.toggle('kx-deep', deep);
   root.classList.toggle('kx-own-head', viewOf(view)?.ownHead === true);
+  root.classList.remove('is-unread');
 
   for (const tab of $$('.phone-bottombar button')) {
     const current = tab.dataset.protoGo === view;
@@ -141,6 +142,7 @@ function enter(place: Place, returning: boolean): void {
 export function drawAnew(): void {
   visit.abort();
   render(nothing, viewElement(here().view));
+  paintFrame(here().view);
   enter(here(), false);
 }
 
@@ -164,7 +166,11 @@ async function withOwn(fetchScreen: () => Promise<Screen>): Promise<Screen> {
   return screen;
 }
 
-export const showUnread = (view: HTMLElement, ...words: Parameters<typeof unread>) => render(html`<div class="unshown">${unread(...words)}</div>`, view);
+/** Tells that a screen couldn't be shown. Where that screen has a header of its own, the frame's header leads back. */
+export function showUnread(view: HTMLElement, ...words: Parameters<typeof unread>): void {
+  render(html`<div class="unshown">${unread(...words)}</div>`, view);
+  document.documentElement.classList.toggle('is-unread', view.matches('.active'));
+}
 
 /** Fetches a screen; an empty view says meanwhile that something comes, or that it couldn't be had. */
 export async function fetched<Part>(view: HTMLElement, fetchScreen: () => Promise<Part>): Promise<Part | undefined> {

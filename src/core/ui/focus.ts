@@ -13,7 +13,7 @@ export function focusHeadingWithin(root: HTMLElement): HTMLElement {
 }
 
 function focusFirst(headings: (HTMLElement | null)[], root: HTMLElement): HTMLElement {
-  const heading = headings.find((found) => found && isVisible(found) && !found.closest('[inert]')) ?? root;
+  const heading = headings.find((found) => found && isVisible(found) && !found.closest('[inert], [aria-hidden="true"]')) ?? root;
   heading.tabIndex = -1;
   heading.focus({ preventScroll: true });
   return heading;

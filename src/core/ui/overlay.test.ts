@@ -53,6 +53,13 @@ test('the focus stays inside the top overlay and goes back to where it was', asy
   expect(document.activeElement).toBe(opener());
 });
 
+test('the page beneath takes no focus from what lies over it', () => {
+  const { element } = openWithButtons(LAYER.sheet, 'first', 'last');
+  $$('button', element)[1]!.focus();
+  opener().focus();
+  expect(focused()).toBe('last');
+});
+
 test('closed over a row that is gone, it leads to the heading', () => {
   const { close } = openWithButtons(LAYER.sheet, 'delete');
   render(html`<h1>待办</h1>`, $('main')!);

@@ -95,7 +95,7 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
   element.className = `overlay ${name}`;
   element.dataset.kxOverlay = name;
   element.style.zIndex = String(layer);
-  // `aria-modal` would take the page's announcements from iPhones' readers; the rest is inert anyway.
+  // `aria-modal` would take the page's announcements from iPhones' readers; the rest is hidden from them anyway.
   element.role = 'dialog';
   element.ariaLabel = label;
   element.tabIndex = -1;
@@ -118,6 +118,10 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
     element.addEventListener('pointerdown', ({ target, timeStamp }) => (pressed = timeStamp - openedAt > SEEN_MS ? target : null));
     element.addEventListener('click', ({ target, detail }) => target === element && (detail === 0 || pressed === element) && close());
   }
+  document.addEventListener('focusin', ({ target, relatedTarget: previous }) => {
+    if (stack.at(-1) !== own || !$('main')?.contains(target as Node)) return;
+    (element.contains(previous as Node | null) ? (previous as HTMLElement) : element).focus({ preventScroll: true });
+  }, { signal });
   document.addEventListener('keydown', (event) => {
     if (stack.at(-1) !== own || event.defaultPrevented || isForInputMethod(event)) return;
     if (event.key === 'Escape' && dismissible) {
@@ -129,11 +133,9 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
 
   document.body.append(element);
   stack = [...stack, own].sort((one, other) => one.layer - other.layer);
-  // Chrome would look for another place for the caret in every row beneath: half a second among thousands.
-  if (getSelection()?.isCollapsed) getSelection()!.removeAllRanges();
-  uncoverTop();
   noteChange();
   element.focus({ preventScroll: true });
+  uncoverTop();
   return { element, close, signal };
 }
 
@@ -141,8 +143,9 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
 function uncoverTop(): void {
   const top = stack.at(-1);
   for (const { element } of stack) element.inert = element !== top?.element;
+  // An inert page would be styled anew, with every row of a long list. The overlay covers it, and takes the focus back.
   const page = $('main');
-  if (page) page.inert = stack.length > 0;
+  if (page) page.ariaHidden = top ? 'true' : null;
 }
 
 /** True while something stands above a layer; whatever opened there now could not be reached. */
