@@ -1,7 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, App, fmtDay, fmtLength, icon, isArchivedTranslation, navigateBack, on, recordings, type Recording, type Visit } from '../core';
-import { noteSeen } from '../core/answers/answer-to';
 import { dotted, markedLength } from '../core/text/facts';
 import { comingRecord } from '../core/records/coming';
 import { dated } from '../core/records/dated';
@@ -10,6 +9,7 @@ import { keepingFocus } from '../core/ui/keeping-focus';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { openMoreSheet } from './actions/more-sheet';
 import { askTab } from './ask/ask-tab';
+import { chatAbout } from './ask/recording-chat';
 import { openExport } from './export/export-record';
 import { keepFresh } from './keep-fresh';
 import { withTranslatedMinutes } from './language/apply-translation';
@@ -162,7 +162,7 @@ function paint(visit: Visit): void {
   const body = $('.kx-zdt-scr', view)!;
   if (isOther || isOtherTab) restoreScrollPosition(reading.places.get(shown.tab) ?? { top: 0 }, body);
   if (shown.tab === 'transcript' || shown.tab === 'duo') followPlayback(body);
-  if (shown.tab === 'chat' && !document.hidden) noteSeen(face.of);
+  if (shown.tab === 'chat' && !document.hidden) chatAbout(face.of).noteSeen();
 }
 
 /** Drawn anew for another recording. `keyed` never tells the old one's directives that they are gone: they would keep its words in memory. */

@@ -3,10 +3,12 @@ import { guard } from 'lit-html/directives/guard.js';
 import { icon, iconInText, openRecord } from '../../core';
 import { awaitsWord } from '../../core/drafts/words';
 import { markdown } from '../../core/markdown';
+import { MOST_TRIES, type Exchange } from '../../core/answers/chat';
 import { citedIn, saidBy, type RunProgress, type Source, type Step } from '../../core/answers/progress';
 import { openToday } from '../todos/hub';
 import { openDocument } from '../workspace/document-sheet';
-import { BROKEN_OFF, canRetry, isReadable, retry, type Exchange } from './conversation';
+import { documentOf, isReadable } from './documents';
+import { BROKEN_OFF, generalChat } from './general-chat';
 
 const MOST_SOURCES = 6;
 
@@ -15,22 +17,22 @@ export function questionBubble({ label }: Exchange): TemplateResult {
 }
 
 export function answerBubble(exchange: Exchange, isCurrent: boolean): TemplateResult {
-  const { state, answer, documents } = exchange;
+  const { state, answer, tries } = exchange;
   // Answers that are there already cost nothing while the newest one grows.
   return html`<div class="kx-chat-msg kx-chat-asst" id=${isCurrent ? 'kx-chat-cur' : nothing} aria-busy=${state === 'answering'}>
-    ${guard([state, answer, exchange.attempt, awaitsWord(answer), ...documents.values()], () => (state === 'failed' ? failed(exchange) : answered(exchange)))}
+    ${guard([state, answer, tries, awaitsWord(answer), ...answer.steps.map(documentOf)], () => (state === 'unanswered' ? failed(exchange) : answered(exchange)))}
   </div>`;
 }
 
-function answered({ answer, documents, attempt }: Exchange): TemplateResult {
+function answered({ answer, tries }: Exchange): TemplateResult {
   const { steps } = answer;
   const sources = citedIn(answer);
   const text = saidBy(answer);
-  if (!text && steps.length + sources.length === 0) return html`<p class="thinking">${attempt ? 'AI 正在重试…' : 'AI 正在思考…'}</p>`;
+  if (!text && steps.length + sources.length === 0) return html`<p class="thinking">${tries > 1 ? 'AI 正在重试…' : 'AI 正在思考…'}</p>`;
   return html`
     ${steps.length ? html`<p class="tools">${steps.map(toolChip)}</p>` : nothing}
     ${text ? markdown(text) : nothing}
-    ${steps.map(({ path }) => (path ? documentCard(path, documents) : nothing))}
+    ${steps.map(documentCard)}
     ${awaitsWord(answer) ? html`<button type="button" class="button" @click=${() => toApproval(answer)}>${icon('warning')}查看待确认</button>` : nothing}
     ${sources.length ? html`<div class="sources"><span>引用来源</span>${sources.slice(0, MOST_SOURCES).map(sourceButton)}</div>` : nothing}`;
 }
@@ -51,8 +53,10 @@ function documentLabel(path: string): string {
   return parts.length >= 3 ? `${parts[1]}·${parts[2]}` : name;
 }
 
-function documentCard(path: string, documents: Exchange['documents']): TemplateResult {
-  const text = documents.get(path);
+function documentCard(step: Step): TemplateResult | typeof nothing {
+  const { path } = step;
+  if (!path) return nothing;
+  const text = documentOf(step);
   return html`<section class="kx-chat-art">
     <h3>${icon('document')}${documentLabel(path)}</h3>
     ${text ? html`<div class="kx-chat-art-body">${markdown(text)}</div>` : nothing}
@@ -68,10 +72,10 @@ function sourceButton({ id, title, score, available, accessible }: Source): Temp
 }
 
 function failed(exchange: Exchange): TemplateResult {
-  const { text } = exchange.answer;
+  const { answer: { text }, tries } = exchange;
   return html`${text ? markdown(text) : nothing}
     <p class="broken">${BROKEN_OFF}</p>
-    ${canRetry(exchange)
-      ? html`<button type="button" class="button" @click=${() => void retry(exchange)}>${icon('retry')}重试当前问题</button>`
+    ${tries < MOST_TRIES
+      ? html`<button type="button" class="button" @click=${() => void generalChat().answer(exchange)}>${icon('retry')}重试当前问题</button>`
       : html`<p class="broken">已达到本次重试上限，请稍后再试</p>`}`;
 }

@@ -1,7 +1,6 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, activeView, define, icon, on, viewElement, type Visit } from '../../core';
-import { noteSeen } from '../../core/answers/answer-to';
 import { drawingPaced } from '../../core/ui/drawing-paced';
 import { followNewest } from '../../core/ui/follow-newest';
 import { whenUserLeaves } from '../../net';
@@ -13,7 +12,7 @@ import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import '../../core/ui/chip-line.css';
 import { answerBubble, questionBubble } from './bubbles';
 import './chat.css';
-import { CHAT, exchangesNow, sendChat } from './conversation';
+import { generalChat } from './general-chat';
 import { AskKey } from './ask-key';
 
 const QUICK = [
@@ -45,16 +44,16 @@ whenUserLeaves(() => {
 let follow: (() => void) | undefined;
 
 export function enter({ view, signal }: Visit): void {
-  let newest = exchangesNow().at(-1);
+  let newest = generalChat().exchanges.at(-1);
   const paint = () => {
     keepingRowFocus(view, '.kx-chat-asst', () => render(chat(voice), view));
     const messages = $('#kx-chat-msgs', view)!;
     follow ??= followNewest(messages);
     // A new question is always in sight, wherever the reader was.
-    if (exchangesNow().at(-1) !== newest) messages.scrollTop = messages.scrollHeight;
-    newest = exchangesNow().at(-1);
+    if (generalChat().exchanges.at(-1) !== newest) messages.scrollTop = messages.scrollHeight;
+    newest = generalChat().exchanges.at(-1);
     follow();
-    if (activeView() === 'chat' && !document.hidden) noteSeen(CHAT);
+    if (activeView() === 'chat' && !document.hidden) generalChat().noteSeen();
   };
   const paintSoon = drawingPaced(paint, signal);
   const voice = new AskKey(() => field(view)!, paintSoon, signal);
@@ -75,7 +74,7 @@ define({
 });
 
 function chat(voice: AskKey): TemplateResult {
-  const exchanges = exchangesNow();
+  const exchanges = generalChat().exchanges;
   const current = exchanges.filter(({ state }) => state === 'answering').at(-1);
   return html`<p class="chat-head">${aiNote('headline')}</p>
     <div id="kx-chat-msgs" role="group" aria-label="对话" tabindex="0">
@@ -103,5 +102,5 @@ function submit(event: Event): void {
   input.value = '';
   grow(input);
   typed.forget(QUESTION);
-  void sendChat(question);
+  void generalChat().ask(question);
 }

@@ -3,6 +3,7 @@ import { guard } from 'lit-html/directives/guard.js';
 import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { $, icon, navigateTo, openRecord, type Recording } from '../../core';
+import type { Exchange } from '../../core/answers/chat';
 import type { Source } from '../../core/answers/progress';
 import { awaitsWord } from '../../core/drafts/words';
 import { markdown } from '../../core/markdown';
@@ -10,26 +11,26 @@ import { typed } from '../../core/ui/typed';
 import { grow, sendsOnEnter } from '../../core/ui/growing-field';
 import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { repaint, showTab } from '../shown';
-import { ask, conversationOf, draftOf, saidIn, type Exchange } from './conversations';
+import { chatAbout, problemOf, questionKey, textOf } from './recording-chat';
 import './ask.css';
 
 const QUICK_QUESTIONS = ['这次会定了哪些决策？', '有哪些待办和负责人？', '有没有需要我跟进的风险？'];
 const MAX_SOURCES = 6;
 
 export function askTab(record: Recording, suggestions?: TemplateResult): TemplateResult {
-  const { exchanges, isAnswering } = conversationOf(record.id);
-  const draft = draftOf(record.id);
+  const { exchanges, isAnswering } = chatAbout(record.id);
+  const key = questionKey(record.id);
   const type = (event: Event) => {
-    typed.keep(draft)(event);
+    typed.keep(key)(event);
     growNow();
   };
   return html`<div class="kx-zchat">
     ${suggestions ?? nothing}
     <div class="kx-zchat-scr" role="group" aria-label="问答">
       ${exchanges.length
-        ? repeat(exchanges, (exchange) => exchange, (exchange) => {
-            const isGrowing = isAnswering && exchange === exchanges.at(-1);
-            return guard([exchange.answer, exchange.problem, isGrowing, awaitsWord(exchange.answer)], () => bubbles(record, exchange, isGrowing));
+        ? repeat(exchanges, ({ key: id }) => id, (exchange) => {
+            const { answer, state, error } = exchange;
+            return guard([answer, state, error, awaitsWord(answer)], () => bubbles(record, exchange));
           })
         : html`<div class="state kx-zchat-empty">
             ${icon('chat')}
@@ -39,18 +40,19 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
           </div>`}
     </div>
     <form class="kx-zchat-inbar" @submit=${(event: Event) => { event.preventDefault(); send(record); }}>
-      <textarea class="field kx-zchat-in" rows="1" placeholder="问这段录音…" aria-label="问这段录音…" enterkeyhint="send" .value=${live(typed.text(draft))} @input=${type} @focus=${growNow} @keydown=${sendsOnEnter(() => send(record))}></textarea>
+      <textarea class="field kx-zchat-in" rows="1" placeholder="问这段录音…" aria-label="问这段录音…" enterkeyhint="send" .value=${live(typed.text(key))} @input=${type} @focus=${growNow} @keydown=${sendsOnEnter(() => send(record))}></textarea>
       <button class="icon-button primary kx-zchat-send" ?disabled=${isAnswering} aria-label="发送">${icon('send')}</button>
     </form>
   </div>`;
 }
 
-function bubbles(record: Recording, exchange: Exchange, isGrowing: boolean): TemplateResult {
-  const { question, answer, problem } = exchange;
+function bubbles(record: Recording, exchange: Exchange): TemplateResult {
+  const { question, answer, state } = exchange;
   const { sources } = answer;
-  const text = saidIn(exchange);
+  const text = textOf(exchange);
+  const problem = problemOf(exchange);
   return html`<div class="kx-zchat-row user"><p>${question}</p></div>
-    <div class="kx-zchat-row ai" aria-busy=${isGrowing}>
+    <div class="kx-zchat-row ai" aria-busy=${state === 'answering'}>
       ${text ? markdown(text) : nothing}
       ${problem ? html`<button type="button" class="failed" @click=${() => send(record, question, exchange)}>${problem}</button>` : nothing}
       ${text || problem ? nothing : html`<p class="kx-zchat-think">思考中…</p>`}
@@ -68,14 +70,15 @@ function openSource(record: Recording, { id }: Source): void {
   else showTab('summary');
 }
 
-/** Sends what is typed, or `question`: what is typed then stays. While an answer is coming the text waits in the field. */
+/** Sends the typed question, or `question`. While an answer is growing it waits in the field. */
 function send(record: Recording, question?: string, failed?: Exchange): void {
-  const draft = draftOf(record.id);
-  const text = question ?? typed.text(draft);
+  const chat = chatAbout(record.id);
+  const key = questionKey(record.id);
+  const text = question ?? typed.text(key);
   keepingRowFocus($('.kx-zchat-scr')!, '.kx-zchat-empty, .kx-zchat-row', () => {
-    if (ask(record.id, text.trim(), failed)) {
-      if (question === undefined) typed.forget(draft);
-    } else if (!typed.text(draft)) typed.set(draft, text);
+    const isAsked = !chat.isAnswering && text.trim() && (failed ? chat.answerLast(failed) : chat.ask(text.trim()));
+    if (!isAsked) typed.set(key, typed.text(key) || text);
+    else if (question === undefined) typed.forget(key);
     repaint();
   });
   growNow();

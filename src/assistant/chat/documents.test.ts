@@ -1,0 +1,19 @@
+import { service } from '../../net/service.fixture';
+import { expect, test } from 'vitest';
+import { streamOf, type SentEvent } from '../../core/answers/stream.fixture';
+import { documentOf } from './documents';
+import { generalChat } from './general-chat';
+
+const written: SentEvent[] = [['tool_call', { id: '1', name: 'write_note' }], ['tool_result', { id: '1', artifact_path: 'a.md' }]];
+
+test('a document that was lost with its answer comes with the next try', async () => {
+  service.reset(({ url }) => (url.endsWith('chat/stream') ? streamOf(...written) : Promise.reject(new TypeError('no network'))));
+  await generalChat().ask('记下来');
+  const exchange = generalChat().exchanges.at(-1)!;
+  const text = () => documentOf(exchange.answer.steps[0]!);
+  await expect.poll(text).toBeNull();
+  service.answer = ({ url }) =>
+    url.endsWith('chat/stream') ? streamOf(...written, ['final_message', { text: '好' }]) : Response.json({ ok: true, data: { content: '纪要' } });
+  await generalChat().answer(exchange);
+  await expect.poll(text).toBe('纪要');
+});
