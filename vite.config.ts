@@ -5,6 +5,9 @@ import { localService } from './local/vite-plugin';
 import { legalPages } from './odalen/legal/vite-plugin';
 import { offlineWorker } from './odalen/offline/vite-plugin';
 
+/** Without its script the page only looks alive: it begins anew until the script comes. */
+const AGAIN = 'onerror="setTimeout(()=>location.reload(),3e3)"';
+
 /**
  * The first paint waits for the script, which fills the screen from its caches, so that no empty frame flashes up; the
  * page itself ends that wait when the script is long in coming. The first screen's styles come with the page: a disabled
@@ -18,7 +21,7 @@ const paintSoon: Plugin = {
       page
         // Comments and indentation are for who reads the source.
         .replace(/^ +((\/\/.*|<!--.*-->)\n)?/gm, '')
-        .replaceAll('<script type="module"', '<script type="module" blocking="render"')
+        .replaceAll('<script type="module"', `<script type="module" ${AGAIN} blocking="render"`)
         .replace(/<link rel="stylesheet"( [^>]*href="\/([^"]+)")>/g, (link, rest: string, file: string) => {
           const styles = bundle?.[file];
           return styles?.type === 'asset' ? `<style>${String(styles.source).trim()}</style>\n    <link rel="stylesheet" disabled${rest}>` : link;

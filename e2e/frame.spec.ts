@@ -62,6 +62,14 @@ test('what a bad line has kept from the screen comes by itself when the network 
   await expect(page.getByText('客户访谈')).toBeVisible();
 });
 
+test('a page whose first script gets lost begins anew by itself', async ({ page, person }) => {
+  person.has({ title: '周一例会' });
+  let asked = 0;
+  await page.route('**/app-*.js', (route) => (++asked > 1 ? route.continue() : route.abort()));
+  await person.open();
+  await expect(row(page)).toBeVisible();
+});
+
 test('on a bad line, what follows the first screen is fetched again before anybody is bothered', async ({ page, person }) => {
   person.has({ title: '周一例会', summary: '讨论了发布安排' });
   let lost = 0;
