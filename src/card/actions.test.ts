@@ -5,7 +5,7 @@ import { askToForget } from './actions';
 import { settings } from './settings';
 import { card, changeCard } from './state';
 
-test('what waits on a card that its user gives up never goes to the next one by itself', async () => {
+test('files on a forgotten card aren’t fetched automatically for the next user', async () => {
   const signIn = (id: string) => localStorage.setItem('kestro_user', JSON.stringify({ id }));
   window.KestroNative = { penForget: () => undefined } as unknown as InjectedBridge;
   signIn('one');
@@ -15,5 +15,5 @@ test('what waits on a card that its user gives up never goes to the next one by 
   $('.kx-cfm-ok')!.click();
   await vi.waitUntil(() => !card().paired);
   signIn('two');
-  expect(settings.othersAmong('A', ['x'])).toEqual(['x']);
+  expect(settings.filesOfOthers('A', ['x'])).toEqual(['x']);
 });

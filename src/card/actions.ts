@@ -1,5 +1,5 @@
 import { beginningOf, kxConfirmDialog, toast } from '../core';
-import { canDo, order, tell } from './bridge';
+import { callQuietly, canDo, command } from './bridge';
 import { readFiles } from './files';
 import { connect, dropAttempt, leavePairing } from './pairing';
 import { startReconnect, stopReconnect } from './reconnect';
@@ -10,18 +10,18 @@ import { track } from './track';
 
 export const UNNAMED = 'Odalen 卡片';
 
-/** Ends the link and leaves it ended until the user, or the card's own key, makes a new one. */
+/** Ends the connection. It isn't restored automatically, only by the user or by the card's own key. */
 export async function disconnect(): Promise<void> {
   if (!card().paired) return;
   stopReconnect();
   changeCard({ manualDisconnect: true, reconnectGaveUp: false, state: 'disconnected', entries: [] });
   track('manual_disconnect');
-  await order('断开连接', 'penDisconnect').catch(() => undefined);
+  await command('断开连接', 'penDisconnect').catch(() => undefined);
 }
 
 export function reconnect(): void {
   changeCard({ manualDisconnect: false, reconnectGaveUp: false, connectFailed: '' });
-  // Who doesn't want the card called back by itself still wants it now.
+  // Without automatic reconnection, one attempt.
   if (settings.reconnects()) startReconnect();
   else void connect(card().paired?.address ?? '');
 }
@@ -55,16 +55,16 @@ export function askToForget(): void {
   });
 }
 
-/** In this order: a connection still being made would pair the card again. */
+/** Disconnects first: a connection attempt still under way would pair the card again. */
 async function forget(): Promise<void> {
   stopReconnect();
-  await order('断开连接', 'penDisconnect').catch(() => undefined);
+  await command('断开连接', 'penDisconnect').catch(() => undefined);
   try {
-    await order('解除绑定', 'penForget');
+    await command('解除绑定', 'penForget');
   } catch {
     return toast('没有解除绑定，请稍后再试');
   }
-  tell('penStopScan');
+  callQuietly('penStopScan');
   stopReconnect();
   void dropAttempt();
   leavePairing();
@@ -72,14 +72,14 @@ async function forget(): Promise<void> {
   track('forget');
 }
 
-export const LONGEST_NAME = 24;
+export const MAX_NAME_LENGTH = 24;
 
-/** Gives the card another name in this app; its own stays. */
+/** Changes the card's name in this app, not on the card. */
 export async function rename(text: string): Promise<void> {
-  const name = beginningOf(text.trim(), LONGEST_NAME).trim();
+  const name = beginningOf(text.trim(), MAX_NAME_LENGTH).trim();
   const { paired } = card();
   if (!paired || !name || name === paired.name) return;
-  await order('重命名', 'penRename', name);
+  await command('重命名', 'penRename', name);
   changeCard({ paired: { ...paired, name } });
   track('rename');
 }
@@ -99,6 +99,6 @@ export async function refresh(): Promise<void> {
 
 export function openBluetoothSettings(): void {
   if (!canDo('penOpenBluetoothSettings')) return;
-  tell('penOpenBluetoothSettings');
+  callQuietly('penOpenBluetoothSettings');
   track('open_bt_settings');
 }

@@ -3,27 +3,27 @@ import { eachOnce } from '../core/lists/each-once';
 import { isFetching, NO_LIVE_TEXT, ownUnsynced, type CardState } from './state';
 import { mayFetch, newBrake, noteFetch } from './sync-brake';
 
-/** What a status sets going, outside the state. */
+/** An action that a status triggers, beside the change of the state. */
 export type Effect =
-  /** The link is up, whoever has asked for it. */
+  /** The card is connected, by the user or automatically. */
   | 'connected'
   | 'disconnected'
   | 'start-reconnect'
   | 'stop-reconnect'
   | 'end-live'
-  | 'read-notes'
+  | 'read-ledger'
   | 'read-files'
   | 'sync'
   | 'hand-over'
-  /** A card is paired that wasn't before. */
+  /** Another card is paired than before. */
   | 'paired';
 
-/** An import gets its number in the shell's ledger seconds after its stream has ended. */
-const NOTES_EVERY_MS = 5000;
+/** The shell's ledger names the import of a stream only seconds after the stream has ended. */
+const LEDGER_EVERY_MS = 5000;
 
 const number = (value: unknown) => Number(value) || 0;
 
-/** What the shell reports of the card, taken into the state. The effects are to be run in their order. */
+/** Works out the new state from the shell's status, and the effects to run, in order. */
 export function applyStatus(before: CardState, reply: PenStatus, now: number): { state: CardState; effects: Effect[] } {
   const state = { ...before };
   const effects: Effect[] = [];
@@ -43,12 +43,12 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
   } else if (before.state === 'ready' && down) {
     effects.push('disconnected', 'start-reconnect');
   } else if (!before.bootReconnectTried && before.paired && down && !before.connecting && !before.scanPhase) {
-    // The link of the last session has ended with the app; this one never saw it ready.
+    // At the start, restore the connection of the last session once.
     state.bootReconnectTried = true;
     effects.push('start-reconnect');
   }
 
-  // Until the search has begun, the shell still tells how things stood before.
+  // Until the search has begun, the shell still reports the state before it.
   if (!before.scanStarting) {
     if (state.state === 'disconnected' && (state.scanPhase === 'searching' || state.scanPhase === 'hinting')) state.scanPhase = 'paused';
     if (!before.ignoreStaleError) {
@@ -61,37 +61,37 @@ export function applyStatus(before: CardState, reply: PenStatus, now: number): {
   for (const field of ['syncReceived', 'syncTotal', 'syncDone', 'syncTotalCount'] as const) state[field] = number(reply[field]);
 
   state.realtimeName = reply.realtimeName ?? '';
-  // The length of a stream that has ended can still be read.
+  // The length of an ended stream stays on screen.
   state.realtimeReceived = number(reply.realtimeReceived) || (state.realtimeName ? 0 : before.realtimeReceived);
   const otherStream = state.realtimeName !== before.realtimeName;
-  if (before.realtimeName && otherStream) effects.push('end-live', 'read-notes');
+  if (before.realtimeName && otherStream) effects.push('end-live', 'read-ledger');
   if (state.realtimeName && otherStream) Object.assign(state, NO_LIVE_TEXT, { liveSuppressed: false });
 
-  // What the shell has fetched for the page before this one is known only from a new list.
+  // The shell has finished a transfer for an earlier page: only a new list shows its result.
   if (ready && !before.syncing && before.syncingName && !state.syncingName) {
     state.entries = [];
     effects.push('read-files');
   }
-  // Whose a file is, is known once the card has listed it.
+  // The owners of the files are known after the card has listed them.
   const waiting = state.filesRead ? ownUnsynced(state) : [];
   if (ready && !isFetching(state) && !before.syncSuppressed && waiting.length > 0 && mayFetch(before.brake, waiting, now)) {
     state.brake = noteFetch(before.brake, waiting, now);
     effects.push('sync');
   }
   if (!ready) Object.assign(state, { syncSuppressed: false, brake: newBrake() });
-  if (ready && Math.abs(now - before.notesReadAt) > NOTES_EVERY_MS && !effects.includes('read-notes')) effects.push('read-notes');
+  if (ready && Math.abs(now - before.notesReadAt) > LEDGER_EVERY_MS && !effects.includes('read-ledger')) effects.push('read-ledger');
 
   state.interruptedName = reply.interruptedName ?? '';
   state.interruptedBytes = number(reply.interruptedBytes);
   if (typeof reply.skippedRecording === 'number') state.skippedRecording = reply.skippedRecording;
-  // A recording that wasn't streamed has ended: its file can be fetched now.
+  // A recording without a stream has ended: its file can be fetched.
   if (ready && !before.realtimeName && state.skippedRecording < before.skippedRecording) effects.push('read-files');
   if (ready) effects.push('hand-over');
 
-  // Without a value a card counts as the farthest.
+  // A card without a signal strength counts as the farthest.
   const strength = ({ rssi }: { rssi?: number }) => number(rssi) || -999;
   const nearest = [...(reply.devices ?? [])].sort((one, other) => strength(other) - strength(one));
-  // A search finds a card again and again.
+  // A search may list a card several times.
   state.devices = before.suppressDevices ? [] : eachOnce(nearest, ({ address }) => address);
   state.paired = reply.paired?.address ? reply.paired : null;
   if (state.paired && state.paired.address !== before.paired?.address) effects.push('paired');

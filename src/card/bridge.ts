@@ -13,7 +13,7 @@ export function cardBridge(): InjectedBridge | undefined {
 
 export const canDo = (name: CardOperation) => Boolean(injected()?.[name]);
 
-/** Calls the shell, which may lack the operation: then there is no answer. */
+/** Calls the shell. Resolves to undefined when the shell lacks the operation. */
 export async function call<Name extends CardOperation>(name: Name, ...args: Arguments<Name>): Promise<Result<Name> | undefined> {
   const shell = injected() as { [operation: string]: ((...given: unknown[]) => unknown) | undefined } | undefined;
   return (await shell?.[name]?.(...args)) as Result<Name> | undefined;
@@ -21,43 +21,51 @@ export async function call<Name extends CardOperation>(name: Name, ...args: Argu
 
 const ANSWER_MS = 20_000;
 
-/** The same for an answer that somebody waits for; `label` names the call in the error that the user reads. */
-export function ask<Name extends CardOperation>(label: string, name: Name, ...args: Arguments<Name>): Promise<Result<Name> | undefined> {
+/** The same with a time limit. `label` names the call in the error message for the user. */
+export function callWithTimeout<Name extends CardOperation>(
+  label: string,
+  name: Name,
+  ...args: Arguments<Name>
+): Promise<Result<Name> | undefined> {
   return within(ANSWER_MS, call(name, ...args), `${label}超时`);
 }
 
-/** The same for what may fail without anybody knowing. */
-export function tell<Name extends CardOperation>(name: Name, ...args: Arguments<Name>): void {
+/** The same, ignoring failures. */
+export function callQuietly<Name extends CardOperation>(name: Name, ...args: Arguments<Name>): void {
   void call(name, ...args).catch(() => undefined);
 }
 
 let running = 0;
 let done = 0;
 
-/** The same for what changes the link. */
-export async function order<Name extends CardOperation>(label: string, name: Name, ...args: Arguments<Name>): Promise<Result<Name> | undefined> {
+/** The same for a command that changes the card's state: `askStatus` drops answers from before its end. */
+export async function command<Name extends CardOperation>(
+  label: string,
+  name: Name,
+  ...args: Arguments<Name>
+): Promise<Result<Name> | undefined> {
   running += 1;
   try {
-    return await ask(label, name, ...args);
+    return await callWithTimeout(label, name, ...args);
   } finally {
     running -= 1;
     done += 1;
   }
 }
 
-/** How the card is doing; nothing when the answer tells of a time before the last order was carried out. */
+/** The card's status; undefined when a command was carried out during the call, for the answer may be outdated. */
 export async function askStatus(): Promise<PenStatus | undefined> {
   const before = done;
-  const reply = await ask('读取状态', 'penStatus').catch(() => undefined);
+  const reply = await callWithTimeout('读取状态', 'penStatus').catch(() => undefined);
   return running === 0 && done === before ? reply : undefined;
 }
 
-const RENEW_AGAIN_MS = 30_000;
+const RENEWAL_PAUSE_MS = 30_000;
 let refusedAt = -Infinity;
 
-/** The shell can't renew the token. While the sign-in is down or out of reach, the stored one has to do. */
+/** A fresh token for the shell, which can't renew it; the stored one when the renewal fails. */
 export async function currentToken(): Promise<string> {
-  if (performance.now() - refusedAt > RENEW_AGAIN_MS) {
+  if (performance.now() - refusedAt > RENEWAL_PAUSE_MS) {
     try {
       return await KestroAuth.freshAccess();
     } catch {
@@ -67,5 +75,6 @@ export async function currentToken(): Promise<string> {
   return loadTokens().access ?? '';
 }
 
-/** What the shell needs to import a recording by itself: address, token, language, and that minutes are wanted. */
-export const importOrder = (token: string): [apiBase: string, token: string, language: string, generateSummary: boolean] => [apiBase(), token, 'auto', true];
+/** The arguments with which the shell imports the card's recordings. */
+export const importArguments = (token: string): [apiBase: string, token: string, language: string, generateSummary: boolean] =>
+  [apiBase(), token, 'auto', true];

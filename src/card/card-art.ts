@@ -1,6 +1,6 @@
 import { html } from 'lit-html';
 
-/** Both keys are where the texts say that they are. */
+/** A drawing of the card, with its two keys in their real places. */
 export const cardArt = () => html`<svg class="kx-pen-art" viewBox="0 0 72 104" aria-hidden="true">
   <rect x="1" y="1" width="70" height="102" rx="11" fill="#e9eef0" stroke="#d3dcdf" />
   <rect x="12" y="13" width="26" height="13" rx="6.500" fill="#fff" stroke="#b9c6ca" />

@@ -2,7 +2,7 @@ import { html, render } from 'lit-html';
 import { $, $$, on, type Visit } from '../core';
 import { noteChange } from '../core/ui/double-tap';
 import { keepingFocus } from '../core/ui/keeping-focus';
-import { takeSearchWish } from './entry';
+import { takeSearchRequest } from './entry';
 import { readFiles } from './files';
 import { closePanesOnBack } from './panes';
 import { leavePairing, search } from './pairing';
@@ -11,40 +11,40 @@ import { track } from './track';
 import { viewOf } from './views';
 import './device-page.css';
 
-/** The one place where a card is added, watched and managed. */
+/** The page where a card is added and managed. */
 export function enter({ view, signal }: Visit): void {
-  const searches = takeSearchWish() && !card().paired;
+  const startsSearch = takeSearchRequest() && !card().paired;
   leavePairing();
-  // While the card is connected, it is the reason why its recordings don't come.
+  // The error of a connected card explains missing recordings: it stays.
   const error = card().state === 'ready' ? card().error : '';
   changeCard({ devicePane: '', error, ignoreStaleError: true, btOff: false });
   closePanesOnBack(signal);
   signal.addEventListener('abort', leavePairing, { once: true });
-  track('open_device_page', { autoScan: searches });
+  track('open_device_page', { autoScan: startsSearch });
 
   const controls = () => $$('[data-act]', view).map(({ dataset }) => dataset.act).join();
   let pane = '';
   const paint = () => {
     const before = controls();
     keepingFocus(view, () => render(html`<div class="kx-pen-page" data-kx-pen-page="1">${viewOf(card())(card())}</div>`, view));
-    // Each pane is read from its beginning.
+    // A new pane starts at its top.
     if (card().devicePane !== pane) $('.phone-screen-content')!.scrollTop = 0;
     pane = card().devicePane;
-    // "Disconnect" has become "connect" at the same place.
+    // Another button may stand at the same place: a double tap must not press both.
     if (controls() !== before) noteChange();
   };
-  on('card-changed', whenNobodyPresses(view, paint, signal), signal);
+  on('card-changed', unlessPressed(view, paint, signal), signal);
   paint();
 
-  if (searches) void search();
+  if (startsSearch) void search();
   else if (card().state === 'ready') void readFiles();
 }
 
-/** A touch becomes a click a moment after the finger has left. */
+/** The click of a touch fires a moment after the finger has left. */
 const CLICK_MS = 100;
 
-/** What lies under a finger stays there until the finger has left: a tap means what was seen. */
-function whenNobodyPresses(view: HTMLElement, paint: () => void, signal: AbortSignal): () => void {
+/** Delays `paint` during a press: the button under the finger must not change before its click. */
+function unlessPressed(view: HTMLElement, paint: () => void, signal: AbortSignal): () => void {
   let pressed = false;
   let due = false;
   const release = () => {

@@ -1,16 +1,16 @@
 import { navigateTo } from '../core';
 
-let searchWanted = false;
+let searchRequested = false;
 
-/** Opens the device page; `autoScan` looks for a card at once unless there is one. */
+/** Opens the device page. `autoScan` also starts a search, unless a card is paired. */
 export function openDevicePage({ autoScan = false } = {}): void {
-  searchWanted = autoScan;
+  searchRequested = autoScan;
   navigateTo('pendev');
 }
 
-/** Whether the page was opened to add a card. Told once: coming back to it searches for nothing. */
-export function takeSearchWish(): boolean {
-  const wanted = searchWanted;
-  searchWanted = false;
-  return wanted;
+/** True once after the page was opened to add a card: coming back to it starts no search. */
+export function takeSearchRequest(): boolean {
+  const wasRequested = searchRequested;
+  searchRequested = false;
+  return wasRequested;
 }

@@ -1,19 +1,20 @@
 import { expect, test } from 'vitest';
 import type { InjectedBridge } from '../shell';
-import { readFiles, readNotes } from './files';
+import { readFiles, readLedger } from './files';
 import { card, changeCard, unsynced } from './state';
 
-test('a file that the card lists twice waits, and is fetched, once', async () => {
+test('a file that the card lists twice is shown once', async () => {
   const file = (name: string) => ({ name, size: 1, durationMs: 1, synced: false });
   const idle = () => undefined;
-  window.KestroNative = { penScan: idle, penStatus: () => ({}), penSync: idle, penList: () => ({ items: [file('a'), file('b'), file('a')] }) } as unknown as InjectedBridge;
+  const penList = () => ({ items: [file('a'), file('b'), file('a')] });
+  window.KestroNative = { penScan: idle, penStatus: () => ({}), penSync: idle, penList } as unknown as InjectedBridge;
   await readFiles();
   expect(card().entries.map(({ name }) => name)).toEqual(['a', 'b']);
 });
 
-test('during a long transfer, what has arrived no longer waits', async () => {
+test('during a long transfer, finished files are marked as synced', async () => {
   window.KestroNative = { penLedger: () => ({ items: { a: { import_id: '1' }, b: {} } }) } as unknown as InjectedBridge;
   changeCard({ syncing: true, entries: ['a', 'b'].map((name) => ({ name, size: 1, durationMs: 1, synced: false })) });
-  await readNotes();
+  await readLedger();
   expect(unsynced(card()).map(({ name }) => name)).toEqual(['b']);
 });

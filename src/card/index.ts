@@ -4,10 +4,10 @@ import { cardBridge } from './bridge';
 import { openDevicePage } from './entry';
 import { card, liveText } from './state';
 
-// Nearly everything is fetched only where a shell can work with a recording card.
+// The code for the recording card is loaded only when the shell supports one.
 
 const BRIDGE_MS = 12_000;
-const AGAIN_MS = 5000;
+const RETRY_MS = 5000;
 
 let supported = false;
 
@@ -18,7 +18,7 @@ interface PublishedCard {
   isNoteImport(importId: unknown): boolean;
   syncOne(name: string): boolean;
   openLive(): void;
-  /** Mode "device" searches for nothing. */
+  /** Opens the device page; mode "device" starts no search. */
   open(mode?: string): void;
 }
 
@@ -45,10 +45,10 @@ export function installCard(): void {
   whenAvailable(cardBridge, start, BRIDGE_MS);
 }
 
-/** On a bad line it is fetched until it comes: nobody starts the app anew for a card that they can't see. */
+/** Retries until the code is loaded: without it the user sees no card, and no reason to restart the app. */
 async function start(): Promise<void> {
   const part = await fetchAhead(() => import('./start'));
-  if (!part) return void setTimeout(start, AGAIN_MS);
+  if (!part) return void setTimeout(start, RETRY_MS);
   supported = true;
   part.startCard();
   emit('card-changed');

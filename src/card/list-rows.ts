@@ -5,38 +5,40 @@ import { openLive } from './live-view';
 import { isFetching, liveText, streamedMs, unsynced, type CardState } from './state';
 import { OTHERS } from './texts';
 
-const SHOWN_WORDS = 42;
+const SHOWN_CHARACTERS = 42;
 
-/** As rows of the list: what the recording card records at this moment, and what still has to come from it. */
+/** The card's rows in the list of recordings: the running recording, and files that haven't been fetched. */
 export function cardRows(card: CardState): TaskRow[] {
-  const { realtimeName, realtimeReceived, liveSuppressed, interruptedName, interruptedBytes, syncingName, syncReceived, syncTotal, others, paired, state, error, entries } = card;
+  const { realtimeName, realtimeReceived, liveSuppressed, interruptedName, interruptedBytes } = card;
+  const { syncingName, syncReceived, syncTotal, others, paired, state, error, entries } = card;
   const length = (ms: number) => fmtLength(ms / 1000);
   const rows: TaskRow[] = [];
   if (realtimeName) {
-    const words = liveText(card).slice(-4 * SHOWN_WORDS).replace(/\s+/g, ' ').slice(-SHOWN_WORDS);
+    const text = liveText(card).slice(-4 * SHOWN_CHARACTERS).replace(/\s+/g, ' ').slice(-SHOWN_CHARACTERS);
+    const suppressedText = `${App.recording ? '手机正在录音 · ' : ''}这段录完后自动同步`;
     rows.push({
       kind: 'contributed',
       key: `pen-live:${realtimeName}`,
       needs: false,
       icon: 'microphone',
       title: `录制中 · ${length(streamedMs(realtimeReceived))}`,
-      sub: liveSuppressed ? `${App.recording ? '手机正在录音 · ' : ''}这段录完后自动同步` : words ? `…${words}` : '实时转写中',
+      sub: liveSuppressed ? suppressedText : text ? `…${text}` : '实时转写中',
       ...(!liveSuppressed && { open: openLive }),
     });
   }
-  // Once the card's list has it, its row there stands for it.
+  // An interrupted stream has no row of its own once the card has listed its file.
   if (interruptedName && !entries.some(({ name }) => name === interruptedName)) {
     const title = `待同步录音 · ${length(streamedMs(interruptedBytes))}`;
     rows.push({ kind: 'contributed', key: `pen-cut:${interruptedName}`, needs: false, icon: 'recorder', title, sub: '连接后自动续传' });
   }
-  // The shell also remembers what waits on a card that was given up.
+  // The shell also remembers the files of a forgotten card: those have no rows.
   for (const { name, durationMs } of paired ? unsynced(card) : []) {
     const row = { kind: 'contributed', key: `pen:${name}`, needs: false } as const;
     const percent = syncTotal > 0 ? Math.min(100, Math.round((syncReceived * 100) / syncTotal)) : 0;
     if (syncingName === name) {
       rows.push({ ...row, icon: 'clock', title: `同步中 · ${percent}%`, sub: length(durationMs) });
     } else {
-      // The card gives one file after another.
+      // During a transfer, no other can be started.
       const fetch = { primary: { action: 'pen-sync', label: '同步' }, run: () => fetchFile(name) } as const;
       const sub = others.includes(name) ? OTHERS : state === 'ready' ? error : '';
       rows.push({ ...row, icon: 'recorder', title: `待同步录音 · ${length(durationMs)}`, sub, ...(!isFetching(card) && fetch) });

@@ -14,14 +14,14 @@ import { mmss } from './texts';
 import { track } from './track';
 import './live-view.css';
 
-// What the card records is read on the phone's own recording screen. The card's content lies beside the phone's, which
-// is only hidden meanwhile: there is nothing to put back.
+// Shows the card's recording on the phone's recording screen. The card's content is added beside the phone's own, which CSS
+// hides in the meantime.
 
 const screen = () => viewElement('transcript');
 const isOpen = () => screen().dataset.recSrc === 'pen';
 
 let host: HTMLElement | null = null;
-/** Keeps the newest words in sight. */
+/** Scrolls to the newest text. */
 let follow: (() => void) | null = null;
 
 export function openLive(): void {
@@ -38,7 +38,7 @@ export function openLive(): void {
   navigateTo('transcript');
 }
 
-function giveBack(): void {
+function close(): void {
   if (!isOpen()) return;
   delete screen().dataset.recSrc;
   delete screen().dataset.live;
@@ -49,17 +49,18 @@ function giveBack(): void {
 
 export function installLiveView(): void {
   on('card-changed', () => host && paint());
-  on('view-entered', ({ view }) => view !== 'transcript' && giveBack());
-  on('recording-changed', ({ recording }) => recording && giveBack());
+  on('view-entered', ({ view }) => view !== 'transcript' && close());
+  on('recording-changed', ({ recording }) => recording && close());
 }
 
 function paint(): void {
   const { realtimeName, realtimeReceived, paired, transErr, liveErr } = card();
   const streams = realtimeName !== '';
-  const words = settings.liveWords();
+  const hasCaptions = settings.captions();
   const subtitles = settings.subtitles();
   screen().dataset.live = streams ? 'live' : 'ended';
-  const hint = transErr || (liveErr && `${liveErr} · 文字已保留`) || (streams ? '在卡片上按键结束 · 断开不丢已出文字' : '录完自动同步到手机，不用手动导入');
+  const error = transErr || (liveErr && `${liveErr} · 文字已保留`);
+  const hint = error || (streams ? '在卡片上按键结束 · 断开不丢已出文字' : '录完自动同步到手机，不用手动导入');
   render(
     html`
       <header class="kx-s11-head">
@@ -71,14 +72,16 @@ function paint(): void {
       </header>
       <time class="phone-rectimer">${mmss(streamedMs(realtimeReceived))}</time>
       <div class="kx-pen-live-wave" aria-hidden="true"></div>
-      ${words
+      ${hasCaptions
         ? html`<div id="kx-pen-live-chip" class="kx-pen-live-chips">
-            <button type="button" class="chip kx-langsel" @click=${chooseSubtitles}>字幕 ${subtitles ? languageName(subtitles) : '关'}${iconInText('expand')}</button>
+            <button type="button" class="chip kx-langsel" @click=${chooseSubtitles}>
+              字幕 ${subtitles ? languageName(subtitles) : '关'}${iconInText('expand')}
+            </button>
           </div>`
         : nothing}
-      <div class="phone-transcript"><div class="kx-pen-live-text">${words ? text(streams) : wait('实时转写已关闭')}</div></div>
+      <div class="phone-transcript"><div class="kx-pen-live-text">${hasCaptions ? text(streams) : wait('实时转写已关闭')}</div></div>
       <p class="consent">录制他人语音请先征得对方同意</p>
-      <p id="kx-pen-live-foot" class="kx-pen-live-foot">${words ? told(hint) : '在「转写与翻译」中开启'}</p>
+      <p id="kx-pen-live-foot" class="kx-pen-live-foot">${hasCaptions ? told(hint) : '在「转写与翻译」中开启'}</p>
     `,
     host!,
   );
@@ -88,23 +91,27 @@ function paint(): void {
 
 const wait = (message: string) => html`<span class="kx-pen-live-wait">${message}</span>`;
 
-/** Somebody may go on in another language: each paragraph has its own. */
-const langOf = (said: string) => detectLanguage(said) || nothing;
-const paragraph = (said: string) => html`<p lang=${langOf(said)}>${said}</p>`;
+/** Speakers may change the language: each paragraph has its own. */
+const langOf = (spoken: string) => detectLanguage(spoken) || nothing;
+const paragraph = (spoken: string) => html`<p lang=${langOf(spoken)}>${spoken}</p>`;
 
 function text(streams: boolean): TemplateResult {
   const { liveFinal, livePartial, transPairs, transPartial } = card();
   const caret = streams ? html`<i class="kx-pen-live-cur"></i>` : nothing;
   const language = settings.subtitles();
   if (language && (transPairs.length > 0 || transPartial)) {
-    return html`${transPairs.map(({ src, trg }) => guard([src, trg], () => html`${src ? paragraph(src) : nothing}${trg
-        ? html`<p class="kx-pen-live-trg" lang=${language}>${trg}</p>`
-        : nothing}`))}${transPartial ? html`<p class="kx-pen-live-trg kx-pen-live-p" lang=${language}>${transPartial}${caret}</p>` : caret}`;
+    const translation = (trg: string) => html`<p class="kx-pen-live-trg" lang=${language}>${trg}</p>`;
+    const pairs = transPairs.map(({ src, trg }) =>
+      guard([src, trg], () => html`${src ? paragraph(src) : nothing}${trg ? translation(trg) : nothing}`));
+    const partial = html`<p class="kx-pen-live-trg kx-pen-live-p" lang=${language}>${transPartial}${caret}</p>`;
+    return html`${pairs}${transPartial ? partial : caret}`;
   }
   if (liveText()) {
     const paragraphs = paragraphsOf(liveFinal);
     const last = paragraphs.pop();
-    return html`${paragraphs.map((said) => guard([said], () => paragraph(said)))}<p lang=${langOf(last + livePartial)}>${last}<span class="kx-pen-live-p">${livePartial}</span>${caret}</p>`;
+    const finished = paragraphs.map((spoken) => guard([spoken], () => paragraph(spoken)));
+    const partial = html`<span class="kx-pen-live-p">${livePartial}</span>`;
+    return html`${finished}<p lang=${langOf(last + livePartial)}>${last}${partial}${caret}</p>`;
   }
   return wait(streams ? '正在听…' : '这段没有实时文字');
 }

@@ -8,12 +8,12 @@ import { detectLanguage, Interpreter, to16k, type Pair } from '../translation';
 import { settings } from './settings';
 import { card, changeCard, liveText, NO_LIVE_TEXT } from './state';
 
-// While the card records, it streams its sound through the shell: that becomes words, and subtitles if they are
-// wanted. The recording itself never depends on it; its minutes come from the file.
+// Live captions of the card's recording, and translated subtitles. The card streams its sound through the shell. The minutes
+// don't depend on this: they are made from the file.
 
-let words: { socket: SpeechSocket; close(): void } | null = null;
+let captions: { socket: SpeechSocket; close(): void } | null = null;
 
-/** The sentences that one stream has brought, in whatever languages. */
+/** The subtitles of one stream, whose speakers may change the language. */
 interface Subtitles {
   interpreter: Interpreter;
   from: string;
@@ -26,31 +26,31 @@ let subtitles: Subtitles | null = null;
 
 const RATE = 16_000;
 
-function hear(frame: Pcm, sampleRate = RATE): void {
+function transcribe(frame: Pcm, sampleRate = RATE): void {
   const { realtimeName, liveSuppressed, transErr } = card();
-  if (!realtimeName || liveSuppressed || !settings.liveWords()) return;
-  // The phone's own recording has no second chance; the card's file will still come.
-  if (App.recording) return live.yield();
-  if (!words && !loadTokens().access) return;
-  // Its true rate: under another one the recogniser hears nonsense.
-  words ??= openWords(sampleRate || RATE);
-  words.socket.send(frame);
+  if (!realtimeName || liveSuppressed || !settings.captions()) return;
+  // The phone's own recording needs the recogniser more: the card's file is transcribed later.
+  if (App.recording) return live.suppress();
+  if (!captions && !loadTokens().access) return;
+  // With a wrong sample rate, the recogniser returns nonsense.
+  captions ??= openCaptions(sampleRate || RATE);
+  captions.socket.send(frame);
   if (settings.subtitles() && !transErr) {
     subtitles ??= openSubtitles();
     subtitles.interpreter.send(to16k(frame, sampleRate || RATE));
   }
 }
 
-/** Last words may still come while the next recording has begun; they aren't part of it. */
+/** Returns a check that fails once the next stream has begun: late results must not become part of its text. */
 function whileStreaming(): () => boolean {
   const name = card().realtimeName;
   return () => [name, ''].includes(card().realtimeName);
 }
 
-function openWords(sampleRate: number): NonNullable<typeof words> {
+function openCaptions(sampleRate: number): NonNullable<typeof captions> {
   const scope = new AbortController();
   const isCurrent = whileStreaming();
-  // Switched off and on again, they would go on behind words of another moment.
+  // After a pause of the captions, new text must not continue the old sentence.
   changeCard({ liveFinal: '', livePartial: '', liveErr: '' });
   const socket = new SpeechSocket({ sampleRate }, {
     onSource(text, final) {
@@ -60,20 +60,20 @@ function openWords(sampleRate: number): NonNullable<typeof words> {
     },
     onComplaint: (message) => isCurrent() && changeCard({ liveErr: message || '实时转写不可用' }),
     onLost: ({ attempt }) => attempt > 1 && isCurrent() && changeCard({ liveErr: '实时转写连接异常' }),
-    // One cut is made good at once; a service that is down isn't stormed.
+    // The first reconnection is immediate, further ones wait.
     retryDelay: (attempt) => (attempt === 1 ? 0 : growingDelay(attempt - 1)),
   }, scope.signal);
   return { socket, close: () => scope.abort() };
 }
 
-/** What is spoken, as far as the words tell; the user only chooses what to read. */
-export function sourceFor(target: string, said = card().liveFinal): string {
-  const spoken = said && detectLanguage(said);
+/** The spoken language, detected from the captions: the user chooses only the language of the subtitles. */
+export function sourceFor(target: string, text = card().liveFinal): string {
+  const spoken = text && detectLanguage(text);
   if (spoken && spoken !== target) return spoken;
   return target === 'zh' ? 'en' : 'zh';
 }
 
-/** `earlier` ones in other languages are gone on with: the sentence under way is heard anew. */
+/** With `earlier` subtitles in other languages, continues those: the unfinished sentence is translated again. */
 function openSubtitles(earlier: Subtitles | null = null): Subtitles {
   const pairs: Pair[] = earlier?.pairs ?? card().transPairs.map(({ src, trg }) => ({ src, dst: trg }));
   const scope = earlier?.scope ?? new AbortController();
@@ -101,7 +101,7 @@ function closeSubtitles(): void {
   subtitles = null;
 }
 
-/** The subtitles change over when somebody goes on in another language. */
+/** Reopens the subtitles when the spoken language has changed. */
 function followSpeaker(): void {
   if (subtitles && sourceFor(subtitles.to) !== subtitles.from) subtitles = openSubtitles(subtitles);
 }
@@ -112,30 +112,30 @@ const LAST_SUBTITLE_MS = 800;
 export const live = {
   install(): void {
     keepFromRenewal(() => card().realtimeName !== '' && liveText() !== '');
-    listenToShell('card', hear, new AbortController().signal);
+    listenToShell('card', transcribe, new AbortController().signal);
     whenUserLeaves(() => {
-      words?.close();
-      words = null;
+      captions?.close();
+      captions = null;
       closeSubtitles();
       changeCard(NO_LIVE_TEXT);
     });
   },
 
-  /** What was said stays to be read. */
+  /** Ends the captions. Their text stays on screen. */
   end(): void {
-    void words?.socket.finish(LAST_WORDS_MS);
+    void captions?.socket.finish(LAST_WORDS_MS);
     void subtitles?.interpreter.finish(LAST_SUBTITLE_MS, 0);
-    words = subtitles = null;
+    captions = subtitles = null;
   },
 
-  /** For as long as this stream lasts, also when the phone has finished before. */
-  yield(): void {
+  /** Ends the captions for the rest of this stream, even if the phone stops recording before. */
+  suppress(): void {
     changeCard({ liveSuppressed: true });
     live.end();
   },
 
-  setWords(on: boolean): void {
-    settings.setLiveWords(on);
+  setCaptions(on: boolean): void {
+    settings.setCaptions(on);
     if (!on) {
       closeSubtitles();
       live.end();
@@ -143,7 +143,7 @@ export const live = {
     changeCard(on ? {} : { transPairs: [], transPartial: '', transErr: '' });
   },
 
-  /** "" switches them off. */
+  /** "" switches the subtitles off. */
   setSubtitles(language: string): void {
     settings.setSubtitles(language);
     if (language && subtitles) subtitles = openSubtitles(subtitles);

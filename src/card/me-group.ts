@@ -5,7 +5,7 @@ import { openDevicePage } from './entry';
 import { card, unsynced } from './state';
 import { whenText } from './texts';
 
-/** The card's place on the Me page. */
+/** The card's row on the Me page. */
 export function cardGroup(host: HTMLElement, signal: AbortSignal): void {
   const paint = () => {
     const { paired } = card();

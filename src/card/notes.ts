@@ -12,56 +12,57 @@ import { injected, whenAvailable } from '../shell';
 import { card } from './state';
 import './notes.css';
 
-// What is spoken with the card's voice key is a note: a thought to be kept or turned into something, not a meeting.
+// Voice notes, recorded with the card's voice key. Their rows in the list have actions of their own.
 
-let shown: object | undefined;
+let shownIds: object | undefined;
 
-/** Tells the list which recordings are notes, when that has changed. */
+/** Passes the import ids of voice notes to the list, when they have changed. */
 export function showSpokenNotes(): void {
   const { noteImports: importIds } = card();
-  if (importIds === shown) return;
-  shown = importIds;
+  if (importIds === shownIds) return;
+  shownIds = importIds;
   showNotes({ importIds, actions });
 }
 
-/** Notes of which a todo is being made, or has been. */
-const made = new Map<string, 'making' | 'made'>();
+/** The notes that are being turned into a todo, or have been. */
+const todoStates = new Map<string, 'making' | 'made'>();
 
-/** The row's own button tells how it goes, also when the menu has asked for it. */
+/** Shows the progress on the button in the note's row. */
 function mark(id: string, state?: 'making' | 'made'): void {
-  if (state) made.set(id, state);
-  else made.delete(id);
+  if (state) todoStates.set(id, state);
+  else todoStates.delete(id);
   showNotes({ importIds: card().noteImports, actions });
 }
 
-/** The row itself opens the recording. */
-const alone = (run: (event: Event) => unknown) => (event: Event) => {
+/** Keeps a tap on a button from opening the recording. */
+const onButton = (run: (event: Event) => unknown) => (event: Event) => {
   event.stopPropagation();
   void run(event);
 };
 
 const actions = ({ id }: Recording) => html`<span class="kx-rl-note-acts">
-  <button type="button" class="kx-rl-task-act" data-note-act="todo" ?disabled=${made.get(id) === 'making'} @click=${alone(() => makeTodo(id))}>${{ making: '…', made: '已转' }[made.get(id)!] ?? '转待办'}</button>
-  <button type="button" class="kx-rl-task-act" data-note-act="more" aria-label="更多动作" @click=${alone(() => openMenu(id))}>···</button>
+  <button type="button" class="kx-rl-task-act" data-note-act="todo" ?disabled=${todoStates.get(id) === 'making'}
+    @click=${onButton(() => makeTodo(id))}>${{ making: '…', made: '已转' }[todoStates.get(id)!] ?? '转待办'}</button>
+  <button type="button" class="kx-rl-task-act" data-note-act="more" aria-label="更多动作" @click=${onButton(() => openMenu(id))}>···</button>
 </span>`;
 
 const textOf = ({ transcript, transcript_preview, title }: Recording) => (transcript || transcript_preview || title || '').trim();
 
-/** More the service doesn't keep with one recording. */
-const MOST_TODOS = 12;
-const LONGEST_TODO = 120;
+/** The service's limit for one recording. */
+const MAX_TODOS = 12;
+const MAX_TODO_LENGTH = 120;
 
 async function makeTodo(id: string): Promise<void> {
-  if (made.get(id) === 'making') return;
+  if (todoStates.get(id) === 'making') return;
   mark(id, 'making');
   try {
     const record = await readWhole<Recording>(API.record(id), { todos: recordings.get(id)?.todos });
     const text = textOf(record);
-    const title = beginningOf(text, LONGEST_TODO);
+    const title = beginningOf(text, MAX_TODO_LENGTH);
     const known = record.todos ?? [];
-    // Only the answer to an earlier try was lost.
+    // An earlier request has succeeded, but its answer was lost.
     if (text && known.some((todo) => nameInRecord(todo) === title)) return mark(id, 'made');
-    if (known.length >= MOST_TODOS) {
+    if (known.length >= MAX_TODOS) {
       mark(id);
       return alertUser('这条录音的待办已经有 12 条了，先去待办中心处理几条');
     }
@@ -84,7 +85,8 @@ function openMenu(id: string): void {
   const player = new Audio();
 
   const item = (name: string, sign: IconName, label: string, run: () => unknown, isBusy = false) =>
-    html`<button type="button" class="kx-rl-nm-it ${name === 'del' ? 'danger' : ''}" data-nm=${name} ?disabled=${isBusy} @click=${run}>${icon(sign)}<span>${label}</span></button>`;
+    html`<button type="button" class="kx-rl-nm-it ${name === 'del' ? 'danger' : ''}" data-nm=${name} ?disabled=${isBusy}
+      @click=${run}>${icon(sign)}<span>${label}</span></button>`;
 
   const menu = () => html`<p class="kx-rl-nm-text" data-note-full>${heading}</p>
     ${item('todo', 'check', '转待办', () => (sheet.close(), makeTodo(id)))}
@@ -105,7 +107,7 @@ function openMenu(id: string): void {
     beginSound(() => player.pause());
     await player.play().catch(({ name }: Error) => {
       player.pause();
-      // Something else may have begun to sound, or to listen, before this did.
+      // AbortError: another sound or a recording has started, which has paused this one.
       if (name !== 'AbortError') alertUser('播放失败');
     });
   };
@@ -157,11 +159,11 @@ async function addToCalendar(text: string): Promise<void> {
   }
 }
 
-/** Lays the note into the chat's field; the user says what is wanted, and sends it. */
+/** Puts the note into the chat's text field. The user adds a question and sends it. */
 function askAbout(text: string): void {
   navigateTo('chat');
   whenAvailable(() => $<HTMLTextAreaElement>('#kx-chat-input') ?? undefined, (input) => {
-    // After a question that was begun there.
+    // Keeps a question that the user has begun to type.
     if (!input.value.includes(text)) input.value = `${input.value} ${text}`.trim();
     input.dispatchEvent(new Event('input'));
     input.focus();

@@ -1,4 +1,4 @@
-import { ask, cardBridge, order, tell } from './bridge';
+import { callQuietly, callWithTimeout, cardBridge, command } from './bridge';
 import { readFiles } from './files';
 import { settings } from './settings';
 import { card, changeCard } from './state';
@@ -10,11 +10,11 @@ const HINT_MS = 15_000;
 const CONNECT_MS = 15_000;
 const HOLD_MS = 1500;
 
-/** Looks for cards for a minute. Nothing is connected before the user has chosen. */
+/** Searches for cards, for a minute. The user then chooses one to connect. */
 export async function search(): Promise<void> {
   if (!cardBridge()) return;
   const isFree = dropAttempt();
-  tell('penStopScan');
+  callQuietly('penStopScan');
   changeCard({
     state: 'scanning', scanPhase: 'searching', scanStarting: true, devices: [], suppressDevices: false,
     error: '', btOff: false, ignoreStaleError: false, connectFailed: '', justConnected: false,
@@ -23,12 +23,12 @@ export async function search(): Promise<void> {
   const mine = (searches += 1);
   try {
     await isFree;
-    const { granted } = (await ask('申请蓝牙权限', 'penRequestPermission')) ?? {};
+    const { granted } = (await callWithTimeout('申请蓝牙权限', 'penRequestPermission')) ?? {};
     if (mine !== searches) return;
     if (!granted) throw new Error('需要蓝牙权限');
-    await order('开始查找', 'penScan', SEARCH_MS);
+    await command('开始查找', 'penScan', SEARCH_MS);
     if (mine === searches) changeCard({ scanStarting: false });
-    else if (!card().scanPhase) tell('penStopScan');
+    else if (!card().scanPhase) callQuietly('penStopScan');
   } catch (error) {
     if (mine !== searches) return;
     stop('hint');
@@ -36,24 +36,24 @@ export async function search(): Promise<void> {
   }
 }
 
-/** The permission dialog may outlast the search that has opened it. */
+/** Counts the searches: the permission dialog may stay open after its search has ended. */
 let searches = 0;
 
-/** Connects the card that the user has chosen. Only a status that says so counts as success. */
+/** Connects the card that the user has chosen. Only a status of "ready" counts as success. */
 export async function connect(address: string): Promise<void> {
   if (!cardBridge() || !address || card().connecting) return;
   stop('hint', 'hold');
-  if (card().paired?.address !== address) settings.begin(address);
+  if (card().paired?.address !== address) settings.claimUnowned(address);
   changeCard({ connecting: address, error: '', connectFailed: '', ignoreStaleError: false });
   after(CONNECT_MS, 'connect', () => {
-    // The list of its files has told sooner than the next status.
+    // The list of files has arrived before the next status.
     if (card().state === 'ready') return;
-    tell('penDisconnect');
+    callQuietly('penDisconnect');
     track('connect_timeout', { ms: CONNECT_MS });
     changeCard({ connecting: '', connectFailed: address });
   });
   try {
-    await ask('连接', 'penConnect', address);
+    await callWithTimeout('连接', 'penConnect', address);
   } catch (error) {
     if (card().connecting !== address) return;
     stop('connect');
@@ -61,15 +61,15 @@ export async function connect(address: string): Promise<void> {
   }
 }
 
-/** Gives up a connection that is still being made; resolves once the shell has. */
+/** Cancels a connection attempt. Resolves once the shell has disconnected. */
 export async function dropAttempt(): Promise<void> {
   stop('hint', 'connect', 'hold');
   if (!card().connecting) return;
   changeCard({ connecting: '' });
-  await order('断开连接', 'penDisconnect').catch(() => undefined);
+  await command('断开连接', 'penDisconnect').catch(() => undefined);
 }
 
-/** The link is up: says so for a moment and reads what is on the card. */
+/** Shows for a moment that the card is connected, and reads its files. */
 export function showConnected(): void {
   stop('hint', 'connect');
   track('connected');
@@ -77,10 +77,10 @@ export function showConnected(): void {
   after(HOLD_MS, 'hold', () => changeCard({ justConnected: false }));
 }
 
-/** Ends a search for a card. One that the user has chosen goes on being connected: nobody has to wait for that. */
+/** Ends the search. A connection attempt continues in the background. */
 export function leavePairing(): void {
   searches += 1;
   stop('hint', 'hold');
-  if (card().state === 'scanning' && !card().connecting) tell('penStopScan');
+  if (card().state === 'scanning' && !card().connecting) callQuietly('penStopScan');
   changeCard({ scanPhase: '', scanStarting: false, justConnected: false, connectFailed: '' });
 }

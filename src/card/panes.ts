@@ -1,7 +1,7 @@
 import { closeTopOverlay, hasOverlay } from '../core';
 import { card, changeCard, type CardState } from './state';
 
-// A pane has an entry of its own in the page's history, so that "back" closes it before it leaves the device page.
+// Each pane has its own history entry: "back" closes the pane before it leaves the device page.
 
 export function openPane(devicePane: Exclude<CardState['devicePane'], ''>): void {
   const isOpen = card().devicePane === devicePane;
@@ -11,14 +11,14 @@ export function openPane(devicePane: Exclude<CardState['devicePane'], ''>): void
 
 export function closePane(): void {
   if (!card().devicePane) return;
-  // At once: a second tap must not go back once more.
+  // Before `history.back()`, which takes effect later: a second tap must not go back twice.
   changeCard({ devicePane: '' });
   history.back();
 }
 
 export function closePanesOnBack(signal: AbortSignal): void {
   addEventListener('popstate', ({ state }: PopStateEvent) => {
-    // A sheet over the pane goes first.
+    // A sheet over the pane closes first.
     if (card().devicePane && hasOverlay() && closeTopOverlay()) return history.forward();
     changeCard({ devicePane: (state as { kxPenPane?: CardState['devicePane'] } | null)?.kxPenPane ?? '' });
   }, { signal });

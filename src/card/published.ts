@@ -10,15 +10,16 @@ import { closePane, openPane } from './panes';
 import { openRename } from './rename-sheet';
 import { settings } from './settings';
 import { card, changeCard, type CardState } from './state';
-import { GAP_MS, MOST, MOST_FOR_THE_SAME } from './sync-brake';
+import { MAX_FETCHES, MAX_SAME_FETCHES, MIN_GAP_MS } from './sync-brake';
 
-/** One entry for each action, for scripts outside the bundle. */
+/** The actions for scripts outside the bundle. */
 const actions = {
   syncOne: fetchFile,
   openLive,
   state() {
     const { at, total, tries, waiting } = card().brake;
-    const _autoSync = { tries, total, sig: waiting.join('|'), sinceMs: at ? Date.now() - at : null, maxTries: MOST_FOR_THE_SAME, maxTotal: MOST, minGapMs: GAP_MS };
+    const limits = { maxTries: MAX_SAME_FETCHES, maxTotal: MAX_FETCHES, minGapMs: MIN_GAP_MS };
+    const _autoSync = { tries, total, sig: waiting.join('|'), sinceMs: at ? Date.now() - at : null, ...limits };
     return structuredClone({ ...card(), _autoSync });
   },
   _pick: connect,
@@ -40,8 +41,8 @@ const actions = {
   },
   _markGuideSeen: settings.markGuideSeen,
   _forget: askToForget,
-  _liveAsrOn: settings.liveWords,
-  _setLiveAsr: live.setWords,
+  _liveAsrOn: settings.captions,
+  _setLiveAsr: live.setCaptions,
   _transLang: settings.subtitles,
   _setTransLang: (language?: string) => live.setSubtitles(!language || language === 'off' ? '' : language),
   _down16k: to16k,

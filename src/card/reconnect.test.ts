@@ -3,7 +3,7 @@ import type { InjectedBridge } from '../shell';
 import { startReconnect } from './reconnect';
 import { card, changeCard } from './state';
 
-test('a card is called for ten minutes of the phone’s waking time, also when it sleeps in between', () => {
+test('reconnection is tried for ten minutes, not counting the time when the phone sleeps', () => {
   vi.useFakeTimers();
   const penConnect = vi.fn();
   window.KestroNative = { penConnect } as unknown as InjectedBridge;

@@ -1,15 +1,15 @@
-import { tell } from './bridge';
+import { callQuietly } from './bridge';
 import { settings } from './settings';
 import { card, changeCard } from './state';
 import { after, stop } from './timers';
 import { track } from './track';
 
-// A card loses its link all the time: out of reach, empty, or the phone has cut it to save power. Nobody is told; it
-// is called back for a while.
+// Restores a lost connection in the background, for ten minutes. Cards disconnect often: out of range, with an empty battery,
+// or because the phone saves power.
 
 const PAUSES_MS = [3000, 5000, 10_000, 20_000, 30_000, 60_000];
-/** Ten minutes of them. The clock says nothing: it goes on while the phone sleeps, and nobody calls the card then. */
-const MOST_TRIES = 13;
+/** Ten minutes of tries. Counted, for the clock goes on while the phone sleeps and no try is made. */
+const MAX_TRIES = 13;
 
 export function startReconnect(): void {
   const { reconnecting, paired, manualDisconnect } = card();
@@ -32,13 +32,13 @@ function attempt(): void {
   const { paired, reconnectStep, reconnectGaveUp } = card();
   // Connecting to a forgotten card would make the shell pair it again.
   if (!paired) return stopReconnect();
-  if (reconnectStep >= MOST_TRIES) {
+  if (reconnectStep >= MAX_TRIES) {
     changeCard({ reconnecting: false, reconnectGaveUp: true });
     if (!reconnectGaveUp) track('reconnect_give_up');
     return;
   }
   changeCard({ reconnectStep: reconnectStep + 1 });
-  // Its own choice of a card doesn't outlive the app.
-  tell('penConnect', paired.address);
+  // With the address, for the shell forgets its last card when the app ends.
+  callQuietly('penConnect', paired.address);
   plan();
 }

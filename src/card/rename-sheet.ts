@@ -2,7 +2,7 @@ import { html } from 'lit-html';
 import { toast } from '../core';
 import { openSheet } from '../core/ui/sheet';
 import { canDo } from './bridge';
-import { LONGEST_NAME, rename } from './actions';
+import { MAX_NAME_LENGTH, rename } from './actions';
 import { card } from './state';
 
 export function openRename(): void {
@@ -15,7 +15,8 @@ export function openRename(): void {
     await rename(value).catch(() => toast('名称没有保存，请稍后再试'));
   };
   const { close, element } = openSheet({ title: '设备名称' }, html`<form class="kx-pen-rename" @submit=${save}>
-    <input class="field" name="name" aria-label="设备名称" autocomplete="off" enterkeyhint="done" maxlength=${LONGEST_NAME} .value=${paired.name ?? ''} />
+    <input class="field" name="name" aria-label="设备名称" autocomplete="off" enterkeyhint="done"
+      maxlength=${MAX_NAME_LENGTH} .value=${paired.name ?? ''} />
     <button class="button primary wide">保存</button>
   </form>`);
   element.querySelector('input')!.select();

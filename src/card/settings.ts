@@ -5,72 +5,73 @@ const RECONNECT = 'kx_pen_auto_reconnect_v1';
 const MODELS = 'kx_pen_model_v1';
 const GUIDES = 'kx_pen_first_guide_v1';
 const OWNERS = 'kx_pen_owner_v1';
-const MAKERS = 'kx_pen_makers_v1';
-const WORDS = 'kx_pen_live_asr';
+const FILE_OWNERS = 'kx_pen_makers_v1';
+const CAPTIONS = 'kx_pen_live_asr';
 const SUBTITLES = 'kx_pen_trans_lang';
 
 type ByAddress<Value> = { [address: string]: Value | undefined };
 
-/** Choices that the device couldn't store: they hold for as long as the page lives. */
+/** Settings that couldn't be stored: they are kept for the life of the page. */
 const unstored = new Map<string, string>();
 
-const chosen = (key: string) => unstored.get(key) ?? loadItem(key);
+const loadSetting = (key: string) => unstored.get(key) ?? loadItem(key);
 
-function choose(key: string, value: string): void {
+function saveSetting(key: string, value: string): void {
   if (saveItem(key, value)) unstored.delete(key);
   else unstored.set(key, value);
 }
 
-/** What the user has chosen for the recording card, and what is remembered of each card. */
+/** The settings for recording cards, and the stored data of each card. */
 export const settings = {
-  reconnects: () => chosen(RECONNECT) !== '0',
-  setReconnects: (on: boolean) => choose(RECONNECT, on ? '1' : '0'),
+  reconnects: () => loadSetting(RECONNECT) !== '0',
+  setReconnects: (on: boolean) => saveSetting(RECONNECT, on ? '1' : '0'),
 
-  /** Words appear while the card records. */
-  liveWords: () => chosen(WORDS) !== '0',
-  setLiveWords: (on: boolean) => choose(WORDS, on ? '1' : '0'),
+  /** Live captions of the card's recordings. */
+  captions: () => loadSetting(CAPTIONS) !== '0',
+  setCaptions: (on: boolean) => saveSetting(CAPTIONS, on ? '1' : '0'),
 
   /** The language of the subtitles; "" for none. */
-  subtitles: () => chosen(SUBTITLES) ?? '',
-  setSubtitles: (language: string) => choose(SUBTITLES, language),
+  subtitles: () => loadSetting(SUBTITLES) ?? '',
+  setSubtitles: (language: string) => saveSetting(SUBTITLES, language),
 
-  /** The name under which a card was found first; the user may have given it another one since. */
+  /** The card's original name; the user may have renamed it since. */
   modelOf: (address = '') => loadJson<ByAddress<string>>(MODELS)?.[address] ?? '',
   rememberModel(address: string, name: string): void {
     if (name && !settings.modelOf(address)) saveJson(MODELS, { ...loadJson<ByAddress<string>>(MODELS), [address]: name });
   },
 
-  /** Somebody else has used the card in this app, or nobody knows who has, and the user hasn't taken it over yet. */
-  isOthers(address = ''): boolean {
+  /** The card's last user in this app was another one, or is unknown, and the present user hasn't taken it over. */
+  belongsToOther(address = ''): boolean {
     const owners = loadJson<ByAddress<string>>(OWNERS);
-    // An earlier version made no notes: the card is its user's.
+    // After an update from an earlier version, which stored no owners, the card is the present user's.
     return address !== '' && owners !== null && owners[address] !== dataOwner();
   },
-  /** The user has chosen the card among those that were found. */
-  begin(address: string): void {
+  /** For a card that the user has chosen in a search: it becomes theirs, unless it has an owner. */
+  claimUnowned(address: string): void {
     if (!loadJson<ByAddress<string>>(OWNERS)?.[address]) settings.setOwner(address);
   },
   setOwner: (address = '') => saveJson(OWNERS, { ...loadJson<ByAddress<string>>(OWNERS), [address]: dataOwner() }),
 
-  /** What the card records from now on is the user's; of what waits on it, `left` stays with those who had the card before. */
-  takeOver(address = '', left: string[]): void {
-    const all = loadJson<ByAddress<ByAddress<string>>>(MAKERS);
+  /** Makes the present user the owner of the card. The files in `othersFiles` stay with their owners. */
+  claimCard(address = '', othersFiles: string[]): void {
+    const all = loadJson<ByAddress<ByAddress<string>>>(FILE_OWNERS);
     const before = loadJson<ByAddress<string>>(OWNERS)?.[address] ?? UNKNOWN;
-    saveJson(MAKERS, { ...all, [address]: Object.fromEntries(left.map((name) => [name, all?.[address]?.[name] ?? before])) });
+    const fileOwners = Object.fromEntries(othersFiles.map((name) => [name, all?.[address]?.[name] ?? before]));
+    saveJson(FILE_OWNERS, { ...all, [address]: fileOwners });
     settings.setOwner(address);
   },
-  /** Those of the waiting files that somebody else has made. */
-  othersAmong(address = '', waiting: string[]): string[] {
-    if (settings.isOthers(address)) return waiting;
-    const makers = loadJson<ByAddress<ByAddress<string>>>(MAKERS)?.[address];
-    return waiting.filter((name) => makers?.[name] && makers[name] !== dataOwner());
+  /** The waiting files that belong to other users. */
+  filesOfOthers(address = '', waiting: string[]): string[] {
+    if (settings.belongsToOther(address)) return waiting;
+    const owners = loadJson<ByAddress<ByAddress<string>>>(FILE_OWNERS)?.[address];
+    return waiting.filter((name) => owners?.[name] && owners[name] !== dataOwner());
   },
 
   guideSeen(address: string): boolean {
     try {
       return (JSON.parse(localStorage.getItem(GUIDES) ?? '{}') as ByAddress<number>)[address] === 1;
     } catch {
-      // Whoever can't be remembered would be taught again each time.
+      // With unreadable storage, the guide would be shown each time.
       return true;
     }
   },

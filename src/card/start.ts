@@ -3,8 +3,8 @@ import { onReturn } from '../core/moments/on-return';
 import { addTaskRows } from '../library';
 import { addToMePage } from '../me';
 import { whenUserLeaves } from '../net';
-import { tell } from './bridge';
-import { recallFiles, readNotes } from './files';
+import { callQuietly } from './bridge';
+import { restoreFiles, readLedger } from './files';
 import { imports } from '../imports';
 import { watchLink } from './link';
 import { cardRows } from './list-rows';
@@ -17,7 +17,7 @@ import { card, changeCard, isFetching } from './state';
 import { newBrake } from './sync-brake';
 import { installTopEntry } from './top-entry';
 
-/** The shell can work with a recording card. */
+/** Starts the features for recording cards, once the shell has proved to support them. */
 export function startCard(): void {
   publishActions();
   live.install();
@@ -26,20 +26,20 @@ export function startCard(): void {
   addToMePage(cardGroup);
   on('card-changed', addTaskRows(() => cardRows(card())));
   on('card-changed', showSpokenNotes);
-  // What is still being fetched would be the next user's. A transfer goes on where it broke.
-  whenUserLeaves(() => isFetching(card()) && tell('penDisconnect'));
-  // What has become an import has its row there.
+  // Ends a running transfer, which would be imported for the next user. It can be resumed later.
+  whenUserLeaves(() => isFetching(card()) && callQuietly('penDisconnect'));
+  // A new import of the card may be a voice note, or the end of a transfer.
   let imported = 0;
   on('imports-changed', () => {
     const before = imported;
     imported = imports.tasks().filter(({ sourceKind }) => sourceKind === 'pen').length;
-    if (imported > before) void readNotes();
+    if (imported > before) void readLedger();
   });
-  // Whoever comes back may have made room for what the phone couldn't take.
+  // The user may have freed space on a full phone: try the transfers again.
   onReturn(() => card().error && changeCard({ brake: newBrake() }));
-  // "Connected yesterday" is said in days.
+  // Texts such as "connected yesterday" change at midnight.
   on('new-day', () => changeCard({}));
-  void recallFiles();
-  void readNotes();
+  void restoreFiles();
+  void readLedger();
   watchLink();
 }

@@ -4,12 +4,12 @@ import { newBrake, type Brake } from './sync-brake';
 
 declare module '../core/events' {
   interface AppEvents {
-    /** Anything about the recording card. */
+    /** The state or a setting of the recording card has changed. */
     'card-changed': void;
   }
 }
 
-/** A sentence as it was said and as it was translated; either may still be missing. */
+/** A sentence and its translation; either may still be missing. */
 interface SubtitlePair {
   src: string;
   trg: string;
@@ -18,26 +18,26 @@ interface SubtitlePair {
 export interface CardState {
   state: PenLink;
   error: string;
-  /** Errors of the shell from before the user's last search are old news. */
+  /** The shell still reports an error from before the user's last search. */
   ignoreStaleError: boolean;
   btOff: boolean;
 
-  /** Null: no card was ever paired, or it was forgotten. */
+  /** Null when no card was paired, or when it was forgotten. */
   paired: PenPairing | null;
-  /** What the card says of itself; null for what it can't tell. */
+  /** Values reported by the card; null for those that it doesn't support. */
   battery: number | null;
   storage: { free: number; total: number } | null;
   firmware: string | null;
   serialNumber: string | null;
 
-  /** The user's search for a card; "" while there is none. */
+  /** The phase of the user's search; "" for none. */
   scanPhase: '' | 'searching' | 'hinting' | 'paused';
-  /** The search was asked for, but the shell hasn't begun it: the user may still be asked for permission. */
+  /** The shell hasn't begun the requested search: the permission dialog may be open. */
   scanStarting: boolean;
   devices: PenDevice[];
-  /** Cards of earlier searches stay hidden after one was forgotten. */
+  /** Hides the results of earlier searches after a card was forgotten. */
   suppressDevices: boolean;
-  /** Addresses of the card that the user has chosen, and of one that couldn't be reached. */
+  /** The address of the card that is being connected, and of the one whose connection has failed. */
   connecting: string;
   connectFailed: string;
   justConnected: boolean;
@@ -46,17 +46,17 @@ export interface CardState {
   reconnecting: boolean;
   reconnectStep: number;
   reconnectGaveUp: boolean;
-  /** The link that was up when the app was last closed has been looked for. */
+  /** The connection of the last session has been tried. */
   bootReconnectTried: boolean;
-  /** The user has disconnected; the card isn't called back. */
+  /** The user has disconnected: the connection isn't restored automatically. */
   manualDisconnect: boolean;
 
   entries: PenEntry[];
-  /** Waiting files of somebody else who has used the card in this app: they go to nobody else unasked. */
+  /** Waiting files of other users: they are never fetched automatically. */
   others: string[];
-  /** The card has told its files since it was connected. */
+  /** The list of files was read since the card was connected. */
   filesRead: boolean;
-  /** Recordings that the card still makes; they aren't among its files yet. */
+  /** The number of running recordings, which aren't in the list of files yet. */
   skippedRecording: number;
   syncing: boolean;
   syncingName: string;
@@ -64,11 +64,11 @@ export interface CardState {
   syncTotal: number;
   syncDone: number;
   syncTotalCount: number;
-  /** The user wants no more files during this connection. */
+  /** The user has stopped the transfers for this connection. */
   syncSuppressed: boolean;
   brake: Brake;
   refreshState: '' | 'doing' | 'done';
-  /** Imports that were spoken with the voice key, by their id. */
+  /** The import ids of voice notes. */
   noteImports: { [importId: string]: true };
   notesReadAt: number;
 
@@ -76,7 +76,7 @@ export interface CardState {
   realtimeReceived: number;
   interruptedName: string;
   interruptedBytes: number;
-  /** The phone records itself: the words of the card's stream are left to its minutes. */
+  /** No captions for this stream, for the phone has made a recording of its own. */
   liveSuppressed: boolean;
   liveFinal: string;
   livePartial: string;
@@ -86,48 +86,58 @@ export interface CardState {
   transErr: string;
 
   devicePane: '' | 'keys' | 'storage' | 'trans';
-  /** A transfer that has begun since lies over the pane until it ends, or until the user opens one again. */
+  /** A running transfer is shown in place of the pane, until it ends or the user opens a pane again. */
   paneCovered: boolean;
 }
 
-export const NO_LIVE_TEXT = { liveFinal: '', livePartial: '', liveErr: '', transPairs: [], transPartial: '', transErr: '' } satisfies Partial<CardState>;
+export const NO_LIVE_TEXT = {
+  liveFinal: '',
+  livePartial: '',
+  liveErr: '',
+  transPairs: [],
+  transPartial: '',
+  transErr: '',
+} satisfies Partial<CardState>;
 
 export const initialState = (): CardState => ({
   state: 'idle', error: '', ignoreStaleError: false, btOff: false,
   paired: null, battery: null, storage: null, firmware: null, serialNumber: null,
-  scanPhase: '', scanStarting: false, devices: [], suppressDevices: false, connecting: '', connectFailed: '', justConnected: false, showGuide: false,
+  scanPhase: '', scanStarting: false, devices: [], suppressDevices: false,
+  connecting: '', connectFailed: '', justConnected: false, showGuide: false,
   reconnecting: false, reconnectStep: 0, reconnectGaveUp: false, bootReconnectTried: false, manualDisconnect: false,
-  entries: [], others: [], filesRead: false, skippedRecording: 0, syncing: false, syncingName: '', syncReceived: 0, syncTotal: 0, syncDone: 0, syncTotalCount: 0,
+  entries: [], others: [], filesRead: false, skippedRecording: 0,
+  syncing: false, syncingName: '', syncReceived: 0, syncTotal: 0, syncDone: 0, syncTotalCount: 0,
   syncSuppressed: false, brake: newBrake(), refreshState: '', noteImports: {}, notesReadAt: 0,
   realtimeName: '', realtimeReceived: 0, interruptedName: '', interruptedBytes: 0, liveSuppressed: false, ...NO_LIVE_TEXT,
   devicePane: '', paneCovered: false,
 });
 
 let state = initialState();
-let announced = false;
+let willAnnounce = false;
 
 export const card = (): Readonly<CardState> => state;
 
-/** The one way in which it changes. Changes of one moment are announced together. */
+/** Changes the state. All changes of one turn are announced together. */
 export function changeCard(change: Partial<CardState>): void {
   state = { ...state, ...change };
-  if (announced) return;
-  announced = true;
+  if (willAnnounce) return;
+  willAnnounce = true;
   queueMicrotask(() => {
-    announced = false;
+    willAnnounce = false;
     emit('card-changed');
     document.dispatchEvent(new CustomEvent('kx:pen-change'));
   });
 }
 
 export const unsynced = ({ entries }: Pick<CardState, 'entries'>) => entries.filter(({ synced }) => !synced);
-/** What may be fetched by itself. */
-export const ownUnsynced = (card: Pick<CardState, 'entries' | 'others'>) => unsynced(card).filter(({ name }) => !card.others.includes(name));
-/** Also true for what was asked for before the page was started anew: the shell goes on with it. */
+/** The files to fetch automatically. */
+export const ownUnsynced = (card: Pick<CardState, 'entries' | 'others'>) =>
+  unsynced(card).filter(({ name }) => !card.others.includes(name));
+/** True for a transfer of this page, or of an earlier one, which the shell continues. */
 export const isFetching = ({ syncing, syncingName }: Pick<CardState, 'syncing' | 'syncingName'>) => syncing || syncingName !== '';
-/** What it records or gives at this moment is for whoever had it before. */
+/** The card is recording or transferring, perhaps for its last user. */
 export const isAtWork = (card: CardState) => card.skippedRecording > 0 || card.realtimeName !== '' || isFetching(card);
 export const liveText = ({ liveFinal, livePartial }: CardState = state) => liveFinal + livePartial;
 
-/** The card streams 80 bytes for every 20 ms of sound. */
+/** The length of streamed sound: 80 bytes for 20 ms. */
 export const streamedMs = (bytes: number) => Math.floor(bytes / 80) * 20;

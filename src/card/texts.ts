@@ -1,6 +1,6 @@
 import { fmtPosition, fmtTime } from '../core';
 
-/** Why a file waits until somebody asks for it. */
+/** The reason why a file of another user isn't fetched automatically. */
 export const OTHERS = '还没归到你的账号 · 不自动同步';
 
 /** 12 MB, 0.5 MB */
@@ -22,7 +22,7 @@ export function whenText(ms: number | undefined): string {
   return `${day} ${fmtTime(date)}`;
 }
 
-export function signalWord(rssi: number | undefined): string {
+export function signalText(rssi: number | undefined): string {
   if (!rssi || rssi < -80) return '信号弱';
   return rssi >= -60 ? '信号强' : '信号一般';
 }

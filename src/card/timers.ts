@@ -2,7 +2,7 @@ type Timer = 'hint' | 'connect' | 'hold' | 'refresh' | 'reconnect' | 'poll' | 's
 
 const running = new Map<Timer, ReturnType<typeof setTimeout>>();
 
-/** One of each kind runs at a time; a new one takes the place of the old. */
+/** Starts a timer, which replaces a running one of the same name. */
 export function after(ms: number, timer: Timer, run: () => void): void {
   stop(timer);
   running.set(timer, setTimeout(() => {

@@ -5,7 +5,7 @@ import { openDevicePage } from './entry';
 import { card } from './state';
 import './top-entry.css';
 
-/** The card's place in the top bar of the recordings: its picture where the tab's mark is, its name beside the title. */
+/** The card in the top bar of the list of recordings: an icon in place of the logo, and the card's name beside the title. */
 export function installTopEntry(): void {
   const bar = $('.phone-topbar')!;
   const picture = document.createElement('span');
@@ -38,8 +38,10 @@ const thumbnail = () => html`<button
 function besideTitle() {
   const { paired, realtimeName, state } = card();
   if (!paired) {
-    return html`<button type="button" id="kx-pen-add" class="kx-pen-add" aria-label="添加录音卡片" @click=${() => openDevicePage({ autoScan: true })}>＋ 设备</button>`;
+    return html`<button type="button" id="kx-pen-add" class="kx-pen-add" aria-label="添加录音卡片"
+      @click=${() => openDevicePage({ autoScan: true })}>＋ 设备</button>`;
   }
   const condition = realtimeName ? '· 录制中' : state === 'ready' ? '' : '· 未连接';
-  return html`<span id="kx-pen-topsub" class="kx-pen-topsub"><b>${paired.name || UNNAMED}</b>${condition ? html`<span>${condition}</span>` : nothing}</span>`;
+  const name = html`<b>${paired.name || UNNAMED}</b>`;
+  return html`<span id="kx-pen-topsub" class="kx-pen-topsub">${name}${condition ? html`<span>${condition}</span>` : nothing}</span>`;
 }

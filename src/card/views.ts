@@ -14,11 +14,11 @@ import { openRename } from './rename-sheet';
 import { settings } from './settings';
 import { changeCard, isFetching, ownUnsynced, unsynced, type CardState } from './state';
 import { isSpent } from './sync-brake';
-import { mb, mmss, OTHERS, signalWord, whenText } from './texts';
+import { mb, mmss, OTHERS, signalText, whenText } from './texts';
 
 type View = (card: CardState) => TemplateResult;
 
-/** What the device page shows. The first that applies wins; nothing else decides it. */
+/** Chooses the view of the device page: the first that applies. */
 export function viewOf(card: CardState): View {
   const { syncing, devicePane, paneCovered, showGuide, justConnected, state, connectFailed, btOff, devices, paired, scanPhase } = card;
   if (syncing && (paneCovered || !devicePane)) return viewSyncing;
@@ -28,7 +28,7 @@ export function viewOf(card: CardState): View {
   if (state === 'ready') return viewConnected;
   if (connectFailed && (scanPhase || !paired)) return viewConnectFailed;
   if (btOff) return viewBluetoothOff;
-  // A card that has only lost its link is not looked for among others.
+  // A paired card that is only disconnected isn't offered in a list.
   if (devices.length > 0 && (!paired || scanPhase)) return viewDeviceList;
   if (scanPhase) return { searching: viewSearching, hinting: viewHinting, paused: viewPaused }[scanPhase];
   return paired ? viewPairedIdle : viewNoDevice;
@@ -36,7 +36,8 @@ export function viewOf(card: CardState): View {
 
 // Pieces
 
-const status = (title: string, sub = '') => html`<div class="kx-pen-state" role="status"><h2>${title}</h2>${sub ? html`<span>${sub}</span>` : nothing}</div>`;
+const status = (title: string, sub = '') =>
+  html`<div class="kx-pen-state" role="status"><h2>${title}</h2>${sub ? html`<span>${sub}</span>` : nothing}</div>`;
 
 const button = (label: string, act: string, run: () => unknown, look = 'primary') =>
   html`<button type="button" class="button wide ${look}" data-act=${act} @click=${run}>${label}</button>`;
@@ -58,15 +59,16 @@ interface RowOptions {
   act?: string;
   run?: () => unknown;
   sub?: unknown;
-  /** Set for a switch. */
+  /** The state of a switch; absent for other rows. */
   on?: boolean;
 }
 
-/** A line of the settings: plain, one that leads on, or a switch. */
+/** A row of the settings: plain text, a button that opens something, or a switch. */
 function row(label: string, value: string, { act, run, sub, on }: RowOptions = {}): TemplateResult {
   const texts = html`<span class="lab">${label}${sub ? html`<small>${sub}</small>` : nothing}</span>`;
   if (on !== undefined) {
-    return html`<button type="button" class="r" role="switch" aria-checked=${on} data-act=${act} @click=${run}>${texts}<span class="switch"></span></button>`;
+    return html`<button type="button" class="r" role="switch" aria-checked=${on} data-act=${act}
+      @click=${run}>${texts}<span class="switch"></span></button>`;
   }
   const content = html`${texts}${value ? html`<span class="val">${value}</span>` : nothing}`;
   return act
@@ -100,18 +102,18 @@ function deviceItem({ connecting, paired }: CardState, { address, name, rssi }: 
   return html`<button type="button" class="kx-pen-item" data-act="pick" data-addr=${address} @click=${() => connect(address)}>
     <span class="lab">
       <b><bdi>${name || UNNAMED}</bdi>${paired?.address === address ? html`<span class="tag g">已配对</span>` : nothing}</b>
-      <small>${isPicked ? '正在连接…' : signalWord(rssi)}</small>
+      <small>${isPicked ? '正在连接…' : signalText(rssi)}</small>
     </span>
     ${isPicked ? spinner() : html`<span class="tag b">${tail}</span>`}
   </button>`;
 }
 
-const WHY_NOT = '可能被其他设备连着，或太远';
+const FAILED_HINT = '可能被其他设备连着，或太远';
 
 const viewConnectFailed: View = (card) => {
   const { devices, connectFailed: address, paired } = card;
   const device = devices.find((found) => found.address === address) ?? { address, name: paired?.name, rssi: -70 };
-  return html`${status('连接失败', WHY_NOT)}<div class="kx-pen-list">${deviceItem(card, device, '重试')}</div>`;
+  return html`${status('连接失败', FAILED_HINT)}<div class="kx-pen-list">${deviceItem(card, device, '重试')}</div>`;
 };
 
 const viewBluetoothOff: View = () => html`
@@ -137,7 +139,8 @@ const viewSyncing: View = (card) => knownCard(card, { on: true, label: '同步�
 
 const viewJustConnected: View = (card) => {
   const waiting = unsynced(card).length;
-  return knownCard(card, { on: true, label: '已连接', sub: card.entries.length === 0 ? '读取中…' : waiting ? `待同步 ${waiting} 段` : '已全部同步' });
+  const sub = card.entries.length === 0 ? '读取中…' : waiting ? `待同步 ${waiting} 段` : '已全部同步';
+  return knownCard(card, { on: true, label: '已连接', sub });
 };
 
 const viewConnected: View = (card) => {
@@ -157,7 +160,7 @@ const viewPairedIdle: View = (card) => {
     on: false,
     label: card.reconnecting ? '正在重连' : '未连接',
     sub: `${last ? `上次 ${last} · ` : ''}卡片仍可录音`,
-    note: card.connectFailed ? `连接失败，${WHY_NOT}` : '',
+    note: card.connectFailed ? `连接失败，${FAILED_HINT}` : '',
   });
 };
 
@@ -172,7 +175,7 @@ const knownCard = (card: CardState, { note, ...condition }: Condition) => html`
   ${deviceCard(card, condition)}${note ? html`<p class="kx-pen-tip">${note}</p>` : nothing}${settingRows(card)}${foot(mainAction(card))}
 `;
 
-const FACES = { '': () => icon('retry'), doing: () => '…', done: () => icon('check') };
+const REFRESH_ICONS = { '': () => icon('retry'), doing: () => '…', done: () => icon('check') };
 
 function deviceCard(card: CardState, { on, label, sub }: Condition): TemplateResult {
   const { paired, refreshState } = card;
@@ -180,23 +183,32 @@ function deviceCard(card: CardState, { on, label, sub }: Condition): TemplateRes
   const model = settings.modelOf(paired?.address);
   return html`<section class="card kx-pen-card2">
     <div class="tx">
-      <button type="button" class="name" data-act="rename" aria-label="设备名称：${name}，点按修改" @click=${openRename}><bdi>${name}</bdi>${icon('edit')}</button>
+      <button type="button" class="name" data-act="rename" aria-label="设备名称：${name}，点按修改"
+        @click=${openRename}><bdi>${name}</bdi>${icon('edit')}</button>
       ${model && model !== name ? html`<small class="kx-pen-model">${model}</small>` : nothing}
       <p class="line">
         <span class="pill ${on ? 'on' : ''}">${label}</span>
-        ${!sub ? nothing : on ? html`<button type="button" class="kx-pen-sublink" data-act="storage" @click=${() => openPane('storage')}>${sub}${iconInText('forward')}</button>` : html`<span class="sub">${sub}</span>`}
+        ${sub ? subtitle(sub, on) : nothing}
       </p>
     </div>
     <div class="side">
       <div class="tools">
-        <button type="button" class="icon-button" data-act="keys" aria-label="按键说明" @click=${() => openPane('keys')}>${icon('info')}</button>
-        <button type="button" class="icon-button" data-act="refresh" aria-label="刷新" @click=${refresh}>${FACES[refreshState]()}</button>
+        <button type="button" class="icon-button" data-act="keys" aria-label="按键说明"
+          @click=${() => openPane('keys')}>${icon('info')}</button>
+        <button type="button" class="icon-button" data-act="refresh" aria-label="刷新"
+          @click=${refresh}>${REFRESH_ICONS[refreshState]()}</button>
       </div>
       ${cardArt()}
     </div>
     ${on ? syncLine(card) : nothing}
   </section>`;
 }
+
+const subtitle = (text: string, isLink: boolean) =>
+  isLink
+    ? html`<button type="button" class="kx-pen-sublink" data-act="storage"
+        @click=${() => openPane('storage')}>${text}${iconInText('forward')}</button>`
+    : html`<span class="sub">${text}</span>`;
 
 function syncLine(card: CardState): TemplateResult | typeof nothing {
   const { syncReceived, syncTotal, syncDone, syncTotalCount: count, syncSuppressed, brake, state, error } = card;
@@ -228,27 +240,37 @@ function settingRows(card: CardState): TemplateResult {
     versions && row('固件与序列号', versions),
   ].filter(Boolean);
   const subtitles = settings.subtitles();
-  const words = !settings.liveWords() ? '已关闭' : subtitles ? languageName(subtitles) : '仅转写';
+  const captions = !settings.captions() ? '已关闭' : subtitles ? languageName(subtitles) : '仅转写';
   const reconnects = settings.reconnects();
   return html`
     ${capabilities.length > 0 ? rows(capabilities) : nothing}
     ${rows(
-      row('转写与翻译', words, { act: 'trans', run: () => openPane('trans') }),
-      row('自动重新连接', '', { act: 'toggle-auto', run: () => setReconnects(!reconnects), sub: html`<b>仅 App 打开时</b>`, on: reconnects }),
+      row('转写与翻译', captions, { act: 'trans', run: () => openPane('trans') }),
+      row('自动重新连接', '', {
+        act: 'toggle-auto',
+        run: () => setReconnects(!reconnects),
+        sub: html`<b>仅 App 打开时</b>`,
+        on: reconnects,
+      }),
     )}
   `;
 }
 
-function mainAction({ syncing, syncSuppressed, state, connecting, reconnecting, reconnectGaveUp, paired }: CardState): TemplateResult {
+function mainAction(card: CardState): TemplateResult {
+  const { syncing, syncSuppressed, state, connecting, reconnecting, reconnectGaveUp, paired } = card;
   const main = () => {
-    if (syncing) return html`<button type="button" class="button wide primary" data-act="stop-sync" ?disabled=${syncSuppressed} @click=${() => changeCard({ syncSuppressed: true })}>停止同步</button>`;
+    if (syncing) {
+      return html`<button type="button" class="button wide primary" data-act="stop-sync" ?disabled=${syncSuppressed}
+        @click=${() => changeCard({ syncSuppressed: true })}>停止同步</button>`;
+    }
     if (state === 'ready') return button('断开连接', 'disconnect', disconnect, '');
     if (connecting) return html`<button type="button" class="button wide primary" disabled>连接中…</button>`;
     if (reconnecting) return button('停止重连', 'stop-reconnect', giveUpReconnect);
     return reconnectGaveUp ? button('搜索设备', 'scan', search) : button('重新连接', 'reconnect', reconnect);
   };
   const unbind = () => html`<p class="kx-pen-forget">
-    <button type="button" class="kx-pen-forgetlink" data-act=${syncing ? nothing : 'forget'} ?disabled=${syncing} @click=${askToForget}>解除绑定</button>
+    <button type="button" class="kx-pen-forgetlink" data-act=${syncing ? nothing : 'forget'} ?disabled=${syncing}
+      @click=${askToForget}>解除绑定</button>
     <span>${syncing ? '同步中不可用' : '解除后其他设备可连接'}</span>
   </p>`;
   return html`${main()}${paired ? unbind() : nothing}`;
@@ -273,7 +295,8 @@ const viewStorage: View = ({ entries }) => html`
     ? html`<p class="kx-pen-tip">连接后才能读取</p>`
     : html`<div class="kx-pen-list">
           ${repeat(entries, ({ name }) => name, ({ durationMs, size, synced }) => html`<div class="kx-pen-item">
-            <span class="lab"><b>${mmss(durationMs)}</b><small>${mb(size)}</small></span><span class="tag ${synced ? 'g' : 'b'}">${synced ? '已同步' : '待同步'}</span>
+            <span class="lab"><b>${mmss(durationMs)}</b><small>${mb(size)}</small></span>
+            <span class="tag ${synced ? 'g' : 'b'}">${synced ? '已同步' : '待同步'}</span>
           </div>`)}
         </div>
         ${small('卡片上的内容需在设备上清理')}`}
@@ -281,12 +304,17 @@ const viewStorage: View = ({ entries }) => html`
 `;
 
 const viewTrans: View = () => {
-  const words = settings.liveWords();
+  const hasCaptions = settings.captions();
   const subtitles = settings.subtitles();
   return html`
     ${status('转写与翻译')}
     <h2 class="kx-pen-grp">转写</h2>
-    ${rows(row('实时转写', '', { act: 'toggle-asr', run: () => live.setWords(!words), sub: '录音时同步出字', on: words }))}
+    ${rows(row('实时转写', '', {
+      act: 'toggle-asr',
+      run: () => live.setCaptions(!hasCaptions),
+      sub: '录音时同步出字',
+      on: hasCaptions,
+    }))}
     <p class="kx-pen-tip">关闭后仍录音同步，录完出转写</p>
     <h2 class="kx-pen-grp">翻译</h2>
     ${rows(row('实时翻译', subtitles ? languageName(subtitles) : '关', { act: 'trans-lang', run: chooseSubtitles }))}
