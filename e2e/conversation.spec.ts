@@ -3,7 +3,9 @@ import { silence } from '../local/service/silence';
 import { dropSockets, openSockets, speech } from '../local/service/sockets';
 import { sentenceOf } from '../local/service/tones';
 import { expect, test } from './site';
-import { giveVoice, speak } from './voice';
+import { talkCopied } from './talk-copy';
+import { settle } from './timing';
+import { giveVoice, reachWord, speak } from './voice';
 
 test.afterEach(() => speech.calm());
 
@@ -101,7 +103,7 @@ test('a conversation through ten cuts keeps every word once, and is saved as it 
     await press(side);
     if (turn === 0) await expect(page.locator('.hears')).toBeVisible();
     const speaking = speak(page, words);
-    await page.waitForTimeout(700);
+    await reachWord(page, 3);
     dropSockets();
     await speaking;
     await release();
@@ -263,6 +265,7 @@ test('what was taken back isn’t saved, though the page is killed afterwards', 
 test('killed before the service could hear anything, a page has kept the sound', async ({ page, person, site }) => {
   Object.assign(speech, { tones: true, openingMs: 60_000 });
   await giveVoice(page);
+  await page.clock.install();
   await person.open();
   const { begin, press, release } = await openConversation(page);
   await begin();
@@ -270,8 +273,7 @@ test('killed before the service could hear anything, a page has kept the sound',
   await press('them');
   await speak(page, [4, 5, 6]);
   await release();
-  // The copy on the device follows every two seconds.
-  await page.waitForTimeout(2500);
+  await talkCopied(page);
   speech.openingMs = 0;
   await page.reload();
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text }) => text))).toEqual([['一二三', 'four five six']]);
@@ -326,7 +328,7 @@ test('left before the service has answered, a conversation still gets its last w
 });
 
 test('the last words of one conversation don’t silence the next one', async ({ page, person, site }) => {
-  Object.assign(speech, { tones: true, finalMs: 4500 });
+  Object.assign(speech, { tones: true, finalMs: 4500, keeps: true });
   await giveVoice(page);
   // Whatever is read aloud takes its time.
   await page.route('**/translate/tts', (route) => route.fulfill({ contentType: 'audio/wav', body: silence(10) }));
@@ -335,7 +337,7 @@ test('the last words of one conversation don’t silence the next one', async ({
   await first.begin();
   await first.release();
   await page.goBack();
-  await page.waitForTimeout(300);
+  await expect.poll(() => speech.heard.at(-1)!.finished).toBe(true);
   speech.finalMs = 0;
   const second = await openConversation(page);
   await second.begin();
@@ -344,6 +346,6 @@ test('the last words of one conversation don’t silence the next one', async ({
   await expect(speaks).toBeVisible();
   expect(site.service.shownRecords(person.phone)).toHaveLength(0);
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
-  await page.waitForTimeout(300);
+  await settle(page);
   await expect(speaks).toBeVisible();
 });

@@ -17,6 +17,9 @@ export async function reach(page: Page, seconds: number): Promise<void> {
   await page.waitForFunction((wanted) => Number(document.querySelector('.phone-rectimer')!.textContent!.slice(-2)) >= wanted, seconds);
 }
 
+/** Lets the recorder hear something for so long. Sound has a time of its own, which no clock of the page moves. */
+export const hear = (page: Page, ms: number): Promise<void> => page.waitForTimeout(ms);
+
 /** What the app does by itself a little after its start. */
 export async function recover(page: Page): Promise<void> {
   await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);

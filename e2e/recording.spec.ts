@@ -1,7 +1,8 @@
 import type { Page } from '@playwright/test';
-import { control, reach, record, rows } from './recorder';
+import { control, reach, record, recover, rows } from './recorder';
 import { expect, test } from './site';
 import { lengthOf, soundsOf } from './sound';
+import { settle } from './timing';
 
 // Recording takes the time that it takes, also on a busy machine.
 test.setTimeout(60_000);
@@ -13,6 +14,7 @@ async function sendQueued(page: Page): Promise<void> {
 }
 
 test('a recording arrives with its marks, its words and its length without the pause', async ({ page, person, site }) => {
+  await page.clock.install();
   await person.open();
   const started = Date.now();
   await record(page, 2);
@@ -20,7 +22,7 @@ test('a recording arrives with its marks, its words and its length without the p
   await expect(page.getByText(/已标记 00:0\d/)).toBeVisible();
   await control(page, 'pause').tap();
   const pausedAt = Date.now();
-  await page.waitForTimeout(1500);
+  await page.clock.runFor(20_000);
   await control(page, 'done').tap();
   await expect(page.locator('[data-proto-state="rec"]')).toBeVisible();
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
@@ -40,14 +42,18 @@ test('a lost microphone keeps what was said until then; Done sends it', async ({
       return microphone;
     };
   });
+  await page.clock.install();
   await person.open();
+  const started = Date.now();
   await record(page, 2);
   await page.evaluate(() => dispatchEvent(new Event('pull-the-plug')));
   await expect(page.getByText('录音中断，请检查麦克风权限')).toBeVisible();
-  await page.waitForTimeout(2500);
+  const endedAt = Date.now();
+  await page.clock.runFor(20_000);
+  await settle(page);
   expect(site.service.shownRecords(person.phone)).toHaveLength(0);
   await control(page, 'done').tap();
-  await expect.poll(() => site.service.shownRecords(person.phone)[0]?.duration_sec).toBeLessThan(4);
+  await expect.poll(() => site.service.shownRecords(person.phone)[0]?.duration_sec).toBeLessThan((endedAt - started) / 1000);
 });
 
 test('a microphone that a call has taken is not called forbidden', async ({ page, person }) => {
@@ -57,12 +63,14 @@ test('a microphone that a call has taken is not called forbidden', async ({ page
     addEventListener('hung-up', () => (inCall = false));
     navigator.mediaDevices.getUserMedia = async (wanted) => (inCall ? Promise.reject(new DOMException('in use', 'NotReadableError')) : open(wanted));
   });
+  await page.clock.install();
   await person.open();
   await page.locator('.phone-recbtn').tap();
   await expect(page.getByText('麦克风可能正被其他应用占用')).toBeVisible();
   await page.getByRole('button', { name: '关闭' }).tap();
   await page.evaluate(() => dispatchEvent(new Event('hung-up')));
-  await page.waitForTimeout(400);
+  // Sooner, it is the second tap of a double one.
+  await page.clock.runFor(400);
   await record(page, 1);
 });
 
@@ -70,13 +78,17 @@ test('the clock begins with the sound, however long the recorder needs for that'
   await page.addInitScript(() => {
     const { start } = MediaRecorder.prototype;
     MediaRecorder.prototype.start = function (slice) {
-      setTimeout(() => start.call(this, slice), 1500);
+      document.documentElement.dataset.recorder = 'starting';
+      addEventListener('sound', () => start.call(this, slice), { once: true });
     };
   });
+  await page.clock.install();
   await person.open();
   await page.locator('.phone-recbtn').tap();
-  await page.waitForTimeout(800);
+  await expect(page.locator('[data-recorder=starting]')).toBeAttached();
+  await page.clock.runFor(1500);
   await expect(page.getByText('录音中', { exact: true })).toBeHidden();
+  await page.evaluate(() => dispatchEvent(new Event('sound')));
   await reach(page, 3);
   await control(page, 'done').tap();
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
@@ -92,7 +104,7 @@ test('a restart that is due waits for whoever is being asked for the microphone'
   });
   await page.locator('.phone-recbtn').tap();
   await page.evaluate(() => window.dispatchEvent(new StorageEvent('storage', { key: 'kestro_user', newValue: '{"id":"other"}' })));
-  await page.waitForTimeout(300);
+  await settle(page);
   await page.evaluate(() => dispatchEvent(new Event('granted')));
   await expect(control(page, 'done')).toBeVisible();
 });
@@ -233,9 +245,10 @@ test('a page killed while recording loses at most two seconds; one that still re
   // Another page of the app must not take the running recording for an abandoned one.
   const other = await context.newPage();
   await other.goto('/odalen/app/');
-  await other.waitForTimeout(3500);
+  await recover(other);
   expect(await other.evaluate(async () => (await window.__kxOfflineSummary()).items)).toEqual([]);
   await other.close();
+  await reach(page, 5);
   await page.evaluate(() => dispatchEvent(new Event('room')));
   await expect.poll(async () => (await page.evaluate(unsaved)).seconds).toBeLessThan(1.5);
 
@@ -323,6 +336,7 @@ test('a recording stays with whoever made it when the account changes', async ({
 
 test('keys go on from the heading when a recording ends in the list, and from that of the list when its row goes', async ({ page, person, site }) => {
   site.service.faults.add({ path: 'records', method: 'POST', status: 400, body: '{"ok":false,"error":{"code":"TOO_LONG","message":"单条时长上限 300 分钟"}}' });
+  await page.clock.install();
   await person.open();
   await record(page, 2);
   await page.goBack();
@@ -330,7 +344,7 @@ test('keys go on from the heading when a recording ends in the list, and from th
   await page.getByRole('button', { name: '完成' }).press('Enter');
   await expect(page.getByRole('dialog')).toBeVisible();
   // Right after Done another press counts as part of a double one.
-  await page.waitForTimeout(500);
+  await page.clock.runFor(500);
   await page.getByRole('button', { name: '知道了' }).press('Enter');
   await expect(heading).toBeFocused();
   await page.getByRole('button', { name: '删除本机录音' }).press('Enter');
@@ -361,7 +375,8 @@ test.describe('quick hands', () => {
       test.setTimeout(180_000);
       await page.addInitScript(countOpenThings);
       await person.open();
-      await page.waitForTimeout(500);
+      // The last of what starts after the first screen.
+      await page.waitForFunction(() => 'kxTxHero' in window);
       const before = await page.evaluate(() => window.openThings());
       const finished = await page.evaluate(playRandomly, seed);
       await expect.poll(() => site.service.shownRecords(person.phone).length, { timeout: 20_000 }).toBe(finished);

@@ -1,11 +1,14 @@
 import type { Page } from '@playwright/test';
 import { dropSockets, speech } from '../local/service/sockets';
 import { expect, test } from './site';
+import { talkCopied } from './talk-copy';
+import { gate, settle } from './timing';
 import { giveVoice, speak } from './voice';
 
 test.beforeEach(async ({ page, person }) => {
   speech.tones = true;
   await giveVoice(page);
+  await page.clock.install();
   await person.open();
   await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
   await page.getByRole('button', { name: '同声传译' }).tap();
@@ -128,7 +131,7 @@ test('a lecture that was saved isn’t saved again by an app that was killed bef
   }, onDisk);
   await page.goto(address);
   await expect.poll(kept).toBeNull();
-  await page.waitForTimeout(1000);
+  await settle(page);
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
@@ -137,8 +140,7 @@ test('what was said in an outage is heard later, though the page was killed befo
   speech.openingMs = 60_000;
   dropSockets();
   await speak(page, [5, 6, 7]);
-  // The copy on the device follows every two seconds.
-  await page.waitForTimeout(2500);
+  await talkCopied(page);
   speech.openingMs = 0;
   await page.reload();
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text, trans }) => [text, trans]))).toEqual([
@@ -151,7 +153,7 @@ test('what was said in an outage waits for the network, however long ago it was 
   speech.openingMs = 60_000;
   dropSockets();
   await speak(page, [5, 6, 7]);
-  await page.waitForTimeout(2500);
+  await talkCopied(page);
   const address = page.url();
   await page.goto('/odalen/manifest.json');
   await page.evaluate(async () => {
@@ -169,7 +171,6 @@ test('what was said in an outage waits for the network, however long ago it was 
     await new Promise((resolve) => (store.transaction.oncomplete = resolve));
   });
   await page.route('**/translate-sessions**', (route) => route.abort());
-  await page.clock.install();
   await page.goto(address);
   await expect.poll(() => isSaving(page)).toBe(true);
   await expect(async () => {
@@ -194,7 +195,8 @@ test('left for the list of talks while its last words are awaited, a lecture is 
   await expect(page.locator('#od-rc-count')).toHaveText('共 1 条');
   const records = () => site.service.shownRecords(person.phone).length;
   await expect.poll(records).toBe(1);
-  await page.waitForTimeout(3000);
+  await page.clock.runFor(5000);
+  await settle(page);
   expect(records()).toBe(1);
 });
 
@@ -233,7 +235,7 @@ test('what was said into a line that had died without a word is heard once the n
   await expect(page.locator('#od-ls-flow')).toBeVisible();
   await speak(page, [5, 6, 7]);
   await page.getByRole('button', { name: '结束' }).tap();
-  await page.waitForTimeout(8000);
+  await page.clock.runFor(8000);
   await context.setOffline(false);
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text).sort()).toEqual(['five six seven', 'one two three four']);
 });
@@ -304,8 +306,9 @@ test('a lecture that another window has saved meanwhile is not saved twice', asy
 });
 
 test('a lecture whose saving takes its time is saved once, whatever other windows do meanwhile', async ({ page, person, site, context }) => {
+  const line = gate();
   await page.route('**/translate-sessions', async (route) => {
-    if (route.request().method() === 'POST') await new Promise((resolve) => setTimeout(resolve, 2500));
+    if (route.request().method() === 'POST') await line.opened;
     await route.fallback();
   });
   const other = await context.newPage();
@@ -313,9 +316,12 @@ test('a lecture whose saving takes its time is saved once, whatever other window
   await page.bringToFront();
   await page.goBack();
   await other.goto('/odalen/app/');
+  await other.waitForFunction(() => 'kxTxHero' in window);
+  await settle(other);
+  line.open();
   // The list that was read before it was saved learns of it.
   await expect(page.getByText('已存纪要')).toBeVisible();
-  await other.waitForTimeout(1000);
+  await settle(other);
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
@@ -330,7 +336,7 @@ test('a lecture that goes on in another window is not taken for a lost one', asy
   await page.bringToFront();
   await page.goBack();
   await expect(page.getByText('已存纪要')).toBeVisible();
-  await page.waitForTimeout(1000);
+  await settle(page);
   const texts = () => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text).sort();
   expect(texts()).toEqual(['one two three four']);
   await other.bringToFront();
@@ -349,7 +355,9 @@ test('a lecture never goes to somebody who signs in meanwhile; it waits for whoe
   const restarted = page.waitForEvent('load');
   await signIn(somebody);
   await restarted;
-  await page.waitForTimeout(1500);
+  await page.waitForFunction(() => 'kxTxHero' in window);
+  await page.clock.runFor(5000);
+  await settle(page);
   expect(service.shownRecords(somebody)).toEqual([]);
   await signIn(person.phone);
   await expect.poll(() => service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['one two three four']);

@@ -9,6 +9,7 @@ export async function giveVoice(page: Page): Promise<void> {
   await page.addInitScript(() => {
     let context: AudioContext | undefined;
     let microphone: MediaStreamAudioDestinationNode;
+    let beganAt = 0;
     const open = () => {
       if (context) return context;
       context = new AudioContext();
@@ -36,16 +37,30 @@ export async function giveVoice(page: Page): Promise<void> {
         const speaker = new AudioBufferSourceNode(context!, { buffer: sound });
         speaker.connect(microphone);
         speaker.start();
+        beganAt = context!.currentTime + breath / sampleRate;
         return new Promise((resolve) => speaker.addEventListener('ended', resolve));
       },
+      spokenMs: () => (context!.currentTime - beganAt) * 1000,
     });
   });
 }
 
-/** Resolves when the last word is said. */
-export function speak(page: Page, words: number[]): Promise<void> {
-  return page.evaluate(
-    ([tones, wordMs]) => (window as unknown as { speakTones(tones: number[], wordMs: number): Promise<void> }).speakTones(tones, wordMs),
-    [words.map(toneOf), WORD_MS] as const,
-  );
+interface Speaker {
+  speakTones(tones: number[], wordMs: number): Promise<void>;
+  /** How much has been said since the last beginning. */
+  spokenMs(): number;
 }
+
+const say = (page: Page, tones: number[], wordMs: number) =>
+  page.evaluate(([sounds, ms]) => (window as unknown as Speaker).speakTones(sounds, ms), [tones, wordMs] as const);
+
+/** Resolves when the last word is said. */
+export const speak = (page: Page, words: number[]): Promise<void> => say(page, words.map(toneOf), WORD_MS);
+
+/** Resolves while `speak` goes on, in the middle of this word. */
+export async function reachWord(page: Page, word: number): Promise<void> {
+  await page.waitForFunction((ms) => (window as unknown as Speaker).spokenMs() >= ms, (word - 0.5) * WORD_MS);
+}
+
+/** A pause of the speaker, by the time of the sound itself. */
+export const keepSilent = (page: Page, ms: number): Promise<void> => say(page, [0], ms);
