@@ -75,7 +75,7 @@ export class CaptionSession {
     if (this.capture.signal.aborted || !text || performance.now() - this.lastResultAt <= RECENT_MS) return false;
     const repeated = final && this.state.finalText.endsWith(text);
     this.take(repeated ? '' : text, final);
-    if (final && !repeated) this.speech?.forget(text);
+    if (final && !repeated) this.speech?.forget();
     return true;
   }
 
