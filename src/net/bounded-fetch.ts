@@ -4,10 +4,10 @@ import { isWork, KestroTimeoutError, requestMethod, requestTimeoutMs, requestUrl
 /** The platform's request function as it was before the request layer took its place. */
 const originalFetch: typeof fetch = window.fetch.bind(window);
 
-/** Why a read ends whose connection was that of the network before. */
+/** Abort reason of a read whose connection belonged to the previous network. */
 const NETWORK_IS_BACK = new TypeError('network');
 
-/** One request, bounded until its response head; its body only has to go on coming. */
+/** Sends one request with a time limit for the response head. The body has no total limit; it fails only when it stalls. */
 export async function boundedOriginalFetch(input: Input, init: KestroInit = {}, endsOnReturn = false): Promise<Response> {
   const { __kestroTimeoutMs: _, __kestroPauseMs, __kestroOnce: __, ...rest } = init;
   const limit = requestTimeoutMs(input, init);
@@ -22,7 +22,7 @@ export async function boundedOriginalFetch(input: Input, init: KestroInit = {}, 
   try {
     return unlessStill(await originalFetch(input, { ...rest, signal: own.signal }), __kestroPauseMs);
   } catch (error) {
-    // Older web views report any abort alike; the reason tells a time-out from the caller's own.
+    // Older web views throw the same AbortError for every abort: the signal's reason tells a time-out from the caller's abort.
     throw own.signal.aborted ? own.signal.reason : error;
   } finally {
     clearTimeout(timer);
@@ -33,7 +33,7 @@ export async function boundedOriginalFetch(input: Input, init: KestroInit = {}, 
 
 const RETRY_DELAY_MS = 120;
 
-/** Sent anew each time the network returns. */
+/** Repeats a read each time the network returns, because its old connection may hang. */
 async function readThrough(input: Input, init: KestroInit): Promise<Response> {
   for (;;) {
     try {
@@ -44,7 +44,7 @@ async function readThrough(input: Input, init: KestroInit): Promise<Response> {
   }
 }
 
-/** Reads are sent once more after a gateway error or a failure, unless their caller does so, and whenever the network returns; everything else has one try. */
+/** Reads are repeated once after a gateway error or a failure, unless their caller repeats them. Everything else has one try. */
 export async function fetchWithRetry(input: Input, init: KestroInit = {}): Promise<Response> {
   if (!['GET', 'HEAD', 'OPTIONS'].includes(requestMethod(input, init)) || isWork(requestUrl(input))) return boundedOriginalFetch(input, init);
   if (init.__kestroOnce) return readThrough(input, init);

@@ -1,13 +1,13 @@
 import { perUser } from './per-user';
 import { newKey, send, ServiceError, type SendOptions } from './service';
 
-/** Later, whoever asks for the same wants another one. */
+/** The same request after this time is meant as a new one. */
 const SAME_MS = 10 * 60_000;
 
-/** The keys of what was sent and hasn't been answered. */
+/** Idempotency keys of requests without an answer, by address and body. */
 const unansweredOf = perUser(() => new Map<string, string>());
 
-/** Has the service make something new. Sent again by an impatient hand, or because its answer was lost, the same is made once. */
+/** Creates something on the service. A repeated request (double tap, lost answer) has the same key, so only one is created. */
 export async function create<Data extends object>(address: string, body: object, options?: Omit<SendOptions, 'key'>): Promise<Data> {
   const unanswered = unansweredOf();
   const wish = address + JSON.stringify(body);

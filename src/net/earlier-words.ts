@@ -2,12 +2,12 @@ import { openDB, type DBSchema } from 'idb';
 import { loadItem, saveItem, storedKeys } from './storage';
 import { dataOwner } from './user-change';
 
-// Earlier versions stored what a user has written under plain names while that one was signed in, and one copy of all that.
+// Migration from earlier versions, which stored unsent texts under names without a user id, and one copy of all of them.
 
 const PLAIN = ['kx_mem_typed_v1', 'kx_unsaved_words', 'kx_vocab_changes', 'kx_unanswered '];
 const isPlain = (key: string) => PLAIN.some((name) => key.startsWith(name));
 
-/** Its user is in the name anyway, and yet it was put aside with the rest. */
+/** Profiles have the user id in their name already. */
 const PROFILE = 'kx_profile_x_';
 
 function placeNow(key: string, owner: string | undefined): string {
@@ -16,7 +16,7 @@ function placeNow(key: string, owner: string | undefined): string {
   return profile ? PROFILE + profile : key;
 }
 
-/** Another window may still run the earlier version: what is written in both stays. */
+/** Merges both entries: another window may still run the earlier version and write to the old name. */
 function both(kept: string | null, earlier: string): string {
   if (kept === null) return earlier;
   const [now, before] = [kept, earlier].map((text) => JSON.parse(text) as object);
@@ -30,18 +30,18 @@ export function moveToOwners(): void {
     if (place === key) continue;
     const text = loadItem(key)!;
     const words = both(loadItem(place), text);
-    // First: there may be no room for it twice. Its new name is longer, for which there may be none either.
+    // The old entry is removed first: storage may have no room for both. The longer new name may not fit either.
     saveItem(key, null);
     if (!saveItem(place, words)) saveItem(key, text);
   }
 }
 
 interface Copy {
-  /** Higher with each copy. */
+  /** Counts the copies. */
   at: number;
   owner: string;
   words: { [key: string]: string };
-  /** Missing where what was said in talks was left out. */
+  /** Missing in copies that left out the talks. */
   hasTalks?: true;
 }
 
@@ -50,10 +50,10 @@ interface Schema extends DBSchema {
 }
 
 const DATABASE = 'kx_words';
-/** Which copy `localStorage` knows of. */
+/** Number of the last copy that `localStorage` knows of. */
 const KNOWN = 'kx_words_at';
 
-/** The last copy of an earlier version, where it is newer than what is stored. */
+/** The last copy of an earlier version, if it is newer than `localStorage`. */
 export async function earlierCopy(): Promise<Map<string, string> | undefined> {
   const database = await openDB<Schema>(DATABASE, 1, { upgrade: (db) => void db.createObjectStore('copies') });
   const latest = await database.get('copies', 'latest');
@@ -66,7 +66,6 @@ export async function earlierCopy(): Promise<Map<string, string> | undefined> {
   return copy;
 }
 
-/** It has been taken over. */
 export function dropEarlierCopy(): void {
   indexedDB.deleteDatabase(DATABASE);
   saveItem(KNOWN, null);

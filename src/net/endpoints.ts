@@ -2,7 +2,7 @@ import { apiBase } from './api-base';
 import { FIRST_API, path, query } from './first-endpoints';
 import { loadItem } from './storage';
 
-/** A document's address comes from a model. */
+/** Document paths are written by a language model, so they are checked and encoded. */
 function documentPath(relative: string): string {
   const pieces = relative.split('/');
   if (pieces.includes('')) throw new Error('not a document');
@@ -46,18 +46,18 @@ export const API = {
   aggPerson: (name: string) => path('aggregates', 'person', name),
   aggTopic: (name: string) => path('aggregates', 'topic', name),
   aggMerge: path('aggregates', 'merge'),
-  /** `anew`: computed afresh, which can take minutes. */
+  /** `anew` has the service compute it again, which can take minutes. */
   aggInsight(days: 7 | 30, anew = false): string {
     const force = anew ? 1 : undefined;
     return days === 7 ? path('aggregates', 'personal-insight') + query({ window_days: 7, force }) : path('aggregates', 'monthly-report') + query({ force });
   },
-  /** The person is always named, if only as an empty one. */
+  /** `person` is always present, if need be empty. */
   timeTravel: (person?: string, topic?: string, days = 365) =>
     `${path('aggregates', 'time-travel')}?person=${encodeURIComponent(person ?? '')}${topic ? `&topic=${encodeURIComponent(topic)}` : ''}&window_days=${days}`,
 
   agentTools: path('agent', 'tools'),
   agentRuns: path('agent', 'runs'),
-  /** Those that belong to no recording have an empty one, which `query` would leave out. */
+  /** An empty `record_id` asks for runs without a recording; `query` would leave it out. */
   agentRunsOf: (recordId: string) => `${path('agent', 'runs')}?record_id=${encodeURIComponent(recordId)}`,
   agentRunStream: path('agent', 'runs', 'stream'),
   agentContinue: (id: string) => path('agent', 'runs', id, 'continue'),

@@ -3,7 +3,7 @@ import { newKey } from './service';
 import { beginWork } from './unrepeatable';
 import { withoutNulls } from './without-nulls';
 
-// Answers that the service streams while it works: server-sent events in the reply to a POST.
+// Streamed answers: server-sent events in the reply to a POST.
 
 export interface ToolCall {
   id: string;
@@ -19,7 +19,7 @@ export interface AgentRunSnapshot {
   pending_approvals?: unknown[];
 }
 
-/** Every event by name, with its data. */
+/** The data of each event, by its name. */
 export interface StreamEvents {
   run_created: { id: string; role?: string };
   /** The text of the previous turn is discarded. */
@@ -55,11 +55,11 @@ export class StreamRefused extends Error {
 
 export interface StreamOptions {
   signal?: AbortSignal;
-  /** Names a question in all its tries, so that the service answers it once. Each has one, as with `send`. */
+  /** The same in each try of a question, so that the service answers it once. */
   idempotencyKey?: string;
 }
 
-/** Asks for a streamed answer and gives its events as they come. Leaving the loop early drops the connection. */
+/** Requests a streamed answer and yields its events. Leaving the loop early closes the connection. */
 export async function* streamEvents(path: string, body: object, { signal, idempotencyKey = newKey() }: StreamOptions = {}): AsyncGenerator<StreamEvent> {
   const end = beginWork();
   try {
@@ -81,17 +81,17 @@ async function openStream(path: string, body: object, key: string, signal?: Abor
     signal,
   });
   if (!response.ok || !response.body) throw new StreamRefused(response.status, (await response.text()).slice(0, 200));
-  // The sign-in page of a hotel's network. It counts as what it is: a lost connection.
+  // A captive portal (hotel Wi-Fi) answers with its sign-in page: the same as no connection.
   if (response.headers.get('Content-Type')?.startsWith('text/html')) throw new TypeError('a page in place of a stream');
   return response.body;
 }
 
-/** Some gateways end lines the way of HTTP. */
+/** Some gateways write CRLF line ends. */
 const BLANK_LINE = /\r?\n\r?\n/;
 
 export async function* parseEvents(body: ReadableStream<Uint8Array>, signal?: AbortSignal): AsyncGenerator<StreamEvent> {
   const reader = body.getReader();
-  // The request layer hears the caller's signal only until the response head.
+  // The request layer follows the caller's signal only until the response head.
   const stop = () => void reader.cancel(signal?.reason).catch(() => undefined);
   signal?.addEventListener('abort', stop);
   const decoder = new TextDecoder();
@@ -116,7 +116,7 @@ export async function* parseEvents(body: ReadableStream<Uint8Array>, signal?: Ab
   }
 }
 
-/** One event; nothing for a comment, or for a block whose data is missing or no JSON. */
+/** Undefined for a comment, and for a block without valid JSON data. */
 function parseBlock(block: string): StreamEvent | undefined {
   let name = 'message';
   let data = '';

@@ -10,7 +10,7 @@ declare global {
   }
 }
 
-/** Only the service switches a capability on; until its flags are there, new ones stay off. */
+/** Feature flags come from the service. Until they have been read, new features are off. */
 export function featureEnabled(name: string, fallback = false): boolean {
   const flags = window.__KESTRO_FEATURES__;
   return Object.hasOwn(flags, name) ? flags[name] === true : fallback === true;

@@ -1,9 +1,9 @@
-/** Failures of what nobody has asked for. */
+/** Errors of prefetched modules, which the user isn't told of. */
 const unasked = new WeakSet<Error>();
 
 export const isUnasked = (failure: Error) => unasked.has(failure);
 
-/** Fetches a part before it is needed. One that can't be had now is fetched when it is opened; nobody is bothered. */
+/** Imports a module before it is needed. After a silent failure, it is imported again when it is opened. */
 export function fetchAhead<Part>(part: () => Promise<Part>): Promise<Part | undefined> {
   return part().catch((error: Error) => void unasked.add(error));
 }

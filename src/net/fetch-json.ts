@@ -12,11 +12,11 @@ export async function fetchJson(url: string, retries = 2, init?: RequestInit): P
       const response = await fetch(url, init);
       if (response.status < 500 || attempt >= retries) return response;
     } catch (error) {
-      // Whoever has waited for a silent line isn't made to wait all over again.
+      // No retry after a time-out: the user has waited long enough.
       if (attempt >= retries || init?.signal?.aborted || error instanceof KestroTimeoutError) throw error;
     }
     await new Promise((resolve) => setTimeout(resolve, 400 * (attempt + 1)));
-    // The next user never asks for what was this one's.
+    // Never repeat a request of the previous user.
     signal.throwIfAborted();
   }
 }

@@ -1,6 +1,6 @@
 import { API_PREFIX } from './settings';
 
-/** Each piece is encoded. "." and ".." stay what they are in an address, however they are written, so none is let in. */
+/** Joins encoded pieces. "." and ".." are refused: browsers resolve them even when they are encoded. */
 export function path(...pieces: string[]): string {
   if (pieces.some((piece) => piece === '..' || piece === '.')) throw new Error('not a path of the service');
   return API_PREFIX + pieces.map(encodeURIComponent).join('/');
@@ -11,7 +11,7 @@ export function query(values: { [name: string]: string | number | undefined }): 
   return given.length ? `?${given.map(([name, value]) => `${name}=${encodeURIComponent(String(value))}`).join('&')}` : '';
 }
 
-/** What the first screen asks for. The whole table, `API`, would make its file longer. */
+/** Addresses that the first screen needs; `API` has all of them, but would make the first bundle larger. */
 export const FIRST_API = {
   records: path('records'),
   record: (id: string) => path('records', id),

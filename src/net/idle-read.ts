@@ -2,7 +2,7 @@ import { KestroTimeoutError } from './timeouts';
 
 const STREAM_MS = 60_000;
 
-/** One read of a streamed body. A stream that stays silent for too long is dropped. */
+/** Reads one chunk of a body. Cancels the stream when nothing comes for `ms`. */
 export async function readWithIdleTimeout<Chunk>(reader: ReadableStreamDefaultReader<Chunk>, ms = STREAM_MS): Promise<ReadableStreamReadResult<Chunk>> {
   const limit = Math.max(1000, Number(ms) || STREAM_MS);
   let timer = 0;
@@ -19,8 +19,8 @@ export async function readWithIdleTimeout<Chunk>(reader: ReadableStreamDefaultRe
 const STANDSTILL_MS = 10_000;
 
 /**
- * The same response, whose body fails once it stands still: on a slow line it may take as long as it needs. What the
- * service streams while it works has pauses, and its reader a limit for them.
+ * The same response with a body that fails when it stalls for `ms`; a slow body may take as long as it needs. Event
+ * streams pause while the service works: `parseEvents` has a limit for them.
  */
 export function unlessStill(response: Response, ms = STANDSTILL_MS): Response {
   if (!response.body || response.headers.get('Content-Type')?.startsWith('text/event-stream')) return response;

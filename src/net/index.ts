@@ -38,7 +38,7 @@ declare global {
   }
 }
 
-/** Runs before any other module: from here on, a bare API path is all that a caller needs. */
+/** Runs before any other module. From then on, `fetch` takes bare API paths and adds origin, key and token. */
 export function installNetwork(): void {
   if (window.__KESTRIX_BOOTSTRAP_LOADED) return;
   window.__KESTRIX_BOOTSTRAP_LOADED = true;

@@ -1,15 +1,15 @@
-/** A list as the service sent it, without gaps. */
+/** The objects of a list from the service; an empty list for anything else. */
 export const listOf = <Entry extends object>(value: Entry[] | null | undefined): Entry[] =>
   Array.isArray(value) ? value.filter((entry) => entry && typeof entry === 'object') : [];
 
-/** The list that was asked for. An answer without it says nothing, and is none. */
+/** The list that was requested. A reply without the field is an error, not an empty list. */
 export function foundIn<Entry extends object>(value: Entry[] | null | undefined): Entry[] {
   if (value === undefined) throw new Error('no list');
   return listOf(value);
 }
 
-/** A number is what it reads like; anything else but a text says nothing. */
+/** A text or a number as text; anything else is empty. */
 export const asText = (value: unknown): string => (typeof value === 'number' ? String(value) : typeof value === 'string' ? value : '');
 
-/** The texts of a service's list of texts. */
+/** The non-empty texts of a list from the service. */
 export const textsOf = (value: unknown): string[] => (Array.isArray(value) ? value.filter((text) => typeof text === 'string' && text) : []);

@@ -6,20 +6,20 @@ export interface SocketMessage {
 export interface LostConnection {
   /** The socket's close code; "constructor" when there was no socket to close. */
   code: number | 'constructor';
-  /** How many attempts in a row this makes, and how long the next one waits. */
+  /** Number of failed attempts in a row, and the pause before the next one. */
   attempt: number;
   delayMs: number;
 }
 
 export interface LiveSocketOptions {
-  /** Asked anew at each attempt, so that a token renewed meanwhile is used. */
+  /** Called for each attempt, because the address carries the current token. */
   address(): Promise<string>;
   onOpen?(): void;
   /** The connection failed; its loss is reported next. */
   onError?(): void;
-  /** A JSON message; anything else is ignored. */
+  /** Called for JSON messages only. */
   onMessage(message: SocketMessage): void;
-  /** The connection ended without being asked to; the next attempt follows by itself. */
+  /** The connection was lost; the socket connects again after `delayMs`. */
   onLost?(lost: LostConnection): void;
   retryDelay?(attempt: number): number;
 }
@@ -29,19 +29,22 @@ export function growingDelay(attempt: number): number {
   return Math.min(10_000, Math.round(800 * 1.6 ** Math.min(attempt - 1, 6)));
 }
 
-/** In a dead zone an attempt may hang for minutes after the network is back; a new one gets through. */
+/** Time limit for opening. An attempt begun without reception may hang for minutes, while a new one gets through. */
 const OPENING_MS = 15_000;
 const GOODBYE_MS = 2000;
-/** A browser may take a quarter of an hour to tell that a line is dead. On a narrow one it is normal that nothing moves for many seconds. */
+/**
+ * A connection counts as dead when nothing has left the device for so long. Browsers may need 15 minutes to report it;
+ * many seconds without progress are normal on a slow line.
+ */
 const STUCK_MS = 60_000;
 
-/** A socket that connects again whenever it is cut off, until it is finished or its signal aborts. */
+/** A WebSocket that reconnects after each loss until it is closed or its signal aborts. */
 export class LiveSocket {
   private socket: WebSocket | null = null;
   private attempts = 0;
   private retry: ReturnType<typeof setTimeout> | undefined;
   private ended = false;
-  /** What hadn't left the device at the last look, and when something last did. */
+  /** Buffered bytes at the last check, and the time of the last progress. */
   private waiting = 0;
   private movedAt = 0;
 
@@ -52,14 +55,14 @@ export class LiveSocket {
     else void this.connect();
   }
 
-  /** "waiting" for the next attempt, or ended for good. */
+  /** "waiting": between two attempts; "ended": closed for good. */
   get state(): 'connecting' | 'open' | 'waiting' | 'ended' {
     if (this.ended) return 'ended';
     if (this.retry !== undefined) return 'waiting';
     return this.socket?.readyState === WebSocket.OPEN ? 'open' : 'connecting';
   }
 
-  /** Sends at once or not at all. */
+  /** Sends only while connected; nothing is queued. */
   send(data: string | ArrayBufferView<ArrayBuffer>): boolean {
     this.cutIfStuck();
     if (this.state !== 'open') return false;
@@ -68,7 +71,7 @@ export class LiveSocket {
     return true;
   }
 
-  /** It is dead if nothing leaves the device for long. Each message looks for itself. */
+  /** Closes a dead connection. Called with each message. */
   cutIfStuck(): void {
     const waiting = this.socket?.bufferedAmount ?? 0;
     if (waiting === 0 || waiting < this.waiting) this.movedAt = Date.now();
@@ -76,17 +79,17 @@ export class LiveSocket {
     this.waiting = waiting;
   }
 
-  /** Something that was sent hasn't left the device yet. */
+  /** Sent data is still waiting in the device's buffer. */
   get isBehind(): boolean {
     return (this.socket?.bufferedAmount ?? 0) > 0;
   }
 
-  /** The service does its work: the next attempt after a cut comes quickly again. */
+  /** Call it when the service has answered: after the next loss, the pauses begin short again. */
   proven(): void {
     this.attempts = 0;
   }
 
-  /** Takes another line at once, unless one is just being opened. */
+  /** Reconnects at once, unless a connection is just being opened. */
   renew(): void {
     if (this.state === 'open') this.cut();
     if (this.state !== 'waiting') return;
@@ -102,14 +105,14 @@ export class LiveSocket {
     socket?.close();
   }
 
-  /** Ends it, and finds out whether all that was sent has arrived: the other side says goodbye then. A line that stays silent is cut. */
+  /** Starts the closing handshake, which shows whether everything sent has arrived. Without a reply, the connection counts as lost. */
   hangUp(): void {
     const { socket } = this;
     socket?.close();
     setTimeout(() => this.socket === socket && this.cut(), GOODBYE_MS);
   }
 
-  /** The line is dead, and another one is tried. */
+  /** Drops a dead connection and schedules the next attempt. */
   cut(): void {
     const socket = this.socket;
     if (!socket) return;

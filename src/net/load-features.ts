@@ -15,7 +15,7 @@ async function loadFeatureFlags(): Promise<FeatureFlags> {
   return window.__KESTRO_FEATURES__;
 }
 
-/** Asks for the flags, once a page; not before the user has agreed. */
+/** Reads the feature flags once per page load, and not before the user's consent. */
 export function loadFeatures(): void {
   window.KestroFeaturesReady = hasConsent() ? loadFeatureFlags() : Promise.resolve(window.__KESTRO_FEATURES__);
 }

@@ -1,6 +1,6 @@
 /**
- * Runs `step` while no other open page is at something of this name. With `ifFree` it doesn't wait for one that is: `step` hears
- * that it isn't this page's. Older phones and pages that are served without encryption have no locks: there it begins at once.
+ * Runs `step` while holding a lock that all open pages share. With `ifFree` it doesn't wait: `step` gets false when another
+ * page has the lock. Older phones, and pages without HTTPS, have no locks: `step` then runs at once.
  */
 export async function withLock<Result>(name: string, step: (isOurs: boolean) => Result | Promise<Result>, ifFree = false): Promise<Result> {
   return navigator.locks ? navigator.locks.request(name, { ifAvailable: ifFree }, (lock) => step(lock !== null)) : step(true);

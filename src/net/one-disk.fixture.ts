@@ -1,6 +1,6 @@
 import { afterAll, beforeAll } from 'vitest';
 
-/** Test files run side by side, and would find each other's recordings on the disk: those that call this take turns. */
+/** Test files share one database and run in parallel. Files that call this run one after another. */
 export function takeTurnsOnDisk(): void {
   let end: () => void = () => undefined;
   const turn = () =>

@@ -4,8 +4,8 @@ import { dropEarlierCopy, earlierCopy, moveToOwners } from './earlier-words';
 import { loadItem, saveItem, storedKeys } from './storage';
 import { within } from './within';
 
-// A browser writes `localStorage` to the disk up to a minute later. Whoever writes something and looks at another app meanwhile
-// would lose it when the phone needs the room: a database has a copy at once.
+// Browsers write `localStorage` to the disk up to a minute late, and lose it when the phone kills the app before that.
+// IndexedDB writes at once, so it has a copy of the entries that exist nowhere else.
 
 interface Schema extends DBSchema {
   texts: { key: string; value: string };
@@ -13,14 +13,14 @@ interface Schema extends DBSchema {
 
 const open = databaseOf<Schema>('kx_own', (db) => void db.createObjectStore('texts'));
 
-/** How many copies were made stands in both places. Where `localStorage` knows of fewer, it has lost what was written last. */
+/** Number of copies made, stored in both places. A lower number in `localStorage` means that it has lost the last writes. */
 const COPIES = 'kx_own_copies';
 
-/** Beside the users' entries, what says itself whose it is: profiles, talks, and the notes on the shell's recordings. */
+/** Beginnings of the copied keys: entries of `own`, and those that name their user themselves. */
 const COPIED = ['of ', 'kx_profile_x_', 'od_talk_unsaved', 'kx_native_recordings'];
 const isCopied = (key: string) => COPIED.some((beginning) => key.startsWith(beginning));
 
-/** What the database doesn't have yet. */
+/** Keys that still have to be copied. */
 const changed = new Set<string>();
 
 async function bringBack(): Promise<void> {
@@ -49,7 +49,7 @@ const whenBack = () =>
 
 const SLOW_MS = 2000;
 
-/** Before, what is stored may be older than what was written last, or have been sent already. A disk that is slow keeps nobody waiting. */
+/** Settles when lost entries have been restored, or after two seconds on a slow disk. Until then, entries may be out of date. */
 export const ownIsBack = (): Promise<void> => within(SLOW_MS, whenBack()).catch(() => undefined);
 
 async function copyChanged(): Promise<void> {
@@ -58,7 +58,7 @@ async function copyChanged(): Promise<void> {
     const { store, done } = (await open()).transaction('texts', 'readwrite');
     const keys = [...changed];
     changed.clear();
-    // First: the page may end before the copy is there, and the next one mustn't take that for a loss.
+    // `localStorage` counts first: if the page ends before the copy is written, the next start must not restore the old copy.
     saveItem(COPIES, String(Number(loadItem(COPIES)) + 1));
     for (const key of [...keys, COPIES]) {
       const text = loadItem(key);
@@ -73,7 +73,7 @@ async function copyChanged(): Promise<void> {
 
 let copying: Promise<void> | undefined;
 
-/** Copies what is stored under these names, or that nothing is. */
+/** Copies the entries with these keys, or their removal, to the database. */
 export function copySoon(...keys: string[]): void {
   for (const key of keys) changed.add(key);
   copying ??= copyChanged().catch(() => undefined).finally(() => (copying = undefined));

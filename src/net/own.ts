@@ -2,7 +2,7 @@ import { fetchAhead } from './fetch-ahead';
 import { loadJson, saveItem, storedKeys } from './storage';
 import { dataOwner, userIsLeaving, whenUserLeaves } from './user-change';
 
-/** Stores what is nowhere else, or removes it for null. False when the device has no room. */
+/** `saveItem` for texts that exist only on this device: the database gets a copy at once. */
 export function saveWithCopy(key: string, text: string | null): boolean {
   if (!saveItem(key, text)) return false;
   void fetchAhead(() => import('./own-copy')).then((code) => code?.copySoon(key));
@@ -11,15 +11,15 @@ export function saveWithCopy(key: string, text: string | null): boolean {
 
 const placeOf = (name: string, user = dataOwner()) => `of ${user}: ${name}`;
 
-/** What only this device has of its user: it stands under their id, and nobody else gets to see it. */
+/** Data of the current user that exists only on this device. Each key begins with the user's id, so other users never see it. */
 export const own = {
   get: <Value>(name: string): Value | undefined => loadJson<Value>(placeOf(name)) ?? undefined,
 
-  /** Removes the entry when there is no value. False when the device has no room, and when its user has gone. */
+  /** Removes the entry when there is no value. False when storage is full or the user has left. */
   set: (name: string, value?: unknown): boolean =>
     dataOwner() !== undefined && !userIsLeaving() && saveWithCopy(placeOf(name), value === undefined ? null : JSON.stringify(value)),
 
-  /** All that begin so. */
+  /** The names with this beginning. */
   names: (beginning = ''): string[] =>
     storedKeys().filter((key) => key.startsWith(placeOf(beginning))).map((key) => key.slice(placeOf('').length)),
 };

@@ -1,6 +1,6 @@
 import { dataOwner } from './user-change';
 
-/** Something that the page holds of its user: `begin` makes it anew for the next one, and for one who is back. */
+/** A value held in memory for the current user. `begin` creates it again after each change of user. */
 export function perUser<Held>(begin: () => Held): () => Held {
   let held: Held;
   let owner: string | undefined | null = null;

@@ -1,9 +1,9 @@
-// No planned reload (ended session, new version) happens while something exists only in the page's memory.
+// Planned reloads (ended session, new version) wait while data exists only in the page's memory.
 
 const holders = new Set<symbol>();
 let waiting: (() => void)[] = [];
 
-/** Forbids planned reloads until the returned function is called. */
+/** Blocks planned reloads until the returned function is called. */
 export function holdReload(reason: string): () => void {
   const holder = Symbol(reason);
   holders.add(holder);
@@ -17,7 +17,7 @@ export function holdReload(reason: string): () => void {
 
 const unsent = new Set<() => void>();
 
-/** The same for what may be nowhere else until the service has it. */
+/** `holdReload` for data that may exist only here until it is uploaded. */
 export function holdUnsent(reason: string): () => void {
   const allowReload = holdReload(reason);
   unsent.add(allowReload);
@@ -27,14 +27,14 @@ export function holdUnsent(reason: string): () => void {
   };
 }
 
-/** Something waits for its upload, and that for somebody who is signed in. */
+/** True while data waits for its upload, which needs a signed-in user. */
 export const hasUnsent = (): boolean => unsent.size > 0;
 
 export function mayReload(): boolean {
   return holders.size === 0;
 }
 
-/** Runs `step` at the next turn, or as soon as nothing forbids a reload any more. */
+/** Runs `step` in the next task, or as soon as no reload is blocked. */
 export function whenReloadIsSafe(step: () => void): void {
   if (mayReload()) setTimeout(() => (mayReload() ? step() : waiting.push(step)));
   else waiting.push(step);

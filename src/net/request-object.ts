@@ -4,13 +4,13 @@ import { ensureFreshToken } from './session/renewal';
 import { APP_KEY } from './settings';
 import { loadTokens } from './session/tokens';
 
-// The platform's request object, for what needs upload progress: it gets the API base, the key and the token too.
+// Patches XMLHttpRequest, which uploads need for their progress, with the API origin, the app key and the token.
 
 interface Opened {
   url: string;
-  /** Values already set, by lower-cased name. */
+  /** Headers that are set, by lower-case name. */
   headers: Map<string, string>;
-  /** While the token check runs, the platform doesn't know yet that the request was sent. */
+  /** True between `send` and the end of the token check; the real `send` follows then. */
   waiting: boolean;
 }
 
@@ -25,7 +25,7 @@ export function patchRequestObject(): void {
     return (open as (...args: unknown[]) => void).call(this, method, address, ...rest);
   } as typeof target.open;
 
-  // The service refuses a key that arrives doubled ("k, k"), which is what setting the same header twice sends.
+  // Setting a header twice would send "key, key", which the service refuses.
   target.setRequestHeader = function (name, value) {
     const headers = opened.get(this)?.headers;
     if (headers?.get(name.toLowerCase()) === value) return;
@@ -40,7 +40,7 @@ export function patchRequestObject(): void {
     void ensureFreshToken()
       .then(() => loadTokens().access, () => null)
       .then((access) => {
-        // Aborted or opened anew meanwhile.
+        // The request was aborted or reopened during the token check.
         if (!request.waiting || opened.get(this) !== request) return;
         request.waiting = false;
         this.setRequestHeader('X-App-Key', APP_KEY);

@@ -7,7 +7,7 @@ import { requestMethod, requestUrl, type Input, type KestroInit } from './timeou
 import { loadTokens } from './session/tokens';
 import { dataOwner } from './user-change';
 
-/** Takes the place of the platform's request function: every module calls the server with a bare API path. */
+/** Replaces `window.fetch`: adds origin, key and token to requests for the API. */
 export async function patchedFetch(input: Input, init: KestroInit = {}): Promise<Response> {
   const target = addressed(input);
   const url = requestUrl(target);
@@ -18,7 +18,7 @@ export async function patchedFetch(input: Input, init: KestroInit = {}): Promise
     if (!(target instanceof Request) && !init.signal) return coalesceGet(`${loadTokens().access} ${url}`, () => sendKestroApi(target, init));
     return sendKestroApi(target, init);
   }
-  // A read that is under way may not know of the change: whoever asks after it gets an answer of their own.
+  // Reads begun before this change may return the old state: later reads must not share them.
   return sendKestroApi(target, init).finally(() => inflightGets.clear());
 }
 
@@ -37,19 +37,19 @@ export function isAuthEndpoint(url: string): boolean {
 
 async function sendKestroApi(input: Input, init: KestroInit): Promise<Response> {
   const user = dataOwner();
-  // Another tab may sign somebody else in during a long upload: it is never sent as theirs.
+  // Another tab may sign in another user during a long upload, which must not be sent with that user's token.
   const accessOf = () => (dataOwner() === user ? loadTokens().access : null);
   await ensureFreshToken();
   const keyed = withAppKey(input, init);
   const sent = accessOf();
   if (sent && !keyed.headers.has('Authorization')) keyed.headers.set('Authorization', `Bearer ${sent}`);
-  // A request record's body can be read once; the resend after a 401 needs a copy of its own.
+  // The body of a `Request` can be read once: the retry after a 401 needs a clone.
   const again = input instanceof Request ? input.clone() : input;
   const response = await fetchWithRetry(input, keyed);
   if (response.status === 429) noteRateLimited(response);
   if (response.status !== 401) return response;
   try {
-    // Another request may have had the tokens renewed since this one left.
+    // Another request may have renewed the tokens already.
     if (loadTokens().access === sent) await refreshAccess();
     const renewed = accessOf();
     if (!renewed) return response;
@@ -66,7 +66,7 @@ function withAppKey(input: Input, init: KestroInit): KestroInit & { headers: Hea
   return { ...init, headers };
 }
 
-// Reads of one address that are under way at the same time share one request, but never with who was signed in before.
+// Simultaneous reads of one address share one request. The key has the access token, so users never share one.
 const inflightGets = new Map<string, Promise<Response>>();
 
 async function coalesceGet(key: string, run: () => Promise<Response>): Promise<Response> {
@@ -83,7 +83,7 @@ const RATE_MESSAGE = '操作过于频繁，请稍后再试';
 
 let showRateMessage: (message: string) => void = () => undefined;
 
-/** The layer has no screen of its own; whoever owns the toast shows the service's rate-limit message. */
+/** Registers the function that shows rate-limit messages. */
 export function whenRateLimited(show: (message: string) => void): void {
   showRateMessage = show;
 }

@@ -1,5 +1,5 @@
-// Takes the place of the server. The layer keeps the platform's request function when it loads, so a test imports
-// this file before any other of the layer.
+// Stands in for the server. `bounded-fetch.ts` keeps `window.fetch` when it is loaded, so tests import this file before
+// any other module of `net/`.
 
 interface Call {
   url: string;

@@ -3,13 +3,13 @@ import { isWork, KestroTimeoutError, type KestroInit } from './timeouts';
 import { beginWork } from './unrepeatable';
 import { userSignal, whileUserStays } from './user-change';
 
-// The two ways to ask the service. Both give the reply's data and reject with a ServiceError for anything else, so
-// that an empty answer and a failed one are never taken for each other.
+// `read` and `send` are the two ways to call the service. Both return the reply's data and reject with a ServiceError for
+// anything else, so that a failure is never mistaken for an empty answer.
 
 export class ServiceError extends Error {
   override name = 'ServiceError';
 
-  /** `message` is fit for the user when the service itself refused; `status` is 0 when no answer came. */
+  /** `message` can be shown when `isRefusal`; `status` is 0 without an answer. */
   constructor(
     message: string,
     readonly status: number,
@@ -19,7 +19,7 @@ export class ServiceError extends Error {
     super(message, options);
   }
 
-  /** The service's own word. Anything else (no network, a gateway's page, a time-out) may pass by itself. */
+  /** True when the service itself refused. Other errors (no network, gateway, time-out) may be temporary. */
   get isRefusal(): boolean {
     return this.code !== undefined;
   }
@@ -27,27 +27,27 @@ export class ServiceError extends Error {
 
 export interface AskOptions {
   signal?: AbortSignal;
-  /** Until the reply's head; the request layer has a rule for each address. */
+  /** Limit until the response head; `requestTimeoutMs` has the defaults. */
   timeoutMs?: number;
-  /** Further tries of a read after a server error or a lost connection: one, or two for screens that somebody waits for. */
+  /** Number of retries of a read after a server error or a lost connection. */
   retries?: number;
-  /** Never takes the answer to an older question, which reads of one address otherwise share. */
+  /** Sends a request of its own in place of sharing one that is under way. */
   anew?: boolean;
 }
 
 const PAUSE_MS = 400;
 
-/** The one place that repeats what screens read. */
+/** Reads data from the service, with retries. */
 export async function read<Data extends object>(address: string, { retries = 1, ...options }: AskOptions = {}): Promise<Data> {
   const user = userSignal();
-  // The next user never asks for what was this one's.
+  // Never repeat a request of the previous user.
   const isOver = () => user.aborted || options.signal?.aborted;
   for (let tries = 0; ; ) {
     try {
       return await dataOf<Data>(() => fetch(address, { ...initOf(options), __kestroOnce: true } as KestroInit));
     } catch (error) {
       const { status, cause } = error as ServiceError;
-      // Whoever has waited for a silent line is made to wait once more, not again and again.
+      // At most one retry after a time-out: the user has waited long already.
       const most = cause instanceof KestroTimeoutError ? Math.min(retries, 1) : retries;
       const mayPass = status === 0 || status >= 500;
       if (!mayPass || isWork(address) || ++tries > most || isOver()) throw error;
@@ -58,7 +58,7 @@ export async function read<Data extends object>(address: string, { retries = 1, 
 }
 
 export interface SendOptions extends Pick<AskOptions, 'signal' | 'timeoutMs'> {
-  /** Names a wish in all its tries, so that the service carries it out once. The browser, too, repeats a request when its connection turns out to be dead. */
+  /** Idempotency key: the same in each try, so that the service acts once. Browsers also repeat requests by themselves on a dead connection. */
   key?: string;
 }
 
@@ -74,7 +74,7 @@ export function send<Data extends object>(
   return dataOf<Data>(() => fetch(address, { ...initOf(options), method, headers, body: JSON.stringify(body) })).finally(beginWork());
 }
 
-// The request layer shares only reads that nobody can give up.
+// The request layer shares reads only if they have no signal.
 const initOf = ({ anew, signal = anew ? new AbortController().signal : undefined, timeoutMs }: AskOptions): KestroInit => ({
   ...(signal && { signal }),
   ...(timeoutMs && { __kestroTimeoutMs: timeoutMs }),
@@ -84,12 +84,12 @@ async function dataOf<Data extends object>(ask: () => Promise<Response>): Promis
   const [response, reply] = await whileUserStays(ask().then(async (response) => [response, await readEnvelope<Data>(response)] as const)).catch((error: unknown) => {
     throw new ServiceError(String(error), 0, undefined, { cause: error });
   });
-  // The sign-in endpoints answer without an envelope: data and reason stand beside `ok`.
+  // The sign-in endpoints reply without an envelope: data and message are beside `ok`.
   const { ok, data, error, ...flat } = reply;
   if (response.ok && ok) return data ?? (flat as Data);
   const { message } = error ?? (flat as { message?: string });
   const isOwnWord = error ? error.code !== 'BAD_REPLY' : message !== undefined;
-  // One that broke off, or is another's, says nothing.
+  // A truncated reply, or one of a proxy, counts as no answer.
   if (response.ok && !isOwnWord) throw new ServiceError('no reply', 0);
   throw new ServiceError(message ?? `HTTP ${response.status}`, response.status, isOwnWord ? (error?.code ?? '') : undefined);
 }

@@ -8,7 +8,7 @@ export const MIRROR_KEYS = [
 
 const mirrored: ReadonlySet<string> = new Set(MIRROR_KEYS);
 
-/** Copies of what the service has, by far the largest of what is stored, and reports. They make room for everything else. */
+/** Caches and queued telemetry: the largest entries, removed when storage is full. */
 const SPARE = ['kx_list_cache_v1', 'kx_active_cache_v1', 'od_ag_cache_v1', 'kx7.memCache.v1', 'kx_tel_queue_v1'];
 
 /** The stored text; null when absent or when storage can't be read. */
@@ -34,7 +34,7 @@ export function saveItem(key: string, value: string | null): boolean {
   return true;
 }
 
-/** The names of all that is stored; none where storage can't be read. */
+/** All stored keys; none where storage can't be read. */
 export function storedKeys(): string[] {
   try {
     return Object.keys(localStorage);
@@ -43,12 +43,12 @@ export function storedKeys(): string[] {
   }
 }
 
-/** Hands a value to the shell's backup store without waiting; "" stands for a removed key. */
+/** Sends a value to the shell's backup store without waiting; "" means removed. */
 export function backUp(key: string, value: string): void {
   try {
     void plugin('KestroNative')?.setBackupItem?.({ key, value })?.catch(() => undefined);
   } catch {
-    // the backup is a second copy; the first one stands
+    // the value is in localStorage; the backup is optional
   }
 }
 

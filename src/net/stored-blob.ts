@@ -1,4 +1,4 @@
-// In a private window, Safari's databases take bytes but no files.
+// IndexedDB stores no blobs in Safari's private windows, only their bytes.
 
 interface Bytes {
   bytes: ArrayBuffer;
@@ -12,7 +12,7 @@ export async function putBlob(blob: Blob, put: (stored: StoredBlob) => Promise<u
   try {
     await put(blob);
   } catch (error) {
-    // A full disk has no room for its bytes either.
+    // On a full disk the bytes don't fit either.
     if ((error as DOMException).name === 'QuotaExceededError') throw error;
     await put({ bytes: await blob.arrayBuffer(), type: blob.type });
   }
@@ -21,7 +21,7 @@ export async function putBlob(blob: Blob, put: (stored: StoredBlob) => Promise<u
 export const asBlob = (stored: StoredBlob): Blob => (stored instanceof Blob ? stored : new Blob([stored.bytes], { type: stored.type }));
 
 /**
- * In Safari, a file that was read from a database can't be read any more once its entry is deleted or written anew, nor
- * can what was joined of it. What is to outlive the entry is a copy.
+ * A copy that stays readable after its database entry is deleted or overwritten. In Safari, the stored blob itself
+ * doesn't, nor does a blob made of it.
  */
 export const copyOf = async (stored: StoredBlob): Promise<Blob> => new Blob([stored instanceof Blob ? await stored.arrayBuffer() : stored.bytes], { type: stored.type });

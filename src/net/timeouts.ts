@@ -1,9 +1,9 @@
-/** Adds a caller's own limits to the platform's request options. */
+/** Request options with limits for this request. */
 export interface KestroInit extends RequestInit {
   __kestroTimeoutMs?: number;
-  /** How long the body may pause. */
+  /** Longest pause within the body. */
   __kestroPauseMs?: number;
-  /** Whoever asks repeats it. */
+  /** The caller repeats the request itself. */
   __kestroOnce?: boolean;
 }
 
@@ -19,7 +19,7 @@ export function requestMethod(input: Input, init?: RequestInit): string {
 
 const WORK = /\/aggregates\/(personal-insight|monthly-report|weekly-digest|decision-portrait).*[?&]force=1(&|$)/;
 
-/** A read that has the service compute something anew, for minutes: asked for once more, it would be done twice. */
+/** Reads that start minutes of computation on the service. They are never repeated, because the work would be done twice. */
 export const isWork = (url: string): boolean => WORK.test(url);
 
 const RULES: [RegExp, number][] = [
@@ -29,10 +29,10 @@ const RULES: [RegExp, number][] = [
   [WORK, 180_000],
 ];
 
-/** On a slow line. A photo from an album has megabytes, and hours of translated speech aren't small either. */
+/** Upload speed of a slow line: photos and hours of translated text have megabytes. */
 const LETTERS_PER_MS = 10;
 
-/** How long a request may take until its response head. */
+/** Time limit until the response head. */
 export function requestTimeoutMs(input: Input, init?: KestroInit): number {
   const own = init?.__kestroTimeoutMs;
   if (typeof own === 'number' && Number.isFinite(own) && own > 0) return Math.max(1000, Math.round(own));

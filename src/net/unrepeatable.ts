@@ -1,5 +1,5 @@
-// What only this page holds and nobody can get back: a conversation, an answer that is being written, words as they are
-// spoken, a change that is on its way. A new build that comes by itself waits for it. One that the user asks for doesn't.
+// State that a reload would lose: a conversation, an answer being written, live captions, a change on its way. Automatic
+// updates of the page wait for it; updates that the user asks for don't.
 
 const kinds: (() => boolean)[] = [];
 
@@ -10,7 +10,7 @@ export const mayRenew = () => !kinds.some((isThere) => isThere());
 let underWay = 0;
 keepFromRenewal(() => underWay > 0);
 
-/** Something is on its way to the service, and its user has yet to hear what became of it. Gives what ends that. */
+/** Marks a request whose result the user waits for. Call the returned function when it has ended. */
 export function beginWork(): () => void {
   underWay++;
   return () => void underWay--;

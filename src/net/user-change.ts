@@ -1,17 +1,17 @@
 import { loadItem, loadJson, saveItem } from './storage';
 import { forgetCopies } from './user-data';
 
-// Who uses the page, and what happens when that is somebody else. A user leaves when they sign out, delete the account or
-// another one signs in. When the service has ended the session they usually come back: what is here of them stays.
+// Tracks the current user. A user leaves by signing out, by deleting the account, or when another one signs in; their data
+// goes from the page then. After a session that the service has ended, the data stays, because users usually come back.
 
-/** Whose data is on the device while nobody is signed in. */
+/** Owner of the data on the device while nobody is signed in. */
 const OWNER = 'kx_cache_owner';
 
 const DELETED = 'kx_deleted_user';
-/** Who has deleted their account on this device, and hasn't taken it back. What would still wait here for them goes at each start. */
+/** The user who has deleted their account on this device. Their remaining data is removed at each start. */
 export const deletedUser = () => loadItem(DELETED);
 
-/** From now on, what they record must outlast their next sign-out. */
+/** A user who signs in again has taken the deletion back. */
 function noteReturn(user: string | undefined): void {
   if (user === deletedUser()) saveItem(DELETED, null);
 }
@@ -21,8 +21,8 @@ type Handler = (deleted?: string) => void;
 const handlers: Handler[] = [];
 
 /**
- * Runs `handler` when what the page holds of its user must go. What is stored goes afterwards, by itself. `deleted` is the user
- * when they have deleted their account: nothing of them may stay on the device.
+ * Runs `handler` when the user leaves: it clears the module's data in memory. Stored caches are removed afterwards.
+ * `deleted` is the user's id if they have deleted their account: then data on the device has to go as well.
  */
 export function whenUserLeaves(handler: Handler): void {
   handlers.push(handler);
@@ -30,10 +30,10 @@ export function whenUserLeaves(handler: Handler): void {
 
 let stay = new AbortController();
 
-/** Aborts when the user leaves. Whoever goes on with what was meant for them would do it for the next one. */
+/** Aborts when the user leaves. Work that goes on after that would be done for the next user. */
 export const userSignal = (): AbortSignal => stay.signal;
 
-/** Rejects when the user leaves first. */
+/** Rejects if the user leaves before the answer comes. */
 export function whileUserStays<Answer>(answer: Promise<Answer>): Promise<Answer> {
   const signal = userSignal();
   return new Promise((resolve, reject) => {
@@ -45,13 +45,13 @@ export function whileUserStays<Answer>(answer: Promise<Answer>): Promise<Answer>
 
 let isEnding = false;
 
-/** True while all that a user who has just left had under way breaks off. What it says or keeps then would reach the next one. */
+/** True while the work of a user who has just left is being aborted. Its messages and writes must be dropped. */
 export const userIsLeaving = (): boolean => isEnding;
 
-/** Whose data this page shows. */
+/** The user whose data this page shows. */
 let shown: string | undefined;
 
-/** Ends all that the page has of its user. */
+/** Aborts the user's requests and clears their data from the page. */
 export function userLeaves(deleted?: string): void {
   shown = undefined;
   if (deleted) saveItem(DELETED, deleted);
@@ -64,7 +64,7 @@ export function userLeaves(deleted?: string): void {
     try {
       handler(deleted);
     } catch (error) {
-      // One cache that can't be cleared must not keep the others.
+      // A handler that fails must not keep the others from running.
       reportError(error);
     }
   }
@@ -74,35 +74,35 @@ interface StoredUser {
   id?: string;
 }
 
-/** Another page has signed this page's user out, or somebody else in: what is on screen is no longer theirs to use. */
+/** Calls `restart` when another tab has signed this page's user out, or another one in. */
 export function watchOtherPages(restart: () => void): void {
   shown = dataOwner();
   noteReturn(shown);
   const compare = (before: string | undefined, now: string | undefined) => {
     if (before === now) return;
-    // An ended session keeps its data for the same user.
+    // After an ended session, the data stays for the same user.
     if (shown && shown !== dataOwner()) userLeaves();
     restart();
   };
   const idOf = (stored: string | null) => (JSON.parse(stored ?? '{}') as StoredUser).id;
   addEventListener('storage', ({ key, oldValue, newValue }) => key === 'kestro_user' && compare(idOf(oldValue), idOf(newValue)));
-  // A browser keeps the page that somebody leaves, hears nothing for it, and shows it as it was to whoever goes back.
+  // A page in the back/forward cache gets no storage events: compare when it is shown again.
   let left: string | null;
   addEventListener('pagehide', () => (left = loadItem('kestro_user')));
   addEventListener('pageshow', ({ persisted }) => persisted && compare(idOf(left), idOf(loadItem('kestro_user'))));
 }
 
-/** Whose data is on the device: the signed-in user, or the last one while a session has ended. */
+/** The signed-in user, or the last one after an ended session. */
 export function dataOwner(): string | undefined {
   return loadJson<StoredUser>('kestro_user')?.id ?? loadItem(OWNER) ?? undefined;
 }
 
-/** The service has ended their session. */
+/** Call it when the service has ended the session. */
 export function keepDataFor(user: string | undefined): void {
   if (user) saveItem(OWNER, user);
 }
 
-/** Somebody has signed in, or is known by now. Another user than the one whose data is here must not see it. */
+/** Call it when the user is known. If it is another one than before, the previous user's data is cleared. */
 export function noteUser(next: string | undefined): void {
   if (!next) return;
   noteReturn(next);

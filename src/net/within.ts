@@ -1,4 +1,4 @@
-/** What `work` gives, or an error with `message` when that takes longer than `ms`. The work itself isn't stopped. */
+/** The result of `work`, or an error with `message` after `ms`. The work itself isn't stopped. */
 export function within<T>(ms: number, work: Promise<T>, message = 'timeout'): Promise<T> {
   let timer: ReturnType<typeof setTimeout>;
   const late = new Promise<never>((_, reject) => {

@@ -1,4 +1,4 @@
-/** A service writes null for what it doesn't have. Nothing else is changed; lists keep their places. */
+/** Removes null fields, in place and at all depths. Nulls in lists stay, because positions matter. */
 export function withoutNulls<Value>(value: Value): Value {
   if (typeof value !== 'object' || value === null) return value;
   for (const name in value) {

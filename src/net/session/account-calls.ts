@@ -7,7 +7,7 @@ import { buildDeviceBody, detectPlatform } from './device';
 import { ensureFreshToken } from './renewal';
 import { loadTokens, saveTokens, type AuthReply, type UserProfile } from './tokens';
 
-// The calls of `KestroAuth` by which somebody signs in or changes the account.
+// Calls of `KestroAuth` for signing in and for changing the account.
 
 interface SmsSendReply {
   ok?: boolean;
@@ -24,7 +24,7 @@ export async function verifySms(phone: string, code: string): Promise<AuthReply>
   return stored(await sendAccount('auth/sms/verify', { phone, code, device: buildDeviceBody() }));
 }
 
-/** Turns a session without a phone account into one. */
+/** Adds a phone number to an anonymous session. */
 export async function upgrade(phone: string, code: string): Promise<AuthReply> {
   return stored(await sendAccount('auth/upgrade', { phone, code }, await currentBearer()));
 }
@@ -41,7 +41,7 @@ export const passwordLogin = (phone: string, password: string) => signIn('auth/p
 
 export const passwordReset = (phone: string, code: string, newPassword: string) => signIn('auth/password/reset', { phone, code, new_password: newPassword });
 
-/** As the service has it now. */
+/** Reads the profile from the service. */
 export async function readProfile(signal?: AbortSignal): Promise<UserProfile | undefined> {
   const response = await fetch(API.me, { signal });
   const { user } = (await readEnvelope(response)) as AccountReply;
@@ -56,7 +56,7 @@ export async function setPassword(newPassword: string, oldPassword?: string): Pr
   return withUserKept(sendAccount('auth/password/set', { new_password: newPassword, old_password: oldPassword || undefined }, await currentBearer()));
 }
 
-/** Signs out only once the service has accepted the deletion; a refusal rejects with the service's words. */
+/** Signs out only after the service has accepted the deletion; a refusal rejects with the service's message. */
 export async function deleteAccount(): Promise<AccountReply> {
   const response = await sendAccount('auth/me/delete', {}, await currentBearer());
   const reply = (await response.json()) as AccountReply;
@@ -79,7 +79,7 @@ async function stored(response: Response): Promise<AuthReply> {
   return reply;
 }
 
-/** Takes the present session along, whose data the service then adds to the account. */
+/** Sends the present session along: the service moves its data to the account. */
 async function signIn(path: string, body: object): Promise<AuthReply> {
   const authorization = await currentBearer();
   const response = await sendAccount(path, { ...body, device: buildDeviceBody() }, authorization);

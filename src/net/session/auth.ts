@@ -14,15 +14,15 @@ export interface AccountReply {
   error?: { message?: string };
 }
 
-/** Why the service refused, in its own words. */
+/** The service's message when it refused. */
 export const refusalOf = ({ message, error }: Pick<AccountReply, 'message' | 'error'>) => message || error?.message || undefined;
 
 type Calls = typeof import('./account-calls');
 
-/** A user may have left with the call. What is said while all that they had under way breaks off reaches nobody. */
+/** Drops the result of a call whose user has left meanwhile. */
 const untilBrokenOff = () => new Promise((resolve) => setTimeout(resolve));
 
-/** What needs the service anyway comes with the first call. */
+/** Loads the module with the calls on first use. */
 const fetched = <Name extends keyof Calls>(name: Name) =>
   ((...args: never[]) =>
     whileUserStays(import('./account-calls')).then((calls) => (calls[name] as (...args: never[]) => unknown)(...args)).finally(untilBrokenOff)) as Calls[Name];
@@ -30,8 +30,8 @@ const fetched = <Name extends keyof Calls>(name: Name) =>
 const oneKey = () => import('./one-key');
 
 /**
- * Signs the user in and out and keeps the account. A refusal by the service completes with its reply, whose text the
- * screens show; only a network failure, a time-out or an unreadable reply rejects.
+ * Signs the user in and out and stores the profile. A refusal by the service resolves with its reply, whose message the
+ * screens show; a network failure, a time-out or an unreadable reply rejects.
  */
 export const KestroAuth = {
   getUser: loadUser,
@@ -45,7 +45,7 @@ export const KestroAuth = {
     return ensureFreshToken();
   },
 
-  /** A currently valid access token for addresses that bypass the request layer, or "". */
+  /** A valid access token, or "", for addresses that bypass `fetch`. */
   async freshAccess(): Promise<string> {
     await ensureFreshToken();
     return loadTokens().access ?? '';
@@ -64,12 +64,12 @@ export const KestroAuth = {
   setPassword: fetched('setPassword'),
   deleteAccount: fetched('deleteAccount'),
 
-  /** Keeps a changed profile; one that arrives after a logout is dropped. */
+  /** Stores a changed profile; dropped when nobody is signed in any more. */
   _setUser(user: UserProfile | null | undefined): void {
     if (user && loadTokens().access) saveUser(user);
   },
 
-  /** Signs out at once, whatever becomes of the request. */
+  /** Signs out at once, also if the request fails. */
   async logout(all = false): Promise<unknown> {
     const sent = sendAccount('auth/logout', { all: Boolean(all), refresh_token: loadTokens().refresh ?? undefined }, bearer()).finally(untilBrokenOff);
     signOut();
@@ -84,7 +84,7 @@ export function signOut(isDeleted = false): void {
   userLeaves(isDeleted ? user : undefined);
 }
 
-/** An empty value when nobody is signed in; the service accepts that on the calls that take a session along. */
+/** The token of the present session, or an empty one, which the service accepts. */
 export function bearer(): string {
   const { access } = loadTokens();
   return access ? `Bearer ${access}` : '';

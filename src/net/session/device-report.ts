@@ -10,7 +10,7 @@ const PAUSE_AFTER_FAILURE_MS = 60_000;
 let inFlight = false;
 let retryAfter = 0;
 
-/** Reports the device once for each installation, beside the first request that goes out on a valid token. */
+/** Reports the device once per installation, with the first request that has a valid token. */
 export function syncDeviceInfoOnce({ access }: TokenSet): void {
   if (!access || inFlight || Date.now() < retryAfter || loadItem(DEVICE_REPORTED) === '1') return;
   inFlight = true;

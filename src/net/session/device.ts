@@ -1,7 +1,7 @@
 import { shellPlatform } from '../../shell';
 import { loadItem, saveItem } from '../storage';
 
-// Which device somebody signs in from. Built only for sign-in calls and with a stored token, so never before consent.
+// Device data of the sign-in calls. Collected only for these calls and with a stored token, so never before consent.
 
 export interface DeviceInfo {
   fingerprint: string;
@@ -21,7 +21,7 @@ export function buildDeviceBody(): DeviceInfo {
   };
 }
 
-/** The installation's id: the same for its whole life, also after signing out. */
+/** The installation's id, which never changes, not even after signing out. */
 export function computeFingerprint(): string {
   const stored = loadItem('kestro_dfp');
   if (stored && stored.length >= 12) return stored;
@@ -57,7 +57,7 @@ function drawnTrait(): string | undefined {
   }
 }
 
-/** FNV-1a over whole character codes. */
+/** FNV-1a hash over UTF-16 code units. */
 function hash(text: string): number {
   let value = 2_166_136_261;
   for (let index = 0; index < text.length; index++) value = Math.imul(value ^ text.charCodeAt(index), 16_777_619);

@@ -6,8 +6,8 @@ const RECORDING_AUDIO = new RegExp(`${API_PREFIX}(agent/audio/|records/[^/]+/aud
 const ACCESS = /([?&]access=)[^&]*/;
 
 /**
- * The address of a recording's audio carries an access token, which may run out while it is on screen. Renews it once
- * for each audio element and goes on where it stopped. Only our own service is ever given a fresh token.
+ * Audio addresses carry an access token, which may expire while a recording is on screen. On an error, the address gets a
+ * new token, once per element, and playback goes on where it stopped. Only addresses of our own service get one.
  */
 async function healAudioToken(event: Event): Promise<void> {
   const audio = event.target;
@@ -29,6 +29,6 @@ async function healAudioToken(event: Event): Promise<void> {
 }
 
 export function installMediaTokens(): void {
-  // Media errors don't bubble; the document sees them only on the way down.
+  // Media errors don't bubble: the document sees them only in the capture phase.
   document.addEventListener('error', (event) => void healAudioToken(event), true);
 }

@@ -13,8 +13,8 @@ interface Backup {
 }
 
 /**
- * A web view can lose its storage when the app is force-stopped. Brings back what is missing from the shell's backup
- * and starts the page once more when that signed the user in again.
+ * Restores missing entries from the shell's backup, because a web view can lose its storage when the app is force-stopped.
+ * Reloads the page if that has signed the user in again.
  */
 export async function restoreFromNative(): Promise<void> {
   const store = plugin('KestroNative');
@@ -22,10 +22,10 @@ export async function restoreFromNative(): Promise<void> {
   try {
     const access = localStorage.getItem('kestro_access');
     const owner = dataOwner();
-    // While it is known whose they are.
+    // Restored now, because entries without an owner can't be assigned later.
     moveToOwners();
     const bundle: Backup = (await store.getBackupBundle()) ?? {};
-    // Signed in or out meanwhile: the shell has told of the time before.
+    // The user has signed in or out since the backup was read: it is out of date.
     if (localStorage.getItem('kestro_access') !== access) return;
     if (access && isOutdated(bundle)) for (const key of SESSION_KEYS) if (key in bundle) localStorage.removeItem(key);
     const restored = MIRROR_KEYS.filter((key) => restore(key, bundle[key]));
@@ -38,21 +38,21 @@ export async function restoreFromNative(): Promise<void> {
     sessionStorage.setItem(RELOADED, '1');
     reloadWhenSafe();
   } catch {
-    // without storage or backup the user signs in again
+    // no storage or no backup: the user signs in again
   }
 }
 
 /**
- * A web view writes localStorage to the disk seconds later. After an app was closed sooner, the stored session may be the one before a
- * sign-out or a renewal: the service would take its old refresh token for a stolen one.
+ * Web views write localStorage to the disk seconds late. If the app was closed before that, the stored session is the one
+ * before a sign-out or a renewal, whose old refresh token the service would take for a stolen one.
  */
 function isOutdated({ kestro_access: access, kestro_access_exp: expiry, kestro_consent: consent }: Backup): boolean {
-  // A shell that has kept nothing at all knows of no end either.
+  // An empty backup doesn't mean that the session has ended.
   const hasEnded = access === '' && Boolean(consent);
   return hasEnded || Number(expiry) > Number(localStorage.getItem('kestro_access_exp'));
 }
 
-/** Written past `write`, which would send the value straight back to the backup. */
+/** Writes to localStorage without sending the value back to the backup. */
 function restore(key: string, value: string | undefined): boolean {
   if (typeof value !== 'string' || !value || localStorage.getItem(key) !== null) return false;
   localStorage.setItem(key, value);

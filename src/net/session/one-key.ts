@@ -1,7 +1,7 @@
 import { plugin, type OneKeyAnswer } from '../../shell';
 import { within } from '../within';
 
-// Sign-in with the phone number of the SIM card: the shell opens the carrier's page and hands back a token.
+// One-tap sign-in with the SIM card's number: the shell opens the carrier's page and returns a token.
 
 export async function oneKeyAvailable(): Promise<boolean> {
   const asked = plugin('OneKey')?.isAvailable?.();
@@ -10,7 +10,7 @@ export async function oneKeyAvailable(): Promise<boolean> {
   return answer?.available === true;
 }
 
-/** Fails when the user cancels or the shell doesn't answer in time. */
+/** Rejects when the user cancels or the shell doesn't answer in time. */
 export async function getOneKeyToken(): Promise<string> {
   const login = plugin('OneKey')?.login;
   const token = login ? (await within(25_000, login()))?.token : await within(15_000, tokenFromEvent());

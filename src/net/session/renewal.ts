@@ -9,19 +9,19 @@ import { keepDataFor } from '../user-change';
 import { whenRestored } from './restored';
 import { clearTokens, EARLY_REFRESH_SEC, loadTokens, loadUser, nowSec, saveTokens, saveUser, type AuthReply, type TokenSet, type UserProfile } from './tokens';
 
-/** "1" once the service knows this installation. */
+/** "1" when the device has been reported. */
 export const DEVICE_REPORTED = 'kestro_device_info_v2';
 
 let inFlightRefresh: Promise<void> | null = null;
 
 /**
- * Renews the token pair. The service takes a refresh token presented twice for a theft and ends every session, so
- * the whole page shares one refresh, and open tabs take turns.
+ * Renews the token pair. A refresh token that is used twice counts as stolen, and the service ends all sessions: so the
+ * page shares one renewal, and open tabs take turns.
  */
 export function refreshAccess(): Promise<void> {
   if (!inFlightRefresh) {
     const seen = loadTokens().refresh;
-    // The old pair is spent by then: a page that starts anew without the reply would be signed out.
+    // The old pair is used up: a reload before the reply is stored would sign the user out.
     const allowReload = holdReload('session is renewed');
     inFlightRefresh = inTurn(() => whenRestored().then(() => refreshOnce(seen))).finally(() => {
       allowReload();
@@ -31,7 +31,7 @@ export function refreshAccess(): Promise<void> {
   return inFlightRefresh;
 }
 
-/** How far another tab's view of the storage may lag behind. */
+/** Delay until another tab sees a change of localStorage. */
 const STORAGE_LAG_MS = 200;
 
 function inTurn(step: () => Promise<void>): Promise<void> {
@@ -61,7 +61,7 @@ async function refreshOnce(seen: string | null): Promise<void> {
   const { status, pair } = await askForPair(sent);
   const stored = loadTokens();
   if (stored.refresh !== sent) {
-    // A logout or a new sign-in came first: this reply belongs to tokens that are gone.
+    // The user has signed out or in during the renewal: drop the reply.
     if (stored.access) return;
     throw new Error('session ended');
   }
@@ -73,7 +73,7 @@ async function refreshOnce(seen: string | null): Promise<void> {
   saveTokens(pair);
 }
 
-/** Waits until a request may go out; fails only when a refresh that it needed fails. */
+/** Resolves when the access token is valid; rejects only when a renewal that was needed fails. */
 export async function ensureFreshToken(): Promise<TokenSet> {
   const tokens = loadTokens();
   const left = tokens.access && tokens.access_exp ? tokens.access_exp - nowSec() : 0;
@@ -86,16 +86,16 @@ export async function ensureFreshToken(): Promise<TokenSet> {
   return tokens;
 }
 
-/** Whoever is at the sign-in form for longer is about to sign in. */
+/** After this time at the sign-in form, the user is about to sign in. */
 const RETURN_MS = 5000;
 
 /**
- * Deals with a session that has run out by this device's clock. The clock may be wrong: if the service renews it, its user is let in. It is
- * forgotten meanwhile, for whatever used it would be refused, and restart the page during the next sign-in.
+ * Tries to renew a session that has expired by this device's clock, which may be wrong. The stored tokens are removed first:
+ * requests with them would be refused, and would reload the page during the next sign-in.
  */
 export async function settleSpentSession(): Promise<void> {
   const { access, access_exp, refresh, refresh_exp } = loadTokens();
-  // Clearing what isn't there would also empty the shell's backup, just when the session is to come back from it.
+  // Without stored tokens there is nothing to remove; removing them would also empty the shell's backup, from which the session may return.
   if (!access && !refresh) return;
   if (Math.max(access_exp, refresh_exp) > nowSec()) return;
   const user = forgetSession();
@@ -107,7 +107,7 @@ export async function settleSpentSession(): Promise<void> {
   reloadWhenSafe();
 }
 
-/** Gives its user, who usually comes back. */
+/** Removes the tokens and returns their user, who usually signs in again. */
 function forgetSession(): UserProfile | null {
   const user = loadUser();
   keepDataFor(user?.id);
@@ -115,13 +115,13 @@ function forgetSession(): UserProfile | null {
   return user;
 }
 
-/** Ends a session that the service refuses to renew. Audio that exists only in the page delays the reload. */
+/** Ends a session that the service refuses to renew, and reloads the page as soon as that loses no data. */
 function expireSession(): void {
   forgetSession();
   saveItem('kestro_auth_expired', '1');
   window.dispatchEvent(new Event('kestro-auth-expired'));
   whenReloadIsSafe(() => {
-    // The user may have signed in again by then.
+    // The user may have signed in again.
     if (loadTokens().access) return;
     document.documentElement.classList.add('kx-preauth');
     location.reload();

@@ -2,13 +2,13 @@ import { plugin } from '../../shell';
 import { fetchAhead } from '../fetch-ahead';
 import { within } from '../within';
 
-/** Whatever needs a new session waits for it: neither a file that never comes nor a silent shell may hold that up for good. */
+/** Limit for the shell's answer: sign-in waits for it. */
 const LOOK_MS = 5000;
 
 let looking: Promise<void> | undefined;
 
 const restore = () => fetchAhead(() => import('./native-restore')).then((code) => code?.restoreFromNative());
 
-/** Settles once the stored session is the one that the shell knows of. Without a shell there is nothing to wait for. */
+/** Settles when the stored session agrees with the shell's backup; at once without a shell. */
 export const whenRestored = (): Promise<void> =>
   (looking ??= plugin('KestroNative')?.getBackupBundle ? within(LOOK_MS, restore()).catch(() => undefined) : Promise.resolve());

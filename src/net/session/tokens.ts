@@ -49,10 +49,10 @@ export function loadTokens(): TokenSet {
   };
 }
 
-/** A session is renewed so long before it runs out. */
+/** Tokens are renewed so long before they expire. */
 export const EARLY_REFRESH_SEC = 300;
 
-/** What has just been issued isn't about to run out: when it seems so, this device's clock is ahead. */
+/** A new token can't be about to expire: if it seems so, this device's clock is ahead. */
 const onThisClock = (expiry: number, leastSec: number) => String(expiry > nowSec() + EARLY_REFRESH_SEC ? expiry : nowSec() + leastSec);
 
 export function saveTokens(reply: AuthReply | null | undefined): void {
@@ -77,7 +77,7 @@ export function loadUser(): UserProfile | null {
   return loadJson<UserProfile>('kestro_user');
 }
 
-/** Keeps what a reply says of the user. What it leaves out stays: without a phone, the next start would ask for one. */
+/** Merges the reply's user into the stored profile. Fields that the reply leaves out stay, such as the phone number. */
 export function saveUser(user: UserProfile): void {
   withoutNulls(user);
   noteUser(user.id);
