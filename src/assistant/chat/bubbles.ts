@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { icon, iconInText, openRecord } from '../../core';
-import { awaitsWord } from '../../core/drafts/words';
+import { awaitsDecision } from '../../core/drafts/stored-decisions';
 import { markdown } from '../../core/markdown';
 import { MOST_TRIES, type Exchange } from '../../core/answers/chat';
 import { citedIn, saidBy, type RunProgress, type Source, type Step } from '../../core/answers/progress';
@@ -20,7 +20,7 @@ export function answerBubble(exchange: Exchange, isCurrent: boolean): TemplateRe
   const { state, answer, tries } = exchange;
   // Answers that are there already cost nothing while the newest one grows.
   return html`<div class="kx-chat-msg kx-chat-asst" id=${isCurrent ? 'kx-chat-cur' : nothing} aria-busy=${state === 'answering'}>
-    ${guard([state, answer, tries, awaitsWord(answer), ...answer.steps.map(documentOf)], () => (state === 'unanswered' ? failed(exchange) : answered(exchange)))}
+    ${guard([state, answer, tries, awaitsDecision(answer), ...answer.steps.map(documentOf)], () => (state === 'unanswered' ? failed(exchange) : answered(exchange)))}
   </div>`;
 }
 
@@ -33,7 +33,7 @@ function answered({ answer, tries }: Exchange): TemplateResult {
     ${steps.length ? html`<p class="tools">${steps.map(toolChip)}</p>` : nothing}
     ${text ? markdown(text) : nothing}
     ${steps.map(documentCard)}
-    ${awaitsWord(answer) ? html`<button type="button" class="button" @click=${() => toApproval(answer)}>${icon('warning')}查看待确认</button>` : nothing}
+    ${awaitsDecision(answer) ? html`<button type="button" class="button" @click=${() => toApproval(answer)}>${icon('warning')}查看待确认</button>` : nothing}
     ${sources.length ? html`<div class="sources"><span>引用来源</span>${sources.slice(0, MOST_SOURCES).map(sourceButton)}</div>` : nothing}`;
 }
 

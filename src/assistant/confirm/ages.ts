@@ -4,14 +4,14 @@ import { idOf } from './groups';
 
 const KEY = 'kx_draft_ages';
 
-/** By recording and draft: `updated_at` of the run when the draft was read first. */
+/** By recording and draft: `updated_at` of the run when the draft was first read. */
 interface Ages {
   [recordId: string]: { [id: string]: number | undefined } | undefined;
 }
 
 /**
- * Tells how new each draft is. A decision on one action makes its whole run newer, but not the other drafts in it; that
- * has to hold for a page that is opened later, too.
+ * Sets `drafted` of each draft. A decision on one draft makes its whole run newer, but not the other drafts in it. The
+ * first times are stored, so that they hold after a reload too.
  */
 export function withAges(recordId: string, runs: AgentRun[]): AgentRun[] {
   const all = loadJson<Ages>(KEY) ?? {};

@@ -1,9 +1,9 @@
 import { service } from '../../net/service.fixture';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { App } from '../../core';
-import { wordsOn } from '../../core/drafts/words';
+import { decisionsOn } from '../../core/drafts/stored-decisions';
 import { userLeaves } from '../../net/user-change';
-import { decideHere, editText, gone, groups, hasSent, isSentAsAnother, load, putAway, shown } from './approvals';
+import { decideHere, editText, goneDrafts, groups, hasSent, isSentAsAnother, load, dismissGone, shown } from './approvals';
 import { refuseAll } from './decide';
 import { textOf } from './text';
 
@@ -12,7 +12,7 @@ const mail = (id: string, subject = '报价', updated_at = 1) =>
 
 /** What the service lists, and how it answers the rest. */
 let runs: object[] = [];
-let answer: (told: { approved?: boolean }) => Response | Promise<Response>;
+let answer: (sent: { approved?: boolean }) => Response | Promise<Response>;
 const noNetwork = () => Promise.reject(new TypeError('no network'));
 
 const toast = () => document.querySelector('#kx-toast')?.textContent ?? '';
@@ -28,10 +28,10 @@ beforeEach(() => {
 
 /** With a clock that only the test moves. */
 async function decideFirst(approved: boolean): Promise<boolean> {
-  const told = vi.fn();
-  void decideHere(groups()[0]!, approved).then(told);
-  while (told.mock.calls.length === 0) await vi.advanceTimersByTimeAsync(500);
-  return told.mock.calls[0]![0] as boolean;
+  const settled = vi.fn();
+  void decideHere(groups()[0]!, approved).then(settled);
+  while (settled.mock.calls.length === 0) await vi.advanceTimersByTimeAsync(500);
+  return settled.mock.calls[0]![0] as boolean;
 }
 
 test('whoever signs out while copies of a mail are being dropped lets none go, and refuses none, as the next user', async () => {
@@ -45,7 +45,7 @@ test('whoever signs out while copies of a mail are being dropped lets none go, a
   localStorage.setItem('kestro_user', '{"id":"ben"}');
   expect(await decided).toBe(false);
   await refused;
-  expect([service.to('approve'), service.to('approve-bulk').length, wordsOn('r')]).toEqual([[], 1, []]);
+  expect([service.to('approve'), service.to('approve-bulk').length, decisionsOn('r')]).toEqual([[], 1, []]);
 });
 
 test('a mail whose answer was lost is neither refused nor sent as another draft until it is known what became of it', async () => {
@@ -95,7 +95,7 @@ test.each([
   expect(await decideFirst(true)).toBe(false);
   expect(App._lastApproveError).toMatch(/过期/);
   await load('late');
-  expect([groups(), gone().map(({ word }) => word.body), shown.state]).toEqual([[], ['我自己写的'], 'ready']);
+  expect([groups(), goneDrafts().map(({ decision }) => decision.body), shown.state]).toEqual([[], ['我自己写的'], 'ready']);
 });
 
 test('a mail whose answer was lost is not called sent when the list only says that it is decided: another device may have refused it', async () => {
@@ -108,13 +108,13 @@ test('a mail whose answer was lost is not called sent when the list only says th
     await load('r');
     if (own) editText(groups()[0]!, own);
     expect([await decideFirst(true), toast()]).toEqual([false, '「报价」这条已经处理过了']);
-    expect(gone().map(({ word }) => word.body)).toEqual(own ? [own] : []);
+    expect(goneDrafts().map(({ decision }) => decision.body)).toEqual(own ? [own] : []);
   }
-  const [{ id, word }] = gone() as [ReturnType<typeof gone>[number]];
-  putAway(id, word);
+  const [{ id, decision }] = goneDrafts() as [ReturnType<typeof goneDrafts>[number]];
+  dismissGone(id, decision);
   runs = [mail('k')];
   await load('r');
-  expect([gone(), isSentAsAnother(groups()[0]!)]).toEqual([[], true]);
+  expect([goneDrafts(), isSentAsAnother(groups()[0]!)]).toEqual([[], true]);
 });
 
 test.each([[409, '正在处理'], [504, '邮件服务没有回应']])('a mail that the service may still be at can be neither refused nor sent again: %i', async (status, message) => {
@@ -122,7 +122,7 @@ test.each([[409, '正在处理'], [504, '邮件服务没有回应']])('a mail th
   runs = [mail(`m${status}`)];
   await load('r');
   void decideHere(groups()[0]!, true);
-  await vi.waitFor(() => expect(wordsOn('r')).toMatchObject([{ word: { state: 'unknown', approved: true } }]));
+  await vi.waitFor(() => expect(decisionsOn('r')).toMatchObject([{ decision: { state: 'unknown', approved: true } }]));
   await refuseAll('r', groups());
   expect([service.to('approve').length, service.to('approve-bulk')]).toEqual([1, []]);
 });
@@ -144,8 +144,8 @@ test('a draft that was left out of one list is there again with what its user ha
   editText(groups()[0]!, '我自己写的');
   runs = [{ ...mail('i'), status: 'running', pending_approvals: [] }];
   await load('r');
-  expect([groups(), gone().map(({ word }) => word.body)]).toEqual([[], ['我自己写的']]);
+  expect([groups(), goneDrafts().map(({ decision }) => decision.body)]).toEqual([[], ['我自己写的']]);
   runs = [mail('i')];
   await load('r');
-  expect([groups().map(textOf), gone()]).toEqual([['我自己写的'], []]);
+  expect([groups().map(textOf), goneDrafts()]).toEqual([['我自己写的'], []]);
 });

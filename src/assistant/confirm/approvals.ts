@@ -1,28 +1,28 @@
 import { emit, latest, on, parseTime, type Recording } from '../../core';
 import { hasOwnText } from '../../core/drafts/draft';
-import { isOpen, type Word } from '../../core/drafts/word';
-import { wordsOn } from '../../core/drafts/words';
+import { isOpen, type Decision } from '../../core/drafts/decision';
+import { decisionsOn } from '../../core/drafts/stored-decisions';
 import { typed } from '../../core/ui/typed';
 import { API, listOf, read, whenUserLeaves } from '../../net';
 import { isAtWork, type AgentRun } from '../runs/agent-run';
 import { reasonOf } from '../runs/reason';
-import { decide, isFixed, offered, readRuns } from './decide';
-import { actionsIn, deedOf, idOf, type ApprovalGroup, type Waiting } from './groups';
-import { isSeenTo, say, setTap } from './taps';
-import { editOf } from './text';
-import { keepWord } from './words';
+import { isBeingDecided, setAttempt, toastAbout } from './attempts';
+import { decide, isLocked, offeredGroups, readRuns } from './decide';
+import { actionsIn, deedOf, idOf, type ApprovalGroup, type PendingDraft } from './groups';
+import { editKey } from './text';
+import { storeDecision } from './track-decisions';
 
-// What waits for the user's word in one recording, as it is on screen.
+// The drafts of one recording that wait for a decision, as they are on screen.
 
 interface Shown {
   recordId: string;
   state: 'loading' | 'failed' | 'ready';
   runs: AgentRun[];
-  /** What waits in them, as `actionsIn` gives it. */
-  actions: Waiting[][];
-  /** Why they couldn't be read. */
+  /** The drafts of the runs by action, from `actionsIn`. */
+  actions: PendingDraft[][];
+  /** Why the runs couldn't be read. */
   problem?: string;
-  /** Actions that the user has refused before; the assistant doesn't draft them again by itself. */
+  /** Actions that the user has refused earlier. The assistant doesn't draft them again unless asked to. */
   refused: { label?: string }[];
 }
 
@@ -31,92 +31,92 @@ const nothing: Shown = { recordId: '', state: 'loading', runs: [], actions: [], 
 export let shown = nothing;
 const loading = latest();
 
-function set(change: Partial<Shown>): void {
+function update(change: Partial<Shown>): void {
   shown = { ...shown, ...change };
   emit('approvals-changed');
 }
 
-export const groups = (): ApprovalGroup[] => offered(shown.recordId, shown.actions);
+export const groups = (): ApprovalGroup[] => offeredGroups(shown.recordId, shown.actions);
 
-/** Nobody waits longer for a run that may have died. */
+/** A run that takes longer is taken for dead. */
 const MOST_WORK_MS = 5 * 60_000;
 
-/** Nothing waits yet, but the assistant is still drafting: in the chat, or since before the page was killed. */
+/** Whether drafts may still come from a run that this page doesn't follow: one of the chat, or one begun before a reload. */
 export function isStillDrafting(): boolean {
   const isRecent = ({ created_at }: AgentRun) => Math.abs(Date.now() - (parseTime(created_at)?.getTime() ?? 0)) < MOST_WORK_MS;
   return shown.runs.some((run) => isAtWork(run) && isRecent(run)) && groups().length === 0;
 }
 
-const words = () => wordsOn(shown.recordId);
+const decisions = () => decisionsOn(shown.recordId);
 
-/** Something is on its way that nobody has heard of since. */
-export const isFindingOut = (): boolean => words().some(({ word }) => isOpen(word) && !word.isCopy);
+/** Whether the outcome of a decision is still open. */
+export const isAwaitingOutcome = (): boolean => decisions().some(({ decision }) => isOpen(decision) && !decision.isCopy);
 
-const mayBeOut = (word: Word) => word.approved && word.state !== 'gone';
+const mayBeOut = (decision: Decision) => decision.approved && decision.state !== 'gone';
 
-/** Whether something of the recording on screen has gone out: drafted once more, it would go out twice. */
+/** Whether a draft of the recording may have been sent: drafted again, the same action would go out twice. */
 export const hasSent = (): boolean =>
-  words().some(({ word }) => mayBeOut(word))
+  decisions().some(({ decision }) => mayBeOut(decision))
   || shown.runs.some(({ artifacts }) => listOf(artifacts).some((one) => one.sent && hasOwnText(one)));
 
-/** A role that was slower than the others may draft once more what the user has let go: nobody is to take that for the first one. */
-export const isSentAsAnother = (draft: Waiting): boolean =>
-  words().some(({ id, word }) => mayBeOut(word) && word.deed === deedOf(draft) && id !== idOf(draft));
+/** Whether another draft of the same action may have been sent. A slow role may draft an action again after its approval. */
+export const isSentAsAnother = (draft: PendingDraft): boolean =>
+  decisions().some(({ id, decision }) => mayBeOut(decision) && decision.deed === deedOf(draft) && id !== idOf(draft));
 
-/** Drafts that can't go out any more, and may not have done so, with what their user had written. */
-export const gone = () => words().filter(({ word }) => !isOpen(word) && word.body);
-export function putAway(id: string, word: Word): void {
-  keepWord(shown.recordId, id, word.state === 'gone' ? undefined : { ...word, body: undefined });
+/** Decisions on drafts that no longer exist, and perhaps weren't sent, with the user's own text. */
+export const goneDrafts = () => decisions().filter(({ decision }) => !isOpen(decision) && decision.body);
+
+export function dismissGone(id: string, decision: Decision): void {
+  storeDecision(shown.recordId, id, decision.state === 'gone' ? undefined : { ...decision, body: undefined });
   emit('approvals-changed');
 }
 
-/** Reads what waits for a recording. `keepOld`: what is on screen is good enough when that fails. */
+/** Reads the drafts of a recording. With `keepOld`, the ones on screen stay when that fails. */
 export async function load(recordId: string, keepOld = false): Promise<void> {
   const isNewest = loading.begin();
-  if (shown.recordId !== recordId) set({ ...nothing, recordId });
-  else if (shown.state === 'failed') set({ state: 'loading' });
+  if (shown.recordId !== recordId) update({ ...nothing, recordId });
+  else if (shown.state === 'failed') update({ state: 'loading' });
   try {
     const runs = await readRuns(recordId, { retries: 2 });
     if (!isNewest()) return;
-    set({ state: 'ready', runs, actions: actionsIn(runs) });
+    update({ state: 'ready', runs, actions: actionsIn(runs) });
     if (groups().length === 0) await readRefused(recordId, isNewest);
   } catch (error) {
-    if (isNewest() && !(keepOld && shown.state === 'ready')) set({ state: 'failed', problem: reasonOf(error, '请稍后再试') });
+    if (isNewest() && !(keepOld && shown.state === 'ready')) update({ state: 'failed', problem: reasonOf(error, '请稍后再试') });
   }
 }
 
-// Decided here, or drafted in the chat while somebody waits for it on this screen.
 on('drafts-changed', () => void (shown.recordId && load(shown.recordId, true)));
 
 async function readRefused(recordId: string, isNewest: () => boolean): Promise<void> {
   const record = await read<Recording>(API.record(recordId), { retries: 2 }).catch(() => undefined);
   const refused = Object.values(record?.metadata?.action_ledger ?? {}).filter(({ status }) => status === 'rejected');
-  if (isNewest()) set({ refused });
+  if (isNewest()) update({ refused });
 }
 
-export function editText(draft: Waiting, text: string): void {
-  typed.set(editOf(idOf(draft)), text);
-  if (!isSeenTo(idOf(draft))) setTap(idOf(draft));
+export function editText(draft: PendingDraft, text: string): void {
+  typed.set(editKey(idOf(draft)), text);
+  if (!isBeingDecided(idOf(draft))) setAttempt(idOf(draft));
 }
 
-/** Gives up what the user has written: the assistant's latest text stands there again. */
-export function dropEdit(draft: Waiting): void {
-  if (isFixed(shown.recordId, idOf(draft))) return;
-  typed.forget(editOf(idOf(draft)));
-  setTap(idOf(draft));
+/** Discards the user's own text in favour of the assistant's latest one. */
+export function dropEdit(draft: PendingDraft): void {
+  if (isLocked(shown.recordId, idOf(draft))) return;
+  typed.forget(editKey(idOf(draft)));
+  setAttempt(idOf(draft));
 }
 
-/** The user's word on an action that is on screen; true once it is done. */
+/** Decides on an action that is on screen. True once the decision is carried out. */
 export async function decideHere(group: ApprovalGroup, approved: boolean): Promise<boolean> {
   const { recordId } = shown;
-  const word = await decide(recordId, group, approved);
-  if (!word) return false;
-  const said = word.state === 'refused' ? '已撤回' : `已确认 ✓${word.hasMade ? ' 已生成内容' : ''}`;
-  say(recordId, word.subject, said);
+  const decision = await decide(recordId, group, approved);
+  if (!decision) return false;
+  const outcome = decision.state === 'refused' ? '已撤回' : `已确认 ✓${decision.hasMade ? ' 已生成内容' : ''}`;
+  toastAbout(recordId, decision.subject, outcome);
   return true;
 }
 
 whenUserLeaves(() => {
   loading.begin();
-  set(nothing);
+  update(nothing);
 });

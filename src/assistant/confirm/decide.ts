@@ -1,67 +1,69 @@
 import { App, emit, recordings, toast } from '../../core';
 import { approvalsOf, draftOf, hasOwnText } from '../../core/drafts/draft';
-import { afterAnswer, isOpen, mayTell, type Answer, type Word } from '../../core/drafts/word';
-import { isOffered, wordOn, wordsOn } from '../../core/drafts/words';
+import { afterAnswer, isOpen, mayDecide, type Answer, type Decision } from '../../core/drafts/decision';
+import { decisionOn, decisionsOn, isOffered } from '../../core/drafts/stored-decisions';
 import { API, listOf, read, send, ServiceError, userSignal, type AskOptions } from '../../net';
 import { withLock } from '../../net/lock';
 import { beginWork } from '../../net/unrepeatable';
 import type { AgentRun } from '../runs/agent-run';
 import { reasonOf } from '../runs/reason';
 import { withAges } from './ages';
-import { shownOf } from './details';
-import { actionsIn, deedOf, draftsOf, groupApprovals, idOf, waitingIn, type ApprovalGroup, type Waiting } from './groups';
-import { fail, isSeenTo, say, setTap, tapOn } from './taps';
-import { isWritten, outgoing } from './text';
-import { keepWord, learn, newWord, type News } from './words';
+import { visibleTextOf } from './details';
+import { actionsIn, deedOf, draftsOf, groupApprovals, idOf, waitingIn, type ApprovalGroup, type PendingDraft } from './groups';
+import { showFailure, isBeingDecided, toastAbout, setAttempt, attemptOn } from './attempts';
+import { isEdited, textToSend } from './text';
+import { newDecision, storeDecision, updateDecisions, type Outcome } from './track-decisions';
 
-// Only here is anything approved or refused. Each action goes out at most once, and as its user has read it: what became of
-// a word whose answer was lost is found out before another one is taken.
+// The only module that approves or refuses drafts. Each action goes out at most once, and exactly as the user has read it.
+// When the answer to a decision is lost, its outcome is found out before another decision is accepted.
 
-/** The user's word on it is on its way, or may have been carried out: its text stands, and no other word is taken. */
-export const isFixed = (recordId: string, id: string): boolean => isSeenTo(id) || isOpen(wordOn(recordId, id));
+/** A decision on the draft is being sent, or may have been carried out: the text is read-only, and no other decision is accepted. */
+export const isLocked = (recordId: string, id: string): boolean => isBeingDecided(id) || isOpen(decisionOn(recordId, id));
 
-const AT_IT = '上一次操作可能还在处理，请一分钟后再试';
+const STILL_WORKING = '上一次操作可能还在处理，请一分钟后再试';
 const HANDLED = '这条已经处理过了';
 const GONE = '该草稿已处理或已过期';
 
-export function offered(recordId: string, actions: Waiting[][]): ApprovalGroup[] {
+export function offeredGroups(recordId: string, actions: PendingDraft[][]): ApprovalGroup[] {
   const open = actions.map((drafts) => drafts.filter((draft) => isOffered(recordId, idOf(draft)))).filter(({ length }) => length > 0);
-  return groupApprovals(open, (id) => isWritten(id) || tapOn(id) !== undefined || wordOn(recordId, id) !== undefined);
+  return groupApprovals(open, (id) => isEdited(id) || attemptOn(id) !== undefined || decisionOn(recordId, id) !== undefined);
 }
 
-/** The runs of a recording as they are now. They tell what became of the user's words; a refusal that didn't get there is told again. */
+/** Reads the runs of a recording, updates the decisions on their drafts, and sends refusals again that haven't arrived. */
 export async function readRuns(recordId: string, options?: AskOptions): Promise<AgentRun[]> {
   const readAt = Date.now();
   const answer = await read<{ runs?: AgentRun[] }>(API.agentRunsOf(recordId), { ...options, anew: true });
   const runs = withAges(recordId, listOf(answer.runs).map((run) => ({ ...run, pending_approvals: approvalsOf(run) })));
-  for (const news of learn(recordId, runs, readAt)) tellNews(recordId, news);
-  refuseAgain(recordId, waitingIn(runs));
+  for (const outcome of updateDecisions(recordId, runs, readAt)) reportOutcome(recordId, outcome);
+  resendRefusals(recordId, waitingIn(runs));
   return runs;
 }
 
-function refuseAgain(recordId: string, drafts: Waiting[]): void {
-  const lost = drafts.map((draft) => ({ draft, word: wordOn(recordId, idOf(draft)) })).filter(({ word }) => word && mayTell(false, word, []));
+function resendRefusals(recordId: string, drafts: PendingDraft[]): void {
+  const lost = drafts
+    .map((draft) => ({ draft, decision: decisionOn(recordId, idOf(draft)) }))
+    .filter(({ decision }) => decision && mayDecide(false, decision, []));
   for (const isCopy of [true, undefined] as const) {
-    refuse(recordId, lost.filter(({ word }) => word!.isCopy === isCopy).map(({ draft }) => draft), isCopy).catch(() => undefined);
+    refuse(recordId, lost.filter(({ decision }) => decision!.isCopy === isCopy).map(({ draft }) => draft), isCopy).catch(() => undefined);
   }
 }
 
-function tellNews(recordId: string, { id, before, now }: News): void {
-  // Whoever sees to it tells.
-  if (before.isCopy || isSeenTo(id) || isOpen(now)) return;
-  if (!now) return fail(recordId, id, before.subject, { approved: before.approved, problem: '操作失败：网络异常。', mayRetry: true });
-  say(recordId, before.subject, now.state === 'gone' ? GONE : HANDLED, false);
-  changed(recordId);
+function reportOutcome(recordId: string, { id, before, now }: Outcome): void {
+  // An attempt under way reports its own outcome.
+  if (before.isCopy || isBeingDecided(id) || isOpen(now)) return;
+  if (!now) return showFailure(recordId, id, before.subject, { approved: before.approved, problem: '操作失败：网络异常。', mayRetry: true });
+  toastAbout(recordId, before.subject, now.state === 'gone' ? GONE : HANDLED, false);
+  refreshDrafts(recordId);
 }
 
-function changed(recordId: string): void {
+function refreshDrafts(recordId: string): void {
   emit('drafts-changed');
-  // The recording's own screen asks anew what still waits.
+  // The detail of the recording lists its drafts.
   void recordings.refresh(recordId);
 }
 
-/** Open windows take turns: the second one finds the action decided, and doesn't call a text sent that never went out. */
-function inTurn<Result>(recordId: string, step: () => Promise<Result>): Promise<Result> {
+/** Serialises the decisions of all open windows. The second one finds the draft decided, and can't report its own text as sent. */
+function decideInTurn<Result>(recordId: string, step: () => Promise<Result>): Promise<Result> {
   const signal = userSignal();
   return withLock(`kx-approvals-${recordId}`, () => {
     signal.throwIfAborted();
@@ -69,103 +71,105 @@ function inTurn<Result>(recordId: string, step: () => Promise<Result>): Promise<
   });
 }
 
-/** Told in passing: the card says it itself, or is there no more. */
+/** Shown as a toast, not as a problem on the card: the card is gone, or shows the state itself. */
 class Notice extends Error {}
 
-/** Carries out the user's word on an action. Gives it once that is done; otherwise the user has been told why it isn't. */
-export async function decide(recordId: string, group: ApprovalGroup, approved: boolean): Promise<Word | undefined> {
+/** Approves or refuses an action. Resolves with the decision once it is carried out; else the user has been told the reason. */
+export async function decide(recordId: string, group: ApprovalGroup, approved: boolean): Promise<Decision | undefined> {
   const id = idOf(group);
   const { subject } = draftOf(group.approval);
-  if (isSeenTo(id)) return undefined;
-  const { problem, ...text } = approved ? outgoing(group) : {};
+  if (isBeingDecided(id)) return undefined;
+  const { problem, ...text } = approved ? textToSend(group) : {};
   if (problem) {
-    fail(recordId, id, subject, { approved, problem });
+    showFailure(recordId, id, subject, { approved, problem });
     return undefined;
   }
   const signal = userSignal();
   const end = beginWork();
-  setTap(id, { approved });
+  setAttempt(id, { approved });
   try {
-    await inTurn(recordId, () => tell(recordId, group, approved, text));
-    const word = await findOut(recordId, id);
-    setTap(id);
-    changed(recordId);
-    return word;
+    await decideInTurn(recordId, () => sendDecision(recordId, group, approved, text));
+    const decision = await awaitOutcome(recordId, id);
+    setAttempt(id);
+    refreshDrafts(recordId);
+    return decision;
   } catch (error) {
     if (signal.aborted) return undefined;
     if (!(error instanceof Notice)) {
-      fail(recordId, id, subject, { approved, problem: `操作失败：${reasonOf(error)}。`, mayRetry: true });
+      showFailure(recordId, id, subject, { approved, problem: `操作失败：${reasonOf(error)}。`, mayRetry: true });
       return undefined;
     }
     App._lastApproveError = error.message;
-    setTap(id);
-    say(recordId, subject, error.message);
-    changed(recordId);
+    setAttempt(id);
+    toastAbout(recordId, subject, error.message);
+    refreshDrafts(recordId);
     return undefined;
   } finally {
     end();
   }
 }
 
-async function tell(recordId: string, group: ApprovalGroup, approved: boolean, text: { edited_body?: string }): Promise<void> {
+async function sendDecision(recordId: string, group: ApprovalGroup, approved: boolean, text: { edited_body?: string }): Promise<void> {
   const id = idOf(group);
   const signal = userSignal();
   const runs = await readRuns(recordId);
-  const word = wordOn(recordId, id);
-  const others = wordsOn(recordId).filter((one) => one.id !== id && one.word.deed === deedOf(group));
-  if (word && !isOpen(word)) throw new Notice(word.state === 'gone' ? (word.reason ?? GONE) : HANDLED);
-  if (!mayTell(approved, word, others.map((one) => one.word))) throw new ServiceError(AT_IT, 409, 'AT_IT');
-  const drafts = offered(recordId, actionsIn(runs)).map(draftsOf).find((all) => all.some((draft) => idOf(draft) === id));
+  const earlier = decisionOn(recordId, id);
+  const others = decisionsOn(recordId).filter((one) => one.id !== id && one.decision.deed === deedOf(group));
+  if (earlier && !isOpen(earlier)) throw new Notice(earlier.state === 'gone' ? (earlier.reason ?? GONE) : HANDLED);
+  if (!mayDecide(approved, earlier, others.map((one) => one.decision))) throw new ServiceError(STILL_WORKING, 409, 'AT_IT');
+  const drafts = offeredGroups(recordId, actionsIn(runs)).map(draftsOf).find((all) => all.some((draft) => idOf(draft) === id));
   if (!drafts) throw new Notice(GONE);
-  if (approved && asRead(drafts) !== asRead(draftsOf(group))) throw new Notice('草稿刚有更新，请看过后再确认');
-  // Those that the service doesn't hear of now are told again.
-  await refuse(recordId, group.duplicates.filter((copy) => mayTell(false, wordOn(recordId, idOf(copy)), [])), true).catch(() => undefined);
+  if (approved && readableTextOf(drafts) !== readableTextOf(draftsOf(group))) throw new Notice('草稿刚有更新，请看过后再确认');
+  // A refusal of a copy that doesn't arrive is sent again later.
+  const copies = group.duplicates.filter((copy) => mayDecide(false, decisionOn(recordId, idOf(copy)), []));
+  await refuse(recordId, copies, true).catch(() => undefined);
   signal.throwIfAborted();
 
   const body = text.edited_body ?? draftOf(group.approval).body;
-  const told = newWord(group, approved, approved && hasOwnText(group.approval) ? { body } : {});
-  if (!keepWord(recordId, id, told)) throw new ServiceError('手机存储空间不足', 0, 'FULL');
-  const hear = (answer: Answer, more?: Partial<Word>) => {
-    keepWord(recordId, id, afterAnswer({ ...told, ...more }, answer, wordOn(recordId, id)));
+  const decision = newDecision(group, approved, approved && hasOwnText(group.approval) ? { body } : {});
+  if (!storeDecision(recordId, id, decision)) throw new ServiceError('手机存储空间不足', 0, 'FULL');
+  const noteAnswer = (answer: Answer, more?: Partial<Decision>) => {
+    storeDecision(recordId, id, afterAnswer({ ...decision, ...more }, answer, decisionOn(recordId, id)));
     emit('approvals-changed');
   };
   emit('approvals-changed');
   try {
     const request = { approval_id: group.approval.id, approved, ...text };
-    const { commit } = await send<{ commit?: { sent_artifact?: unknown } }>('POST', API.agentApprove(group.run.id), request, { key: told.key });
-    hear('yes', commit?.sent_artifact ? { hasMade: true } : {});
+    const address = API.agentApprove(group.run.id);
+    const { commit } = await send<{ commit?: { sent_artifact?: unknown } }>('POST', address, request, { key: decision.key });
+    noteAnswer('yes', commit?.sent_artifact ? { hasMade: true } : {});
   } catch (error) {
     signal.throwIfAborted();
     const isRefused = error instanceof ServiceError && error.isRefusal;
-    // What stands behind the service hasn't answered it in time, and may still be at it.
-    if (!isRefused || error.status === 502 || error.status === 504) return hear('lost');
-    if (error.status === 404 || error.status === 410) return hear('over', { reason: error.message });
-    hear('no');
+    // The gateway gave up waiting, but the service may still be working on the decision.
+    if (!isRefused || error.status === 502 || error.status === 504) return noteAnswer('lost');
+    if (error.status === 404 || error.status === 410) return noteAnswer('over', { reason: error.message });
+    noteAnswer('no');
     const waits = await readRuns(recordId).then((now) => waitingIn(now).some((draft) => idOf(draft) === id), () => true);
     if (!waits) throw new Notice(reasonOf(error));
     if (error.status !== 409) throw error;
-    // Somebody is at it, perhaps with this very word, which a browser may send twice.
-    keepWord(recordId, id, { ...told, state: 'unknown' });
+    // The service is working on a decision about this draft, perhaps on this very one: a browser may send a request twice.
+    storeDecision(recordId, id, { ...decision, state: 'unknown' });
   }
 }
 
-/** Differs once a draft has come, gone, or reads otherwise. */
-const asRead = (drafts: Waiting[]) => drafts.map((draft) => idOf(draft) + shownOf(draft.approval)).sort().join();
+/** Differs when a draft has been added, removed or reworded. */
+const readableTextOf = (drafts: PendingDraft[]) => drafts.map((draft) => idOf(draft) + visibleTextOf(draft.approval)).sort().join();
 
-/** A mail may take the service some seconds; after a minute it is known not to have got there. */
-const LOOKS_MS = [...Array<number>(5).fill(1000), ...Array<number>(7).fill(10_000)];
+/** Sending a mail may take some seconds. A decision that isn't listed after a minute has not arrived. */
+const LOOK_AGAIN_MS = [...Array<number>(5).fill(1000), ...Array<number>(7).fill(10_000)];
 
-/** What became of a word, which is learnt from the runs when its answer was lost. */
-async function findOut(recordId: string, id: string): Promise<Word> {
+/** Resolves with the decision once it is carried out. When its answer was lost, the runs are read until they show the outcome. */
+async function awaitOutcome(recordId: string, id: string): Promise<Decision> {
   const signal = userSignal();
-  const word = () => wordOn(recordId, id);
-  for (const pause of LOOKS_MS) {
-    if (!isOpen(word())) break;
+  const decision = () => decisionOn(recordId, id);
+  for (const pause of LOOK_AGAIN_MS) {
+    if (!isOpen(decision())) break;
     await new Promise((resolve) => setTimeout(resolve, pause));
     signal.throwIfAborted();
     await readRuns(recordId, { timeoutMs: 3000 }).catch(() => undefined);
   }
-  const now = word();
+  const now = decision();
   if (now?.state === 'gone') throw new Notice(now.reason ?? GONE);
   if (isOpen(now)) throw new Notice('没有收到回复，请稍后再看');
   if (!now) throw new ServiceError('never got there', 0);
@@ -173,47 +177,49 @@ async function findOut(recordId: string, id: string): Promise<Word> {
   return now;
 }
 
-/** Refuses drafts in one request; copies are given up for another draft of their action. Gives how many the service has refused. */
-async function refuse(recordId: string, drafts: Waiting[], isCopy?: true): Promise<number> {
+/** Refuses drafts in one request. Gives the number that the service has refused. `isCopy`: another draft of their action stays. */
+async function refuse(recordId: string, drafts: PendingDraft[], isCopy?: true): Promise<number> {
   if (drafts.length === 0) return 0;
   const signal = userSignal();
-  // Nobody waits for copies to go: each read tells of them until the service has heard it, also when the page is killed.
+  // The refusal of a copy counts as lost from the start: each read sends it again until it is answered, also after a reload.
   const state = isCopy ? 'unknown' : 'going';
-  const told = drafts.map((draft) => ({ id: idOf(draft), word: newWord(draft, false, { isCopy, state }) }));
-  for (const { id, word } of told) keepWord(recordId, id, word);
+  const sent = drafts.map((draft) => ({ id: idOf(draft), decision: newDecision(draft, false, { isCopy, state }) }));
+  for (const { id, decision } of sent) storeDecision(recordId, id, decision);
   emit('approvals-changed');
-  const hear = (answers: Answer[]) => {
-    told.forEach(({ id, word }, index) => keepWord(recordId, id, afterAnswer(word, answers[index]!, wordOn(recordId, id))));
+  const noteAnswers = (answers: Answer[]) => {
+    sent.forEach(({ id, decision }, index) => {
+      storeDecision(recordId, id, afterAnswer(decision, answers[index]!, decisionOn(recordId, id)));
+    });
     emit('approvals-changed');
     return answers.filter((answer) => answer === 'yes').length;
   };
   const items = drafts.map(({ run, approval }) => ({ run_id: run.id, approval_id: approval.id, approved: false }));
   try {
     const { results = [] } = await send<{ results?: { ok?: boolean }[] }>('POST', API.agentBulk, { items, ...(isCopy && { reason: 'dedup' }) });
-    return hear(drafts.map((_, index) => (results[index]?.ok ?? isCopy ? 'yes' : 'no')));
+    return noteAnswers(drafts.map((_, index) => (results[index]?.ok ?? isCopy ? 'yes' : 'no')));
   } catch (error) {
     signal.throwIfAborted();
-    hear(drafts.map(() => (error instanceof ServiceError && error.isRefusal ? 'no' : 'lost')));
+    noteAnswers(drafts.map(() => (error instanceof ServiceError && error.isRefusal ? 'no' : 'lost')));
     throw error;
   }
 }
 
-/** Refuses all that aren't on their way out. */
+/** Refuses all drafts that aren't being sent. */
 export async function refuseAll(recordId: string, groups: ApprovalGroup[]): Promise<void> {
   const signal = userSignal();
   const drafts = groups.flatMap(draftsOf);
-  const chosen = drafts.filter((draft) => !isSeenTo(idOf(draft)));
-  // A mail that is just going out may keep them waiting for their turn.
-  for (const draft of chosen) setTap(idOf(draft), { approved: false });
-  await inTurn(recordId, async () => {
-    for (const draft of chosen) setTap(idOf(draft));
-    const open = chosen.filter((draft) => mayTell(false, wordOn(recordId, idOf(draft)), []));
-    const onTheWay = drafts.filter((draft) => !open.includes(draft) && isFixed(recordId, idOf(draft))).length;
-    if (open.length === 0) return onTheWay ? toast(AT_IT) : undefined;
+  const chosen = drafts.filter((draft) => !isBeingDecided(idOf(draft)));
+  // A mail that is being sent may hold the lock for a while: the cards show at once that they are being decided.
+  for (const draft of chosen) setAttempt(idOf(draft), { approved: false });
+  await decideInTurn(recordId, async () => {
+    for (const draft of chosen) setAttempt(idOf(draft));
+    const open = chosen.filter((draft) => mayDecide(false, decisionOn(recordId, idOf(draft)), []));
+    const onTheWay = drafts.filter((draft) => !open.includes(draft) && isLocked(recordId, idOf(draft))).length;
+    if (open.length === 0) return onTheWay ? toast(STILL_WORKING) : undefined;
     const refused = await refuse(recordId, open);
     toast(`已拒绝 ${refused}/${open.length}${onTheWay ? `，另有 ${onTheWay} 份可能正在发出` : ''}`);
   }).catch((error: unknown) => {
     if (!signal.aborted) toast(`批量失败: ${error instanceof ServiceError && error.isRefusal ? 'bulk fail' : '没有收到回复，正在重试'}`);
   });
-  if (!signal.aborted) changed(recordId);
+  if (!signal.aborted) refreshDrafts(recordId);
 }

@@ -7,7 +7,7 @@ import { actionsIn, groupApprovals } from './groups';
 import { approvalCard } from './screen';
 
 /** What stands above the buttons once the service has sent such a draft. */
-async function shownOf(draft: Partial<Approval>): Promise<string> {
+async function visibleTextOf(draft: Partial<Approval>): Promise<string> {
   const runs = [{ id: 'r', pending_approvals: [{ id: 'a', risk: 'L2', tool_name: 'draft_external_email', ...draft }] }];
   const { data } = await readEnvelope<{ runs: AgentRun[] }>(new Response(JSON.stringify({ ok: true, data: { runs } })));
   const card = document.createElement('div');
@@ -33,17 +33,17 @@ test.each<Partial<Approval>>([
   { tool_name: 'create_project', args: { name: '官网', owner: ['小林'], budget: { amount: 50_000, currency: '元' } } },
   { tool_name: 'delete_documents', args: { documents: [{ id: 4, path: ['会议', '纪要.md'] }], name: { of: '清理' } } },
 ])('every argument stands above 确认发送: %o', async (draft) => {
-  const shown = await shownOf(draft);
-  expect(wordsIn(draft.args).filter((words) => !shown.includes(words) && !shown.includes(JSON.stringify(words)))).toEqual([]);
+  const shown = await visibleTextOf(draft);
+  expect(wordsIn(draft.args).filter((decisions) => !shown.includes(decisions) && !shown.includes(JSON.stringify(decisions)))).toEqual([]);
 });
 
 test('what says nothing takes no line', async () => {
-  const bare = await shownOf({ args: MAIL, preview: { details: MAIL } });
-  expect(await shownOf({ args: { ...MAIL, cc: [], bcc: [''], when: { start: null, end: '' }, note: null, body: ' 您好\n' }, preview: { details: MAIL } })).toBe(bare);
+  const bare = await visibleTextOf({ args: MAIL, preview: { details: MAIL } });
+  expect(await visibleTextOf({ args: { ...MAIL, cc: [], bcc: [''], when: { start: null, end: '' }, note: null, body: ' 您好\n' }, preview: { details: MAIL } })).toBe(bare);
 });
 
 test('an address reads as it is sent, whatever turns its letters round; the text goes back with all its marks', async () => {
-  const shown = await shownOf({ args: { to: 'wang@\u202Enc.a', subject: '报\u2067价', cc: 'li@\u202Enc.b', body: '\u200F您好' } });
+  const shown = await visibleTextOf({ args: { to: 'wang@\u202Enc.a', subject: '报\u2067价', cc: 'li@\u202Enc.b', body: '\u200F您好' } });
   expect(shown).toContain('wang@nc.a');
   expect(shown).toContain('li@nc.b');
   expect(shown.match(/\p{Bidi_Control}/gu)).toEqual(['\u200F']);

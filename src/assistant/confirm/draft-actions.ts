@@ -1,13 +1,13 @@
 import { emit, toast } from '../../core';
+import { conclude, fold, nothingYet } from '../../core/answers/progress';
 import { API, send, userSignal, whenUserLeaves } from '../../net';
 import { streamEvents } from '../../net/event-stream';
 import type { AgentRun } from '../runs/agent-run';
 import { followRun } from '../runs/follow';
-import { conclude, fold, nothingYet } from '../../core/answers/progress';
 import { reasonOf } from '../runs/reason';
 import { load, shown } from './approvals';
 
-/** How many steps the drafting of a recording's actions has made, while it goes on. */
+/** By recording: the number of steps made so far, while its actions are being drafted. */
 export const drafting = new Map<string, number>();
 
 const DRAFT_ALL =
@@ -16,7 +16,7 @@ const DRAFT_ALL =
   + '逐一用对应工具起草成草稿提交给我确认（draft_external_email / schedule_external_meeting / draft_im_message）。'
   + '注意：只起草、提交待批，不要直接发送。若确无对外动作，请说明原因。';
 
-/** Has the assistant draft a recording's outward actions. `anew`: those too that the user has refused before. */
+/** Lets the assistant draft a recording's outward actions. `anew`: also those that the user has refused earlier. */
 export async function draftActions(recordId: string, anew = false): Promise<void> {
   if (drafting.has(recordId)) return;
   const signal = userSignal();
@@ -29,15 +29,16 @@ export async function draftActions(recordId: string, anew = false): Promise<void
   let problem: unknown;
   try {
     if (anew) await send('POST', API.recordClearRejected(recordId)).catch(() => undefined);
-    for await (const event of streamEvents(API.agentRunStream, { record_id: recordId, role: 'founder', prompt: DRAFT_ALL, outcome: '起草对外高风险动作' }, { signal })) {
+    const order = { record_id: recordId, role: 'founder', prompt: DRAFT_ALL, outcome: '起草对外高风险动作' };
+    for await (const event of streamEvents(API.agentRunStream, order, { signal })) {
       run = fold(run, event);
       show(run.steps.length + run.steps.filter(({ output }) => output !== undefined).length);
     }
   } catch (error) {
     problem = error;
   }
-  // Cut off half-way, it goes on at the service: whoever started it once more would have everything drafted twice.
-  const isDone = conclude(run) !== undefined || (await goesOn(recordId, run.id, signal).catch(() => false));
+  // When the stream breaks, the run goes on at the service. Starting another one would draft everything twice.
+  const isDone = conclude(run) !== undefined || (await endsWell(recordId, run.id, signal).catch(() => false));
   if (signal.aborted) return;
   if (problem && !isDone) toast(`起草失败：${reasonOf(problem)}`);
   drafting.delete(recordId);
@@ -46,8 +47,8 @@ export async function draftActions(recordId: string, anew = false): Promise<void
   if (shown.recordId === recordId) await load(recordId);
 }
 
-/** Waits for the end of a run; true when that is a good one. */
-async function goesOn(recordId: string, runId: string | undefined, signal: AbortSignal): Promise<boolean> {
+/** Waits for the end of a run. True unless the run has failed. */
+async function endsWell(recordId: string, runId: string | undefined, signal: AbortSignal): Promise<boolean> {
   if (!runId) return false;
   let last: AgentRun | undefined;
   for await (const found of followRun(recordId, ({ id }) => id === runId, signal)) last = found;

@@ -1,30 +1,30 @@
 import { draftOf, type Approval } from '../../core/drafts/draft';
-import { draftId } from '../../core/drafts/words';
+import { draftId } from '../../core/drafts/stored-decisions';
 import type { AgentRun } from '../runs/agent-run';
 import { contradict } from './stated';
 
-// Several roles may draft the same action. It is shown and carried out once.
+// Several roles may draft the same action: their drafts form a group, which is shown and carried out once.
 
-export interface Waiting {
+export interface PendingDraft {
   run: AgentRun;
   approval: Approval;
 }
 
-export const idOf = ({ run, approval }: Waiting) => draftId(run.id, approval.id);
+export const idOf = ({ run, approval }: PendingDraft) => draftId(run.id, approval.id);
 
-export const waitingIn = (runs: AgentRun[]): Waiting[] =>
+export const waitingIn = (runs: AgentRun[]): PendingDraft[] =>
   runs.flatMap((run) => (run.pending_approvals ?? []).map((approval) => ({ run, approval })));
 
-export interface ApprovalGroup extends Waiting {
+export interface ApprovalGroup extends PendingDraft {
   /** The other drafts of the same action. */
-  duplicates: Waiting[];
+  duplicates: PendingDraft[];
 }
 
-export const draftsOf = (group: ApprovalGroup): Waiting[] => [group, ...group.duplicates];
+export const draftsOf = (group: ApprovalGroup): PendingDraft[] => [group, ...group.duplicates];
 
 /**
- * Two subjects that differ in case, width, spaces, signs, a leading 关于 or a 的 name the same thing. Between digits a
- * sign counts: 1.5 万 isn't 15 万.
+ * Normalises a subject: case, width, spaces, signs, a leading 关于 and 的 make no difference. A sign between digits does:
+ * 1.5 万 isn't 15 万.
  */
 const plain = (value: unknown) =>
   String(value ?? '')
@@ -38,11 +38,11 @@ const plain = (value: unknown) =>
 
 const COURTESY = /请|麻烦|您好|你好|谢谢|一下/g;
 
-/** What an action is about: its subject, or else what it says, but for the courtesies. */
+/** The subject of an action, or else its text without courtesies. */
 const matterOf = (subject: string, body: string) => plain(subject) || plain(body.replace(COURTESY, ''));
 
-/** What is done to whom. */
-export function deedOf(draft: Waiting): string {
+/** Identifies an action by its kind, matter and recipient. Drafts with the same deed are taken for one action. */
+export function deedOf(draft: PendingDraft): string {
   const { approval } = draft;
   const { to, subject, body } = draftOf(approval);
   const named = (kind: string, matter: string, whom = '') => (matter ? [kind, matter, plain(whom)].join('|') : idOf(draft));
@@ -55,46 +55,41 @@ export function deedOf(draft: Waiting): string {
   }
 }
 
-/** Everything that an action says of itself: two that differ in anything are not the same action. */
-export const wordingOf = ({ args, preview }: Approval) => JSON.stringify([args, preview?.details]);
+/** All content of a draft. Two drafts of one run that differ in it are two actions. */
+export const contentOf = ({ args, preview }: Approval) => JSON.stringify([args, preview?.details]);
 
-const addressesIn = ({ approval }: Waiting): string[] => wordingOf(approval).toLowerCase().match(/[\w.+-]+@[\w.-]+\w/g) ?? [];
+const addressesIn = ({ approval }: PendingDraft): string[] => contentOf(approval).toLowerCase().match(/[\w.+-]+@[\w.-]+\w/g) ?? [];
 
-/** Roles name the same person more or less fully; two people may have one name, but not one address. */
-function areApart(one: Waiting, other: Waiting): boolean {
-  if (one.run === other.run) return wordingOf(one.approval) !== wordingOf(other.approval);
-  if (contradict(wordingOf(one.approval), wordingOf(other.approval))) return true;
+/** Whether two drafts with the same deed are two actions. Roles may shorten a name; people with the same name differ in address. */
+function areDifferent(one: PendingDraft, other: PendingDraft): boolean {
+  if (one.run === other.run) return contentOf(one.approval) !== contentOf(other.approval);
+  if (contradict(contentOf(one.approval), contentOf(other.approval))) return true;
   const [addresses, others] = [addressesIn(one), addressesIn(other)];
   if (addresses.length && others.length && !addresses.some((address) => others.includes(address))) return true;
   const [who, whoElse] = [one, other].map(({ approval }) => plain(draftOf(approval).to)) as [string, string];
   return !who.includes(whoElse) && !whoElse.includes(who);
 }
 
-const highest = (drafts: Waiting[], rank: (draft: Waiting) => number) => drafts.reduce((first, other) => (rank(other) > rank(first) ? other : first));
+const highest = (drafts: PendingDraft[], rank: (draft: PendingDraft) => number) =>
+  drafts.reduce((first, other) => (rank(other) > rank(first) ? other : first));
 
-const draftedAt = ({ run, approval }: Waiting) => approval.drafted ?? run.updated_at ?? 0;
+const draftedAt = ({ run, approval }: PendingDraft) => approval.drafted ?? run.updated_at ?? 0;
 
-export const newestOf = (drafts: Waiting[]) => highest(drafts, draftedAt);
+export const newestOf = (drafts: PendingDraft[]) => highest(drafts, draftedAt);
 
-/**
- * The drafts of each action. Whatever differs within one and the same run is two actions. To compare dozens of mails
- * takes long: it is done once for each answer of the service.
- */
-export function actionsIn(runs: AgentRun[]): Waiting[][] {
-  const byKey = new Map<string, Waiting[]>();
+/** The drafts of each action. Comparing dozens of mails is slow: call this once per answer of the service. */
+export function actionsIn(runs: AgentRun[]): PendingDraft[][] {
+  const byKey = new Map<string, PendingDraft[]>();
   for (const draft of waitingIn(runs)) {
     let key = deedOf(draft);
-    while (byKey.get(key)?.some((other) => areApart(other, draft))) key += '|next';
+    while (byKey.get(key)?.some((other) => areDifferent(other, draft))) key += '|next';
     byKey.set(key, [...(byKey.get(key) ?? []), draft]);
   }
   return [...byKey.values()];
 }
 
-/**
- * One group for each action, the important ones first. The newest draft stands for its group, unless the user is
- * at work on another one: `chosen` tells.
- */
-export function groupApprovals(actions: Waiting[][], chosen: (id: string) => boolean): ApprovalGroup[] {
+/** One group per action, the important ones first, led by its newest draft, or by one that the user has `chosen` to work on. */
+export function groupApprovals(actions: PendingDraft[][], chosen: (id: string) => boolean): ApprovalGroup[] {
   const groups = actions.map((drafts): ApprovalGroup => {
     const best = highest(drafts, (draft) => (chosen(idOf(draft)) ? Infinity : draftedAt(draft)));
     return { ...best, duplicates: drafts.filter((draft) => draft !== best) };

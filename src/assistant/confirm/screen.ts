@@ -6,40 +6,40 @@ import { keepingRowFocus } from '../../core/ui/keeping-row-focus';
 import { steadyTaps } from '../../core/ui/steady-taps';
 import { copyText } from '../../core/device/copy-text';
 import { draftOf, hasOwnText, legible, type Approval } from '../../core/drafts/draft';
-import { wordOn } from '../../core/drafts/words';
+import { decisionOn } from '../../core/drafts/stored-decisions';
 import { onReturn } from '../../core/moments/on-return';
 import { comingRecord } from '../../core/records/coming';
 import { awaited } from '../../core/ui/state';
 import { roleName } from '../runs/agent-run';
 import {
-  decideHere, dropEdit, editText, gone, groups, hasSent, isFindingOut, isSentAsAnother, isStillDrafting, load, putAway, shown,
+  decideHere, dismissGone, dropEdit, editText, goneDrafts, groups, hasSent, isAwaitingOutcome, isSentAsAnother, isStillDrafting, load, shown,
 } from './approvals';
+import { attemptOn } from './attempts';
 import '../../core/ui/desk.css';
 import './confirm.css';
-import { isFixed, refuseAll } from './decide';
+import { isLocked, refuseAll } from './decide';
 import { furtherDetails } from './details';
 import { draftActions, drafting } from './draft-actions';
-import { idOf, wordingOf, type ApprovalGroup } from './groups';
-import { tapOn } from './taps';
-import { decline, draftBehind, isWritten, TEXT_GOES, textOf } from './text';
+import { contentOf, idOf, type ApprovalGroup } from './groups';
+import { decline, draftBehind, EDIT_IS_LOST, isEdited, textOf } from './text';
 
 const LOOK_AGAIN_MS = 3000;
 
-/** What the assistant has prepared for the open recording and only the user can let go. */
+/** The drafts of the open recording that wait for the user's decision. */
 export function enter({ view, signal }: Visit): void {
   const keepSteady = steadyTaps();
   const paint = () => {
     if (signal.aborted) return;
     keepingRowFocus(view, 'article', () => render(screen(App.activeRecord), view));
-    const now = groups().flatMap((group) => [group, draftBehind(group)]).map((draft) => draft && idOf(draft) + wordingOf(draft.approval)).join();
-    keepSteady($('.phone-confirm-card', view)!, now);
+    const drafts = groups().flatMap((group) => [group, draftBehind(group)]);
+    keepSteady($('.phone-confirm-card', view)!, drafts.map((draft) => draft && idOf(draft) + contentOf(draft.approval)).join());
   };
   on('approvals-changed', paint, signal);
   on('record-changed', () => {
     if (App.activeId && App.activeId !== shown.recordId) void load(App.activeId);
     paint();
   }, signal);
-  const looking = setInterval(() => (isStillDrafting() || isFindingOut()) && void load(shown.recordId, true), LOOK_AGAIN_MS);
+  const looking = setInterval(() => (isStillDrafting() || isAwaitingOutcome()) && void load(shown.recordId, true), LOOK_AGAIN_MS);
   signal.addEventListener('abort', () => clearInterval(looking));
   onReturn(() => shown.recordId && load(shown.recordId, true), signal);
   if (App.activeId) void load(App.activeId);
@@ -47,7 +47,7 @@ export function enter({ view, signal }: Visit): void {
 }
 
 function screen(record: Recording | null): TemplateResult {
-  // The list knows its name before the recording itself has come.
+  // The list has the title before the recording itself is loaded.
   const { title } = recordings.get(App.activeId ?? '') ?? {};
   return html`<div class="confirm-head"><h2>重要操作 · 需确认</h2>${title ? html`<p>来自 ${title}</p>` : nothing}</div>
     <div class="phone-confirm-card">${record ? card(record) : comingRecord('请先选一条录音')}</div>`;
@@ -65,7 +65,7 @@ function card(record: Recording): TemplateResult {
   const waiting = groups();
   if (isStillDrafting()) return draftingState(0);
   return html`${waiting.length > 1 ? bulkBar(waiting) : nothing}${repeat(waiting, idOf, approvalCard)}
-    ${repeat(gone(), ({ id }) => id, goneCard)}
+    ${repeat(goneDrafts(), ({ id }) => id, goneCard)}
     ${waiting.length === 0 ? nothingWaits(record) : nothing}`;
 }
 
@@ -98,7 +98,7 @@ function bulkBar(waiting: ApprovalGroup[]): TemplateResult {
   const duplicates = waiting.reduce((sum, group) => sum + group.duplicates.length, 0);
   const ask = () => kxConfirmDialog({
     title: `拒绝 ${waiting.length} 个待确认${duplicates ? `（另有 ${duplicates} 份重复草稿将自动拒绝）` : ''}？`,
-    body: waiting.some((group) => isWritten(idOf(group))) ? TEXT_GOES : undefined,
+    body: waiting.some((group) => isEdited(idOf(group))) ? EDIT_IS_LOST : undefined,
     okLabel: '全部拒绝',
     danger: true,
     onOk: () => void refuseAll(shown.recordId, waiting),
@@ -106,46 +106,46 @@ function bulkBar(waiting: ApprovalGroup[]): TemplateResult {
   return html`<div class="bulk"><span>${waiting.length} 个待确认${duplicates ? `（已归并 ${duplicates} 份重复）` : ''}</span><button type="button" @click=${ask}>全部拒绝</button></div>`;
 }
 
-/** One action, with its text to look over, and the user's word on it. */
+/** One action with its text, which can be edited, and the buttons that decide on it. */
 export function approvalCard(group: ApprovalGroup): TemplateResult {
   const { approval, duplicates } = group;
   const id = idOf(group);
-  const tap = tapOn(id);
-  const word = wordOn(shown.recordId, id);
-  const isBusy = isFixed(shown.recordId, id);
-  // Whoever hears the buttons one after the other must know which mail each lets go.
+  const attempt = attemptOn(id);
+  const decision = decisionOn(shown.recordId, id);
+  const isBusy = isLocked(shown.recordId, id);
+  // A screen reader may list the buttons alone: each names its draft.
   const { to, subject } = draftOf(approval);
   const about = [to, subject].filter(Boolean).join(' · ') || approval.tool_name;
   const yes = approval.risk === 'L2' ? '确认发送' : '确认';
-  const label = (approved: boolean, text: TemplateResult | string) => (isBusy && (word ?? tap)?.approved === approved ? '处理中…' : text);
+  const label = (approved: boolean, text: TemplateResult | string) => (isBusy && (decision ?? attempt)?.approved === approved ? '处理中…' : text);
   return html`<article class="card" data-approval=${approval.id} aria-busy=${isBusy}>
-    ${said(group)}
+    ${summaryOf(group)}
     ${duplicates.length ? merged(group) : nothing}
     ${isSentAsAnother(group) ? html`<p class="problem">你确认过同样的内容，可能已经发出。请留意不要重复发送。</p>` : nothing}
     <div class="actions">
       <button type="button" class="button" aria-label="暂不发送：${about}" aria-disabled=${isBusy} @click=${() => isBusy || decline(group, () => void decideHere(group, false))}>${label(false, '暂不发送')}</button>
       <button type="button" class="button primary" aria-label="${yes}：${about}" aria-disabled=${isBusy} @click=${() => isBusy || void decideHere(group, true)}>${label(true, html`${iconInText('check')} ${yes}`)}</button>
     </div>
-    ${word?.state === 'unknown' ? html`<p class="hint" role="status">没有收到回复，正在确认是否已${word.approved ? '发出' : '撤回'}…</p>` : nothing}
-    ${tap?.problem ? html`<p class="problem" role="alert">${tap.problem}${tap.mayRetry ? html`<button type="button" @click=${() => void decideHere(group, tap.approved)}>重试</button>` : nothing}</p>` : nothing}
+    ${decision?.state === 'unknown' ? html`<p class="hint" role="status">没有收到回复，正在确认是否已${decision.approved ? '发出' : '撤回'}…</p>` : nothing}
+    ${attempt?.problem ? html`<p class="problem" role="alert">${attempt.problem}${attempt.mayRetry ? html`<button type="button" @click=${() => void decideHere(group, attempt.approved)}>重试</button>` : nothing}</p>` : nothing}
   </article>`;
 }
 
-/** A draft that can't go out any more: what its user has written is there to copy. */
-function goneCard({ id, word }: ReturnType<typeof gone>[number]): TemplateResult {
-  const { subject, body = '', reason } = word;
+/** A draft that no longer exists. The user's own text can be copied. */
+function goneCard({ id, decision }: ReturnType<typeof goneDrafts>[number]): TemplateResult {
+  const { subject, body = '', reason } = decision;
   return html`<article class="card" data-gone>
     <h3>${icon('warning')}<span>${subject || '草稿'}</span></h3>
     <p class="problem">${reason || '该草稿已处理或已过期'}。你的正文还在，可以复制。</p>
     <p class="raw">${body}</p>
     <div class="actions">
-      <button type="button" class="button" @click=${() => putAway(id, word)}>收起</button>
+      <button type="button" class="button" @click=${() => dismissGone(id, decision)}>收起</button>
       <button type="button" class="button primary" @click=${() => void copyText(body)}>复制文本</button>
     </div>
   </article>`;
 }
 
-/** Nothing is dropped that can't be read first; one that shows above isn't said again. */
+/** Lists the copies, which are refused with the decision, except one that the card already shows. */
 function merged(group: ApprovalGroup): TemplateResult {
   const { duplicates } = group;
   const hidden = duplicates.filter((draft) => draft !== draftBehind(group));
@@ -153,8 +153,8 @@ function merged(group: ApprovalGroup): TemplateResult {
   return hidden.length ? html`<details><summary>${note}</summary>${hidden.map(({ approval }) => inFull(approval))}</details>` : html`<p class="note">${note}</p>`;
 }
 
-/** The action in words: what it is, whom it reaches and, where there is one, the text to look over. */
-function said(group: ApprovalGroup): TemplateResult {
+/** Describes the action: its kind, its recipient and, where there is one, its text. */
+function summaryOf(group: ApprovalGroup): TemplateResult {
   const { run, approval } = group;
   const { tool_name, risk, args, preview } = approval;
   const { to, subject, body } = draftOf(approval);
@@ -182,16 +182,17 @@ function said(group: ApprovalGroup): TemplateResult {
   }
 }
 
-/** `said`: the words that stand beside it. */
-const further = (approval: Approval, ...said: string[]) => furtherDetails(approval, said).map(([name, words]) => html`<p class="detail"><b>${name}：</b>${words}</p>`);
+/** `shownTexts`: the texts that the card shows beside these. */
+const further = (approval: Approval, ...shownTexts: string[]) =>
+  furtherDetails(approval, shownTexts).map(([name, text]) => html`<p class="detail"><b>${name}：</b>${text}</p>`);
 
-/** About as many as the text takes on a small phone, for browsers that can't fit a field to its text: it is to be read whole before it goes out. */
+/** Lines of a text on a small phone, for browsers that can't fit a field to its text: the text must be read whole before it is approved. */
 const linesOf = (text: string) => text.split('\n').reduce((lines, line) => lines + 1 + Math.floor(line.length / 16), 0);
 
 function editor(group: ApprovalGroup, rows: number, hint: string): TemplateResult {
   const id = idOf(group);
-  // As it is on its way, also in another window.
-  const text = wordOn(shown.recordId, id)?.body ?? textOf(group);
+  // While a decision is being sent, perhaps by another window, its text is the one that counts.
+  const text = decisionOn(shown.recordId, id)?.body ?? textOf(group);
   return html`<textarea
       class="field"
       rows=${Math.max(rows, linesOf(text))}
@@ -199,14 +200,14 @@ function editor(group: ApprovalGroup, rows: number, hint: string): TemplateResul
       maxlength="8000"
       aria-label="正文"
       .value=${live(text)}
-      ?readonly=${isFixed(shown.recordId, id)}
+      ?readonly=${isLocked(shown.recordId, id)}
       @input=${(event: Event) => editText(group, (event.target as HTMLTextAreaElement).value)}
     ></textarea>
     <p class="hint">${hint}</p>
     ${behind(group)}`;
 }
 
-/** What the user's version hides can be read, and taken in its place; a newer draft, perhaps to somebody else, shows by itself. */
+/** The draft that the user's own version hides, to read or to take instead. A newer one is unfolded: its recipient may differ. */
 function behind(group: ApprovalGroup): unknown {
   const draft = draftBehind(group);
   if (!draft) return nothing;
@@ -214,13 +215,13 @@ function behind(group: ApprovalGroup): unknown {
   return html`<details ?open=${isNewer}>
     <summary>${isNewer ? 'AI 又写了一份新的草稿' : 'AI 写的草稿'}</summary>
     ${isNewer ? inFull(draft.approval) : bodyOf(draft.approval)}
-    <button type="button" class="button" aria-disabled=${isFixed(shown.recordId, idOf(group))} @click=${() => dropEdit(group)}>改用 AI 的草稿</button>
+    <button type="button" class="button" aria-disabled=${isLocked(shown.recordId, idOf(group))} @click=${() => dropEdit(group)}>改用 AI 的草稿</button>
   </details>`;
 }
 
 const bodyOf = (approval: Approval) => (hasOwnText(approval) ? html`<p class="raw">${draftOf(approval).body || '（正文为空）'}</p>` : nothing);
 
-/** A draft that stands behind the one on its card. */
+/** A draft that its card doesn't lead with. */
 function inFull(approval: Approval): TemplateResult {
   const { to, subject, body } = draftOf(approval);
   return html`<p><b>${[to, subject].filter(Boolean).join(' · ')}</b></p>${further(approval, to, subject, hasOwnText(approval) ? body : '')}${bodyOf(approval)}`;

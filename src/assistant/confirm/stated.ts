@@ -1,16 +1,16 @@
-// What drafts of one action can't word differently: the days, hours and amounts that they state.
+// Days, hours and amounts that drafts state. Two drafts of one action never contradict each other in these.
 
 type Statement = [about: string, value: string];
 
 const DIGITS = '零一二三四五六七八九十';
 
-/** 三, 03 and 3 are the same; a longer number in words stands for itself. */
+/** 三, 03 and 3 are the same value. Longer numerals, such as 三十五, are compared as text. */
 function valueOf(figure: string): string {
   const digit = DIGITS.indexOf(figure.replace('两', '二'));
   return digit >= 0 && figure.length === 1 ? `${digit}` : `${Number(figure) || figure}`;
 }
 
-/** 15 点 says nothing against 15 万. */
+/** Each value with its unit: only values of the same unit are compared. */
 function statementsIn(text: string): Statement[] {
   const plain = text
     .normalize('NFKC')
@@ -27,7 +27,7 @@ function statementsIn(text: string): Statement[] {
   ];
 }
 
-/** Both name a day, an hour or an amount, and none that the other one names. */
+/** Whether two texts state values of the same unit, but none in common. */
 export function contradict(one: string, other: string): boolean {
   const [ours, theirs] = [statementsIn(one), statementsIn(other)];
   const valuesOf = (all: Statement[], subject: string) => all.filter(([about]) => about === subject).map(([, value]) => value);

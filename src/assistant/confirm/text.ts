@@ -1,39 +1,39 @@
 import { kxConfirmDialog } from '../../core';
 import { draftOf, hasOwnText } from '../../core/drafts/draft';
 import { typed } from '../../core/ui/typed';
-import { draftsOf, idOf, newestOf, wordingOf, type ApprovalGroup, type Waiting } from './groups';
+import { contentOf, draftsOf, idOf, newestOf, type ApprovalGroup, type PendingDraft } from './groups';
 
-/** The user's own version of a drafted text; it outlasts the page. */
-export const editOf = (id: string) => `mail:${id}`;
+/** The name under which the user's own version of a drafted text is kept. */
+export const editKey = (id: string) => `mail:${id}`;
 
-export const isWritten = (id: string) => typed.has(editOf(id));
+export const isEdited = (id: string) => typed.has(editKey(id));
 
-export const TEXT_GOES = '你改过的正文会一起丢弃。';
+export const EDIT_IS_LOST = '你改过的正文会一起丢弃。';
 
-/** What the user has written themselves doesn't go with one tap. */
-export function decline(draft: Waiting, refuse: () => void): void {
-  if (isWritten(idOf(draft))) kxConfirmDialog({ title: '不发送这份草稿？', body: TEXT_GOES, okLabel: '不发送', danger: true, onOk: refuse });
-  else refuse();
+/** Refuses a draft. Asks first when the user's own text would be lost. */
+export function decline(draft: PendingDraft, refuse: () => void): void {
+  if (!isEdited(idOf(draft))) return refuse();
+  kxConfirmDialog({ title: '不发送这份草稿？', body: EDIT_IS_LOST, okLabel: '不发送', danger: true, onOk: refuse });
 }
 
-/** What would go out: the draft, or what the user has made of it. */
-export const textOf = (draft: Waiting) => typed.text(editOf(idOf(draft)), draftOf(draft.approval).body);
+/** The text that would be sent: the user's own version, or else the drafted one. */
+export const textOf = (draft: PendingDraft) => typed.text(editKey(idOf(draft)), draftOf(draft.approval).body);
 
-const LONGEST = 8000;
+const MOST_CHARACTERS = 8000;
 
-/** The text to send: the one in its field. A text that is longer than the service takes back goes out as it was drafted. */
-export function outgoing(draft: Waiting): { edited_body?: string; problem?: string } {
+/** The text to send with an approval. A drafted text over the service's limit is left out: the service then sends its own copy. */
+export function textToSend(draft: PendingDraft): { edited_body?: string; problem?: string } {
   if (!hasOwnText(draft.approval)) return {};
   const drafted = draftOf(draft.approval).body;
   const text = textOf(draft);
   if (!text.trim()) return drafted.trim() ? { problem: '正文不能为空' } : {};
-  if (text.length <= LONGEST) return { edited_body: text };
-  return text === drafted ? {} : { problem: `正文不能超过 ${LONGEST} 字` };
+  if (text.length <= MOST_CHARACTERS) return { edited_body: text };
+  return text === drafted ? {} : { problem: `正文不能超过 ${MOST_CHARACTERS} 字` };
 }
 
-/** What the assistant has drafted last, where the user's own version stands in its place. */
-export function draftBehind(group: ApprovalGroup): Waiting | undefined {
+/** The assistant's latest draft, where the user's own version hides it. */
+export function draftBehind(group: ApprovalGroup): PendingDraft | undefined {
   const newest = newestOf(draftsOf(group));
-  const isSame = wordingOf(newest.approval) === wordingOf(group.approval) && draftOf(newest.approval).body === textOf(group);
-  return isWritten(idOf(group)) && !isSame ? newest : undefined;
+  const isSame = contentOf(newest.approval) === contentOf(group.approval) && draftOf(newest.approval).body === textOf(group);
+  return isEdited(idOf(group)) && !isSame ? newest : undefined;
 }

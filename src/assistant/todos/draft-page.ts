@@ -3,11 +3,11 @@ import { activeView, emit, icon, iconInText, latest, on, openRecord, parseTime, 
 import { askAssistant } from '../../core/answers/ask-controls';
 import { copyText } from '../../core/device/copy-text';
 import { draftOf, legible, type Approval } from '../../core/drafts/draft';
-import { isOffered, wordOn } from '../../core/drafts/words';
+import { decisionOn, isOffered } from '../../core/drafts/stored-decisions';
 import { hasOverlay } from '../../core/ui/overlay';
 import { openPage } from '../../core/ui/page';
 import { avatar } from '../../core/ui/avatar';
-import { decide, isFixed, readRuns } from '../confirm/decide';
+import { decide, isLocked, readRuns } from '../confirm/decide';
 import { idOf, waitingIn } from '../confirm/groups';
 import { decline, textOf } from '../confirm/text';
 import type { RunSummary } from '../runs/agent-run';
@@ -41,7 +41,7 @@ export async function openDraft(summary: RunSummary): Promise<void> {
   }
   const { run, approval } = waits;
   const { to, subject } = draftOf(approval);
-  const draft = { to, subject: subject || '待确认草稿', body: wordOn(recordId, idOf(waits))?.body ?? textOf(waits) };
+  const draft = { to, subject: subject || '待确认草稿', body: decisionOn(recordId, idOf(waits))?.body ?? textOf(waits) };
   const drop = async () => {
     const word = await decide(recordId, { ...waits, duplicates: [] }, false);
     // Whoever has gone on may be reading another one.
@@ -54,7 +54,7 @@ export async function openDraft(summary: RunSummary): Promise<void> {
     next();
   };
   /** Its user may have decided on it elsewhere, and then come here. */
-  const state = () => (isFixed(recordId, idOf(waits)) ? '处理中…' : isOffered(recordId, idOf(waits)) ? '需确认' : '已处理');
+  const state = () => (isLocked(recordId, idOf(waits)) ? '处理中…' : isOffered(recordId, idOf(waits)) ? '需确认' : '已处理');
   const waitsStill = () => state() === '需确认';
   const content = () => html`<div class="draft-page">
       ${addressee(approval, draft, state())}

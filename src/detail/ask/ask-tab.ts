@@ -5,7 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { $, icon, navigateTo, openRecord, type Recording } from '../../core';
 import type { Exchange } from '../../core/answers/chat';
 import type { Source } from '../../core/answers/progress';
-import { awaitsWord } from '../../core/drafts/words';
+import { awaitsDecision } from '../../core/drafts/stored-decisions';
 import { markdown } from '../../core/markdown';
 import { typed } from '../../core/ui/typed';
 import { grow, sendsOnEnter } from '../../core/ui/growing-field';
@@ -30,7 +30,7 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
       ${exchanges.length
         ? repeat(exchanges, ({ key: id }) => id, (exchange) => {
             const { answer, state, error } = exchange;
-            return guard([answer, state, error, awaitsWord(answer)], () => bubbles(record, exchange));
+            return guard([answer, state, error, awaitsDecision(answer)], () => bubbles(record, exchange));
           })
         : html`<div class="state kx-zchat-empty">
             ${icon('chat')}
@@ -56,7 +56,7 @@ function bubbles(record: Recording, exchange: Exchange): TemplateResult {
       ${text ? markdown(text) : nothing}
       ${problem ? html`<button type="button" class="failed" @click=${() => send(record, question, exchange)}>${problem}</button>` : nothing}
       ${text || problem ? nothing : html`<p class="kx-zchat-think">思考中…</p>`}
-      ${awaitsWord(answer) ? html`<button type="button" class="button" @click=${() => navigateTo('confirm')}>${icon('warning')}查看待确认</button>` : nothing}
+      ${awaitsDecision(answer) ? html`<button type="button" class="button" @click=${() => navigateTo('confirm')}>${icon('warning')}查看待确认</button>` : nothing}
       ${sources.length
         ? html`<div class="sources">
             ${sources.slice(0, MAX_SOURCES).map((source) => html`<button type="button" class="chip kx-zchat-srcchip" data-zchat-src=${source.id} @click=${() => openSource(record, source)}>《${source.title || source.id || '录音'}》</button>`)}

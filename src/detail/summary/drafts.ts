@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { beginningOf, icon, iconInText, navigateTo, on, recordings, type Recording } from '../../core';
 import { approvalsOf, draftOf, type Approval } from '../../core/drafts/draft';
-import { draftId, isOffered } from '../../core/drafts/words';
+import { draftId, isOffered } from '../../core/drafts/stored-decisions';
 import { API, listOf, read, whenUserLeaves } from '../../net';
 import { repaint } from '../shown';
 import { blockHead } from './block-head';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { afterAnswer, afterRead, isOpen, mayTell, type Answer, type Listed, type Word } from './word';
+import { afterAnswer, afterRead, isOpen, mayDecide, type Answer, type Decision, type Listed } from './decision';
 
 const SECOND = 1000;
 
@@ -14,7 +14,7 @@ interface Draft {
   /** The mail is being sent. A refusal is taken all the same, and doesn't hold it. */
   isAtWork?: boolean;
   timesSent: number;
-  word?: Word;
+  decision?: Decision;
 }
 
 /** A user, and a service that is slow and far away, with the drafts of one action. */
@@ -39,10 +39,10 @@ function play(seed: number): Draft[] {
   };
 
   const tell = (draft: Draft, approved: boolean, isCopy?: boolean) => {
-    const told: Word = (draft.word = { state: isCopy ? 'unknown' : 'going', approved, isCopy, deed: '', subject: '', key: `${now} ${roll(1e9)}`, toldAt: now });
+    const told: Decision = (draft.decision = { state: isCopy ? 'unknown' : 'going', approved, isCopy, deed: '', subject: '', key: `${now} ${roll(1e9)}`, toldAt: now });
     let isHeard = false;
     const hear = (answer: Answer) => {
-      if (!isHeard) draft.word = afterAnswer(told, answer, draft.word);
+      if (!isHeard) draft.decision = afterAnswer(told, answer, draft.decision);
       isHeard = true;
     };
     after(30 * SECOND, () => hear('lost'));
@@ -55,8 +55,8 @@ function play(seed: number): Draft[] {
     after(some(10), () => {
       const seen = drafts.map(({ listed }) => listed);
       after(some(10), () => drafts.forEach((draft, index) => {
-        if (seen[index]) draft.word = afterRead(draft.word, seen[index], readAt);
-        if (seen[index] === 'waits' && draft.word && mayTell(false, draft.word, [])) tell(draft, false, draft.word.isCopy);
+        if (seen[index]) draft.decision = afterRead(draft.decision, seen[index], readAt);
+        if (seen[index] === 'waits' && draft.decision && mayDecide(false, draft.decision, [])) tell(draft, false, draft.decision.isCopy);
       }));
     });
   };
@@ -64,13 +64,13 @@ function play(seed: number): Draft[] {
   const tap = () => {
     const draft = drafts[roll(drafts.length)]!;
     const others = drafts.filter((other) => other !== draft);
-    const words = others.flatMap(({ word }) => word ?? []);
+    const decisions = others.flatMap(({ decision }) => decision ?? []);
     const approved = roll(3) > 0;
     // The card warns of an action that has gone out: this user heeds it.
-    const isWarned = approved && words.some(({ state }) => state === 'sent');
+    const isWarned = approved && decisions.some(({ state }) => state === 'sent');
     // The list is read before anything is told.
-    if (draft.listed !== 'waits' || isWarned || !mayTell(approved, draft.word, words)) return;
-    for (const other of others) if (other.listed === 'waits' && mayTell(false, other.word, [])) tell(other, false, true);
+    if (draft.listed !== 'waits' || isWarned || !mayDecide(approved, draft.decision, decisions)) return;
+    for (const other of others) if (other.listed === 'waits' && mayDecide(false, other.decision, [])) tell(other, false, true);
     tell(draft, approved);
   };
 
@@ -97,10 +97,10 @@ test('whatever is late or lost, an action goes out at most once, and what is kno
     const drafts = play(seed);
     const sent = drafts.reduce((sum, { timesSent }) => sum + timesSent, 0);
     if (sent > 1) expect.fail(`seed ${seed}: ${JSON.stringify(drafts)}`);
-    for (const { word, timesSent, listed } of drafts) {
-      const end = word?.state ?? 'waits';
+    for (const { decision, timesSent, listed } of drafts) {
+      const end = decision?.state ?? 'waits';
       ends[end] = (ends[end] ?? 0) + 1;
-      const isTrue = !isOpen(word) && (timesSent > 0) === (end === 'sent') && (end !== 'refused' || listed === 'decided') && (end !== 'gone' || listed === 'ended');
+      const isTrue = !isOpen(decision) && (timesSent > 0) === (end === 'sent') && (end !== 'refused' || listed === 'decided') && (end !== 'gone' || listed === 'ended');
       if (!isTrue) expect.fail(`seed ${seed}: ${JSON.stringify(drafts)}`);
     }
   }
