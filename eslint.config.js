@@ -41,6 +41,9 @@ export default tseslint.config(
       'no-restricted-syntax': ['error', {
         selector: 'Literal[regex.pattern=/\\(\\?<[=!]/]',
         message: 'Safari before 16.4 refuses the whole file for a lookbehind.',
+      }, {
+        selector: 'TemplateElement[value.raw=/role="?(status|log)|aria-live/]',
+        message: 'Screen readers read live regions again from their beginning. Use `announce` or `told`.',
       }],
       'no-restricted-properties': ['error',
         { property: 'innerHTML', message: 'Use a lit-html template, or SafeHtml for rendered Markdown.' },

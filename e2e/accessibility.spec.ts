@@ -1,5 +1,6 @@
 import { AxeBuilder } from '@axe-core/playwright';
 import type { Page } from '@playwright/test';
+import { drafted } from './drafted';
 import { meeting } from './meeting';
 import { expect, test } from './site';
 
@@ -30,7 +31,7 @@ const SCREENS: { [area: string]: { [view: string]: string[] } } = {
     'talk-listen': [],
     'talk-records': [],
   },
-  assistant: { agent: [], chat: [], todohub: ['周三之前完成离线上传', '周三之前完成离线上传 > 推迟处理'], confirm: [], projects: [], calendar: [], artifacts: [], runs: [], timeline: [], health: [] },
+  assistant: { agent: [], chat: [], todohub: ['周三之前完成离线上传', '周三之前完成离线上传 > 推迟处理', '发送：'], confirm: [], projects: [], calendar: [], artifacts: [], runs: [], timeline: [], health: [] },
   memory: { memory: [], person: [], insight: ['查看 2 段证据', '让我反思'], initiatives: [], preferences: ['手动添加', '转写语言'], vocab: [] },
   me: {
     me: [
@@ -41,8 +42,9 @@ const SCREENS: { [area: string]: { [view: string]: string[] } } = {
 };
 
 for (const [area, screens] of Object.entries(SCREENS)) {
-  test(`nothing keeps anybody out of: ${area}`, async ({ page, person }) => {
+  test(`nothing keeps anybody out of: ${area}`, async ({ page, person, site }) => {
     person.has(meeting(12), meeting(5));
+    drafted(site.service.store.account(person.phone), 'r1', '报价');
     await person.open();
     await page.waitForFunction(() => '__kxPending' in window && window.__kx_app.records.length > 0);
     const layers = page.locator(LAYER);
@@ -72,4 +74,30 @@ test('nothing keeps anybody out of: signing in', async ({ page }) => {
   await agree.click();
   await expect(page.getByLabel('请输入手机号')).toBeVisible();
   await expectUsable(page, 'sign-in');
+});
+
+test('nothing keeps anybody out of: a translated photograph', async ({ page, person }) => {
+  await person.open();
+  await page.locator('.phone-bottombar [data-proto-go=talk]').tap();
+  await page.getByRole('button', { name: '拍照翻译' }).tap();
+  await page.waitForFunction(() => (document.querySelector('video')?.videoWidth ?? 0) > 0);
+  await expectUsable(page, 'camera');
+  await page.getByRole('button', { name: '拍照', exact: true }).tap();
+  await expect(page.getByText('[en] 本地服务的示例文字')).toBeVisible();
+  await expectUsable(page, 'photograph');
+});
+
+test('nothing keeps anybody out of: a recording card', async ({ page, person }) => {
+  await person.openInShell();
+  await page.evaluate(() => window.localCard.holds(12));
+  await page.locator('#kx-pen-add').tap();
+  const card = page.getByRole('button', { name: 'Halvane-07' });
+  await expect(card).toBeVisible();
+  await expectUsable(page, 'found');
+  await card.tap();
+  await expect(page.getByRole('heading', { name: '卡片已连接' })).toBeVisible();
+  await expectUsable(page, 'connected');
+  await page.locator('.kx-pen-page [data-act="guide-ok"]').tap();
+  await expect(page.getByText('已全部同步')).toBeVisible();
+  await expectUsable(page, 'paired');
 });

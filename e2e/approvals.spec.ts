@@ -1,22 +1,8 @@
 import type { Page } from '@playwright/test';
-import type { Account } from '../local/service/store';
 import { workOf } from '../local/service/agent';
 import { interruption } from '../local/service/families/assistant';
+import { drafted, drafts } from './drafted';
 import { expect, test } from './site';
-
-let drafts = 0;
-
-/** A drafted mail; several copies are what several roles make of the same action. */
-function drafted(account: Account, record_id: string, subject: string, copies = 1): void {
-  for (let copy = 0; copy < copies; copy++) {
-    const id = `${++drafts}`;
-    const details = { to: '王总', subject: copy ? `关于${subject}` : subject, preview: `${subject}：原文` };
-    workOf(account).runs.push({
-      id: `run ${id}`, record_id, status: 'awaiting_approval', role: 'founder', created_at: Date.now(), updated_at: Number(id), tool_calls: 1, documents: [], decided: {},
-      pending_approvals: [{ id: `appr_${id}`, tool_name: 'draft_external_email', risk: 'L2', args: { ...details, body: details.preview }, preview: { details } }],
-    });
-  }
-}
 
 const card = (page: Page, subject: string) => page.locator('article', { hasText: new RegExp(`主题：(关于)?${subject}`) });
 
@@ -173,7 +159,7 @@ test('a mail that is still going out when its answer is lost is waited for, not 
   await expect.poll(() => told).toBe(1);
   // Nor when the page is killed meanwhile.
   for (let start = 0; start < 2; start++) {
-    await expect(card(page, '报价').getByRole('status')).toHaveText('没有收到回复，正在确认是否已发出…');
+    await expect(card(page, '报价').getByText('没有收到回复，正在确认是否已发出…')).toBeVisible();
     await expect(card(page, '报价').getByRole('textbox')).not.toBeEditable();
     await card(page, '报价').locator('.actions button').last().dispatchEvent('click');
     if (start === 0) await page.reload();

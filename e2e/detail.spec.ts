@@ -642,7 +642,7 @@ test('a recording opened before its screen has been fetched is awaited too', asy
   await page.locator('.phone-rec-list').getByText('甲会').tap();
   await expect(page.locator('.phone-view.active')).toHaveAttribute('data-proto-state', 'summary');
   fetchScreen();
-  await expect(page.getByRole('status', { name: '正在打开录音' })).toBeVisible();
+  await expect(page.getByRole('progressbar', { name: '正在打开录音' })).toBeVisible();
   await expect(page.locator('.kx-zdt-scr')).toContainText('甲的纪要。');
 });
 
@@ -875,7 +875,7 @@ test('a recording that loads slowly is awaited in its own place, and left when i
 
   site.service.faults.add({ path: 'records/b', delayMs: 1500, status: 404, body: '{"ok":false,"error":{"code":"NOT_FOUND","message":"没有找到"}}', times: 1 });
   await page.locator('.phone-rec-list').getByText('乙会').tap();
-  const coming = page.getByRole('status', { name: '正在打开录音' });
+  const coming = page.getByRole('progressbar', { name: '正在打开录音' });
   await expect(coming).toBeVisible();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('乙会');
   await expect(page.locator('.phone-rec-list')).toBeVisible();

@@ -61,4 +61,5 @@ test('another language chosen in the middle of a sentence costs none of it', asy
   await speaking;
   // What was said before stays as it was.
   await expect(page.locator('.kx-stream-trg')).toHaveText('一二三四five six seven eight nine');
+  await expect(page.locator('.kx-stream-trg')).toHaveAttribute('lang', 'en');
 });

@@ -59,7 +59,7 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await page.evaluate(() => localStorage.removeItem('kx_active_cache_v1'));
     slow(FAR, 1000);
     await page.reload();
-    await expect(page.getByRole('status', { name: '正在打开录音' })).toBeVisible();
+    await expect(page.getByRole('progressbar', { name: '正在打开录音' })).toBeVisible();
     await expect(page.getByText('没有打开的录音')).toHaveCount(0);
     await isShown(page, '例会105');
   },
@@ -181,7 +181,7 @@ const SEQUENCES: { [name: string]: Sequence } = {
   'a slow way to what waits for a word turns no page under a sheet': async (page, { slow }) => {
     slow('b', 1000);
     await page.evaluate(() => void window.__kx_app._switchTo('confirm', 'b'));
-    await expect(page.getByRole('status', { name: '正在打开录音' })).toBeVisible();
+    await expect(page.getByRole('progressbar', { name: '正在打开录音' })).toBeVisible();
     await page.evaluate(() => window.kxConfirmDialog({ title: '删除？' }));
     await page.waitForTimeout(1200);
     await expect(page.getByRole('dialog', { name: '删除？' })).toBeVisible();

@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { $, App, emit, fetchAhead, icon, navigateTo } from '../core';
 import { shareToken } from '../core/ui/share-token';
+import { told } from '../core/ui/told';
 import { acceptLegal, openLegal } from '../legal';
 import { clearTokens, KestroAuth, loadTokens, mayReload, refusalOf, saveItem, type AuthReply } from '../net';
 import { busyLabel, codeField, markInvalid, passwordField, phoneField } from './fields';
@@ -186,7 +187,7 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
     </div>
   </form>`;
 
-  const waiting = (text: string, id?: string) => html`<p class="entry-wait" id=${id ?? nothing} role="status"><span class="kx-spin"></span>${text}</p>`;
+  const waiting = (text: string, id?: string) => html`<p class="entry-wait" id=${id ?? nothing}><span class="kx-spin"></span>${told(text)}</p>`;
   const screens: { [name in Screen]: () => TemplateResult } = {
     form,
     // Some carrier pages never tell that they were closed.

@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { icon, iconInText, type IconName } from '../core';
 import { languageName } from '../core/ui/languages';
+import { told } from '../core/ui/told';
 import type { PenDevice } from '../shell';
 import { askToForget, disconnect, giveUpReconnect, openBluetoothSettings, reconnect, refresh, setReconnects, UNNAMED } from './actions';
 import { cardArt } from './card-art';
@@ -37,7 +38,7 @@ export function viewOf(card: CardState): View {
 // Pieces
 
 const status = (title: string, sub = '') =>
-  html`<div class="kx-pen-state" role="status"><h2>${title}</h2>${sub ? html`<span>${sub}</span>` : nothing}</div>`;
+  html`<div class="kx-pen-state"><h2>${told(title)}</h2>${sub ? html`<span>${sub}</span>` : nothing}</div>`;
 
 const button = (label: string, act: string, run: () => unknown, look = 'primary') =>
   html`<button type="button" class="button wide ${look}" data-act=${act} @click=${run}>${label}</button>`;

@@ -2,6 +2,7 @@ import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { fmtDur, fmtSize, icon, iconInText } from '../core';
 import { openSheet, type Sheet } from '../core/ui/sheet';
+import { told } from '../core/ui/told';
 import { imports } from './entry';
 import type { ChosenFile, Preflight } from './preflight';
 import './preflight.css';
@@ -45,8 +46,8 @@ const body = ({ files, refused, wantsSummary }: Preflight, actions: PreflightAct
     : nothing}
   <button type="button" class="button wide imp-more" data-preflight-act="more" @click=${pickMore}>${icon('plus')}继续选择</button>
   ${refused.length
-    ? html`<div class="imp-refused" data-preflight-rejected role="status">
-        <strong>有 ${refused.length} 个文件无法导入</strong>
+    ? html`<div class="imp-refused" data-preflight-rejected>
+        <strong>${told(`有 ${refused.length} 个文件无法导入`)}</strong>
         <ul>
           ${refused.map(({ name, why }) => html`<li><bdi>${name}</bdi><span>${why}</span></li>`)}
         </ul>

@@ -3,6 +3,7 @@ import { $, beginningOf, icon, kxConfirmDialog, on, type Visit } from '../core';
 import { onReturn } from '../core/moments/on-return';
 import { inPieces } from '../core/lists/in-pieces';
 import { awaited } from '../core/ui/state';
+import { told } from '../core/ui/told';
 import { textsOf } from '../net';
 import { factRow, switchRow } from './rows';
 import './vocab-page.css';
@@ -76,7 +77,7 @@ export async function enter({ view, signal }: Visit): Promise<void> {
         </ul>`
       : html`<p class="rows-note">还没有自建术语。把常被听错的人名/公司名/行话加进来。</p>`}
     <p class="rows-note">通用专名 ${vocabulary.baseCount} 词默认生效 · 已启用 ${packs.length} 个行业包 · ${terms.length} 个自建术语</p>
-    ${vocabulary.isStored ? nothing : html`<p class="rows-note" role="status">正在保存，断网时会在联网后继续</p>`}
+    ${vocabulary.isStored ? nothing : html`<p class="rows-note">${told('正在保存，断网时会在联网后继续')}</p>`}
   </div>`;
   const waiting = awaited();
   const failure = html`<div class="state">

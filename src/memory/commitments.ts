@@ -111,7 +111,7 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
   };
 
   const unread = () => {
-    if (!hasFailed) return html`<p class="desk-none" role="status">承诺加载中…</p>`;
+    if (!hasFailed) return html`<p class="desk-none">承诺加载中…</p>`;
     return html`<button type="button" class="desk-none" @click=${() => void withLoaderBar('正在加载', load())}>承诺没有加载出来 · 点此重试</button>`;
   };
 

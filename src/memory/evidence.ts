@@ -31,7 +31,7 @@ export function openEvidence({ kind, text, evidence_record_ids }: Pattern, title
   else show(message('这条模式没有附带证据。'));
 }
 
-const message = (text: string) => html`<p class="desk-none" role="status">${text}</p>`;
+const message = (text: string) => html`<p class="desk-none">${text}</p>`;
 
 function row({ id, title, summary_title, created_at }: Recording & { summary_title?: string }, close: () => void): TemplateResult {
   const open = () => {

@@ -78,7 +78,7 @@ export function enter({ view, signal }: Visit): void {
   const load = async (anew = making.has(days)) => {
     const isNewest = newest.begin();
     const asked = anew ? makeAnew(days) : read<Report>(API.aggInsight(days), { retries: 2, signal });
-    content = () => html`<p class="state" role="status">${anew ? '正在重新生成图谱报告…' : '正在生成你的图谱报告…'}</p>`;
+    content = () => html`<p class="state">${anew ? '正在重新生成图谱报告…' : '正在生成你的图谱报告…'}</p>`;
     paint();
     const next = await asked.then(
       (report) => (Object.keys(report).length ? () => reportView(report, followUps) : failed),

@@ -48,7 +48,7 @@ export function enter({ view, signal, of, returning }: Visit): void {
   const load = async () => {
     const name = nameNow(of);
     if (kept?.name === name) show(kept);
-    else paint(html`<p class="desk-none" role="status">加载中…</p>`, '聚合中…');
+    else paint(html`<p class="desk-none">加载中…</p>`, '聚合中…');
     try {
       const person = await readPerson(name, signal);
       // Merged meanwhile: another answer is on its way.

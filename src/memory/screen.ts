@@ -44,7 +44,7 @@ function screen(about: Briefing | undefined, state: State, retry: () => void): T
     ${isBlank && state === 'failed'
       ? unread(retry, '加载失败', '请检查网络后再试')
       : html`
-          <section class="card mem-graph" id="od-mem-graph">${isBlank && state === 'loading' ? html`<p class="desk-none" role="status">图谱构建中…</p>` : graph(nodesOf(people, topics))}</section>
+          <section class="card mem-graph" id="od-mem-graph">${isBlank && state === 'loading' ? html`<p class="desk-none">图谱构建中…</p>` : graph(nodesOf(people, topics))}</section>
           <div class="desk-head"><h2>人物与关系</h2></div>
           <ul class="desk-rows" id="od-mem-people">${people.length ? peopleRows(people) : noPeople(state, retry)}</ul>`}
   </div>`;

@@ -6,6 +6,7 @@ import { kindOf, type MessageGroup, type Notification } from '../core/message-ki
 import { onReturn } from '../core/moments/on-return';
 import { steadyTaps } from '../core/ui/steady-taps';
 import { awaited } from '../core/ui/state';
+import { told } from '../core/ui/told';
 import { API, listOf, read, send, ServiceError } from '../net';
 import './messages.css';
 import { refreshUnread } from './unread';
@@ -77,7 +78,7 @@ function head(messages: Notification[], shown: Notification[]): Partial<SheetHea
   if (messages.length === 0) return { sub: undefined, actions: undefined };
   const unread = shown.filter(isUnread).length;
   return {
-    sub: html`<span class="kx-msgs-sub ${unread > 0 ? 'unread' : ''}" role="status">${unread > 0 ? `${unread} 条未读` : '全部已读'}</span>`,
+    sub: html`<span class="kx-msgs-sub ${unread > 0 ? 'unread' : ''}">${told(unread > 0 ? `${unread} 条未读` : '全部已读')}</span>`,
     actions: html`<button type="button" class="icon-button kx-msgs-allread" title="全部标为已读" aria-label="全部标为已读" @click=${readAll}>${icon('checks')}</button>`,
   };
 }

@@ -10,6 +10,7 @@ import { decisionOn } from '../../core/drafts/stored-decisions';
 import { onReturn } from '../../core/moments/on-return';
 import { comingRecord } from '../../core/records/coming';
 import { awaited } from '../../core/ui/state';
+import { told } from '../../core/ui/told';
 import { roleName } from '../runs/agent-run';
 import {
   decideHere, dismissGone, dropEdit, editText, goneDrafts, groups, hasSent, isAwaitingOutcome, isSentAsAnother, isStillDrafting, load, shown,
@@ -72,7 +73,7 @@ function card(record: Recording): TemplateResult {
 function draftingState(steps: number): TemplateResult {
   return html`<div class="state">${icon('spark')}<strong>AI 正在起草高风险动作…</strong>
     <span>AI 正在把本次会议中需要对外发送的动作起草成草稿，完成后这里会列出需要你双确认的项（约 10–25s）。</span>
-    <span role="status">处理中 · ${steps ? `AI 已起草 ${steps} 步…` : 'AI 正在分析会议纪要并起草…'}</span></div>`;
+    <span>处理中 · ${steps ? `AI 已起草 ${steps} 步…` : 'AI 正在分析会议纪要并起草…'}</span></div>`;
 }
 
 function nothingWaits(record: Recording): TemplateResult {
@@ -126,7 +127,7 @@ export function approvalCard(group: ApprovalGroup): TemplateResult {
       <button type="button" class="button" aria-label="暂不发送：${about}" aria-disabled=${isBusy} @click=${() => isBusy || decline(group, () => void decideHere(group, false))}>${label(false, '暂不发送')}</button>
       <button type="button" class="button primary" aria-label="${yes}：${about}" aria-disabled=${isBusy} @click=${() => isBusy || void decideHere(group, true)}>${label(true, html`${iconInText('check')} ${yes}`)}</button>
     </div>
-    ${decision?.state === 'unknown' ? html`<p class="hint" role="status">没有收到回复，正在确认是否已${decision.approved ? '发出' : '撤回'}…</p>` : nothing}
+    ${decision?.state === 'unknown' ? html`<p class="hint">${told(`没有收到回复，正在确认是否已${decision.approved ? '发出' : '撤回'}…`)}</p>` : nothing}
     ${attempt?.problem ? html`<p class="problem" role="alert">${attempt.problem}${attempt.mayRetry ? html`<button type="button" @click=${() => void decideHere(group, attempt.approved)}>重试</button>` : nothing}</p>` : nothing}
   </article>`;
 }

@@ -72,7 +72,7 @@ function feed(about: Briefing | undefined): TemplateResult {
   </div>`;
 }
 
-const LOADING = html`<p class="desk-none" role="status">加载中…</p>`;
+const LOADING = html`<p class="desk-none">加载中…</p>`;
 
 /** What couldn't be read isn't called nothing. */
 const NO_MATTERS = {

@@ -64,7 +64,7 @@ function home(own: Own | 'loading' | 'failed', retry: () => void): TemplateResul
         <button type="button" class="field" id="kx-agx-askbig" data-kx-ask="">说一句它就办：起草 · 待办 · 总结 · 建项目…${icon('forward')}</button>
         <div id="kx-agx-qchips">${CHIPS.map(({ label, question }) => html`<button type="button" class="chip" data-kx-ask=${question}>${label}</button>`)}</div>
       </section>
-      <div id="kx-agx-brief" role="status">${affairs ? (newcomer ? welcome() : inShort(affairs)) : own === 'failed' ? failure(retry) : '正在汇总你的工作进展…'}</div>
+      <div id="kx-agx-brief">${affairs ? (newcomer ? welcome() : inShort(affairs)) : own === 'failed' ? failure(retry) : '正在汇总你的工作进展…'}</div>
       ${affairs && !newcomer ? html`${waiting(affairs)}${first(affairs)}` : nothing}
       <h2 id="kx-agx-prompts-h">${newcomer ? 'AI 能帮你做什么 · 先试试看' : '快捷追问 · 一键让 AI 办事'}</h2>
       <div id="kx-agx-prompts">${PROMPTS.map(({ icon: sign, label, question }) => html`<button type="button" class="chip" data-kx-ask=${question} data-kx-ask-label=${label}>${icon(sign)}${label}</button>`)}</div>

@@ -44,7 +44,7 @@ function runView(run: RoleRun): TemplateResult {
     <p class="kx-run-facts">${factsOf(progress)}</p>
     ${isLost ? html`<p class="kx-run-problem" role="alert">${icon('warning')}${problem}${isRunning ? ' · 降级用 buffered POST' : ''}</p>` : nothing}
     ${isLost && !momentsOf(progress).length ? nothing : timeline(progress, { isRunning, recordId })}
-    ${asking ? html`<p class="desk-none" role="status">你：${asking}<br />AI · 再次思考…</p>` : nothing}
+    ${asking ? html`<p class="desk-none">你：${asking}<br />AI · 再次思考…</p>` : nothing}
     ${mayAsk ? followUp(role, asking !== undefined) : nothing}`;
 }
 

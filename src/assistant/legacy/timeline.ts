@@ -63,7 +63,7 @@ function phaseOf({ id, iteration }: RunProgress): string {
 /** `recordId`: the recording whose approvals the steps wait for. */
 export function timeline(run: RunProgress, { isRunning, recordId }: { isRunning: boolean; recordId?: string }): TemplateResult {
   const moments = momentsOf(run);
-  if (moments.length === 0) return html`<p class="state" role="status">${isRunning ? phaseOf(run) : 'AI 还没产生输出'}</p>`;
+  if (moments.length === 0) return html`<p class="state">${isRunning ? phaseOf(run) : 'AI 还没产生输出'}</p>`;
   return html`<ol class="desk-rows run-timeline">${moments.map((moment) => {
     if ('step' in moment) return stepRow(moment.step, recordId);
     if ('failed' in moment) return wordsRow(html`${iconInText('warning')} 出错`, moment.failed);

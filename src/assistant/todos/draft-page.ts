@@ -77,6 +77,6 @@ function addressee({ tool_name, args }: Approval, { to, subject }: { to: string;
   return html`<div class="to">
     ${avatar(to || subject, 1)}
     <div class="body"><b>${to || '（未指定收件人）'}</b><small>${[KINDS[tool_name] ?? '草稿', legible(args?.email)].filter(Boolean).join(' · ')}</small></div>
-    <span class="chip warn" role="status">${state === '需确认' ? icon('warning') : nothing}${state}</span>
+    <span class="chip warn">${state === '需确认' ? icon('warning') : nothing}${state}</span>
   </div>`;
 }

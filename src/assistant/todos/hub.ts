@@ -111,7 +111,7 @@ function list(shown: Todo[], showAll: () => void, retry: () => void): TemplateRe
   const drafts = filter === 'today' ? (briefing.now?.runs ?? []).filter(isAwaiting) : [];
   if (shown.length + drafts.length === 0) {
     if (todos.areWhole && !(filter === 'today' && briefing.outcome.drafts === 'failed')) return html`<p class="desk-rows desk-none od-th-list">这里空空如也 · 录音或对话后自动生成</p>`;
-    return isLoading ? html`<p class="desk-none od-th-list" role="status">加载中…</p>` : failure(retry);
+    return isLoading ? html`<p class="desk-none od-th-list">加载中…</p>` : failure(retry);
   }
   const readonly = filter === 'done';
   const row = (todo: Todo) => todoRow(todo, { readonly });

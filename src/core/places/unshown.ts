@@ -6,7 +6,7 @@ import { viewOf } from './views';
 /** A screen may draw once more a moment later. */
 const GRACE_MS = 1000;
 
-const isWaiting = (view: HTMLElement) => $$('[role="status"]', view).some(({ innerText }) => innerText.trim() === '加载中…');
+const isWaiting = (view: HTMLElement) => $$('p', view).some(({ innerText }) => innerText.trim() === '加载中…');
 
 /**
  * Whatever goes wrong while a screen is drawn, at once or when its data have come, the window hears of it. When nothing

@@ -7,7 +7,7 @@ import './coming.css';
 /** What every screen about one recording shows while that one isn't here: it is on its way, or it could not be read, or there is `none`. */
 export function comingRecord(none: string): TemplateResult {
   const { activeId } = App;
-  if (isOpening()) return html`<div class="record-coming" role="status" aria-label="正在打开录音"><div class="skeleton"></div><div class="skeleton"></div></div>`;
+  if (isOpening()) return html`<div class="record-coming" role="progressbar" aria-label="正在打开录音"><div class="skeleton"></div><div class="skeleton"></div></div>`;
   if (!activeId) return html`<div class="state">${icon('microphone')}<strong>${none}</strong></div>`;
   return html`<div class="state">${icon('warning')}<strong>这条录音没能打开</strong><span>请检查网络后再试。</span>
     <button type="button" class="button primary" @click=${() => void App.setActive(activeId)}>重试</button></div>`;

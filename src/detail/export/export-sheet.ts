@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon, toast, type Recording } from '../../core';
 import { openSheet } from '../../core/ui/sheet';
 import { track } from '../../core/telemetry/track';
+import { told } from '../../core/ui/told';
 import { API } from '../../net';
 import { failureText } from '../failure-text';
 import { saveLanguage } from '../language/languages';
@@ -68,9 +69,9 @@ export function openExportSheet(record: Recording): void {
 
   function backgroundView(): TemplateResult {
     return html`
-      <div class="kx-exp-done working" role="status">
+      <div class="kx-exp-done working">
         ${icon('retry')}
-        <p><b>正在生成 PDF…</b><small>本条录音较长，已转后台生成 · 完成后消息中心通知取件</small></p>
+        <p><b>${told('正在生成 PDF…')}</b><small>本条录音较长，已转后台生成 · 完成后消息中心通知取件</small></p>
       </div>
       <p class="kx-lsnote">可先离开本页；生成完成前重复点「导出」复用同一任务不重复计算。Markdown 始终即点即得。</p>
       <div class="sheet-buttons"><button type="button" class="button kx-exp-btn" data-close="1" @click=${sheet.close}>知道了 · 后台继续</button></div>

@@ -12,8 +12,8 @@ export function enter(visit: Visit): void {
   let timer = 0;
   const draw = keepDrawn(visit, () => {
     const state = App.activeRecord?.enrichment_status;
-    if (state === 'failed' || (state === 'processing' && isLate)) return html`<p class="kx-enrich-banner failed" role="status">深度分析暂未完成，下拉刷新可重试</p>`;
-    return state === 'processing' ? html`<p class="kx-enrich-banner" role="status"><i class="kx-spin"></i>AI 正在深度分析：洞察 · 关系图谱 · 承诺跟进…</p>` : nothing;
+    if (state === 'failed' || (state === 'processing' && isLate)) return html`<p class="kx-enrich-banner failed">深度分析暂未完成，下拉刷新可重试</p>`;
+    return state === 'processing' ? html`<p class="kx-enrich-banner"><i class="kx-spin"></i>AI 正在深度分析：洞察 · 关系图谱 · 承诺跟进…</p>` : nothing;
   });
   const follow = () => {
     const { id, enrichment_status } = App.activeRecord ?? {};

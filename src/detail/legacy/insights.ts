@@ -97,7 +97,7 @@ export function enter(visit: Visit): void {
   };
 
   const content = (record: Recording): TemplateResult => {
-    if (!voices) return html`<p class="card" role="status">分析发言与章节中…</p>`;
+    if (!voices) return html`<p class="card">分析发言与章节中…</p>`;
     const { speakers = [], total_seconds = 0 } = voices;
     const chapters = chaptersCard(record, true);
     if (countOf(speakers) === 0 && chapters === nothing) return html`<p class="card">这条录音还没有可分析的发言段（多用于多人会议/对话）。</p>`;

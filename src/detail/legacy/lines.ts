@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { App, countOf, fmtLength, icon, openRecord, toast, type Recording, type TranscriptSegment, type Visit } from '../../core';
 import { openChoiceSheet } from '../../core/ui/choice-sheet';
 import { keepDrawn } from '../../core/legacy/drawn';
+import { told } from '../../core/ui/told';
 import { playBar } from '../play-bar';
 import { player } from '../player';
 import { hasAudio } from '../content/minutes';
@@ -85,7 +86,7 @@ export function enter(visit: Visit): void {
       ${canPlay ? html`${playBar(record)}<p class="kx-tx-hint">点任意一句可跳到对应录音位置（时间为 AI 估算）</p>` : nothing}
       <div class="kx-tx-search" role="search">
         <input class="field" type="search" placeholder="搜索转写…" aria-label="搜索转写" .value=${words} @input=${type} />
-        <span role="status">${words ? `${found.length ? at + 1 : 0}/${found.length}` : ''}</span>
+        <span>${told(words ? `${found.length ? at + 1 : 0}/${found.length}` : '')}</span>
         <button type="button" class="icon-button" aria-label="上一个" @click=${() => go(-1)}>${icon('up')}</button>
         <button type="button" class="icon-button" aria-label="下一个" @click=${() => go(1)}>${icon('down')}</button>
       </div>

@@ -62,7 +62,7 @@ async function forget(id: string): Promise<void> {
 }
 
 function bar(state: State, store: () => void, forget: () => void): TemplateResult | typeof nothing {
-  const row = (name: IconName, text: string, sub: string, button?: TemplateResult) => html`<div class="card kx-offa-row" role="status">
+  const row = (name: IconName, text: string, sub: string, button?: TemplateResult) => html`<div class="card kx-offa-row">
     ${icon(name)}<span class="kx-offa-txt">${text}<small class="kx-offa-sub">${sub}</small></span>${button ?? nothing}
   </div>`;
   const download = (label: string) => html`<button type="button" class="button" data-offa="dl" @click=${store}>${label}</button>`;

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { $, fmtPosition, icon, latest, type Recording, type TranscriptSegment } from '../../core';
+import { told } from '../../core/ui/told';
 import { API, send } from '../../net';
 import { player } from '../player';
 import { hasAudio } from '../content/minutes';
@@ -62,9 +63,9 @@ export function traceCard(record: Recording): TemplateResult | typeof nothing {
     player.play(record).catch(() => undefined);
   };
   const isFound = state === 'found';
-  return html`<section class="card kx-zdt-c z-tracecard" role="status">
-    <p class="z-tracehd">${isFound ? `溯源 · 原文（${[fmtPosition(second), segment.speaker].filter(Boolean).join(' · ')}）` : TEXTS[state]}</p>
-    ${isFound ? html`<p class="z-para">「${segment.text}」</p>${segment.trans ? html`<p class="z-trans">${segment.trans}</p>` : nothing}` : nothing}
+  return html`<section class="card kx-zdt-c z-tracecard">
+    <p class="z-tracehd">${told(isFound ? `溯源 · 原文（${[fmtPosition(second), segment.speaker].filter(Boolean).join(' · ')}）` : TEXTS[state])}</p>
+    ${isFound ? html`<p class="z-para">「${told(segment.text)}」</p>${segment.trans ? html`<p class="z-trans">${segment.trans}</p>` : nothing}` : nothing}
     <div class="z-links">
       ${isFound && hasAudio(record) ? html`<button type="button" data-zdt="traceplay" data-t0=${second} @click=${play}>${icon('play')}播放片段</button>` : nothing}
       ${isFound ? html`<button type="button" data-zdt="tracesrc" @click=${() => showMoment(record, second)}>查看原文</button>` : nothing}

@@ -3,6 +3,7 @@ import { icon, LAYER, parseTime, toast } from '../../core';
 import { openSheet, type Sheet } from '../../core/ui/sheet';
 import { segments } from '../../core/ui/segments';
 import { awaited } from '../../core/ui/state';
+import { told } from '../../core/ui/told';
 import type { ServiceError } from '../../net';
 import './export-sheet.css';
 import { exportData, type Format } from './files';
@@ -94,7 +95,7 @@ function offer(sheet: Sheet, records: ListedRecording[]): void {
             </select>`
         : nothing}
       <p class="export-note">Markdown 适合阅读和归档；JSON 适合迁移与二次处理。导出不会删除或修改现有数据。</p>
-      <p class="export-status ${status.tone ?? ''}" role="status">${status.text}</p>
+      <p class="export-status ${status.tone ?? ''}">${told(status.text)}</p>
       <div class="sheet-buttons"><button type="button" class="button primary" ?disabled=${busy} @click=${run}>${busy ? '正在导出…' : label}</button></div>
     </div>`);
   paint();

@@ -58,6 +58,6 @@ export function openInstallCentre(): void {
 
   const hint = isInstalled() ? '✓ 你已经在 PWA 模式运行' : `💡 点上面${ANDROID_PACKAGE ? '三个' : '的'}按钮看你对应设备的安装指引`;
   const paint = () =>
-    sheet.update(html`<div class="rows" id="kx-dl-list">${ways.map(([, way]) => way())}</div><div id="kx-dl-guide" role="status">${guide ? GUIDES[guide] : hint}</div>`);
+    sheet.update(html`<div class="rows" id="kx-dl-list">${ways.map(([, way]) => way())}</div><div id="kx-dl-guide">${guide ? GUIDES[guide] : hint}</div>`);
   paint();
 }

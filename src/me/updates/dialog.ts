@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { icon, LAYER, openOverlay, toast, type Overlay } from '../../core';
+import { told } from '../../core/ui/told';
 import { mayReload, whenReloadIsSafe } from '../../net';
 import { plugin, type UpdateInfo } from '../../shell';
 import { versionLabel } from './channel';
@@ -126,8 +127,8 @@ function meta(kind: UpdateKind, { latest, current, size, date, published_at, rel
 function progress(step: DownloadStep): TemplateResult {
   const text = step.is === 'running' ? '下载中 · 后台继续' : step.is === 'done' ? '下载完成 · 正在拉起安装' : step.why;
   const percent = step.is === 'done' ? 100 : step.is === 'running' ? step.percent : 0;
-  return html`<div class="update-progress" role="status">
-    <p><span>${text}</span>${step.is === 'failed' ? nothing : html`<span>${percent === undefined ? '…' : `${Math.round(percent)}%`}</span>`}</p>
+  return html`<div class="update-progress">
+    <p><span>${told(text)}</span>${step.is === 'failed' ? nothing : html`<span>${percent === undefined ? '…' : `${Math.round(percent)}%`}</span>`}</p>
     ${step.is === 'failed' ? nothing : html`<progress max="100" value=${percent ?? nothing}></progress>`}
   </div>`;
 }

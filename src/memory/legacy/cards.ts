@@ -2,6 +2,7 @@ import { html, nothing, render, svg, type TemplateResult } from 'lit-html';
 import type { TopicStat } from '../../assistant';
 import { App, fmtTime, latest, navigateTo, on, type Visit } from '../../core';
 import { linesOf } from '../../core/legacy/digest';
+import { told } from '../../core/ui/told';
 import { dataOwner, listOf, loadJson, saveJson } from '../../net';
 import { patternName, type Pattern } from '../pattern';
 import './cards.css';
@@ -43,7 +44,7 @@ export function enter({ view, signal }: Visit): void {
     const state = isReading ? '正在聚合所有录音…' : failed ? '加载失败，请检查网络' : copy ? `上次刷新 ${fmtTime(new Date(copy.at))}` : '待刷新';
     render(
       html`<div id="kx-mem-refresh" class=${isReading ? 'is-refreshing' : ''}>
-          <span id="kx-mem-refresh-lab" role="status">记忆 · ${state}</span>
+          <span id="kx-mem-refresh-lab">${told(`记忆 · ${state}`)}</span>
           <button type="button" ?disabled=${isReading} @click=${() => load(true)}>重新刷新</button>
         </div>
         ${copy

@@ -24,7 +24,7 @@ const MOST_A_DAY = 3;
 export function enter({ view, signal }: Visit): void {
   const load = async () => {
     const ask = <Data extends object>(address: string) => read<Data>(address, { signal }).catch(() => undefined);
-    render(html`<p class="desk-none" role="status">加载中…</p>`, view);
+    render(html`<p class="desk-none">加载中…</p>`, view);
     const [work, time] = await Promise.all([ask<{ projects?: Project[] }>(API.wsProjects), ask<{ days?: Day[] }>(API.wsTimeline)]);
     if (signal.aborted) return;
     render(

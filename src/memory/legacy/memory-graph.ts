@@ -54,7 +54,7 @@ export function enter({ view, signal }: Visit): void {
           <input class="field" name="query" aria-label="问一句" placeholder="问一句：小林上次提到的是哪个项目？" enterkeyhint="search" autocomplete="off" />
           <button class="button primary">检索</button>
         </form>
-        <div class="kx7-graph-narrative" role="status">${answer}</div>
+        <div class="kx7-graph-narrative">${answer}</div>
         <div class="kx7-graph-recs">${found}</div>
         <div class="kx7-graph-svg-wrap">${drawing()}</div>
       </section>`,
@@ -63,7 +63,7 @@ export function enter({ view, signal }: Visit): void {
   };
 
   const drawing = () => {
-    if (graph === 'loading') return html`<p class="desk-none" role="status">加载中…</p>`;
+    if (graph === 'loading') return html`<p class="desk-none">加载中…</p>`;
     if (graph === 'failed') return unread(load);
     if (listOf(graph.nodes).length < FEWEST) return html`<p class="desk-none kx7-graph-empty">再录几条录音<br />记忆图谱就长出来了</p>`;
     return draw(graph, focus);
@@ -108,7 +108,7 @@ export function enter({ view, signal }: Visit): void {
       const query = asked.trim();
       if (!query) return;
       const isLastQuestion = questions.begin();
-      found = html`<p class="desk-none" role="status">正在检索录音…</p>`;
+      found = html`<p class="desk-none">正在检索录音…</p>`;
       paint();
       const hits = await send<{ hits?: Hit[] }>('POST', API.search, { query, top_k: 6 }).then(({ hits }) => listOf(hits), () => undefined);
       if (!isLastQuestion()) return;

@@ -26,7 +26,7 @@ const MOST = 3;
 export function enter({ view, signal }: Visit): void {
   const show = (content: TemplateResult | typeof nothing) => !signal.aborted && render(content, view);
   const load = async () => {
-    show(html`<p class="card" role="status">加载中…</p>`);
+    show(html`<p class="card">加载中…</p>`);
     const ask = <Data extends object>(address: string) => read<Data>(address, { signal }).catch(() => undefined);
     const [portrait, topics, people] = await Promise.all([ask<Portrait>(API.aggPortrait), ask<{ topics?: TopicStat[] }>(API.aggTopics), ask<{ people?: PersonStat[] }>(API.aggPeople)]);
     if (signal.aborted) return;

@@ -70,7 +70,7 @@ function content({ nodes, edges, total_people = 0, total_records = 0 }: Network,
   return html`<div class="card" id="kx-graph-wrap">
       <p class="kx-graph-stat">${total_people} 人 · ${pairs.length} 组关系 · 基于 ${total_records} 条多人录音</p>
       ${ring(people.slice(0, MOST_ON_RING), pairs, selected, choose)}
-      <p class="kx-graph-cap" id="kx-graph-cap" aria-live="polite">${selected === undefined ? '点一个人，看 TA 和谁常一起出现。圈越大=出现越多，线越粗=共事越频。' : caption(selected, pairs)}</p>
+      <p class="kx-graph-cap" id="kx-graph-cap">${selected === undefined ? '点一个人，看 TA 和谁常一起出现。圈越大=出现越多，线越粗=共事越频。' : caption(selected, pairs)}</p>
     </div>
     ${ranking(people, pairs)}`;
 }

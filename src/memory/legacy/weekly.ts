@@ -67,8 +67,8 @@ function report(week: Week | 'loading', retry: () => void): TemplateResult {
   const figures = [['录音', records && records.length - talks], ['对话', records && talks], ['决策', sum('decisions')], ['待办', sum('todos')]] as const;
   const isWhole = records && digest && open;
   return html`<dl class="card week-figures">${figures.map(([name, count]) => html`<div><dd>${count ?? '—'}</dd><dt>${name}</dt></div>`)}</dl>
-    <section class="card week-part"><h2>本周要点</h2>${week === 'loading' ? html`<p role="status">本周要点生成中…</p>` : digest ? points(digest) : failed}</section>
-    <section class="card week-part"><h2>下周提醒</h2>${week === 'loading' ? html`<p role="status">加载中…</p>` : open ? reminders(open) : failed}</section>
+    <section class="card week-part"><h2>本周要点</h2>${week === 'loading' ? html`<p>本周要点生成中…</p>` : digest ? points(digest) : failed}</section>
+    <section class="card week-part"><h2>下周提醒</h2>${week === 'loading' ? html`<p>加载中…</p>` : open ? reminders(open) : failed}</section>
     ${week === 'loading' || isWhole ? nothing : html`<button type="button" class="button wide" @click=${retry}>重试</button>`}`;
 }
 

@@ -9,6 +9,8 @@ export interface CaptionState {
   transPartialText: string;
   /** Live interpretation is on: the translation is shown. */
   translating: boolean;
+  /** The language of the translation. */
+  target?: string;
   paused: boolean;
 }
 

@@ -1,6 +1,7 @@
 import { html, nothing, render } from 'lit-html';
 import { $$ } from '../../core';
 import { followNewest } from '../../core/ui/follow-newest';
+import { currentRecording } from '../current';
 import { paragraphsOf } from './paragraphs';
 import type { CaptionState } from './state';
 import './captions.css';
@@ -16,8 +17,8 @@ export function drawCaptions(state: CaptionState, unavailable: boolean): void {
   host.classList.toggle('is-bilingual', translated);
   const source = hasText ? paragraphs(state.finalText, state.partialText) : paragraphs('', UNAVAILABLE);
   render(
-    html`${hasText || unavailable ? html`<div class="kx-stream-src">${source}</div>` : nothing}${translated
-      ? html`<div class="kx-stream-trg">${paragraphs(state.transFinalText, state.transPartialText)}</div>`
+    html`${hasText || unavailable ? html`<div class="kx-stream-src" lang=${(hasText && currentRecording()?.language) || nothing}>${source}</div>` : nothing}${translated
+      ? html`<div class="kx-stream-trg" lang=${state.target ?? nothing}>${paragraphs(state.transFinalText, state.transPartialText)}</div>`
       : nothing}`,
     host,
   );

@@ -47,7 +47,7 @@ function follow(step: PendingEvent): void {
 }
 
 export function enter(visit: Visit): void {
-  draw = keepDrawn(visit, () => (progress ? html`<section class="card" role="status">${content(progress)}</section>` : nothing));
+  draw = keepDrawn(visit, () => (progress ? html`<section class="card">${content(progress)}</section>` : nothing));
   on('pending-changed', follow, visit.signal);
   on('recording-changed', () => App.recording && dismiss(), visit.signal);
   const timer = setInterval(() => progress?.is === 'transcribing' && !progress.step && draw(), STEP_MS / 4);

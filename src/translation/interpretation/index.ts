@@ -95,7 +95,7 @@ class Interpretation {
     const state = captions._state;
     this.target = target;
     this.source = this.sourceFor(target);
-    Object.assign(state, { translating: true, transPartialText: '' });
+    Object.assign(state, { translating: true, target, transPartialText: '' });
     this.interpreter = new Interpreter({ from: this.source, to: target }, {
       onSource: (text, final) => captions.acceptSourceFallback(text, final),
       onTranslated: (text) => (state.transFinalText = odJoinSeg(state.transFinalText, text)),

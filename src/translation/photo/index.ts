@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import { icon, latest, LAYER, openOverlay, toast } from '../../core';
+import { announce, icon, latest, LAYER, openOverlay, toast } from '../../core';
 import { copyText } from '../../core/device/copy-text';
 import { base64Of, saveFile } from '../../core/device/save-file';
 import { screenHead } from '../../core/ui/screen-head';
@@ -72,6 +72,7 @@ export function openPhoto(): void {
       if (!isNewest()) return;
       show({ name: 'picture', picture, state: 'done', lines });
       savePicture(lines);
+      announce(lines.map(({ dst }) => dst).join('\n'), textPair.tl);
     } catch {
       if (isNewest()) show({ name: 'picture', picture, state: 'failed', lines: [] });
     }
@@ -193,7 +194,7 @@ export function openPhoto(): void {
 }
 
 function pill(state: 'working' | 'done' | 'failed'): TemplateResult {
-  if (state === 'working') return html`<p class="od-ph-pill" role="status"><span class="od-spin"></span>识别翻译中…</p>`;
+  if (state === 'working') return html`<p class="od-ph-pill"><span class="od-spin"></span>识别翻译中…</p>`;
   return html`<p class="od-ph-pill" role="alert">${state === 'failed' ? '识别失败 · 图片已保留，可只重试识别' : '未识别到可读文字 · 未发起翻译或保存'}</p>`;
 }
 

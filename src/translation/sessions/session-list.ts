@@ -132,6 +132,6 @@ export function listState(list: SessionList, empty: unknown): TemplateResult | t
     const reason = loadTokens().access ? '翻译记录没有加载出来' : '登录后可查看翻译记录';
     return unread(list.load, reason);
   }
-  if (!list.items) return html`<p class="od-foot" role="status">加载中…</p>`;
+  if (!list.items) return html`<p class="od-foot">加载中…</p>`;
   return list.items.length === 0 ? html`<div class="state">${icon('document')}${empty}</div>` : nothing;
 }

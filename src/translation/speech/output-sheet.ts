@@ -11,7 +11,7 @@ export function openOutput(): void {
   /** Undefined until it is known. */
   let headset: string | undefined;
   const device = () => {
-    if (headset === undefined) return html`<span role="status">正在查找耳机…</span>`;
+    if (headset === undefined) return html`<span>正在查找耳机…</span>`;
     if (!headset) return html`<span><b>未连接耳机</b><small>连接后对方的话将从耳机播报</small></span>`;
     return html`<span><b>${headset}</b><small>已连接 · 音频跟随设备</small></span><button type="button" class="chip accent" @click=${test}>试音</button>`;
   };
