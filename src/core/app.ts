@@ -1,8 +1,8 @@
 import type { Recording } from './records';
 
-/** State that features share. What belongs to one recording lives in its session object, not here. */
+/** State shared by features. State of one recording belongs to its `RecordingSession`. */
 export interface AppState {
-  /** The last list of the service, in its order, without translation archives. */
+  /** The service's last list, in its order, without archived translations. */
   records: Recording[];
   /** True when the service holds no recordings beyond `records`. */
   recordsComplete: boolean;
@@ -33,7 +33,7 @@ const state: AppState = {
   _recTotal: null,
 };
 
-/** The one application object. Callers go through `App.x()`, so a replaced operation reaches everybody. */
+/** The application object. Callers use `App.x()`, so that they get an operation that was replaced. */
 export const App = state as AppState & AppOperations;
 
 /** Adds a feature's operations. */

@@ -6,7 +6,7 @@ export function $$<Found extends HTMLElement = HTMLElement>(selector: string, ro
   return [...root.querySelectorAll<Found>(selector)];
 }
 
-/** The element of a view, which the page's markup or a feature has declared. */
+/** The element of a view; throws if no such view is defined. */
 export function viewElement(view: string): HTMLElement {
   const found = $(`.phone-view[data-proto-state="${CSS.escape(view)}"]`);
   if (!found) throw new Error(`no view ${view}`);

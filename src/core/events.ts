@@ -1,27 +1,27 @@
 import type { Recording } from './records';
 
-/** What happened, for features that keep in step. A feature may add its own by declaration merging. */
+/** The events and their data. Features add their own by declaration merging. */
 export interface AppEvents {
   /**
-   * Another view is shown, or the same one was entered again. `returning`: by a step back through the history; `isOther`:
-   * it is another view, or the same one about something else.
+   * A view was entered, possibly the same one again. `returning`: by a step back; `isOther`: the view or its subject
+   * is another one than before.
    */
   'view-entered': { view: string; previous: string | null; returning: boolean; isOther: boolean };
-  /** The list was loaded anew; with an id, only that recording is different. */
+  /** The list was loaded again; with an id, only that recording has changed. */
   'records-changed': { id?: string };
-  /** The user has deleted a recording; `next` stands beside it in the list. */
+  /** The user has deleted a recording; `next` is its neighbour in the list. */
   'record-deleted': { id: string; next?: Recording };
-  /** The service has refused to delete a recording: it is back. */
+  /** The service has refused to delete a recording, which is in the list again. */
   'record-kept': void;
-  /** The assistant has drafted something that waits for the user's word, or the user has given it. */
+  /** A draft was made, approved or refused. */
   'drafts-changed': void;
-  /** The assistant has used its tools for an answer: there may be other todos. */
+  /** The assistant has used tools, which may have changed todos. */
   'assistant-worked': void;
-  /** `App.activeRecord` is another record, or a newer state of the same one; null while the open one is read, or can't be. */
+  /** `App.activeRecord` has changed. Null while the open recording is being read, or can't be read. */
   'record-changed': Recording | null;
-  /** Midnight has passed, or the user comes back on a later day: "today" is another day. */
+  /** The date has changed: midnight has passed, or the user has returned on a later day. */
   'new-day': void;
-  /** The open recording's words are to be shown, at a moment when one is given. */
+  /** Show the open recording's transcript, at `second` if given. */
   'moment-wanted': { id: string; second?: number };
 }
 
@@ -44,7 +44,7 @@ export function emit<Name extends keyof AppEvents>(name: Name, ...detail: AppEve
     try {
       (handler as (detail: unknown) => void)(detail[0]);
     } catch (error) {
-      // One feature's fault must not keep the others from hearing; the page's error hook reports it.
+      // A handler that fails must not keep the others from running.
       reportError(error);
     }
   }

@@ -12,7 +12,7 @@ export interface Notification {
   payload?: { record_id?: string; url?: string; filename?: string; job_id?: string };
 }
 
-/** Tones: r alert, w warning, g success, mute; none is the accent. */
+/** Tones: "r" alert, "w" warning, "g" success, "mute"; by default the accent colour. */
 export interface MessageTag {
   text: string;
   tone?: 'r' | 'w' | 'g' | 'mute';
@@ -20,14 +20,14 @@ export interface MessageTag {
 
 export type MessageGroup = 'approve' | 'summary' | 'todo' | 'report' | 'account';
 
-/** What the message centre knows of a category of notifications. */
+/** How the message centre shows and opens a category of notifications. */
 export interface MessageKind {
   group: MessageGroup;
   icon?: IconName;
   tag?: MessageTag | ((notification: Notification) => MessageTag);
-  /** What a tap leads to; without it a tap only marks the notification as read. */
+  /** Runs on a tap. Without it, a tap only marks the notification as read. */
   open?(notification: Notification): unknown;
-  /** What a tap does is done in the message centre, which stays open. */
+  /** Leaves the message centre open after a tap. */
   staysOpen?: boolean;
 }
 
@@ -36,7 +36,7 @@ const opensRecord = (view: string) => ({ payload }: Notification) => {
   else navigateTo(view);
 };
 
-/** Those that need no feature's help, and the place of those that do until it has come. */
+/** Categories with their defaults; features replace theirs with `defineMessageKind`. */
 const kinds = new Map<string, MessageKind>(Object.entries({
   approval_pending: { group: 'approve', icon: 'warning', tag: { text: '待确认', tone: 'w' }, open: opensRecord('confirm') },
   agent_done: { group: 'summary', icon: 'spark', tag: { text: 'AI成稿', tone: 'g' }, open: opensRecord('summary') },
@@ -47,7 +47,7 @@ const kinds = new Map<string, MessageKind>(Object.entries({
   system: { group: 'account', tag: { text: '系统', tone: 'mute' } },
 }));
 
-/** Teaches the message centre a category. The feature that the messages are about calls it. */
+/** Defines a category. Called by the feature that the messages are about. */
 export function defineMessageKind(category: string, kind: MessageKind): void {
   kinds.set(category, kind);
 }

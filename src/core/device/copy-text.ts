@@ -1,18 +1,18 @@
 import { toast } from '../ui/toast';
 
-/** Copies a text and says whether that worked. */
+/** Copies a text and shows the result as a toast. */
 export async function copyText(text: string, done = '已复制', failed = '复制失败'): Promise<void> {
   toast((await copied(text)) ? done : failed);
 }
 
-/** Through the system's share sheet, or by copying where there is none. */
+/** Opens the system's share sheet, or copies the text where there is none. */
 export async function shareText(text: string): Promise<void> {
   if (!navigator.share) return copyText(text);
-  // Refused or cancelled: the user knows.
+  // The user has cancelled.
   await navigator.share({ text }).catch(() => undefined);
 }
 
-/** Copies a text without a word. False when that failed. Some web views have a clipboard and refuse its use. */
+/** Copies a text; false when that failed. Some web views have `navigator.clipboard` but refuse its use. */
 export async function copied(text: string): Promise<boolean> {
   try {
     await navigator.clipboard.writeText(text);
@@ -22,7 +22,7 @@ export async function copied(text: string): Promise<boolean> {
   }
 }
 
-/** An overlay keeps the focus inside, so the field stands in the topmost one. */
+/** Copies by `execCommand`. The text field is put into the topmost overlay, because overlays keep the focus inside. */
 function copiedBySelection(text: string): boolean {
   const focused = document.activeElement as HTMLElement | null;
   const field = document.createElement('textarea');

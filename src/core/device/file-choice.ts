@@ -1,11 +1,11 @@
 import { holdReload } from '../../net';
 
-/** A page that starts anew closes the browser's picker, and the choice is lost. */
+/** Blocks planned reloads while a file picker is open: a reload would close it and lose the choice. */
 export function installFileChoice(): void {
   document.addEventListener('click', ({ target }) => {
     if (!(target instanceof HTMLInputElement) || target.type !== 'file') return;
     const release = holdReload('file choice');
-    // Older browsers don't tell of a cancelled choice; but whoever touches the page again has left the picker.
+    // Older browsers have no `cancel` event. A touch on the page also means that the picker is closed.
     for (const answer of ['change', 'cancel', 'pointerdown']) addEventListener(answer, release, { capture: true, once: true });
   }, { capture: true });
 }

@@ -1,16 +1,16 @@
-/** What browsers show and hide by themselves is lower than any keyboard. */
+/** Lowest height of a keyboard. Browser toolbars that come and go are lower. */
 const LOWEST_PX = 100;
 
-/** iPhones lay the keyboard over the page. Frame and overlays then end above it, as they do where the browser makes room itself. */
+/** iPhones draw the keyboard over the page. `--keyboard` ends the frame and the overlays above it. */
 export function makeRoomForKeyboard(): void {
   const visible = window.visualViewport;
   visible?.addEventListener('resize', () => {
     const root = document.documentElement;
-    // Who has enlarged the page sees less of it, too.
+    // On a zoomed page, the visible part is smaller without a keyboard.
     const covered = visible.scale > 1 ? 0 : Math.round(root.clientHeight - visible.height);
     const isOpen = covered > LOWEST_PX;
     root.style.setProperty('--keyboard', isOpen ? `${covered}px` : '0px');
-    // To show the field, the browser has pushed the page up. Now there is no need.
+    // The browser has scrolled the page to show the field, which now fits.
     if (isOpen) scrollTo(0, 0);
   });
 }

@@ -1,8 +1,8 @@
 import { plugin } from '../../shell';
 
 /**
- * Hands a file to the user. The shell writes into the phone's downloads, where its web view would ignore a download
- * link, and may tell the place.
+ * Saves a file on the user's device. Web views ignore download links, so the shell writes the file to the phone's downloads
+ * and may return its path.
  */
 export async function saveFile(content: Blob, filename: string): Promise<{ path?: string }> {
   const shell = plugin('KestroNative');
@@ -11,10 +11,10 @@ export async function saveFile(content: Blob, filename: string): Promise<{ path?
   return {};
 }
 
-/** An iPhone asks before it saves, and older ones read the file only after the answer. */
+/** Lifetime of the download's address: older iPhones read the file only after the user has confirmed the download. */
 const ANSWER_MS = 60_000;
 
-/** The browser's own way. */
+/** Saves a file with a download link. */
 export function downloadFile(content: Blob, filename: string): void {
   const link = document.createElement('a');
   link.href = URL.createObjectURL(content);

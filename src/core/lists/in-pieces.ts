@@ -2,7 +2,7 @@ import { noChange } from 'lit-html';
 import { AsyncDirective, directive, type ChildPart, type PartInfo } from 'lit-html/async-directive.js';
 import { afterPaint } from '../moments/after-paint';
 
-/** The lists that aren't drawn to their end. */
+/** Lists that are still being drawn. */
 const unfinished = new Set<InPieces>();
 
 class InPieces extends AsyncDirective {
@@ -26,7 +26,7 @@ class InPieces extends AsyncDirective {
     return parts.slice(0, this.drawn);
   }
 
-  /** False once all of it stands there. */
+  /** Draws the next parts; false when all are drawn. */
   drawMore(): boolean {
     if (this.drawn >= this.parts.length || !this.isConnected) return false;
     const before = this.drawn;
@@ -43,10 +43,10 @@ class InPieces extends AsyncDirective {
   }
 }
 
-/** Draws the first `most` parts of a long list at once, and the others while those are looked at: a slow phone takes seconds for thousands. */
+/** Draws the first `most` parts of a long list at once and the rest step by step, because a slow phone takes seconds for thousands. */
 export const inPieces = directive(InPieces);
 
-/** Draws the lists of a view on at once until something `isThere`, for whoever comes back to it. */
+/** Draws the lists of a view without pauses until `isThere`. Used to restore a scroll position. */
 export function drawUntil(isThere: () => boolean, view: Element): void {
   for (const list of unfinished) while (list.isIn(view) && !isThere() && list.drawMore());
 }

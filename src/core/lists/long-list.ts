@@ -3,11 +3,11 @@ import { $, $$ } from '../dom';
 import type { Visit } from '../places/views';
 import { drawUntil } from './in-pieces';
 
-/** Where somebody reads. Drawn anew, the rows above have only likely heights there: the row at the top of the screen marks the place. */
+/** A reading position: the row at the top of the screen. Pixels wouldn't do, because undrawn rows above have estimated heights. */
 interface Place {
   block: number;
   row: number;
-  /** How far below the top it stands. */
+  /** Distance from the top of the screen. */
   top: number;
 }
 
@@ -29,12 +29,12 @@ function placeIn(view: HTMLElement): Place | undefined {
 function returnTo({ block, row, top }: Place, view: HTMLElement): void {
   const twoScreens = 2 * scroller().clientHeight;
   const read = () => blocksIn(view)[block]?.children[row];
-  // Only what has enough below it can be scrolled to the top.
+  // Two screens must follow the row, or it can't be scrolled to its place.
   drawUntil(() => read() !== undefined && topOf(blocksIn(view).at(-1)!) - topOf(read()!) > twoScreens, view);
   const found = read();
   if (!found) return;
   const likely = topOf(found);
-  // Likely heights would give way to the real ones once they are on the screen, and move the row.
+  // Blocks near the row get their real heights now; estimated ones would change later and move the row.
   const near = blocksIn(view).filter((other) => Math.abs(topOf(other) - likely) < twoScreens);
   for (const { style } of near) style.contentVisibility = 'visible';
   scroller().scrollTop += topOf(found) - top;
@@ -43,8 +43,8 @@ function returnTo({ block, row, top }: Place, view: HTMLElement): void {
 const left = new WeakMap<HTMLElement, Place | undefined>();
 
 /**
- * Thousands of rows make every change of screen slower, also behind the others: they go when their view is left. Call
- * what this gives once they are drawn: whoever comes back finds the row that they read.
+ * Removes the rows of a long list when its view is left, because hidden rows slow down every change of screen. Call the
+ * returned function after drawing: it restores the reading position of a returning user.
  */
 export function longList({ view, signal, returning }: Visit): () => void {
   let place = returning ? left.get(view) : undefined;

@@ -1,6 +1,6 @@
 const AT_LATEST_MS = 200;
 
-/** Settles once what has just been drawn is on the screen. A page that nobody sees paints nothing and goes on by the clock. */
+/** Settles after the next paint; by a timer in a hidden page, which doesn't paint. */
 export const afterPaint = () => new Promise<void>((resolve) => {
   requestAnimationFrame(() => setTimeout(resolve));
   setTimeout(resolve, AT_LATEST_MS);

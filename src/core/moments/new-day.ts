@@ -3,7 +3,7 @@ import { emit } from '../events';
 let today = '';
 let timer = 0;
 
-/** Announces each new day, once: at midnight, or when the user comes back to a page that slept through it. */
+/** Emits `new-day` once per day: at midnight, or when the user returns to a page that was asleep then. */
 export function watchDays(): void {
   today = new Date().toDateString();
   waitForMidnight();

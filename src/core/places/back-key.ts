@@ -6,7 +6,7 @@ import { activeView } from './navigation';
 import { entryShown } from './place';
 import { viewOf } from './views';
 
-/** Something within the view has an entry of its own on top and closes itself. */
+/** Steps back over a history entry of an overlay within the view, which closes itself then. */
 function leaveInnerEntry(): boolean {
   const entry = entryShown();
   if (!entry || entry.kxNav) return false;
@@ -19,7 +19,7 @@ function goBack(): void {
   navigateBack(parentOf(activeView() ?? 'rec'));
 }
 
-/** The shell's back key. The app is never closed by it: a recording may be running. */
+/** The shell's back key. It never closes the app, because a recording may be running. */
 function androidBack(): void {
   if (closeTopOverlay() || leaveInnerEntry()) return;
   const view = activeView() ?? 'rec';
@@ -27,7 +27,7 @@ function androidBack(): void {
   void plugin('App')?.minimizeApp?.();
 }
 
-/** The button in the top bar and the key of the phone. */
+/** Handles the back button of the top bar and the phone's back key. */
 export function installBackKey(): void {
   $('.kx-navback')!.addEventListener('click', goBack);
   whenAvailable(() => plugin('App')?.addListener && plugin('App'), (app) => app.addListener!('backButton', androidBack));

@@ -6,8 +6,8 @@ import { show } from './navigation';
 import { entryOf, entryShown, here, isOwnEntry, isSame, placeIn, placeOf, type Place } from './place';
 import { viewOf } from './views';
 
-// Views have a history of their own in the page's history, so that the browser's back, the shell's back key and the
-// button in the top bar all walk the same road.
+// Each view has an entry in the browser's history, so that the browser's back button, the shell's back key and the top bar's
+// button all do the same.
 
 declare global {
   interface Window {
@@ -17,18 +17,18 @@ declare global {
   }
 }
 
-/** How many places the user can go back through from the entry that is shown. */
+/** Number of entries below the shown one. */
 let depth = 0;
-/** The first step from the first view leads nowhere: see `catchBack`. */
+/** True after `catchBack`: an extra entry takes the next step back from the first view. */
 let isCaught = false;
-/** What the shown entry held when the page was loaded, until the user is there again or has gone elsewhere. */
+/** The history entry at page load, until it is restored or the user navigates. */
 let before: ReturnType<typeof entryShown> = null;
 
 function push(place: Place): void {
   before = null;
   if (depth === 0) isCaught = false;
   depth++;
-  // An inner entry on top belongs to what is left now: nobody wants to go back to it.
+  // An overlay's entry on top is replaced: its overlay is gone.
   if (entryShown()?.kxNav) history.pushState(entryOf(place, depth), '');
   else replace(place);
 }
@@ -37,7 +37,7 @@ function replace(place: Place): void {
   history.replaceState(entryOf(place, depth), '');
 }
 
-/** Over the first view, "back" would leave the page before anything there could close: an entry of the same view takes that step. */
+/** Adds an entry over the first view, so that "back" closes an overlay there in place of leaving the page. */
 export function catchBack(): void {
   const place = placeIn(entryShown());
   if (depth > 0 || !place) return;
@@ -45,14 +45,14 @@ export function catchBack(): void {
   isCaught = true;
 }
 
-/** Shows what this tab showed before the page was loaded again: its entry is still there, and the way to it beneath. */
+/** After a reload, shows the view of this tab's history entry again. */
 export function resume(): void {
   const place = placeIn(before);
-  // Nothing to show there yet.
+  // The list isn't there yet.
   if (!before || (place && !place.of && App.records.length === 0)) return;
   before = null;
   if (place) return viewOf(place.view)?.restored && canReturnTo(place) ? showInstead(place) : undefined;
-  // The overlay that this entry belonged to is gone; what it lay over has the entry beneath.
+  // The entry belonged to an overlay that is gone; its view has the entry below.
   depth = 0;
   isCaught = false;
   history.back();
@@ -64,11 +64,11 @@ function record(previous: string | null): void {
   if (place.view === 'chat') window.__kxChatReturn = '';
   if (parent && parent !== previous && previous !== place.view) push(placeOf(parent));
   push(place);
-  // A way back that was under way ends here.
+  // A step back that was under way is done.
   arrived();
 }
 
-/** Where "back" leads when there is no way back. */
+/** The target of "back" without history. */
 export function parentOf(view: string): string | undefined {
   return (view === 'chat' && window.__kxChatReturn) || viewOf(view)?.parent;
 }
@@ -78,22 +78,22 @@ function canReturnTo({ view, of }: Place): boolean {
   return description !== undefined && !description.isOver?.(of);
 }
 
-/** Ends the wait of `walkBack`. */
+/** Resolves the pending `walkBack`. */
 let arrived: () => void = () => undefined;
 
 function onPop(event: PopStateEvent): void {
   const state = event.state as ReturnType<typeof entryShown>;
   const place = placeIn(state);
   if (!place) return arrived();
-  // An overlay's own entry lies on the depth of the view beneath it; that overlay closes itself.
+  // An overlay's entry has the depth of its view.
   const reached = state!.kxDepth ?? depth;
   const mayReturn = isOwnEntry(state) && canReturnTo(place);
-  // The way forward ends before what is over.
+  // Steps forward stop before a view that is over.
   if (reached > depth && !mayReturn) return history.back();
   const isLeaving = reached < depth;
   depth = reached;
   if (isLeaving && !walk && closeTopOverlay()) return history.forward();
-  // For the user that was no step. Only a step from the first view leaves the app.
+  // Nothing has changed for the user, so go one step further. Only a step back from the first view leaves the app.
   if (isLeaving && isSame(place, here()) && (depth > 0 || (isCaught && !walk))) return history.back();
   if (mayReturn) {
     if (!isSame(place, here())) show(place, true);
@@ -110,10 +110,10 @@ function showInstead(place: Place): void {
   show(place, true);
 }
 
-/** The way back under way. A second tap on "back" belongs to it. */
+/** The step back under way. A second tap on "back" joins it. */
 let walk: Promise<void> | null = null;
 
-/** Goes back one level. `target` is shown when the history can't be walked; `done` runs once the view has changed. */
+/** Goes back one step, or to `target` without history. `done` runs after the view has changed. */
 export function navigateBack(target = 'rec', done?: () => void): void {
   walk ??= walkBack(target).finally(() => (walk = null));
   void walk.then(done);
@@ -121,7 +121,7 @@ export function navigateBack(target = 'rec', done?: () => void): void {
 
 async function walkBack(target: string): Promise<void> {
   const from = here();
-  // However long the browser takes for it, that is the one step.
+  // Browsers go back asynchronously; taps until then count as the same step.
   if (depth > 0 && placeIn(entryShown())) {
     await new Promise<void>((resolve) => {
       arrived = resolve;
@@ -136,7 +136,7 @@ async function walkBack(target: string): Promise<void> {
 
 export function installBackStack(): void {
   publish({ __kxNavigateBack: navigateBack });
-  // A reload keeps the entries beneath, the first of which shows the same view as the page now does.
+  // The history survives a reload, so the page may begin in the middle of it.
   before = entryShown();
   depth = before?.kxDepth ?? 0;
   isCaught = depth > 0;
@@ -146,6 +146,6 @@ export function installBackStack(): void {
     saveItem('kx_last_view', view);
   });
   addEventListener('popstate', onPop);
-  // The next user begins with their recordings, also when the page starts anew for them.
+  // The next user begins with the list of recordings, also after a reload.
   whenUserLeaves(() => replace({ view: 'rec' }));
 }

@@ -4,13 +4,13 @@ interface ClosableOverlay extends HTMLElement {
   __kxClose?: () => void;
 }
 
-/** False when there was none. */
+/** Closes the topmost overlay; false when there is none. */
 export function closeTopOverlay(): boolean {
   const onScreen = $$<ClosableOverlay>('[data-kx-overlay]:not([data-kx-overlay="closing"])').reverse().filter((overlay) => {
     const { width, height } = overlay.getBoundingClientRect();
     return width > 0 && height > 0 && getComputedStyle(overlay).visibility !== 'hidden';
   });
-  // One that can't be closed is passed over for what it covers.
+  // Covered overlays come last.
   onScreen.sort((one, other) => Number(one.inert) - Number(other.inert));
   for (const overlay of onScreen) {
     const control = $('[data-act="close"]', overlay);

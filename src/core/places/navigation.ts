@@ -23,12 +23,12 @@ export function activeView(): string | null {
   return $('.phone-view.active')?.dataset.protoState ?? null;
 }
 
-/** Shows a view, about one thing where `of` names it, and enters its screen. A view that nobody has described leaves the user where they are. */
+/** Shows a view and enters its screen. `of` is its subject, if it has one. Unknown views are ignored. */
 export function navigateTo(view: string, of?: string): void {
   show(placeOf(view, of), false);
 }
 
-/** The one operation that changes what is shown. */
+/** Changes the shown place. All navigation ends here. */
 export function show(place: Place, returning: boolean): void {
   const { view: target } = place;
   if (!viewOf(target)) return;
@@ -36,13 +36,13 @@ export function show(place: Place, returning: boolean): void {
   const isOther = !isSame(place, here());
   const focused = $('.phone-screen :focus');
   heading = undefined;
-  // The screen that is left hears nothing of what comes.
+  // The old screen ends before any event of the change.
   if (isOther) visit.abort();
   if (previous !== target) {
     noteChange();
     if (previous) window.__kxNavPrev = previous;
     keepingPlace(previous, target, returning, () => {
-      // Told after the place has been measured, it would have the whole new view styled a second time.
+      // Set before the scroll position is measured, or the new view would be styled twice.
       document.documentElement.dataset.kxMove = returning ? 'back' : viewOf(target)?.root ? 'tab' : 'deeper';
       for (const view of $$('.phone-view')) view.classList.toggle('active', view.dataset.protoState === target);
       paintFrame(target);
@@ -50,13 +50,13 @@ export function show(place: Place, returning: boolean): void {
   }
   arriveAt(place);
   emit('view-entered', { view: target, previous, returning, isOther });
-  // What heard of it may have led on to another view.
+  // A handler may have navigated on.
   if (here().view !== target) return;
   enter(here(), returning);
   if (previous && isOther) passFocusOn(focused, previous, target, returning);
 }
 
-/** How far each view was scrolled when it was left: all views share one scroller. */
+/** Scroll position of each view when it was left. All views share one scroller. */
 const places = new Map<string, number>();
 
 function keepingPlace(previous: string | null, target: string, returning: boolean, change: () => void): void {
@@ -67,26 +67,26 @@ function keepingPlace(previous: string | null, target: string, returning: boolea
   scroller.scrollTop = (comesBack && places.get(target)) || 0;
 }
 
-/** What had the focus in each view when it was left. */
+/** The focused element of each view when it was left. */
 const leftAt = new Map<string, Element>();
 
 /**
- * The control that had the focus went away with its view. Keys and screen readers go on from where the user was in the
- * view that they return to, else from the heading of the new one.
+ * Moves the focus when its element was hidden with the old view: to the element that had it when the user returns, else to
+ * the new view's heading.
  */
 function passFocusOn(focused: Element | null, previous: string, target: string, returning: boolean): void {
   if (!focused || isVisible(focused)) return;
-  // What has gone with its rows would keep all of them in memory.
+  // A removed element would keep its whole list in memory.
   if (focused.isConnected) leftAt.set(previous, focused);
   const before = returning ? leftAt.get(target) : undefined;
   if (before && isVisible(before)) (before as HTMLElement).focus({ preventScroll: true });
   else heading = focusHeading(viewElement(target));
 }
 
-/** The heading that the focus was given to, or the view in its place. */
+/** The heading that got the focus last, or the view in its place. */
 let heading: HTMLElement | undefined;
 
-/** A screen that was fetched late may have a heading of its own. Whoever has gone on from the first one stays there. */
+/** Moves the focus to the heading of a screen that was loaded late, unless the user has moved it since. */
 function keepOnHeading(view: HTMLElement): void {
   const { activeElement } = document;
   const hasStayed = activeElement === heading || (activeElement === document.body && heading && !isVisible(heading));
@@ -119,7 +119,7 @@ function paintFrame(view: string): void {
 }
 
 let visit = new AbortController();
-/** The place whose screen is still being entered. Entering it again meanwhile starts nothing. */
+/** The place whose screen is being entered. Entering it again during that time does nothing. */
 let entering: Place | null = null;
 
 function enter(place: Place, returning: boolean): void {
@@ -130,7 +130,7 @@ function enter(place: Place, returning: boolean): void {
   if (!screen) return;
   const { signal } = visit;
   entering = place;
-  // The screens report their own failures.
+  // Screens show their own errors; others are reported.
   void beginVisit(screen, { view: viewElement(place.view), signal, of: place.of, returning })
     .catch(reportError)
     .finally(() => {
@@ -138,7 +138,7 @@ function enter(place: Place, returning: boolean): void {
     });
 }
 
-/** Begins the screen that is shown from nothing. */
+/** Clears the shown screen and enters it again. */
 export function drawAnew(): void {
   visit.abort();
   render(nothing, viewElement(here().view));
@@ -146,7 +146,7 @@ export function drawAnew(): void {
   enter(here(), false);
 }
 
-/** Screens that were fetched for an earlier visit. They draw at once: nobody sees, or taps, what that visit has left. */
+/** Loaded screens. They draw synchronously, so that content of an earlier visit is never seen or tapped. */
 const ready = new Map<unknown, Screen>();
 
 async function beginVisit(screen: Screen | (() => Promise<Screen>), visit: Visit): Promise<void> {
@@ -160,19 +160,19 @@ async function beginVisit(screen: Screen | (() => Promise<Screen>), visit: Visit
   await entered;
 }
 
-/** What its user has written last may still be coming back. */
+/** Fetches a screen and waits for restored entries of `own`, which it may show. */
 async function withOwn(fetchScreen: () => Promise<Screen>): Promise<Screen> {
   const [screen] = await Promise.all([fetchScreen(), fetchAhead(() => import('../../net/own-copy')).then((code) => code?.ownIsBack())]);
   return screen;
 }
 
-/** Tells that a screen couldn't be shown. Where that screen has a header of its own, the frame's header leads back. */
+/** Says that a screen can't be shown. Shows the frame's header, because the screen's own header with its back button is missing. */
 export function showUnread(view: HTMLElement, ...words: Parameters<typeof unread>): void {
   render(html`<div class="unshown">${unread(...words)}</div>`, view);
   document.documentElement.classList.toggle('is-unread', view.matches('.active'));
 }
 
-/** Fetches a screen; an empty view says meanwhile that something comes, or that it couldn't be had. */
+/** Fetches a screen. An empty view shows that it is loading, or that loading failed. */
 export async function fetched<Part>(view: HTMLElement, fetchScreen: () => Promise<Part>): Promise<Part | undefined> {
   const isEmpty = $$(':scope > :not(.legacy)', view).length === 0;
   const waiting = window.setTimeout(() => isEmpty && render(awaited(), view), 200);
@@ -186,10 +186,10 @@ export async function fetched<Part>(view: HTMLElement, fetchScreen: () => Promis
   }
 }
 
-/** A fetched screen draws a moment after its view is shown: until then, the next user would see what the last one had there. */
+/** Clears all views when the user leaves. A screen that is loaded late would else show the previous user's content first. */
 function clearViews(): void {
   for (const { name, screen } of allViews()) {
-    // The first view's list empties itself.
+    // The list of recordings clears itself.
     if (!screen || name === 'rec') continue;
     const clear = () => render(nothing, viewElement(name));
     if (name === activeView()) visit.signal.addEventListener('abort', clear);
@@ -197,7 +197,7 @@ function clearViews(): void {
   }
 }
 
-/** Any control in the frame with `data-proto-go` navigates to the view that it names. */
+/** Controls with `data-proto-go` navigate to the view that it names. */
 export function installNavigation(): void {
   publish({ __kxNavigateTo: (view) => navigateTo(view) });
   paintFrame(activeView() ?? 'rec');

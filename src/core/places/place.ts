@@ -2,21 +2,21 @@ import { dataOwner } from '../../net';
 import { App } from '../app';
 import { viewOf } from './views';
 
-// What is shown, and whose: a view, and the recording or person that it is about. Each entry of the page's history keeps
-// its own place, so it belongs to one tab, survives a reload, and "back" leads to the same recording again.
+// A place is a view and its subject (a recording, a person). Each history entry stores its place: so it belongs to one tab,
+// survives a reload, and "back" leads to the same recording again.
 
 export interface Place {
   view: string;
-  /** What the view is about, where it is about one thing: a recording's id, a person's name. */
+  /** The view's subject: a recording's id or a person's name. */
   of?: string;
 }
 
-/** What this page writes into an entry. Entries without `kxNav` belong to overlays, which close themselves. */
+/** State of a history entry. Entries without `kxNav` belong to overlays, which close themselves. */
 interface Entry {
   kxNav: string;
   kxOf?: string;
   kxDepth: number;
-  /** Who was there: it is nobody else's way back. */
+  /** The user at that time. Other users never return to this entry. */
   kxUser?: string;
 }
 
@@ -34,22 +34,22 @@ export const isSame = (one: Place, other: Place) => one.view === other.view && o
 
 let shown: Place = { view: 'rec' };
 
-/** The place that is on screen: the same object until the user goes elsewhere. */
+/** The shown place: the same object until the user navigates. */
 export const here = () => shown;
 
 export function arriveAt(place: Place): void {
   if (!isSame(place, shown)) shown = place;
 }
 
-/** The recording that the screen is about. */
+/** Id of the recording that is the shown view's subject. */
 export const recordingHere = () => (viewOf(shown.view)?.ofRecording ? shown.of : undefined);
 
-/** A view that is entered by its name alone is about the open recording. */
+/** A view of a recording that is entered without one shows the open recording. */
 export function placeOf(view: string, of?: string): Place {
   return { view, of: of ?? ((viewOf(view)?.ofRecording && App.activeId) || undefined) };
 }
 
-/** The screen goes on with another recording or person: the one it was about is gone, or known by another name. */
+/** Replaces the subject of the shown place, because it was deleted or renamed. */
 export function changeSubject(of: string | undefined): void {
   shown = { ...shown, of };
   const entry = entryShown();

@@ -2,8 +2,8 @@ import { App } from '../app';
 import { $ } from '../dom';
 import { activeView } from './navigation';
 
-// A horizontal swipe on the screen's content leads to the neighbouring screen. The listeners are passive: the browser
-// scrolls by itself, and whoever has a horizontal gesture of their own stops the event.
+// A horizontal swipe leads to the neighbouring tab. The listeners are passive, so the browser keeps scrolling. Elements with
+// a horizontal gesture of their own stop the event.
 
 const ORDER = ['rec', 'agent', 'memory', 'me'];
 const OWN_GESTURE = '.kx7-card, .kx7-stack-host, .kx7-graph-svg-wrap, .phone-summary, .phone-recbtn, input, textarea, audio';
@@ -43,13 +43,13 @@ export function installTabSwipe(): void {
     const across = Math.abs(clientX - swipe.x);
     const along = Math.abs(clientY - swipe.y);
     if (Math.max(across, along) < DEAD_ZONE) return;
-    // What begins as scrolling stays scrolling.
+    // A gesture that begins as scrolling never becomes a swipe.
     if (across > DOMINANCE * along) swipe.locked = true;
     else swipe = null;
   };
 
   const end = (event: TouchEvent) => {
-    // Browsers hold back the last moves of a finger; where it was lifted is certain.
+    // Browsers may drop the last move events, so the distance is taken from `touchend`.
     const distance = swipe?.locked ? event.changedTouches[0]!.clientX - swipe.x : 0;
     swipe = null;
     const from = ORDER.indexOf(activeView() ?? '');

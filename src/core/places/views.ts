@@ -1,16 +1,16 @@
 import { $ } from '../dom';
 
-// What the frame knows of each view. A screen is described once; everything else follows from its description.
+// Descriptions of all views. The frame derives titles, tabs, "back" and reloads from them.
 
-/** One stay of the user in a view. */
+/** One visit of the user to a view. */
 export interface Visit {
   /** The view's element, for the screen to render into. */
   view: HTMLElement;
-  /** Ends when the user leaves. Whatever the screen opens (timers, sockets, streams, microphone) ends with it. */
+  /** Aborts when the user leaves the view. Pass it to everything that the screen opens: timers, sockets, streams, microphone. */
   signal: AbortSignal;
-  /** What the view is about, where it is about one thing. */
+  /** The view's subject, if it has one. */
   of?: string;
-  /** The user has come back to where they were. */
+  /** True when the user has gone back to this view. */
   returning?: boolean;
 }
 
@@ -21,34 +21,34 @@ export interface Screen {
 
 export interface ViewDescription {
   name: string;
-  /** What the top bar says; without it the texts of the view before stay. */
+  /** Title in the top bar. Without one, the previous view's title stays. */
   title?: string;
   sub?: string;
-  /** The screen draws a header of its own; the frame shows none above it. */
+  /** The screen draws its own header; the frame's is hidden. */
   ownHead?: boolean;
   /** One of the tabs at the bottom. */
   root?: boolean;
-  /** Where "back" leads when the view was entered from elsewhere. */
+  /** Target of "back" without history. */
   parent?: string;
-  /** A reload returns to it. */
+  /** Shown again after a reload. */
   restored?: boolean;
-  /** Kept for those who enter it by name; fetched only then. */
+  /** Reachable by name only, and fetched only then. */
   legacy?: boolean;
-  /** It is about one recording. */
+  /** The subject is a recording. */
   ofRecording?: boolean;
-  /** Somebody may be reading a recording there: nothing else opens over it by itself. */
+  /** The user may be reading a recording here: nothing opens over it automatically. */
   reading?: boolean;
-  /** A talk that is open there has the microphone. */
+  /** A conversation in this view uses the microphone. */
   talking?: boolean;
-  /** True once there is nothing left to return to; a step back passes over the view. */
+  /** True when there is nothing left to show; steps back skip the view then. */
   isOver?: (of?: string) => boolean;
-  /** The screen itself, or how it is fetched: ahead of time when the page is idle, at the latest when it is entered. */
+  /** The screen, or the import that fetches it: when the page is idle, at the latest when the view is entered. */
   screen?: Screen | (() => Promise<Screen>);
 }
 
 const descriptions = new Map<string, ViewDescription>();
 
-/** Describes a view, or adds to its description; its element is made unless the page's markup has it. */
+/** Defines a view, or extends its description. Creates its element unless the page's markup has one. */
 export function defineView(description: ViewDescription): void {
   const { name } = description;
   descriptions.set(name, { ...descriptions.get(name), ...description });

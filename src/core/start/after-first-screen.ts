@@ -1,4 +1,4 @@
-// What the frame offers beyond the first painted screen.
+// The parts of the frame that the first screen doesn't need.
 import { loadTokens, loadItem } from '../../net';
 import { fetchAhead } from '../../net/fetch-ahead';
 import { readWithIdleTimeout } from '../../net/idle-read';
@@ -31,7 +31,7 @@ import { checkForUpdate } from './update-check';
 
 declare module '../app' {
   interface AppOperations {
-    /** Welcomes a new user. */
+    /** Shows the welcome to a new user. */
     showOnboarding(): void;
   }
 }
@@ -49,7 +49,7 @@ declare global {
 const UPDATE_CHECK_MS = 2000;
 const WELCOME_MS = 600;
 
-/** Runs last: by then every feature has added its views and operations. */
+/** Runs after all features, which have added their views and operations by then. */
 export function installLaterCore(): void {
   installMediaTokens();
   void restoreRawCapture();
@@ -80,7 +80,7 @@ function askForTheRest(): void {
   if (loadTokens().access) void App._prefetchBadges();
 }
 
-/** Looked up late: the shell's backup may just have told that the user knows the app. Who is busy isn't interrupted. */
+/** Welcomes a new user, unless they are busy. `kx_onboarded` is read late, because the shell's backup may just have restored it. */
 async function welcome(): Promise<void> {
   await whenDefined('showOnboarding');
   if (!loadItem('kx_onboarded') && activeView() === 'rec' && !App.recording && !hasOverlay()) App.showOnboarding();

@@ -11,19 +11,19 @@ import { track } from '../telemetry/track';
 
 declare module '../app' {
   interface AppOperations {
-    /** Paints the caches, then refreshes behind them. */
+    /** Shows cached data, then reads it from the service. */
     boot(): Promise<void>;
   }
 }
 
 declare global {
   interface Window {
-    /** The browser's offer to install the page, kept from showing by itself. */
+    /** The browser's install prompt, held back until the user asks for it. */
     __kx_deferred_install?: Event;
   }
 }
 
-/** Settles once the service has answered for the first screen, or can't. Whatever that screen does without asks after it. */
+/** Settles when the first screen's requests have ended. Requests that it doesn't need wait for this. */
 export let firstAnswers: Promise<void> = Promise.resolve();
 
 async function boot(): Promise<void> {
@@ -43,9 +43,9 @@ async function boot(): Promise<void> {
   void fetchAhead(() => import('../records/remove')).then((code) => code?.finishDeletions());
   await App.loadList({ silent: true }).catch(() => undefined);
   resume();
-  // What the screen is about is being read; whoever opened a record meanwhile keeps it.
+  // The screen reads its own recording, or the user has opened another one since.
   if (recordingHere() || App.activeId !== openAtStart) return;
-  // The device has kept it, and the service still lists it: it is read again once it is shown.
+  // The cached recording is still listed; it is read again when it is shown.
   if (App.activeRecord && App.records.includes(App.activeRecord)) return;
   const last = openAtStart ?? lastOpened();
   if (last) await App.setActive(last, { silent: true });
@@ -53,7 +53,7 @@ async function boot(): Promise<void> {
   if (!App.activeId && newest) await App.setActive(newest.id, { silent: true });
 }
 
-/** "1" when this start follows a sign-in that the shell's backup brought back. */
+/** "1" after a reload that restored the session from the shell's backup. */
 function restoredReload(): string {
   try {
     return sessionStorage.getItem('kx_kv_restored_reload') ?? '0';
@@ -62,7 +62,7 @@ function restoredReload(): string {
   }
 }
 
-/** The shell's status bar lies above the page, not over it. */
+/** Puts the shell's status bar above the page, not over it. */
 function fixStatusBar(): void {
   const bar = plugin('StatusBar');
   void Promise.allSettled([

@@ -1,4 +1,4 @@
-/** Below, at or above 0 as `one` is older than, equal to or newer than `other`. */
+/** Negative if `one` is older than `other`, 0 if equal, positive if newer. */
 export function compareVersions(one: string, other: string): number {
   const numbers = (version: string) => version.split('.').map((piece) => Number(piece) || 0);
   const [left, right] = [numbers(one), numbers(other)];

@@ -18,25 +18,25 @@ function ask(): void {
 
 export function reopen(): void {
   asking = false;
-  // Later it would come unasked, in the middle of something else.
+  // No waiting until a reload is safe: it would surprise the user later.
   if (navigator.onLine) return mayReload() ? location.reload() : toast('录音或播放结束后再试');
-  // Now it would lead to the browser's error page, and away from what can be used without a network.
+  // Without a network, a reload would lead to the browser's error page.
   toast('网络不稳，请稍后再试');
   addEventListener('online', ask, { once: true });
 }
 
-/** It came, but threw while it was loaded: a fresh start would mend nothing. What browsers say of one that didn't come names the import. */
+/** True for a module that was fetched and threw while loading: a reload wouldn't help. Errors of a failed fetch mention the import. */
 const isFaulty = ({ message }: Error) => !/import|preload/i.test(message);
 
 /**
- * Most screens are fetched when they are first opened. That fails without a network, and after an update that has
- * replaced the page's files; a fresh start mends both. The user decides when, because text may stand in a field.
+ * Offers a reload when a module can't be fetched: without a network, or after an update that has replaced the page's
+ * files. The user decides when, because fields may hold unsent text.
  */
 export function installMissingParts(): void {
   addEventListener('vite:preloadError', (event) => {
-    // When a page starts anew on an iPhone, what the old one can no longer load is told to the new one.
+    // On iPhones, the new page gets this message for imports of the page before the reload.
     if (!(event instanceof Event)) return;
-    // Told before whoever fetches it hears of the failure.
+    // This event comes before the import rejects, which marks prefetched modules.
     setTimeout(() => isUnasked(event.payload) || isFaulty(event.payload) || ask());
   });
 }

@@ -4,9 +4,9 @@ import { publish } from '../app';
 
 declare global {
   interface Window {
-    /** The update screen's prompt, once that is loaded. */
+    /** Shows the update prompt; set when the update screen is loaded. */
     __kxOtaAutoPrompt?: (update: UpdateInfo) => void;
-    /** An update found before the update screen was loaded; it takes it from here. */
+    /** An update found before the update screen was loaded, which then shows it. */
     __kxOtaPendingAuto?: UpdateInfo | null;
   }
 }
@@ -19,7 +19,7 @@ const RETRY_MS = 15_000;
 export async function checkForUpdate(isRetry = false): Promise<void> {
   const shell = injected();
   if (!shell?.isAndroid || !shell.checkUpdate) return;
-  // A check in the future was noted before the clock was set back.
+  // `abs`, because the clock may have been set back since the last check.
   if (Math.abs(Date.now() - Number(loadItem(LAST_CHECK))) < PAUSE_MS) return;
   saveItem(LAST_CHECK, String(Date.now()));
   let update: UpdateInfo | undefined;

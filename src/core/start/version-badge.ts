@@ -1,8 +1,8 @@
 import { injected } from '../../shell';
 import { buildLines } from '../telemetry/sending';
 
-// The version of the shell and of the page, for scripts to read: the styles keep it from view, so that its box is the
-// screen's top left corner. Five quick taps there tell a supporter what this install can do.
+// A hidden element with the versions of shell and page, for scripts. It lies in the top left corner; five quick taps there
+// show diagnostics for support.
 
 const PAGE_BUILD = '2026-06-12-v0.7.0-cards-graph';
 const REACH_PX = 30;
@@ -18,19 +18,19 @@ export function showVersionBadge(): void {
     badge.replaceChildren(shell, document.createElement('br'), page);
   };
   paint();
-  // Only then does the shell know its version.
+  // The shell knows its version only after this event.
   addEventListener('kestrix:bridge-ready', paint);
 
   let taps = 0;
   let timer = 0;
-  // On the window: it counts taps that answer nothing, too.
+  // On the window, because the corner has no control of its own.
   addEventListener('click', ({ clientX, clientY, detail }) => {
-    // Keys and scripts click without a place.
+    // Clicks by keyboard or script have no position.
     if (detail === 0) return;
     const { left, right, top, bottom } = badge.getBoundingClientRect();
     clearTimeout(timer);
     if (clientX < left - REACH_PX || clientX > right + REACH_PX || clientY < top - REACH_PX || clientY > bottom + REACH_PX) {
-      // The way back is there too: whoever opens one recording after another asks for nothing.
+      // The back button is in the same corner: taps elsewhere in between reset the count.
       taps = 0;
       return;
     }
@@ -58,7 +58,7 @@ function diagnostics(): string {
   return ['=== Odalen 诊断 ===', '', ...Object.entries(rows).map(([name, value]) => `${name}: ${value}`)].join('\n');
 }
 
-/** The shell's objects are not made by scripts: their operations are found by going through all that they have. */
+/** Names of the shell's operations. `Object.keys` doesn't list those of native objects. */
 function operationsOf(bridge: object = {}): string {
   const names: string[] = [];
   for (const name in bridge) if (typeof bridge[name as keyof typeof bridge] === 'function') names.push(name);

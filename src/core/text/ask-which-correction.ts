@@ -4,7 +4,7 @@ import { kxConfirmDialog } from '../ui/confirm-dialog';
 const SHOWN = 50;
 const LEAD = 12;
 
-/** The words from shortly before the place where they differ, and how many are at stake when there are more. */
+/** The text around the first difference, with the length of the whole when it is longer. */
 function differing(text: string, other: string): string {
   let same = 0;
   while (same < text.length && text[same] === other[same]) same++;
@@ -16,8 +16,8 @@ function differing(text: string, other: string): string {
 }
 
 /**
- * The text to save: a correction together with whatever was changed elsewhere meanwhile. Where both changed the same
- * words, the user says which stay; undefined when they would rather go on writing.
+ * Merges a correction with changes made elsewhere since. Asks the user where both changed the same words; undefined when
+ * they choose to go on editing.
  */
 export function withChangesElsewhere(correction: Correction, now: string): Promise<string | undefined> {
   const { mine, theirs, clashes } = joined(correction, now);

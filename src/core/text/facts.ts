@@ -1,7 +1,7 @@
 import { html } from 'lit-html';
 
-/** What there is to say, with dots between. */
+/** Joins the facts that aren't empty with dots. */
 export const dotted = (...facts: unknown[]) => facts.filter(Boolean).flatMap((fact, index) => (index > 0 ? [' · ', fact] : [fact]));
 
-/** How long something is: beside a day or an hour, 11:44 would be taken for a time of day. */
+/** A duration, styled differently from a time of day: "11:44" could be either. */
 export const markedLength = (length: string) => length && html`<span class="length">${length}</span>`;

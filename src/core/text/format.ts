@@ -1,4 +1,4 @@
-// Every way in which the app writes a duration, a day or a size, by name.
+// All formats of durations, dates and sizes.
 
 const two = (value: number) => String(value).padStart(2, '0');
 
@@ -89,7 +89,7 @@ export function parseTime(time: string | number | undefined | null): Date | null
   return Number.isNaN(date.getTime()) ? null : date;
 }
 
-/** Without its country code. */
+/** Removes the country code. */
 export const phoneNumber = (phone: string | undefined): string => String(phone ?? '').replace(/^\+?86/, '');
 
 /** 138****5678 */
@@ -109,7 +109,7 @@ export function fmtPosition(seconds: number): string {
   return `${two(Math.floor(whole / 60))}:${two(whole % 60)}`;
 }
 
-/** Never ends in the middle of a character. */
+/** The first code units, without half a surrogate pair at the end. */
 export const beginningOf = (text: string, units: number) => text.slice(0, units).replace(/[\ud800-\udbff]$/, '');
 
 /** The whole text, or its beginning and "…". */

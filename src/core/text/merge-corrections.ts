@@ -1,8 +1,8 @@
-// A text that was corrected in two places at once: on two devices, or here while the service wrote it anew.
+// Merges two corrections of one text: made on two devices, or here while the service rewrote the text.
 
 interface Change {
   text: string;
-  /** Where it begins and ends in the text that was changed. */
+  /** The changed range in the original text. */
   from: number;
   to: number;
 }
@@ -16,7 +16,7 @@ function changeOf(before: string, text: string): Change {
   return { text, from, to: before.length - same };
 }
 
-/** Undefined when both changed the same place: what is right there only a reader can say. */
+/** Merges one piece; undefined when both corrections changed the same place, so that the user has to choose. */
 function joinPiece(before: string, corrected: string, now: string): string | undefined {
   if (corrected === before || corrected === now) return now;
   if (now === before) return corrected;
@@ -25,23 +25,23 @@ function joinPiece(before: string, corrected: string, now: string): string | und
   return first.text.slice(0, first.text.length - (before.length - first.to)) + second.text.slice(first.to);
 }
 
-/** A correction, and the text that it was made in. */
+/** A corrected text, with the text that it corrects. */
 export interface Correction {
   text: string;
   corrects: string;
 }
 
 export interface Joined {
-  /** With both corrections; where they clash, with this one's words. */
+  /** The merged text; this correction wins where both clash. */
   mine: string;
-  /** The same with the other's words there. */
+  /** The merged text; the other correction wins where both clash. */
   theirs: string;
   clashes: { mine: string; theirs: string }[];
 }
 
 const sentencesOf = (text: string) => text.match(/[^。！？!?\n]+[。！？!?\n]*|[。！？!?\n]+/g) ?? [];
 
-/** Where sentences stand that occur once in each text, in the same order. Whatever lies between them can be joined by itself. */
+/** Positions of sentences that occur once in each text, in the same order. The parts between them are merged separately. */
 function commonPlaces(texts: string[][]): number[][] {
   const places = texts.map((sentences) => {
     const place = new Map<string, number>();
@@ -56,7 +56,7 @@ function commonPlaces(texts: string[][]): number[][] {
   return common;
 }
 
-/** A correction laid into what its text has become meanwhile. */
+/** Merges a correction into the current text. */
 export function joined({ text, corrects }: Correction, now: string): Joined {
   const texts = [corrects, text, now].map(sentencesOf);
   const result: Joined = { mine: '', theirs: '', clashes: [] };
@@ -73,7 +73,7 @@ export function joined({ text, corrects }: Correction, now: string): Joined {
   return result;
 }
 
-/** An unsaved correction as its editor begins with it. Where it clashes it stays as it was written: saving asks. */
+/** An unsaved correction for its editor, merged into the current text. If both clash it stays unmerged: saving asks the user. */
 export function takenUp(unsaved: Correction, now: string): Correction {
   const { mine, clashes } = joined(unsaved, now);
   return clashes.length > 0 ? unsaved : { text: mine, corrects: now };
