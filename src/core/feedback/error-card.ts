@@ -15,11 +15,11 @@ import './error-card.css';
 
 export interface ShowErrorOptions {
   primaryLabel?: string;
-  /** What was kept safe; false when nothing was (then give a `subOverride` too: several kinds promise a kept copy). */
+  /** Text on the data that was kept; false for none (then set `subOverride` too, because some kinds' texts promise a copy). */
   preserved?: string | false;
   subOverride?: string;
   secondary?: false;
-  /** Runs instead of what the kind's primary button does by itself. */
+  /** Replaces the default action of the primary button. */
   onPrimary?: () => void;
   /** Runs when the card is closed by anything but its primary button. */
   onClose?: () => void;
@@ -27,15 +27,15 @@ export interface ShowErrorOptions {
   detail?: string;
 }
 
-/** Takes the card on screen away without running its callbacks. */
+/** Removes the shown card without its callbacks. */
 let dropShown: (() => void) | null = null;
 
-// Whoever comes next has no part in it.
+// The next user must not see the card.
 whenUserLeaves(() => dropShown?.());
 
 /**
- * Tells the user of a failure that needs them. What the background can still mend is told with a toast. Call what it
- * returns when that has been mended after all.
+ * Shows a failure that the user has to deal with; use a toast for those that may resolve themselves. Returns a function that
+ * removes the card when the failure is over.
  */
 export function showError(kind: ErrorKind, options: ShowErrorOptions = {}): () => void {
   if (userIsLeaving()) return () => undefined;

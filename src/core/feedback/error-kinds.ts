@@ -1,4 +1,4 @@
-/** Every failure that a user is told of is one of these. */
+/** The kinds of failures shown to users. */
 export type ErrorKind =
   | 'mic-blocked' | 'too-short' | 'silent' | 'asr-empty' | 'asr-failed' | 'summary-no-transcript' | 'summary-failed'
   | 'network' | 'translation-empty' | 'translation-failed' | 'start-fail' | 'stop-fail' | 'no-api' | 'unknown'
@@ -6,8 +6,8 @@ export type ErrorKind =
 
 type Scope = 'recording' | 'translation';
 
-// The first match wins, and the order decides a lot: a reply over the per-minute limit also says 429, a final refusal
-// also says "HTTP 429", and the native upload reports every refusal as "HTTP", the status and the body.
+// The first match wins, so the order matters: throttled replies and final refusals both contain "HTTP 429", and the native
+// upload reports every refusal as "HTTP", status and body.
 const RULES: readonly [kind: ErrorKind, pattern: RegExp, scope?: Scope][] = [
   ['mic-blocked', /permission|notallowed|record_audio|麦克风.*权限|权限.*麦克风/is],
   ['throttled', /QUOTA_RATE_LIMITED|exceeded\s+\d+\s*req\s*\/?\s*min|请求(过于)?频繁|too\s+many\s+requests/i],
@@ -21,7 +21,7 @@ const RULES: readonly [kind: ErrorKind, pattern: RegExp, scope?: Scope][] = [
   ['network', /HTTP\s+\d|fetch|network|timeout|aborted|load\s+failed|unable\s+to\s+resolve\s+host|no\s+address\s+associated|connect|socket|ENET|EHOST|网络|超时/i],
 ];
 
-/** Finds the kind of a failure from its message. Any value, also none, has a kind. */
+/** The kind of a failure by its message. Every value has one. */
 export function classifyError(raw: unknown, scope: Scope = 'recording'): ErrorKind {
   const message = String((raw as { message?: unknown } | null | undefined)?.message || raw || '');
   const kind = RULES.find(([, pattern, only]) => (!only || only === scope) && pattern.test(message))?.[0] ?? 'unknown';
@@ -30,7 +30,7 @@ export function classifyError(raw: unknown, scope: Scope = 'recording'): ErrorKi
 
 export const TERMINAL: { readonly [kind in ErrorKind]?: 1 } = { 'rate-limited': 1, 'mic-blocked': 1, 'asr-empty': 1 };
 
-/** Kinds that fail again however often they are tried. */
+/** True for failures that a retry can't resolve. */
 export function isTerminalError(kind: ErrorKind): boolean {
   return kind in TERMINAL;
 }

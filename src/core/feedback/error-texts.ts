@@ -6,7 +6,7 @@ export interface ErrorText {
   title: string;
   sub: string;
   primary: string;
-  /** What was kept safe. */
+  /** Text on the data that was kept. */
   preserved?: string;
 }
 

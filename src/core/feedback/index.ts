@@ -4,7 +4,7 @@ import { showError } from './error-card';
 import { classifyError, isTerminalError, TERMINAL } from './error-kinds';
 import { kxLoader } from './loader-bar';
 
-/** Fetched with the first news: the first screen has none. */
+/** Fetched with the first toast, to keep the first bundle small. */
 const toasts = () => fetchAhead(() => import('./result-toasts'));
 
 export const showReadyToast = (recordId: string, hasMinutes = true) => void toasts().then((code) => code?.showReadyToast(recordId, hasMinutes));

@@ -1,7 +1,7 @@
 import { announce } from '../ui/announce';
 import './loader-bar.css';
 
-// A thin bar that acknowledges a tap; it doesn't accompany a slow load, and it keeps away from a running recording.
+// A thin bar that confirms a tap. It disappears during long loads, and never appears while recording.
 
 const SHOWN_MS = 1500;
 

@@ -14,23 +14,23 @@ const SHOWN_MS = 8000;
 const COVERED_MS = 1000;
 
 let remove: () => void = () => undefined;
-/** News for somebody who is deeper in the app: a message would lie on that screen's controls. */
+/** A toast that waits until the user is on a tab again; on other screens it would cover controls. */
 let kept: (() => void) | undefined;
 
-/** Says that a recording is ready; a tap opens it. Stays away from whoever reads a record or makes one. */
+/** Says that a recording is ready; a tap opens it. Not shown while the user reads or makes a recording. */
 export function showReadyToast(recordId: string, hasMinutes: boolean): void {
   const news = hasMinutes ? '纪要已生成' : '转写已完成';
   tell(news);
   show(recordId, `${news} · 查看`, false);
 }
 
-/** Says that a recording could not be processed; a tap opens that recording and no other. */
+/** Says that a recording could not be processed; a tap opens it. */
 export function showFailToast(recordId: string): void {
   tell('这条没能整理好');
   show(recordId, '这条没能整理好，去看看', true);
 }
 
-/** Also while the recording itself is on screen. Whoever records one now would have the reader's voice in it. */
+/** Tells screen readers, but not while recording: the recording would contain the reader's voice. */
 const tell = (news: string) => activeView() === 'transcript' || announce(news);
 
 const isBusy = (view: string | null) => view === 'transcript' || view === 'summary';
@@ -59,7 +59,7 @@ function show(recordId: string, message: string, failed: boolean): void {
   if (isBusy(view)) return;
   if (!isTab(view) || hasOverlay()) {
     kept = () => show(recordId, message, failed);
-    // A page over the tab would hide it, and nobody tells when that is closed.
+    // Tries again while an overlay covers the tab; closing one emits no event.
     if (isTab(view)) setTimeout(tellKept, COVERED_MS);
     return;
   }

@@ -6,7 +6,7 @@ import './ask.css';
 
 const QUESTIONS = ['今天有什么待办', '总结昨天的会'];
 
-/** Asks the assistant from the list of recordings. */
+/** A field above the list of recordings that asks the assistant. */
 export function enter(visit: Visit): void {
   keepDrawn(visit, () => html`<button type="button" class="field" data-kx-ask="">${icon('spark')}问问你的记录…</button>
     <div class="asks">${QUESTIONS.map((question) => html`<button type="button" class="chip" data-kx-ask=${question}>${question}</button>`)}</div>`);

@@ -1,4 +1,4 @@
-/** The lines of the week's digest as plain text, whatever markup stands in them. */
+/** The lines of the weekly digest as plain text, without markup. */
 export function linesOf(digest: unknown): string[] {
   return String(digest ?? '')
     .split(/<br\s*\/?>|\n/i)

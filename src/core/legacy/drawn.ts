@@ -3,7 +3,7 @@ import type { DirectiveResult } from 'lit-html/directive.js';
 import { on, type AppEvents } from '../events';
 import type { Visit } from '../places/views';
 
-/** Draws a surface now, and again with each of these events as long as it is displayed. */
+/** Draws a surface now and after each of these events, while it is displayed. */
 export function keepDrawn({ view, signal }: Visit, content: () => TemplateResult | DirectiveResult | typeof nothing, ...news: (keyof AppEvents)[]): () => void {
   const draw = () => {
     if (!signal.aborted) render(content(), view);

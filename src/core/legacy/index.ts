@@ -1,17 +1,17 @@
 import { fetchAhead } from '../../net/fetch-ahead';
 import type { Screen, Visit } from '../places/views';
 
-// Legacy surfaces are kept for those who still show them with styles of their own. The page's styles hide them all, and
-// nobody pays for what they don't see: an legacy surface is fetched, drawn and asks the service only while it is displayed.
+// Legacy surfaces are hidden by the page's styles; some installations display them with their own styles. A surface is
+// fetched, drawn and updated only while it is displayed.
 
 export interface LegacySurface {
   /** The id of its container. */
   id: string;
-  /** Selects the element that the container is added to, or stands beside. */
+  /** Selector of the element that the container is put into or beside. */
   place: string;
-  /** Where to put it; without it, it is shown at the end of that element. */
+  /** Position relative to that element; by default at its end. */
   where?: InsertPosition;
-  /** The same as a screen: entered each time the container is displayed, and left when it no longer is. */
+  /** A screen that is entered when the container is displayed, and left when it is hidden. */
   part: () => Promise<Screen>;
 }
 
@@ -22,7 +22,7 @@ interface Container {
 
 const containers = new Map<Element, Container>();
 
-/** Speaks up only for what is laid out, so hidden containers cost nothing. */
+/** Watches whether containers are displayed: hidden ones have no size. */
 let sizes: ResizeObserver | undefined;
 
 export function addLegacy({ id, place, where, part }: LegacySurface): void {
@@ -32,7 +32,7 @@ export function addLegacy({ id, place, where, part }: LegacySurface): void {
   const host = document.querySelector(place);
   if (where) host?.insertAdjacentElement(where, view);
   else if (host) {
-    // A screen that draws something else clears all that follows its beginning: only what stands before it is safe.
+    // Before the screen's own content: lit clears everything after the beginning of its part.
     const first = [...host.childNodes].find((node) => !(node instanceof Element && node.matches('.legacy')));
     host.insertBefore(view, first ?? null);
     view.style.order = '1';
@@ -51,7 +51,7 @@ function follow(view: HTMLElement): void {
   if (container.visit) void enter(container.part, { view, signal: container.visit.signal }).catch(reportError);
 }
 
-/** Draws a surface anew, with what the service knows now; nothing while it isn't displayed. */
+/** Enters a displayed surface again, with current data. */
 export function redrawLegacy(id: string): void {
   for (const [view, container] of containers) {
     if (view.id !== id || !container.visit) continue;
@@ -62,19 +62,19 @@ export function redrawLegacy(id: string): void {
 }
 
 async function enter(part: () => Promise<Screen>, visit: Visit): Promise<void> {
-  // Nobody has asked for it: what can't be had without a network leaves its place empty.
+  // A failed import leaves the surface empty, without a message.
   const screen = await fetchAhead(part);
   if (screen && !visit.signal.aborted) await screen.enter(visit);
 }
 
-/** An operation whose code is fetched when it is called. */
+/** An operation whose module is imported on the first call. */
 export function fetched<Args extends unknown[], Result>(load: () => Promise<(...args: Args) => Result | Promise<Result>>): (...args: Args) => Promise<Result> {
   return async (...args) => (await load())(...args);
 }
 
 type Fetched<Module> = { [Name in keyof Module]: Module[Name] extends (...args: infer Args) => infer Result ? (...args: Args) => Promise<Awaited<Result>> : never };
 
-/** Several operations of one module, by their names. */
+/** `fetched` for several operations of one module. */
 export function fetchedAll<Module extends object, Name extends keyof Module & string>(load: () => Promise<Module>, ...names: Name[]): Pick<Fetched<Module>, Name> {
   return Object.fromEntries(names.map((name) => [name, fetched(async () => (await load())[name] as () => unknown)])) as Pick<Fetched<Module>, Name>;
 }

@@ -8,7 +8,7 @@ import './pills.css';
 
 const PILLS = { rec: '录音', agent: 'AI 助手', talk: '翻译' };
 
-/** What a recorder's own small display says of each view. */
+/** Text of the drawn recorder's display for each view. */
 const DISPLAY: { [view: string]: [sign: string, text: string] } = {
   transcript: ['●', 'REC'],
   summary: ['✓', '纪要已生成'],
@@ -21,13 +21,13 @@ const DISPLAY: { [view: string]: [sign: string, text: string] } = {
 let written = '';
 let draw: () => void = () => undefined;
 
-/** Until another view is entered. */
+/** Shows a text on the display until another view is entered. */
 export function __kx_setOled(_band: unknown, text: string): void {
   written = text;
   draw();
 }
 
-/** Ways to the main views, search and help, with the display of a recorder. */
+/** Buttons for the main views, search and help, with a drawn recorder's display. */
 export function enter(visit: Visit): void {
   on('view-entered', () => (written = ''), visit.signal);
   draw = keepDrawn(visit, () => {

@@ -4,16 +4,16 @@ import './progress-bar.css';
 
 const STAGES = ['输入', '调度', '执行', '校对', '闭环'];
 
-/** How many stages are over. */
+/** Number of completed stages. */
 const OVER = { done: 5, run: 3, pending: 4 };
 
 export type WorkState = keyof typeof OVER;
 
-/** The stages of a piece of work, up to the one that it has reached. */
+/** A progress bar with the stages of a run. */
 function progressBar(state: WorkState): TemplateResult {
   const stages = STAGES.map((name, place) => {
     if (place < OVER[state]) return { name, is: 'done' };
-    // What waits for the user's word stands still.
+    // A run that waits for approval isn't active.
     return state === 'pending' ? { name: '待确认', is: 'pending' } : { name, is: place === OVER[state] ? 'active' : 'pending' };
   });
   return html`<div class="agent-progress">

@@ -6,12 +6,12 @@ import { renderMarkdown } from './render';
 
 declare global {
   interface Window {
-    /** Gives markup for a container of class `kx-md`. */
+    /** Returns markup for an element with class `kx-md`. */
     kxRenderMarkdown: typeof renderMarkdown;
   }
 }
 
-/** Markdown as part of a template. Rendering again with the same source leaves what is there, selection included. */
+/** Markdown in a template. An unchanged source isn't rendered again, so the user's selection stays. */
 export function markdown(source: string | undefined): TemplateResult {
   return html`<div class="kx-md" .innerHTML=${guard([source], () => renderMarkdown(source))}></div>`;
 }

@@ -1,12 +1,11 @@
 const ALLOWED_ADDRESS = /^(https?:|mailto:|[/.#])/i;
 
-/** Markers that are part of an address, turned into tags by the passes before. */
+/** Tags that earlier passes have made from markers within an address, with the markers to restore. */
 const TYPED: { [tag: string]: string } = { code: '`', strong: '**', em: '*' };
 
 /**
- * Turns [text](address) into links; of an address that may not be opened only the text stays. The text is escaped
- * already. Written as one walk, because a pattern would look for the end of a link again from each of a thousand
- * brackets.
+ * Turns [text](address) into links. Addresses that aren't allowed leave only their text. The input is escaped already. One
+ * pass over the text, because a regular expression takes quadratic time on thousands of brackets.
  */
 export function linkify(text: string): string {
   const addressEnd = nextOf(/[)\s]/g, text);
@@ -30,7 +29,7 @@ export function linkify(text: string): string {
   return result + text.slice(done);
 }
 
-/** Finds the next match from a position on; positions must not go back, so nothing is searched twice. */
+/** Finds the next match from a position. Positions must not decrease, so that no part is searched twice. */
 function nextOf(pattern: RegExp, text: string): (from: number) => number {
   let found = -1;
   return (from) => {

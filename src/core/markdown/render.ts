@@ -4,12 +4,12 @@ import { declareSafe, type SafeHtml } from './safe-html';
 const FENCE = '```';
 
 /**
- * Renders what the service and the assistant write: headings, rules, quotes, lists, code, bold, italic and links.
- * Every other character comes out as text, and the time it takes grows with the length alone.
+ * Renders Markdown from the service: headings, rules, quotes, lists, code, bold, italic and links. Everything else is escaped.
+ * Takes linear time.
  */
 export function renderMarkdown(source: unknown): SafeHtml {
   const pieces = String(source ?? '').replaceAll('\r\n', '\n').split(FENCE);
-  // Every second piece stands between two fences. The last fence of an odd number is text.
+  // Odd indexes are code blocks. A last fence without an end is text.
   if (pieces.length % 2 === 0) pieces.push(pieces.splice(-2).join(FENCE));
   return declareSafe(pieces.map((piece, index) => (index % 2 ? codeBlock(piece) : textBlocks(piece))).join(''));
 }
@@ -28,7 +28,7 @@ function codeBlock(code: string): string {
 interface Line {
   tag: 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6' | 'hr' | 'blockquote' | 'ul' | 'ol' | 'p' | 'blank';
   text: string;
-  /** Of a numbered item, as it was written. */
+  /** The number of a numbered item, as written. */
   number?: string;
 }
 
@@ -57,10 +57,10 @@ function textBlocks(source: string): string {
   for (let at = 0; at < lines.length; ) {
     const { tag, number } = lines[at]!;
     const run = [];
-    // Lines of a paragraph and items of a list belong together; of the others each stands alone.
+    // Lines of paragraphs and items of lists are joined; other lines are blocks of their own.
     do run.push(lines[at++]!.text);
     while (lines[at]?.tag === tag && (tag === 'p' || tag === 'ul' || tag === 'ol'));
-    // What stands below an item interrupts its list: the next item goes on counting.
+    // A block between two items splits the list; the second part goes on counting.
     markup += tag === 'ol' && isCounting && number !== '1' ? `<ol start="${number}">${items(run)}</ol>` : block(tag, run);
     isCounting ||= tag === 'ol';
   }

@@ -4,7 +4,7 @@ import { icon } from '../ui/icons';
 import { isOpening } from './open-record';
 import './coming.css';
 
-/** What every screen about one recording shows while that one isn't here: it is on its way, or it could not be read, or there is `none`. */
+/** Shown by screens of one recording without it: loading, failed to load, or `none` when no recording is open. */
 export function comingRecord(none: string): TemplateResult {
   const { activeId } = App;
   if (isOpening()) return html`<div class="record-coming" role="progressbar" aria-label="正在打开录音"><div class="skeleton"></div><div class="skeleton"></div></div>`;

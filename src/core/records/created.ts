@@ -1,9 +1,9 @@
 import type { Recording } from './recording';
 
-/** Reading a date takes long, and each redraw asks for those of thousands of recordings. */
+/** Parsed dates. Parsing is slow, and each redraw needs thousands of them. */
 const times = new WeakMap<Recording, number>();
 
-/** When a recording was made, in ms; 0 when unknown. */
+/** Creation time of a recording in ms; 0 when unknown. */
 export function timeOf(recording: Recording): number {
   let time = times.get(recording);
   if (time === undefined) {

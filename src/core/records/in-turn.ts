@@ -1,7 +1,7 @@
 import { userSignal } from '../../net';
 
 interface Turns {
-  /** Over once all that was saved whole is. */
+  /** Settles when all changes with `isWhole` are done. */
   whole?: Promise<unknown>;
   all?: Promise<unknown>;
 }
@@ -9,8 +9,9 @@ interface Turns {
 const turns = new Map<string, Turns>();
 
 /**
- * The service takes the metadata of a recording whole. Whoever saves it waits for all that changes some of it, and these wait for
- * whoever saves it: else a todo that is ticked meanwhile, say, would be open again. Changes that aren't `isWhole` don't wait for each other.
+ * Runs changes of one recording's metadata in turn. The service stores metadata only as a whole, so saving it would undo a
+ * simultaneous change of a part, such as a ticked todo. `isWhole` changes wait for all others, and all others for them;
+ * the others run side by side.
  */
 export function inTurn<Answer>(recordId: string, change: () => Promise<Answer>, isWhole = true): Promise<Answer> {
   const signal = userSignal();

@@ -11,7 +11,7 @@ import { installOpenRecord } from './open-record';
 import { readRecording, refreshRecording } from './read-recording';
 import { recordings as held } from './recordings';
 
-/** Every recording that the page knows, by id: the one copy that all screens show. */
+/** All recordings that the page knows, by id. All screens show these copies. */
 export const recordings = { ...held, read: readRecording, refresh: refreshRecording };
 
 export function installRecordsStore(): void {

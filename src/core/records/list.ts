@@ -6,13 +6,13 @@ import { isArchivedTranslation } from './progress';
 import type { Recording } from './recording';
 import { recordings } from './recordings';
 
-// The newest recordings, from the service or as the last start has left them. Cached copies are never sent back.
+// The list of the newest recordings: from the service, or from the cache of the last start.
 
 declare module '../app' {
   interface AppOperations {
-    /** Refreshes `records` from the service; rejects only when that failed and there is nothing to show. */
+    /** Reads `records` from the service. Rejects only when that fails and no list is shown. */
     loadList(options?: { silent?: boolean }): Promise<void>;
-    /** Shows what the last start has left; false when that is nothing. */
+    /** Shows the cached list; false when there is none. */
     _renderListFromCache(): boolean;
   }
 }
@@ -21,24 +21,24 @@ interface RecordListCache {
   ts: number;
   records: Recording[];
   head12?: true;
-  /** How many recordings the service had; absent in caches of older versions. */
+  /** Total number of recordings; absent in caches of older versions. */
   total?: number | null;
-  /** False when the service had more than these. */
+  /** False when the service has more recordings than these. */
   complete?: boolean;
-  /** Whose list it is; absent in caches of older versions. */
+  /** The list's user; absent in caches of older versions. */
   uid?: string;
 }
 
 const LIST_CACHE = 'kx_list_cache_v1';
 const LIST_BACKUP = 'kx_list_cache_head';
 
-/** Requests for the list, counted: an answer never replaces that of a later request. */
+/** Number of the last request: replies to earlier ones are dropped. */
 let listAsked = 0;
 let listShown = 0;
-/** The user is told once that the list is not fresh, not at every look at it. */
+/** True when the user has been told that the list is out of date. */
 let toldOffline = false;
 
-/** False while the list is a copy of an earlier day. */
+/** False while the list comes from the cache. */
 export function isListFresh(): boolean {
   return listShown > 0;
 }
@@ -48,7 +48,7 @@ async function loadList(): Promise<void> {
   const moment = recordings.moment();
   try {
     const { records: sent, total_records: total } = await read<{ records?: Recording[] | null; total_records?: number }>(FIRST_API.records);
-    // Null is none. An empty body says nothing about the user's recordings.
+    // Null is an empty list; a missing field is an error.
     const records = sent ?? (sent === null && []);
     if (!Array.isArray(records)) throw new Error('no list');
     if (asked < listShown) return;
@@ -60,7 +60,7 @@ async function loadList(): Promise<void> {
   } catch (error) {
     if (asked < listShown) return;
     if (App.records.length === 0 && !showCachedList()) {
-      // What the device itself keeps is listed all the same.
+      // Recordings that are stored on the device are listed anyway.
       emit('records-changed', {});
       throw error;
     }
@@ -83,7 +83,7 @@ function cacheOf(records: Recording[]): RecordListCache {
 
 function cacheList(records: Recording[]): void {
   const kept = records.slice(0, 80);
-  // Long transcripts can be more than the device stores; the rows don't need them.
+  // Long transcripts may not fit into storage; rows don't need them.
   if (!saveJson(LIST_CACHE, cacheOf(kept))) saveJson(LIST_CACHE, cacheOf(withoutTexts(kept)));
   const head = JSON.stringify({ ...cacheOf(withoutTexts(records.slice(0, 12))), head12: true } satisfies RecordListCache);
   if (head.length <= 131_072) backUp(LIST_BACKUP, head);
@@ -91,13 +91,13 @@ function cacheList(records: Recording[]): void {
 
 export function showCachedList(): boolean {
   const cache = loadJson<RecordListCache>(LIST_CACHE);
-  // The shell may bring back the last user's.
+  // The cache may belong to the previous user.
   if (!Array.isArray(cache?.records) || cache.records.length === 0 || (cache.uid && cache.uid !== dataOwner())) return false;
   showList(recordings.putList(cache.records.filter((record) => record?.id)), cache.total ?? null, cache.complete === true);
   return true;
 }
 
-/** Nothing of a user is left for the next one, nor written again by an answer that is still under way. */
+/** Clears the list when the user leaves, and drops replies that are still on their way. */
 function forgetList(): void {
   listShown = ++listAsked + 1;
   backUp(LIST_BACKUP, '');

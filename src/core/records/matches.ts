@@ -1,7 +1,7 @@
 import { contains } from '../text/marked-text';
 import type { Recording } from './recording';
 
-/** Whether a recording held on the device matches, for searching without a network. */
+/** Searches a recording on the device, for searches without a network. */
 export function matches({ title, transcript, summary, tags, people, metadata }: Recording, words: string): boolean {
   const places = [title, transcript, summary, tags?.join(' '), people && JSON.stringify(people), metadata?.people && JSON.stringify(metadata.people)];
   return places.some((place) => contains(place, words));

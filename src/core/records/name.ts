@@ -1,10 +1,10 @@
 import type { Recording } from './recording';
 
-/** The imports that short spoken notes came with. */
+/** Ids of imports that are short spoken notes. */
 let noteImports: { [id: string]: true } = {};
 
 export const setNoteImports = (ids: typeof noteImports) => void (noteImports = ids);
 export const isNote = ({ metadata }: Recording) => noteImports[metadata?.import_id ?? ''] === true;
 
-/** What a recording is known by: a spoken note by its words. */
+/** The title of a recording; for a spoken note, its text. */
 export const nameOf = (record: Recording) => (isNote(record) && (record.transcript_preview || record.summary)) || record.title || '未命名';

@@ -14,17 +14,17 @@ import type { Recording } from './recording';
 import { recordings } from './recordings';
 import { wellFormed } from './well-formed';
 
-// The open recording: the one that the screen is about, or was about last. A screen about one recording draws
-// `App.activeRecord`; while there is none, `isOpening` tells whether it is still coming.
+// The open recording is the subject of the shown screen, or of the last one that had one. Screens of a recording draw
+// `App.activeRecord`; while that is null, `isOpening` tells whether it is being read.
 
 declare module '../app' {
   interface AppOperations {
-    /** Makes a record the open one, for code outside the bundle. Always resolves. Inside, `openRecord` shows it and `recordings.refresh` has it read. */
+    /** Opens a recording, for scripts outside the bundle; always resolves. Inside, use `openRecord` or `recordings.refresh`. */
     setActive(id: string, options?: { silent?: boolean }): Promise<void>;
     /** Opens the first record when none is open. */
     ensureActiveRecord(): Promise<void>;
     _switchTo(view: string, of?: string): void;
-    /** Opens the recording of last time; false when it isn't kept. */
+    /** Opens the cached recording; false when there is none. */
     _renderActiveFromCache(): boolean;
   }
 }
@@ -36,20 +36,20 @@ const STORE_AFTER_MS = 300;
 
 interface Opening {
   id: string;
-  /** Nobody waits for it, so nobody is told that it failed. */
+  /** Shows no progress and no error. */
   silent: boolean;
-  /** What was open before, should this one be gone. */
+  /** The recording that was open before, reopened if this one is gone. */
   before: string | null;
-  /** The user went to a place of its own for it. */
+  /** The recording is the subject of the shown place. */
   hasPlace: boolean;
   done?: Promise<void>;
 }
 
-/** The newest wish for a record, until it is answered. Whoever asks for the same one meanwhile waits for that answer. */
+/** The opening under way. Opening the same recording again joins it. */
 let opening: Opening | undefined;
 let isFindingFirst = false;
 
-/** Whether the open recording is still coming. */
+/** True while the open recording is being read. */
 export const isOpening = () => opening !== undefined || isFindingFirst;
 
 function setActive(id: string, { silent = false } = {}): Promise<void> {
@@ -60,7 +60,7 @@ function setActive(id: string, { silent = false } = {}): Promise<void> {
   opening.hasPlace ||= recordingHere() === id;
   opening.silent &&= silent;
   const done = (opening.done ??= open(opening));
-  // Its own place says that it is coming.
+  // A place of its own shows the progress itself.
   return silent || opening.hasPlace ? done : withLoaderBar('正在打开录音', done);
 }
 
@@ -73,7 +73,7 @@ async function open(own: Opening): Promise<void> {
   const refusal = failure instanceof ServiceError && failure.isRefusal ? failure : undefined;
   const isThere = App.activeRecord !== null;
   if (failure && !isThere && !own.silent) toast(refusal?.message || (failure.status === 0 ? '离线 · 该记录未缓存，联网后可看' : '打开失败'));
-  // Deleted on another device, there is nothing to try again. Whoever is reading it may finish.
+  // Deleted on another device. A user who is reading it may go on.
   if (failure && !isThere) await fallBack(own, refusal?.code === 'NOT_FOUND');
   if (opening !== own) return;
   opening = undefined;
@@ -83,7 +83,7 @@ async function open(own: Opening): Promise<void> {
 let stored: Recording | null = null;
 let storing = 0;
 
-/** What was read or corrected last is there at the next start. Storing hours of words takes as long as drawing them: the screen comes first. */
+/** Caches the open recording for the next start. Runs after painting, because storing a long transcript takes long. */
 function storeSoon(): void {
   clearTimeout(storing);
   storing = window.setTimeout(() => {
@@ -92,18 +92,18 @@ function storeSoon(): void {
   }, STORE_AFTER_MS);
 }
 
-/** Whoever went to see it is led back once it is gone, and may else try again there; for others, what was open stays so. */
+/** After a failed opening: leaves the place of a deleted recording, or reopens the one before. A place of its own offers a retry. */
 async function fallBack({ id, before, hasPlace }: Opening, isGone: boolean): Promise<void> {
   if (isGone) recordings.drop(id);
   if (hasPlace && !isGone) return;
-  // Several steps in a row may be about it.
+  // Several history entries in a row may have this subject.
   while (hasPlace && recordingHere() === id) await new Promise<void>((resolve) => navigateBack('rec', resolve));
   if (App.activeId !== id) return;
   if (before && recordings.isRead(before)) makeOpen(before);
   else if (isGone) makeOpen(null);
 }
 
-/** Everything that is about the open recording is about this one from now on. */
+/** Makes a recording the open one. */
 function makeOpen(id: string | null): void {
   saveItem(LAST_ACTIVE, id);
   if (viewOf(here().view)?.ofRecording && here().of !== (id ?? undefined)) changeSubject(id ?? undefined);
@@ -112,11 +112,11 @@ function makeOpen(id: string | null): void {
   emit('record-changed', App.activeRecord);
 }
 
-/** Takes up what the last start has left; opens it when it is the one that was open last. */
+/** Reads the cached recording, and opens it if it was open last. */
 export function showCachedRecord(): boolean {
   const cached = loadJson<Recording>(ACTIVE_CACHE);
   if (!cached?.id) return false;
-  // Whatever the page has learnt since is newer.
+  // The list may have brought a newer state.
   const known = recordings.get(cached.id);
   stored = recordings.put(known ? withListItem(wellFormed(cached), known) : cached, -1);
   if (cached.id !== lastOpened()) return false;
@@ -138,8 +138,8 @@ async function ensureActiveRecord(): Promise<void> {
 }
 
 /**
- * Shows a recording, in the view `view`, at once: what isn't here yet is awaited there. Resolves once it can be read,
- * with false when it can't, or when the user has gone on meanwhile.
+ * Shows a recording in `view` at once; the view waits for missing data. Resolves with true when the recording has been read,
+ * with false when that failed or the user has navigated on.
  */
 export async function openRecord(id: string | undefined, view = 'summary'): Promise<boolean> {
   if (!id) return false;
@@ -148,9 +148,9 @@ export async function openRecord(id: string | undefined, view = 'summary'): Prom
   return recordingHere() === id && App.activeRecord !== null;
 }
 
-/** The screen that is entered is about a recording: that one is open from now on, and read again behind what is already here. */
+/** Opens the recording that is the entered view's subject, and reads it again in the background. */
 function follow({ view }: AppEvents['view-entered']): void {
-  // Whoever has left hears nothing of what they left.
+  // No messages about a recording that the user has left.
   if (opening) opening.silent = true;
   if (!viewOf(view)?.ofRecording) return;
   const id = recordingHere();
@@ -158,7 +158,7 @@ function follow({ view }: AppEvents['view-entered']): void {
   else void App.setActive(id, { silent: recordings.isRead(id) });
 }
 
-/** What could not be opened is read as soon as there is a network again. */
+/** Repeats a failed opening when the network is back. */
 function tryAgain(): void {
   const id = recordingHere();
   if (id && !opening && !App.activeRecord) void setActive(id, { silent: true });
@@ -168,7 +168,7 @@ export function lastOpened(): string | null {
   return loadItem(LAST_ACTIVE);
 }
 
-/** The open recording is gone: the next older one takes its place, else the next newer one. Where there is none, as for a talk, its screen is left. */
+/** After the open recording was deleted: opens its neighbour in the list, or leaves the screen when there is none. */
 function moveOn({ id, next }: AppEvents['record-deleted']): void {
   if (App.activeId !== id) return;
   opening = undefined;
@@ -179,7 +179,7 @@ function moveOn({ id, next }: AppEvents['record-deleted']): void {
   else close();
 }
 
-/** An answer that is still under way shows nothing to the next user. */
+/** Closes the open recording when the user leaves, and drops replies that are still on their way. */
 function forgetOpen(): void {
   opening = undefined;
   makeOpen(null);

@@ -1,6 +1,6 @@
 import type { Recording } from './recording';
 
-// How far a recording is, and what is known to have failed. Every list, screen and follower asks here.
+// The state of a recording's processing. All lists and screens use these rules.
 
 export type RecordState = 'transcribing' | 'summarizing' | 'done' | 'tr_failed';
 
@@ -8,7 +8,7 @@ const hasText = (text?: string) => Boolean(text?.trim());
 
 export const countOf = (list: unknown) => (Array.isArray(list) ? list.length : 0);
 
-/** Only a read of the single recording tells it all: list items lack the status. */
+/** The processing state. List items lack `enrichment_status`, so only a single read is exact. */
 export function stateOf({ metadata, transcript, enrichment_status }: Recording): RecordState {
   if (metadata?.asr_pending === true) return 'transcribing';
   if (metadata?.asr_failed === true && !hasText(transcript)) return 'tr_failed';
@@ -25,7 +25,7 @@ export function isProcessing({ metadata, enrichment_status }: Recording): boolea
 
 const hasWords = ({ transcript, transcript_preview }: Recording) => hasText(transcript) || hasText(transcript_preview);
 
-/** A failed step counts only while its product is missing; a failure of the whole work always counts. */
+/** True when processing has failed. A failed step counts only while its result is missing. */
 export function isFailed(recording: Recording): boolean {
   const { metadata = {}, enrichment_status, summary } = recording;
   return enrichment_status === 'failed'
@@ -34,7 +34,7 @@ export function isFailed(recording: Recording): boolean {
     || (metadata.asr_failed === true && !hasWords(recording));
 }
 
-/** Nobody was heard; trying again would change nothing. */
+/** True when the recording has no speech: processing it again would change nothing. */
 export function isNoSpeech(recording: Recording): boolean {
   return recording.metadata?.asr_failure_reason === 'no_valid_audio' && !hasWords(recording);
 }

@@ -1,4 +1,4 @@
-// A recording as the service returns it. Every field may be absent; list items are lighter than a single read.
+// A recording as the service returns it. Any field may be missing; list items have fewer fields than single reads.
 
 export interface Recording {
   id: string;
@@ -6,9 +6,9 @@ export interface Recording {
   created_at?: string | number;
   updated_at?: string | number;
   duration_sec?: number;
-  /** "processing", "transcribing" and "summarizing" mean that the service still works on it. */
+  /** "processing", "transcribing" and "summarizing" mean that the service is still working. */
   status?: string;
-  /** What kind of talk it was, as far as the service can tell. */
+  /** Kind of conversation, as recognised by the service. */
   record_type?: string;
   /** Present only on a single read. */
   enrichment_status?: 'done' | 'processing' | 'failed' | 'none';
@@ -33,7 +33,7 @@ export interface TranscriptSegment {
   start_sec?: number;
   end_sec?: number;
   time?: string;
-  /** Only in archived translations: the translated text and who spoke. */
+  /** Translated text and speaker; only in archived translations. */
   trans?: string;
   dir?: string;
 }
@@ -60,7 +60,7 @@ export interface RelatedRecord {
 }
 
 export interface RecordMetadata {
-  /** "conversation" and "listen" mark archived translations, which stay out of the list. */
+  /** "conversation" and "listen" are archived translations, which aren't listed. */
   source?: string;
   source_app?: string;
   import_source_kind?: string;

@@ -5,15 +5,15 @@ import type { Recording } from './recording';
 import { withUnchanged } from './unchanged';
 import { wellFormed } from './well-formed';
 
-// The one copy of every recording that the page knows. The service owns them: an answer of it comes in through `put` or
-// `putList`, a change that it has accepted through `amend`. Lists hold ids, so all of them show the same.
+// The page's only copies of recordings. Replies of the service go through `put` or `putList`, accepted changes through
+// `amend`. Lists hold ids, so all of them show the same copies.
 
 const held = new Map<string, Recording>();
-/** When each was read by itself, the last one last. A list says less: it leaves out the words, for one. */
+/** Recordings that were read in full, with the moment of the read, oldest first. */
 const whole = new Map<string, number>();
-/** The page may stay open for weeks: of what was read before these, it keeps what a list shows. */
+/** Number of recordings kept in full. Older ones are reduced to list items, because the page may stay open for weeks. */
 const MOST_WHOLE = 20;
-/** Deleted here. An older answer may still name them. */
+/** Recordings deleted here. Replies to earlier requests may still contain them. */
 const hidden = new Set<string>();
 let changes = 0;
 
@@ -22,33 +22,33 @@ interface News {
   changed(recording: Recording): Partial<Recording>;
 }
 
-/** The newest single read of each recording and what was changed since: laid over an older answer, which is right in the rest. */
+/** Latest single read of each recording and the changes since then. They are applied on top of replies to earlier requests. */
 const news = new Map<string, News[]>();
 const newsSince = (id: string, asked = -Infinity) => (news.get(id) ?? []).filter(({ at }) => at > asked);
 
 export const recordings = {
   get: (id: string): Recording | undefined => (hidden.has(id) ? undefined : held.get(id)),
 
-  /** Whether all of it is known, not only what a list tells. */
+  /** True when the recording was read in full. */
   isRead: (id: string): boolean => whole.has(id) && recordings.get(id) !== undefined,
 
-  /** Another moment each time that it is read: what hangs on it may have come meanwhile. */
+  /** The moment of the last full read, which changes with each read. */
   readAt: (id: string): number | undefined => whole.get(id),
 
-  /** Whether the user has deleted it. */
+  /** True when the user has deleted the recording. */
   isHidden: (id: string | undefined): boolean => id !== undefined && hidden.has(id),
 
   all: (): Recording[] => [...held.values()].filter(({ id }) => !hidden.has(id)),
 
-  /** Remembered by a question, so that its answer undoes nothing that happened meanwhile. No two are the same. */
+  /** A unique, rising number. Take one before a request and pass it with the reply, so that later changes aren't undone. */
   moment: (): number => changes++,
 
-  /** Takes over a single read, or another whole recording of the service. */
+  /** Stores a full recording from the service. */
   put(recording: Recording, asked = changes): Recording {
     const { id } = recording;
     const before = held.get(id);
     const answer = { ...withUnchanged(before, wellFormed(recording)) };
-    // One without metadata says nothing of the sound, the names and the ticked todos.
+    // A reply without metadata keeps the known sound, names and ticked todos.
     if (before?.metadata) answer.metadata ??= lastingOf(before.metadata);
     const later = newsSince(id, asked);
     news.set(id, [{ at: asked, changed: () => answer }, ...later]);
@@ -59,7 +59,7 @@ export const recordings = {
     return held.get(id)!;
   },
 
-  /** Takes over a list of the service, whose items say less; gives the recordings as they are known now. */
+  /** Stores list items from the service and returns the merged recordings. */
   putList(items: Recording[], asked = changes): Recording[] {
     const open = App.activeRecord;
     for (const item of items) {
@@ -70,7 +70,7 @@ export const recordings = {
     return known(items.map(({ id }) => id));
   },
 
-  /** Puts what the service has accepted into every place that shows the recording. */
+  /** Applies a change that the service has accepted. */
   amend(id: string, changed: News['changed']): void {
     const recording = held.get(id);
     if (!recording) return;
@@ -78,7 +78,7 @@ export const recordings = {
     change({ ...recording, ...changed(recording) });
   },
 
-  /** Takes a recording out of every list, or puts it back when the service has kept it. */
+  /** Removes a deleted recording from all lists, or puts it back when the service has refused. */
   hide(id: string, isHidden: boolean): void {
     if (isHidden) hidden.add(id);
     else hidden.delete(id);
@@ -86,7 +86,7 @@ export const recordings = {
     emit('records-changed', { id });
   },
 
-  /** The service no longer has it. It is back should a later list name it. */
+  /** Removes a recording that the service no longer has. A later list may bring it back. */
   drop(id: string): void {
     held.delete(id);
     whole.delete(id);
@@ -124,7 +124,7 @@ function change(recording: Recording): void {
   if (App.activeId === recording.id) emit('record-changed', App.activeRecord);
 }
 
-/** A plain loop: each change of one recording makes it run over thousands. */
+/** The recordings with these ids. A plain loop, because it runs over thousands after each change. */
 function known(ids: string[]): Recording[] {
   const found: Recording[] = [];
   for (const id of ids) {
@@ -134,7 +134,7 @@ function known(ids: string[]): Recording[] {
   return found;
 }
 
-/** Some recordings in an order of their own. */
+/** An ordered list of recordings, held as ids. */
 export class RecordingList {
   private ids: string[] = [];
   private now: Recording[] = [];
@@ -157,7 +157,7 @@ export class RecordingList {
 
 const listed = new RecordingList();
 
-/** The list and the open recording, as everybody reads and replaces them on `App`. */
+/** `App.records` and `App.activeRecord` read and write the copies above. */
 Object.defineProperties(App, {
   records: { get: () => listed.records, set: (records: Recording[]) => void (listed.records = records), enumerable: true, configurable: true },
   activeRecord: {

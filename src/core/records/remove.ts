@@ -14,15 +14,15 @@ const TRIES = 4;
 const DELETION = 'deletion';
 
 /**
- * Deletes a recording: it leaves the screen before the service has answered, and comes back when the service goes on
- * refusing, of which its user is told. Resolves with whether it is gone.
+ * Deletes a recording. It disappears at once, and comes back with a message if the service keeps refusing. Resolves with
+ * true when it is deleted.
  */
 export async function removeRecording(id: string): Promise<boolean> {
   const signal = userSignal();
   unanswered.tell(DELETION, id);
   takeOut(id);
   const isGone = await deleteAtService(id, signal);
-  // It is finished when they are back.
+  // `finishDeletions` goes on when the user is back.
   if (signal.aborted) return false;
   unanswered.forget(DELETION, id);
   if (!isGone) {
@@ -31,12 +31,12 @@ export async function removeRecording(id: string): Promise<boolean> {
     emit('record-kept');
     toast('删除失败');
   }
-  // The service's list is the truth, whatever was answered.
+  // Read the list again: the deletion may have worked in spite of the error.
   void App.loadList().catch(() => undefined);
   return isGone;
 }
 
-/** On a bad line, the page may have been closed before the service had heard of them: for their user, they are deleted. */
+/** Repeats deletions that the service hadn't answered when the page was closed. */
 export async function finishDeletions(): Promise<void> {
   await ownIsBack();
   for (const { wish } of unanswered.of(DELETION)) void removeRecording(wish);
@@ -58,10 +58,10 @@ function neighbourOf(id: string): Recording | undefined {
 async function deleteAtService(id: string, signal: AbortSignal): Promise<boolean> {
   const left = new Promise((resolve) => signal.addEventListener('abort', resolve));
   for (let failures = 1; ; failures++) {
-    // Gone already, perhaps from another device, is as good as deleted.
+    // 404: deleted already, perhaps on another device.
     const isGone = await send('DELETE', FIRST_API.record(id)).then(() => true, ({ status }: ServiceError) => status === 404);
     if (isGone || failures === TRIES) return isGone;
-    // Later, the next user would be told that it was in vain.
+    // No waiting after the user has left: the next one would see the message.
     await Promise.race([left, new Promise((resolve) => setTimeout(resolve, 1500 * failures))]);
     if (signal.aborted) return false;
   }

@@ -6,12 +6,12 @@ import { recordings } from './recordings';
 const REPROCESS_MS = 60_000;
 
 /**
- * Has the service make a recording's minutes again, or with `everything` its transcript too. Gives the recording as it
- * is then; rejects when the service refused.
+ * Has the service write the minutes again, or `everything` including the transcript. Returns the recording in its new state;
+ * rejects when the service refuses.
  */
 export async function reprocess(id: string, what: 'minutes' | 'everything'): Promise<Recording> {
   const answer = await send<Recording>('POST', FIRST_API.recordReprocess(id), what === 'minutes' ? { summary_only: true } : {}, { timeoutMs: REPROCESS_MS });
-  // Where nothing came of it, the minutes of before are still there.
+  // A reply without minutes keeps the old ones.
   recordings.amend(id, ({ summary, decisions, todos }) => (hasMinutes(answer) || isProcessing(answer) ? answer : { ...answer, summary, decisions, todos }));
   return { ...answer, id };
 }

@@ -4,7 +4,7 @@ interface Parts {
 
 const isParts = (value: unknown): value is Parts => typeof value === 'object' && value !== null;
 
-/** What a value says now, in the very objects and lists of `before` wherever these say the same: whoever has drawn them needn't do it again. */
+/** The value `now`, with the objects and lists of `before` wherever they are equal, so that guarded templates skip them. */
 export function withUnchanged<Value>(before: unknown, now: Value): Value {
   if (!isParts(now) || !isParts(before) || Array.isArray(now) !== Array.isArray(before)) return now;
   const names = Object.keys(now);

@@ -2,7 +2,7 @@ import { asText } from '../../net/list-of';
 import { withoutNulls } from '../../net/without-nulls';
 import type { Recording } from './recording';
 
-// Nobody may be kept from a recording by one odd field: its lists become lists, its titles, names and words texts.
+// Corrects the types of a recording's fields, so that one odd field never keeps a recording from being shown.
 
 const LISTS = ['segments', 'decisions', 'todos', 'people', 'topics', 'tags'] as const;
 
@@ -13,9 +13,9 @@ function makeTexts<Entry extends object>(entry: Entry, names: (keyof Entry)[]): 
   }
 }
 
-/** Puts a recording right, in place, and gives it back. */
+/** Corrects a recording in place and returns it. */
 export function wellFormed(recording: Recording): Recording {
-  // A cache or a script outside may have brought it.
+  // Recordings from caches and outside scripts may still have nulls.
   withoutNulls(recording);
   makeTexts(recording, ['title', 'summary', 'transcript', 'transcript_preview']);
   if (typeof recording.metadata !== 'object') delete recording.metadata;
@@ -24,7 +24,7 @@ export function wellFormed(recording: Recording): Recording {
     if (recording[name]?.includes(null!)) recording[name] = recording[name].filter((entry) => entry !== null);
   }
   const { segments = [], todos = [] } = recording;
-  // These are known by their places.
+  // Segments are addressed by their index, so none may be removed.
   segments.forEach((segment, place) => {
     segment = segments[place] ??= { text: '' };
     makeTexts(segment, ['text', 'speaker', 'trans', 'time']);

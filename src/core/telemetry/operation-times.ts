@@ -5,7 +5,7 @@ type Details = (...args: never[]) => object;
 
 const none = () => ({});
 
-/** The operations whose outcome and duration the operators follow, with the name of their events. */
+/** Operations whose result and duration are reported, with the names of their events. */
 const TIMED: { [operation: string]: readonly [event: string, details: Details] } = {
   _uploadAudio: ['record_upload', (audio: Blob | undefined, seconds: number) => ({ duration_sec: seconds, blob_size: audio?.size })],
   _startRecord: ['record_start', none],
@@ -17,7 +17,7 @@ const TIMED: { [operation: string]: readonly [event: string, details: Details] }
   loadMemory: ['memory_load', none],
 };
 
-/** Runs once the features have defined their operations, so that the whole of each is timed. */
+/** Wraps the operations. Runs after all features have defined theirs. */
 export function timeOperations(): void {
   const operations = App as unknown as { [name: string]: ((...args: never[]) => unknown) | undefined };
   for (const [name, [event, details]] of Object.entries(TIMED)) {

@@ -1,6 +1,6 @@
-// Takes out of texts what names a person or opens a door, before anything is kept for the service's operators.
+// Removes personal data and credentials from telemetry before it is stored.
 
-// Written without look-behind, which Safari parses from 16.4 on: the character before a number is put back.
+// No lookbehind, which Safari before 16.4 can't parse: patterns match the character before and put it back.
 const RULES: readonly [pattern: RegExp, replacement: string][] = [
   [/(^|\D)1[3-9]\d{9}(?!\d)/g, '$1[phone]'],
   [/\+\d{6,14}/g, '[phone]'],
@@ -9,7 +9,7 @@ const RULES: readonly [pattern: RegExp, replacement: string][] = [
   [/(^|\D)\d{13,19}(?!\d)/g, '$1[card]'],
   [/file:\/\/[^\s"']*/gi, '[file]'],
   [/[A-Z]:\\(?:[^\s"'\\]+\\)+[^\s"'\\]+/g, '[winpath]'],
-  // Addresses of audio and sockets carry the session's token in their query; within the app they may lack the origin.
+  // Audio and socket addresses carry the session's token in their query. They may have no origin.
   [/((?:(?:https?|wss?):\/\/|\/api\/)[^\s"'?]*)\?[^\s"']*(?:token|sig|sign|auth|key|secret|access)[^\s"']*/gi, '$1?[redacted]'],
 ];
 
@@ -21,7 +21,7 @@ const DROPPED = /^(phone|mobile|email|password|token|secret|authorization|sessio
 const MAX_DEPTH = 4;
 const MAX_ITEMS = 50;
 
-/** A copy of any value that is safe to keep. */
+/** A redacted copy of any value. */
 export function redactDeep(value: unknown, depth = 0): unknown {
   if (depth > MAX_DEPTH) return '[deep]';
   if (typeof value === 'string') return redactText(value);

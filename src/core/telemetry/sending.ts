@@ -2,7 +2,7 @@ import { absoluteApi, API, KestroAuth, loadItem, saveItem } from '../../net';
 import { isEmbedded } from '../../shell';
 import { keepQueued, queued, telemetry, type TelemetryEvent } from './telemetry';
 
-// Events leave the device only once the user has agreed to the privacy policy.
+// Sends telemetry, only after the user has agreed to the privacy policy.
 
 interface TelemetryBatch {
   device_id: string;
@@ -13,7 +13,7 @@ interface TelemetryBatch {
 const DEVICE = 'kx_tel_device_id';
 const HEARTBEAT = 'kx_tel_last_heartbeat';
 
-/** Browsers refuse more than 64 KB in requests that outlive the page. */
+/** Browsers limit `keepalive` requests to 64 KB. */
 const BATCH_BYTES = 60_000;
 
 let sending = false;
@@ -27,21 +27,21 @@ export async function sendTelemetry(): Promise<void> {
         method: 'POST',
         headers: { 'Content-Type': 'application/json' },
         body: JSON.stringify(batch(events)),
-        // The browser counts all that may outlive the page together: of a long queue, only the end may.
+        // The limit holds for all `keepalive` requests together, so only the last batch has it.
         keepalive: events.length === queued().length && sizeOf(events) <= BATCH_BYTES,
       });
       if (!response.ok) return;
-      // What was recorded meanwhile stands behind the events that were sent.
+      // Events recorded during the request are behind the sent ones.
       if (!keepQueued(queued().slice(events.length))) return;
     }
   } catch {
-    // the events stay and go out with the next ones
+    // the events stay in the queue
   } finally {
     sending = false;
   }
 }
 
-/** The last chance before the page goes away. Events leave the queue only when the platform has taken them over. */
+/** Sends the queue with `sendBeacon` when the page is closed. Events stay in the queue if the browser refuses. */
 function handOver(): void {
   const all = queued();
   const events = fitting(all);
@@ -52,7 +52,7 @@ function handOver(): void {
 
 const sizeOf = (value: unknown) => new Blob([JSON.stringify(value)]).size;
 
-/** The oldest events that fit into one request, and at least one. */
+/** The oldest events that fit into one request; at least one. */
 function fitting(events: TelemetryEvent[]): TelemetryEvent[] {
   let bytes = 0;
   const end = events.findIndex((event, index) => (bytes += sizeOf(event)) > BATCH_BYTES && index > 0);
@@ -63,7 +63,7 @@ function batch(events: TelemetryEvent[]): TelemetryBatch {
   return { device_id: deviceId(), build: isEmbedded() ? buildLines().join('') : null, events };
 }
 
-/** The shell's version and the page's, as the operators know them. */
+/** Version texts of the shell and the page. */
 export const buildLines = () => [`APK v${window.AndroidNative?.versionSync?.() || '?'}`, 'H5 v0.7.0'] as const;
 
 function deviceId(): string {
@@ -74,7 +74,7 @@ function deviceId(): string {
   return saveItem(DEVICE, id) ? id : `dev_anon_${Math.floor(Date.now() / 86_400_000)}`;
 }
 
-/** The events of every start. */
+/** Reports the start of the app. */
 export function reportStart(): void {
   addEventListener('pagehide', handOver);
   telemetry('page_load', 'info', undefined, {

@@ -4,8 +4,8 @@ import { afterPaint } from '../moments/after-paint';
 import { publish } from '../app';
 import { redactDeep, redactText } from './redaction';
 
-// What happened in the app, for the service's operators. Nothing waits for it and nothing fails because of it. Events
-// are collected on the device; `sending.ts` takes them on.
+// Records events for the service's operators. Recording never throws and never delays anything. `sending.ts` sends the
+// stored events.
 
 const LEVELS = ['debug', 'info', 'warn', 'error', 'crash'] as const;
 export type TelemetryLevel = (typeof LEVELS)[number];
@@ -32,7 +32,7 @@ const DELAY_MS = 5000;
 
 let timer = 0;
 
-/** Records what happened. Texts are redacted before they are kept. */
+/** Records an event, with personal data removed. */
 export function telemetry(event: string, level: TelemetryLevel = 'info', msg?: string, meta?: object): void {
   try {
     const entry: TelemetryEvent = {
@@ -46,7 +46,7 @@ export function telemetry(event: string, level: TelemetryLevel = 'info', msg?: s
     if (level === 'error' || level === 'crash') sendQueued();
     else timer ||= window.setTimeout(sendQueued, DELAY_MS);
   } catch {
-    // an event that can't be kept is not worth a failure
+    // events that can't be stored are dropped
   }
 }
 
@@ -60,7 +60,7 @@ export const keepQueued = (events: TelemetryEvent[]): boolean => saveJson(QUEUE,
 function sendQueued(): void {
   clearTimeout(timer);
   timer = 0;
-  // Some browsers never ask again for a file that they couldn't have once: it isn't asked for sooner than the rest that follows the first screen.
+  // Imported after the first paint: some browsers never repeat an import that has failed once.
   void afterPaint().then(() => fetchAhead(() => import('./sending'))).then((sending) => sending?.sendTelemetry());
 }
 

@@ -9,6 +9,6 @@ export function track(category: string, event: string, props: object): void {
   try {
     window.kestroTrack?.(category, event, props);
   } catch {
-    // Counting never keeps anybody from anything.
+    // statistics must never break anything
   }
 }
