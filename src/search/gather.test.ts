@@ -27,3 +27,14 @@ test.each<[string, ResultKind[], string[]]>([
   vi.useRealTimers();
   expect(shown).toEqual(expected);
 });
+
+test('rows at hand stand in for a slow source, and keep their places when it answers', async () => {
+  vi.useFakeTimers();
+  const row = (id: string, sub: string) => ({ id, title: id, sub });
+  const shown: string[] = [];
+  const recordings = { ...kind('a', 5000, () => [row('new', ''), row('2', 'at 01:05'), row('1', '')]), known: () => [row('1', ''), row('2', '')] };
+  void gather('x', [recordings], ({ sections }) => shown.push(sections.flatMap(({ rows }) => rows).map(({ id, sub }) => `${id}${sub}`).join()));
+  await vi.advanceTimersByTimeAsync(9000);
+  vi.useRealTimers();
+  expect(shown).toEqual(['1,2', '1,2at 01:05,new']);
+});

@@ -12,7 +12,10 @@ export interface Findings {
 }
 
 /** One slow source keeps the others from being shown no longer than this. */
-const PATIENCE_MS = 1500;
+const PATIENCE_MS = 1000;
+
+/** Rows on screen keep their places: a later row takes that of the same find, or stands below all others. */
+const joined = (shown: ResultRow[], later: ResultRow[]) => [...new Map([...shown, ...later].map((row) => [row.id ?? row, row])).values()];
 
 /**
  * Asks every source at the same time and shows what they found once all have answered. When one is slow, the others
@@ -24,6 +27,10 @@ export async function gather(query: string, kinds: ResultKind[], show: (findings
   let isLate = false;
   const timer = setTimeout(() => {
     isLate = true;
+    kinds.forEach(({ type, heading, known }, place) => {
+      const rows = known?.(query) ?? [];
+      if (rows.length > 0) found[place] ??= { type, heading, rows };
+    });
     findings.sections = found.filter((section) => section !== undefined);
     show(findings);
   }, PATIENCE_MS);
@@ -32,7 +39,9 @@ export async function gather(query: string, kinds: ResultKind[], show: (findings
     kinds.map(async ({ type, heading, find }, place) => {
       const rows = await find(query).catch(() => void findings.failed++);
       findings.waiting--;
-      if (rows?.length) {
+      const shown = found[place];
+      if (shown && rows) shown.rows = joined(shown.rows, rows);
+      else if (rows?.length) {
         found[place] = { type, heading, rows };
         if (isLate) findings.sections.push(found[place]);
       }

@@ -1,5 +1,7 @@
 /** One thing that global search has found. */
 export interface ResultRow {
+  /** Tells which row of a later answer is the same find. */
+  id?: string;
   title: unknown;
   sub: unknown;
   /** Without it there is nothing to open. */
@@ -10,6 +12,8 @@ export interface ResultRow {
 export interface ResultKind {
   type: string;
   heading: string;
+  /** Rows that need no answer of the service: they are shown while it is slow. `find` returns them, too. */
+  known?(query: string): ResultRow[];
   /** Rejects when the service could not be asked: nothing found and nothing known are different answers. */
   find(query: string): Promise<ResultRow[]>;
 }

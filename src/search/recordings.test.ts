@@ -20,7 +20,7 @@ test('a find shows the sentence that was found, not how the minutes begin', asyn
   const texts = (await foundRecordings.find('预算')).map(({ sub }) => {
     const line = document.createElement('p');
     render(sub, line);
-    return line.textContent;
+    return line.textContent.trim();
   });
   expect(texts).toEqual(['01:05 · 预算是三万元。', '…谈了别的事情，气氛很好。预算还剩一半。', '00:00 · 花费是三万元。']);
 });

@@ -1,5 +1,5 @@
-import { App, emit, fmtDay, fmtDur, openRecord, recordings, type Recording } from '../core';
-import { dotted, markedLength } from '../core/text/facts';
+import { App, emit, fmtDay, fmtDur, iconInText, openRecord, recordings, type Recording } from '../core';
+import { dotted } from '../core/text/facts';
 import { contains, excerpt, markedText } from '../core/text/marked-text';
 import { dated } from '../core/records/dated';
 import { matches } from '../core/records/matches';
@@ -24,6 +24,7 @@ interface RecordSearchHit {
 export const foundRecordings: ResultKind = {
   type: 'record',
   heading: '录音',
+  known: (query) => [...loadedRows(query, '本机'), ...decisionRows(query)],
   async find(query) {
     const asked = await send<{ hits?: RecordSearchHit[] }>('POST', API.search, { query, top_k: 5 }).catch((error: unknown) => ({ error, hits: [] as RecordSearchHit[] }));
     // The service may go on finding what was deleted just now.
@@ -51,6 +52,7 @@ export function loadedRows(query: string, remark = '', except = new Set<string>(
     .slice(0, 8)
     .filter(({ id }) => !except.has(String(id)))
     .map((record) => ({
+      id: String(record.id),
       open: () => openRecord(record.id),
       title: titleOf(record, query),
       sub: dotted(dayOf(record), said([record.summary, record.transcript], query), remark),
@@ -63,6 +65,7 @@ function decisionRows(query: string): ResultRow[] {
     return (Array.isArray(own) ? own : [])
       .filter((decision) => contains(decision, query))
       .map((decision) => ({
+        id: `${record.id} ${decision}`,
         open: () => openRecord(record.id),
         title: ['决策：', markedText(decision, query)],
         sub: dotted(titleOf(record, query), dayOf(record), '纪要·决策'),
@@ -75,13 +78,14 @@ function hitRow(hit: RecordSearchHit, query: string): ResultRow {
   const record = recordings.get(hit.id);
   const second = time === undefined || !Number.isFinite(Number(time)) ? undefined : Number(time);
   return {
+    id: String(hit.id),
     async open() {
       if ((await openRecord(hit.id)) && second !== undefined) emit('moment-wanted', { id: hit.id, second });
     },
     title: titleOf(record ?? hit, query),
     sub: dotted(
       dayOf(record ?? hit),
-      second !== undefined && markedLength(fmtDur(second)),
+      second !== undefined && [iconInText('play'), ` ${fmtDur(second)}`],
       said([hit.segment?.text, hit.summary, hit.transcript_preview, record?.transcript], query),
       typeof hit.score === 'number' && `score ${hit.score}`,
     ),
