@@ -58,6 +58,13 @@ test('a todo that is done in one place is done everywhere, and can be taken back
   await page.getByRole('button', { name: '撤销' }).tap();
   await expect(page.getByText('今天 1 件')).toBeVisible();
   await expect(page.getByRole('checkbox', { name: '订会议室' })).not.toBeChecked();
+  await page.getByRole('button', { name: '已办' }).tap();
+  await page.getByRole('button', { name: '写周报', exact: true }).tap();
+  await page.getByRole('button', { name: '标为未完成' }).tap();
+  await expect(page.getByText('今天 2 件')).toBeVisible();
+  await page.getByRole('button', { name: /^今天/ }).tap();
+  await page.getByRole('checkbox', { name: '写周报' }).tap();
+  await expect(page.getByText('今天 1 件')).toBeVisible();
   await page.getByText('订会议室').tap();
   await page.getByRole('button', { name: '提醒我' }).tap();
   await expect(page.getByRole('button', { name: '到期前一天' })).toContainText('改期后才会提醒');

@@ -88,12 +88,14 @@ function hub(choose: (filter: Filter) => void, showAll: () => void, retry: () =>
   const { today = 0, overdue = 0, week = 0, later = 0, undated = 0 } = todos.counts;
   /** Figures that aren't known are left out. */
   const counted = (word: string, count: number) => (todos.areWhole ? `${word} ${count}` : word);
+  // What is overdue is on today's list and in its chip's figure.
+  const figures = `${overdue ? `逾期 ${overdue} 件 · ` : ''}今天 ${today} 件 · 待办共 ${(all ?? []).map(todos.now).filter(isOpen).length}`;
   const chip = (value: Filter, text: string) =>
     html`<button type="button" class="chip ${filter === value ? 'accent' : ''}" data-f=${value} aria-pressed=${filter === value} @click=${() => choose(value)}>${text}</button>`;
   return html`<div class="od-todo-root">
     ${screenHead({
       title: '待办中心',
-      sub: html`<span class="od-th-sub">${todos.areWhole ? `今天 ${today} 件 · 待办共 ${all!.map(todos.now).filter(isOpen).length}` : isLoading ? '加载中…' : ''}</span>`,
+      sub: html`<span class="od-th-sub">${todos.areWhole ? figures : isLoading ? '加载中…' : ''}</span>`,
       back: 'agent',
     })}
     <div class="od-th-filters">

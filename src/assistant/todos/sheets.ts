@@ -25,10 +25,17 @@ function openChoices(todo: Todo, head: { title: string; sub?: string }, content:
 const DAYS: DayWord[] = ['明天', '本周', '下周'];
 
 export function openTodoSheet(todo: Todo): void {
-  const { title, record_id, record_title } = todo;
+  const { title, record_id, record_title, status } = todo;
   openChoices(todo, { title: title || '待办', sub: record_title && `来自 ${record_title}` }, (choose, close) => {
     const row = (name: IconName, label: string, run: () => void, look = '') =>
       html`<button type="button" class="action-row ${look}" @click=${run}>${icon(name)}${label}</button>`;
+    const source = record_id ? row('document', '查看来源', () => (close(), void openRecord(record_id))) : nothing;
+    const remove = row('trash', '删除', choose({ status: 'deleted' }, '已删除'), 'danger');
+    if (status === 'done') {
+      return html`
+        <button type="button" class="button primary" @click=${choose({ status: 'open' }, '已恢复')}>标为未完成</button>
+        <div>${source}${remove}</div>`;
+    }
     return html`
       <button type="button" class="button primary" @click=${choose({ status: 'done' }, '已完成')}>标为完成</button>
       <div class="three">
@@ -40,9 +47,9 @@ export function openTodoSheet(todo: Todo): void {
       <div>
         ${row('clock', '推迟处理', choose({ status: 'snoozed' }, '已推迟'))}
         ${row('bell', '提醒我', () => (close(), openReminderSheet(todo)))}
-        ${record_id ? row('document', '查看来源', () => (close(), void openRecord(record_id))) : nothing}
+        ${source}
         ${row('close', '取消这条', choose({ status: 'canceled' }, '已取消'))}
-        ${row('trash', '删除', choose({ status: 'deleted' }, '已删除'), 'danger')}
+        ${remove}
       </div>`;
   });
 }
