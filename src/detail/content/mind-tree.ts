@@ -94,10 +94,13 @@ function widthOf(text: string): number {
   return [...text].reduce((sum, character) => sum + (character.charCodeAt(0) > 0x2e7f ? 1 : 0.56), 0);
 }
 
-/** Breaks between Chinese characters and between the words of other languages; only what fills a line by itself is broken inside. */
+/**
+ * Breaks between Chinese characters and between the words of other languages; only what fills a line by itself is broken
+ * inside. No line begins with a comma or a closing bracket.
+ */
 function wrap(text: string, limit: number): string[] {
   const lines = [''];
-  const pieces = (text.match(/[^\s\u2e80-\uffff]+|\s+|./gsu) ?? []).flatMap((piece) => (widthOf(piece) > limit ? [...piece] : piece));
+  const pieces = (text.match(/([^\s\u2e80-\uffff]+|\s+|.)[，。、；：！？）》」』”]*/gsu) ?? []).flatMap((piece) => (widthOf(piece) > limit ? [...piece] : piece));
   for (const piece of pieces) {
     const line = lines.at(-1)!;
     if (line && widthOf(line + piece.trimEnd()) > limit) lines.push(piece.trimStart());
