@@ -6,7 +6,7 @@ import { legalPages } from './odalen/legal/vite-plugin';
 import { offlineWorker } from './odalen/offline/vite-plugin';
 
 /** Without its script the page only looks alive: it begins anew until the script comes. */
-const AGAIN = 'onerror="setTimeout(()=>location.reload(),3e3)"';
+const AGAIN = 'onerror="setTimeout(() => location.reload(), 3000)"';
 
 /**
  * The first paint waits for the script, which fills the screen from its caches, so that no empty frame flashes up; the
