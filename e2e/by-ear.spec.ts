@@ -39,9 +39,13 @@ test('a translation is told once it is whole, and nothing while somebody speaks'
   await page.evaluate(() => (window as unknown as { kxWalletToast(text: string): void }).kxWalletToast('已保存'));
   await speak(page, [4]);
   expect((await heard()).said).toEqual(before);
+  await expect(key).toHaveAttribute('aria-pressed', 'false');
   await page.keyboard.up('Enter');
   await expect.poll(async () => (await heard()).said.slice(before.length)).toEqual(['已保存', 'one two three four']);
   expect((await heard()).beside).toEqual([]);
+  // A screen reader's tap begins; only then is it to say that the key is pressed.
+  await key.dispatchEvent('click');
+  await expect(key).toHaveAttribute('aria-pressed', 'true');
 });
 
 test('an answer is told once, when it is whole', async ({ page, person }) => {

@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 import { unlockSound } from '../aloud/playback';
-import { onHoldKey, onTapOfReader } from '../hold';
+import { onHoldKey, onTapOfReader, tellsPressed } from '../hold';
 import { languageOf } from '../languages';
 import { talkConfig } from '../settings';
 import type { Conversation } from './conversation';
@@ -43,7 +43,7 @@ function key(side: Side, on: boolean, listening: boolean, state: KeyState, { pre
   const language = side === 'me' ? talkConfig.langMe : talkConfig.langThem;
   const texts = holdTexts(side === 'me' ? 'zh' : language);
   const line = !on || !listening ? texts.hold : state.cancelling ? (side === 'me' ? '松开取消' : texts.cancel) : texts.listen;
-  return html`<button type="button" class="od-hkey ${side} ${on ? 'on' : ''} ${on && listening ? 'hears' : ''} ${on && state.cancelling ? 'cancel' : ''}" data-hk=${side} aria-pressed=${on} ?data-hears=${on}
+  return html`<button type="button" class="od-hkey ${side} ${on ? 'on' : ''} ${on && listening ? 'hears' : ''} ${on && state.cancelling ? 'cancel' : ''}" data-hk=${side} aria-pressed=${tellsPressed(on)} ?data-hears=${on}
     @contextmenu=${(event: Event) => event.preventDefault()}
     @pointerdown=${(event: PointerEvent) => {
       if (on && state.pointer !== undefined) return;

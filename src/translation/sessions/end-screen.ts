@@ -2,7 +2,6 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import { fmtWhen, focusHeading, icon, navigateTo, toast } from '../../core';
 import { onReturn } from '../../core/moments/on-return';
 import { screenHead } from '../../core/ui/screen-head';
-import { told } from '../../core/ui/told';
 import { leaveForMinutes } from './archive';
 import './end-screen.css';
 import type { OwnTalk } from './kept-talks';
@@ -50,7 +49,7 @@ export async function showEnd(view: HTMLElement, talk: OwnTalk, draft: SessionDr
         ${screenHead({ title: texts.title, sub: fmtWhen(Date.now()), back: leave, closes: true })}
         <div class="od-scroll">
           <div class="od-done">${state === 'working' ? html`<span class="od-spin"></span>` : icon('check')}
-            <strong>${told(archived ? '已自动存档' : texts.done)}</strong><span>${texts.about}${archived ? ' · 见 翻译记录' : ''}</span></div>
+            <strong>${archived ? '已自动存档' : texts.done}</strong><span>${texts.about}${archived ? ' · 见 翻译记录' : ''}</span></div>
           <dl class="od-stats">${texts.figures.map(([value, caption]) => html`<div class="card"><dt>${caption}</dt><dd>${value}</dd></div>`)}</dl>
           ${archived ? html`<p class="od-enrich"><span class="od-spin"></span>双语纪要生成中 · 摘要 / 决策 / 待办自动提取，完成后消息中心通知</p>` : nothing}
           <div class="card">${texts.excerpt}</div>

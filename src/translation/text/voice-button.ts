@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { icon } from '../../core';
-import { onHoldKey, onTapOfReader } from '../hold';
+import { onHoldKey, onTapOfReader, tellsPressed } from '../hold';
 import type { VoiceKey } from './voice-key';
 
 /** The button of a voice key. `className` is for its looks; it has `on` while the microphone is open. */
@@ -14,7 +14,7 @@ export function voiceButton(voice: VoiceKey, { id, className, label }: { id?: st
     (event.currentTarget as HTMLElement).setPointerCapture(event.pointerId);
     hold();
   };
-  return html`<button type="button" id=${id ?? nothing} class="${className} ${voice.listening ? 'on' : ''}" aria-label=${label} aria-pressed=${voice.isHeld} ?data-hears=${voice.isHeld}
+  return html`<button type="button" id=${id ?? nothing} class="${className} ${voice.listening ? 'on' : ''}" aria-label=${label} aria-pressed=${tellsPressed(voice.isHeld)} ?data-hears=${voice.isHeld}
     @pointerdown=${press} @pointerup=${release} @pointercancel=${() => voice.release(false)} @contextmenu=${(event: Event) => event.preventDefault()}
     @keydown=${onHoldKey(hold)} @keyup=${onHoldKey(release)} @blur=${release}
     @click=${onTapOfReader(() => (voice.isHeld ? release() : hold()))}>${icon('microphone')}</button>`;
