@@ -2,20 +2,19 @@ import { html, type TemplateResult } from 'lit-html';
 import { publish } from '../app';
 import './ai-mark.css';
 
-// What a model has written says so, on screen and in what is copied out of the app. The marks are part of the
-// templates that show such content.
+// Marks for AI-generated content, on screen and in copied text. Templates that show such content include them.
 
 const LABEL = 'AI 生成';
 const TEXT = '内容由 AI 生成，请仔细甄别';
 const COPIED = '本内容由 AI 生成';
 
-/** Beside a drawing or a heading. */
+/** A small mark beside a drawing or a heading. */
 export const aiChip = (): TemplateResult => html`<span class="od-aigc-chip" data-od-aigc="1">${LABEL}</span>`;
 
-/** A line: under a card ("ask"), at the end of a list ("foot"), or in place of a header's text ("headline"). */
+/** A line of text: under a card ("ask"), at the end of a list ("foot"), or as a header's text ("headline"). */
 export const aiNote = (kind: 'ask' | 'foot' | 'headline'): TemplateResult => html`<span class="od-aigc-${kind}" data-od-aigc="1">${TEXT}</span>`;
 
-/** Text as it leaves the app: it says once where it comes from. */
+/** Adds the mark to text that leaves the app, unless it has one. */
 export function tagText(text: unknown): string {
   const own = String(text ?? '');
   return own.includes(COPIED) ? own : `${own}\n\n—— ${COPIED}，仅供参考`;

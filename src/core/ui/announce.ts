@@ -1,27 +1,27 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { userIsLeaving } from '../../net';
 
-/** Then those who read through the page don't come upon it any more. */
+/** Announced lines are removed after this time, so that readers moving through the page don't find them. */
 const SAID_MS = 5000;
 const LOOK_MS = 200;
 
-/** Closed: whoever looks for a text in the page finds it only where it is shown. */
+/** A closed shadow root, so that searches of the page's text don't find announcements. */
 const region = document.getElementById('kx-said')?.attachShadow({ mode: 'closed' });
 
 let waiting: TemplateResult[] = [];
 
 /**
- * Tells something once to whoever listens to the page. Nothing else does: a screen reader reads a live region around a
- * growing text from its beginning, again and again.
+ * Announces a text once to screen readers. The page has no other live region for changing content, because readers would
+ * read growing text from the beginning each time.
  */
 export function announce(text: string, lang = 'zh'): void {
   if (text && !userIsLeaving() && waiting.push(html`<p lang=${lang}>${text}</p>`) === 1) setTimeout(tell, LOOK_MS);
 }
 
 function tell(): void {
-  // Who holds a key to speak would have the reader's words taken for theirs. Readers of iPhones hear nothing from outside of a modal.
+  // Waits while the microphone listens, which would record the reader's voice, and while a modal is open: iPhones announce nothing outside it.
   if (document.querySelector('[data-hears], [aria-modal=true]')) return void setTimeout(tell, LOOK_MS);
-  // Added one by one, lines of the same moment reach some screen readers in another order.
+  // Lines of the same moment are added together: some screen readers would change their order.
   const lines = document.createElement('div');
   render(waiting, lines);
   waiting = [];

@@ -7,7 +7,7 @@ interface Steps {
 const ACROSS: Steps = { ArrowLeft: -1, ArrowRight: 1 };
 const EITHER_WAY: Steps = { ...ACROSS, ArrowUp: -1, ArrowDown: 1 };
 
-/** Arrow keys lead from one control of a group to the next and choose it; Home and End to the first and the last. */
+/** Arrow keys focus and click the next control of a group; Home and End the first and the last. */
 export function stepWithin(controls: HTMLElement[], event: KeyboardEvent, steps = ACROSS): void {
   const step = steps[event.key];
   const to = step ? controls.indexOf(event.target as HTMLElement) + step : { Home: 0, End: -1 }[event.key];
@@ -18,7 +18,7 @@ export function stepWithin(controls: HTMLElement[], event: KeyboardEvent, steps 
   next?.click();
 }
 
-/** As everybody who uses keys expects of choices that exclude each other. */
+/** Arrow keys for radio groups and tab lists, as in native controls. */
 export function installRadioKeys(): void {
   addEventListener('keydown', (event) => {
     const group = (event.target as Element).closest?.('[role="radio"]')?.closest<HTMLElement>('[role="radiogroup"]');

@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
 import './desk.css';
 
-/** A person, or what an item is about, by its first character; neighbours differ in colour. */
+/** A circle with the first character of a name. Neighbours have different colours. */
 export function avatar(name: string, index: number): TemplateResult {
   return html`<span class="od-ava ${index % 2 ? 'odd' : ''}" aria-hidden="true">${(Array.from(name)[0] ?? '?').toUpperCase()}</span>`;
 }

@@ -16,14 +16,14 @@ export function updateBadge(elementId: string, count: number): void {
   badge.textContent = count > 99 ? '99+' : String(count);
 }
 
-/** What can't be counted shows no badge. */
+/** Length of a list on the service; 0, which shows no badge, when it can't be read. */
 async function countOf(address: string, list: string): Promise<number> {
   const data = await read<{ [name: string]: unknown }>(address).catch(() => undefined);
   const items = data?.[list];
   return Array.isArray(items) ? items.length : 0;
 }
 
-/** Counts for the badges that the page has; without any, the service isn't asked. */
+/** Fills the badges that exist; without any, no request is sent. */
 async function fill(ids: string[], address: string, list: string): Promise<void> {
   if (!ids.some((id) => document.getElementById(id))) return;
   const count = await countOf(address, list);
@@ -33,10 +33,10 @@ async function fill(ids: string[], address: string, list: string): Promise<void>
 async function prefetchBadges(): Promise<void> {
   await Promise.all([
     fill(['kx-bb-init-badge', 'kx-pill-init-badge'], API.initiativesList, 'initiatives'),
-    // Only pages of earlier designs have it.
+    // exists only on legacy surfaces
     fill(['kx-pill-conf-badge'], API.conflictsList, 'conflicts'),
   ]);
-  // Makes the service prepare the weekly insight, so that it opens fast; the answer isn't needed.
+  // Has the service prepare the weekly insight, so that it opens fast. The reply isn't used.
   void read(API.aggInsight(7)).catch(() => undefined);
 }
 

@@ -12,9 +12,9 @@ export interface ChoiceItem<Value> {
   sub?: string;
   /** The current choice. */
   on?: boolean;
-  /** A section title before this item. */
+  /** Section title above this item. */
   sec?: string;
-  /** A compact cell; cells that follow each other share a grid of two columns. */
+  /** Shown as a compact cell; consecutive cells form a grid of two columns. */
   cell?: boolean;
 }
 
@@ -36,7 +36,7 @@ declare global {
 
 let open: Sheet | undefined;
 
-/** The one drawer for languages and other short choices. Closing it without a choice changes nothing. */
+/** A sheet for languages and other short choices. */
 export function openChoiceSheet<Value>(options: ChoiceSheetOptions<Value>): { close(): void } {
   open?.close();
   const { title, sub, note, items, onPick } = options;
@@ -61,7 +61,7 @@ interface Group<Value> {
   members: ChoiceItem<Value>[];
 }
 
-/** A section title, or a change between rows and cells, begins a new group. */
+/** Groups the items. A section title, or a change between rows and cells, begins a new group. */
 function groups<Value>(items: ChoiceItem<Value>[]): Group<Value>[] {
   const all: Group<Value>[] = [];
   for (const item of items) {

@@ -7,9 +7,9 @@ export interface ConfirmDialogOptions {
   body?: string;
   okLabel?: string;
   cancelLabel?: string;
-  /** The confirming button warns: what it does can't be undone. */
+  /** Red confirm button, for actions that can't be undone. */
   danger?: boolean;
-  /** A single choice to make before confirming. */
+  /** Radio buttons, one of which is chosen before confirming. */
   choices?: string[];
   selectedIndex?: number;
   onOk?: (choice?: number) => void;
@@ -24,7 +24,7 @@ declare global {
 
 let dialogs = 0;
 
-/** Asks before something happens; answers once, through one of the callbacks, after the dialog is gone. */
+/** Asks for a confirmation. Calls exactly one of the callbacks, after the dialog has closed. */
 export function kxConfirmDialog(options: ConfirmDialogOptions): void {
   let chosen = options.choices?.length ? (options.selectedIndex ?? 0) : undefined;
   if (chosen !== undefined && !options.choices?.[chosen]) chosen = undefined;
@@ -35,9 +35,9 @@ export function kxConfirmDialog(options: ConfirmDialogOptions): void {
     label: options.title ?? '确认',
     onClose: () => (confirmed ? options.onOk?.(chosen) : options.onCancel?.()),
   });
-  // `announce` waits for its answer.
+  // Holds back announcements until the dialog is answered.
   element.ariaModal = 'true';
-  // The browser groups radio buttons by name, across all dialogs that are open.
+  // Radio buttons with the same name form one group, also across open dialogs.
   const group = `kx-cfm-choice-${++dialogs}`;
   render(
     html`<div class="dialog">

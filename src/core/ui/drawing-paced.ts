@@ -1,6 +1,6 @@
 /**
- * For what grows in many small pieces. The longer it takes to draw, the more rarely that is done: the page stays free
- * for the user. `signal`: nothing is drawn after it.
+ * Throttles `draw` for content that grows in small pieces. The pause grows with the time that drawing takes, so that the page
+ * stays responsive. Nothing is drawn after `signal` aborts.
  */
 export function drawingPaced(draw: () => void, signal?: AbortSignal): () => void {
   let waiting = 0;
@@ -9,7 +9,7 @@ export function drawingPaced(draw: () => void, signal?: AbortSignal): () => void
     waiting = 0;
     const began = performance.now();
     draw();
-    // The browser's share, which it would put off, counts too.
+    // Forces the layout, so that its time is measured too.
     void document.body.offsetHeight;
     tookMs = performance.now() - began;
   };

@@ -2,12 +2,12 @@ import { $, $$ } from '../dom';
 
 export const isVisible = (element: Element) => element.getClientRects().length > 0;
 
-/** Keys and screen readers go on from the heading of what is shown, or from the whole where there is none. */
+/** Focuses the screen's title or the first heading in `root`; without one, `root` itself. */
 export function focusHeading(root: HTMLElement): HTMLElement {
   return focusFirst([$('.phone-topbar .title'), ...$$('h1, h2', root)], root);
 }
 
-/** The same where only a part has changed: the title of the screen would tell nothing of it. */
+/** Focuses the first heading in `root`, for changes within a screen; without one, the screen's title. */
 export function focusHeadingWithin(root: HTMLElement): HTMLElement {
   return focusFirst([...$$('h1, h2', root), $('.phone-topbar .title')], root);
 }

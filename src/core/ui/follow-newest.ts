@@ -1,9 +1,9 @@
-/** How far from the end a reader still counts as being there: about two lines. */
+/** Distance from the end within which the reader follows new text: about two lines. */
 const NEAR_END = 48;
 
 /**
- * Keeps the newest text of a growing pane in sight, unless the reader has scrolled up; back at the end, it follows
- * again. Call what it returns after each change of the text. `changed` hears whether the end is being followed.
+ * Scrolls a growing pane to its end, unless the reader has scrolled up; back at the end, it scrolls again. Call the returned
+ * function after each change of the text. `changed` gets whether the end is being followed.
  */
 export function followNewest(pane: HTMLElement, changed: (following: boolean) => void = () => undefined): () => void {
   let following = true;
@@ -23,7 +23,7 @@ export function followNewest(pane: HTMLElement, changed: (following: boolean) =>
     }, { passive: true });
   }
   pane.addEventListener('scroll', () => {
-    // Only a reader scrolls up; following always goes down.
+    // Only the user scrolls up; this code only scrolls down.
     if (nearEnd()) set(true);
     else if (pane.scrollTop < last) set(false);
     last = pane.scrollTop;
@@ -31,7 +31,7 @@ export function followNewest(pane: HTMLElement, changed: (following: boolean) =>
   const follow = () => {
     if (following && !touching) pane.scrollTop = pane.scrollHeight;
   };
-  // Something that appears beside it takes room from its end.
+  // The pane may also get smaller.
   new ResizeObserver(follow).observe(pane);
   return follow;
 }

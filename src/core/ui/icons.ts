@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 
-// Line icons on a 24-pixel grid, drawn with the text's own colour.
+// Line icons on a 24-pixel grid, in the colour of the text.
 const PATHS = {
   microphone: 'M12 3a3 3 0 0 1 3 3v5a3 3 0 0 1-6 0V6a3 3 0 0 1 3-3ZM5.5 11.5a6.5 6.500 0 0 0 13 0M12 18v3',
   search: 'M11 4a7 7 0 1 1 0 14 7 7 0 0 1 0-14ZM16 16l4.500 4.500',
@@ -72,5 +72,5 @@ export function icon(name: IconName, kind = ''): TemplateResult {
   return html`<svg class="icon ${kind}" viewBox="0 0 24 24" aria-hidden="true"><path d=${PATHS[name]} /></svg>`;
 }
 
-/** As large as the words that it stands among. */
+/** An icon as large as the surrounding text. */
 export const iconInText = (name: IconName): TemplateResult => icon(name, 'in-text');

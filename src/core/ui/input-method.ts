@@ -1,2 +1,2 @@
-/** Enter takes a candidate, Escape drops it: such a key says nothing to the page. Safari marks it by its code alone. */
+/** True for keys that the input method uses: Enter accepts a candidate, Escape drops it. Safari sets only `keyCode`. */
 export const isForInputMethod = ({ isComposing, keyCode }: KeyboardEvent) => isComposing || keyCode === 229;

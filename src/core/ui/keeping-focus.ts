@@ -1,9 +1,9 @@
 import { focusHeadingWithin } from './focus';
 
-/** Draws other content. When what had the focus goes with the old one, or rests from now on, the new heading gets it. */
+/** Draws new content. If the focused control is removed or disabled by that, the new heading gets the focus. */
 export function keepingFocus(root: HTMLElement, draw: () => void): void {
   const hadFocus = root.contains(document.activeElement);
   draw();
-  // Browsers take the focus from a disabled control only later.
+  // Browsers leave the focus on a control that is being disabled, for a moment.
   if (hadFocus && document.activeElement!.matches('body, :disabled')) focusHeadingWithin(root);
 }

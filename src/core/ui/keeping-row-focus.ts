@@ -1,6 +1,6 @@
 /**
- * Draws anew. When the control that had the focus goes away, keys and screen readers go on from its row or from the one
- * that took its place; never from a control, which a hasty Enter would press.
+ * Draws a list. If the focused control is removed by that, its row gets the focus, or the row in its place. Never a control of
+ * that row, which a second Enter would press.
  */
 export function keepingRowFocus(view: HTMLElement, rows: string, draw: () => void): void {
   const focused = document.activeElement;

@@ -1,10 +1,10 @@
 import type { ChoiceItem } from './choice-sheet';
 import { offeredLanguages, type LanguageEntry } from './languages';
 
-/** Most people need one of these: they stand in full rows, and the others share a grid. */
+/** The most used languages, shown as full rows above the grid of the others. */
 const COMMON = ['zh', 'en', 'ja'];
 
-/** The languages to choose from, for a choice sheet. `except`: one that the sheet offers by itself. */
+/** The offered languages as items of a choice sheet, without `except`. */
 export function languageItems(current: string, about: (language: LanguageEntry, isCommon: boolean) => string, except?: string): ChoiceItem<string>[] {
   const items = offeredLanguages.filter(({ code }) => code !== except).map((language): ChoiceItem<string> => {
     const { code, nativeName } = language;

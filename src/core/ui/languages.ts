@@ -1,12 +1,12 @@
 export interface LanguageEntry {
-  /** What the service understands and records store. */
+  /** Code used by the service. */
   code: string;
   nativeName: string;
   zhName: string;
-  /** The service's own classes; carried so that the list stays the same as the service's. */
+  /** The service's quality class; unused here, kept so that the list equals the service's. */
   tier: 'A' | 'B' | 'C';
   simulEngine: 'ast' | 'gummy';
-  /** Only enabled languages are offered, in this order. */
+  /** Only enabled languages are offered, in the order of the list. */
   enabled: boolean;
 }
 
@@ -15,7 +15,7 @@ const offered = (code: string, nativeName: string, zhName: string): LanguageEntr
 const heldBack = (code: string, nativeName: string, zhName: string, tier: 'B' | 'C'): LanguageEntry =>
   ({ code, nativeName, zhName, tier, simulEngine: 'gummy', enabled: false });
 
-/** The one list from which every choice of a language is made. */
+/** All languages. */
 export const languages: readonly LanguageEntry[] = [
   offered('zh', '中文', '中文'),
   offered('en', 'English', '英语'),
@@ -42,5 +42,5 @@ export const languages: readonly LanguageEntry[] = [
 
 export const offeredLanguages = languages.filter(({ enabled }) => enabled);
 
-/** In its own words; the code of one that isn't offered. */
+/** Native name of a language; its code if it isn't offered. */
 export const languageName = (code: string): string => offeredLanguages.find((language) => language.code === code)?.nativeName ?? code;

@@ -1,12 +1,12 @@
 import { $ } from '../dom';
 import { focusHeading } from './focus';
 
-/** A finger leaves `:hover` behind where it has tapped. */
+/** On touch screens, `:hover` stays on the last tapped element: only `:active` counts there. */
 const IN_USE = matchMedia('(hover: hover)').matches ? ':hover, :focus-within' : ':active, :focus-within';
 
 /**
- * Takes a message with buttons away when its time is over, but never from under a finger or the keyboard's focus.
- * Returns the function that takes it away at once, as its buttons do: the focus goes on from the heading.
+ * Removes a message with buttons after `ms`, but not while a pointer or the focus is on it. Returns a function for its
+ * buttons that removes it at once and moves the focus to the heading.
  */
 export function leaveAfter(ms: number, message: HTMLElement): () => void {
   const gone = new AbortController();
@@ -22,7 +22,7 @@ export function leaveAfter(ms: number, message: HTMLElement): () => void {
     message.remove();
     if (hadFocus) focusHeading($('.phone-view.active') ?? document.body);
   };
-  // The message stands at the end of the page, which may be dozens of Tab stops away.
+  // Tab restarts the time: the message is at the end of the page, which may be dozens of stops away.
   addEventListener('keydown', ({ key }) => key === 'Tab' && wait(), { signal: gone.signal });
   wait();
   return remove;

@@ -1,6 +1,6 @@
 declare global {
   interface Window {
-    /** Shows an element of a script outside the bundle: whatever else stands on the body is hidden. */
+    /** Shows an element of an outside script. Styles hide other children of the body. */
     __kxMountOverlay: typeof mountOverlay;
   }
 }

@@ -3,8 +3,8 @@ import { here, type Place } from '../places/place';
 import { toast } from './toast';
 
 /**
- * Opens a part that is fetched when it is first needed. While it comes, the last tap counts; whoever has gone elsewhere
- * no longer wants it, also once they are back.
+ * Wraps a function that is imported on first use. If it is called several times during the import, only the last call counts;
+ * none does if the user has navigated since.
  */
 export function opener<Args extends unknown[]>(load: () => Promise<(...args: Args) => void>): (...args: Args) => void {
   let wish: { args: Args; from: Place } | undefined;

@@ -1,5 +1,5 @@
-// Everything that lies over the page: it escapes the page's hiding rule, closes on the back key and on Escape,
-// keeps the focus inside and gives it back.
+// Overlays: sheets, dialogs and full pages above the page. They close on the back key and on Escape, keep the focus inside and
+// return it.
 
 import { catchBack } from '../places/back-stack';
 import { $, $$ } from '../dom';
@@ -9,15 +9,15 @@ import { noteChange } from './double-tap';
 import { focusHeading, isVisible } from './focus';
 import { isForInputMethod } from './input-method';
 
-/** Stacking levels, lowest first. */
+/** `z-index` of the kinds of overlays, lowest first. */
 export const LAYER = {
   sheet: 1000,
-  /** Pages over the whole screen. */
+  /** Full-screen pages. */
   page: 9500,
   reader: 10_010,
-  /** Sheets that a page or the reader opens. */
+  /** Sheets opened from a page or from the reader. */
   abovePages: 10_020,
-  /** News of the app: it stays, whatever the screen beneath shows. */
+  /** Messages of the app, which stay open when another screen is shown. */
   notice: 10_050,
   languages: 99_990,
   update: 99_998,
@@ -28,28 +28,28 @@ export const LAYER = {
 } as const;
 
 export interface OverlayOptions {
-  /** Value of `data-kx-overlay`; also a class for the overlay's style. */
+  /** Value of `data-kx-overlay`, and a class for styles. */
   name: string;
-  /** At least; what is opened from another overlay lies above that one. */
+  /** Lowest layer. An overlay opened from another one lies above it. */
   layer: number;
   label: string;
-  /** Runs once, after the overlay is gone, however it was closed. */
+  /** Runs once after the overlay has closed, for any reason. */
   onClose?: () => void;
-  /** False for what must be answered: neither back key, Escape nor a tap beside it closes it. */
+  /** False if the user has to answer: back key, Escape and taps beside it don't close it then. */
   dismissible?: boolean;
 }
 
 export interface Overlay {
   element: HTMLElement;
   close(): void;
-  /** Ends when the overlay closes; pass it to listeners and requests that serve it. */
+  /** Aborts when the overlay closes. */
   signal: AbortSignal;
 }
 
 interface OpenOverlay {
   element: HTMLElement;
   layer: number;
-  /** What had the focus before, and gets it back. */
+  /** The element that gets the focus when the overlay closes. */
   cameFrom: Element | null;
 }
 
@@ -60,31 +60,31 @@ declare global {
   }
 }
 
-/** In a browser or an installed app, the phone's back key closes this too: over the first screen it would leave the page. */
+/** Closes on the back key in browsers and installed apps, where it would else leave the page. */
 export function closesOnBack(close: () => void, signal: AbortSignal): void {
   if (window.CloseWatcher) new window.CloseWatcher({ signal }).onclose = close;
   else catchBack();
 }
 
-/** It acts on what it was opened over. The shell may show something else beneath: the next tap would be meant for that. */
+/** Closes an overlay when the shell shows another place beneath it, because its buttons act on the old one. */
 function closeWhenElsewhere(close: () => void, signal: AbortSignal): void {
   const [{ view }, recording] = [here(), recordingHere()];
   for (const name of ['view-entered', 'record-changed'] as const) on(name, () => (here().view !== view || recordingHere() !== recording) && close(), signal);
 }
 
-/** The overlays on screen, the lowest first. */
+/** Open overlays, lowest first. */
 let stack: OpenOverlay[] = [];
 
 export const hasOverlay = () => stack.length > 0;
 
-/** Something that the user has opened, which another screen beneath it would close. */
+/** True if an overlay is open that navigation would close. */
 export const isInOverlay = () => stack.some(({ layer }) => layer !== LAYER.notice);
 
 const FADE_MS = 180;
-/** Nobody has seen it sooner: what the system opens may come under a finger that meant something else. */
+/** Taps beside an overlay are ignored until the user can have seen it: it may have opened under a moving finger. */
 const SEEN_MS = 300;
 
-/** Mounts an empty overlay on the body; render into its element. A tap on the element itself is a tap beside the content. */
+/** Opens an empty overlay; render into its element. A tap on the element itself counts as beside the content and closes it. */
 export function openOverlay({ name, layer, label, onClose, dismissible = true }: OverlayOptions): Overlay {
   const isNews = layer === LAYER.notice;
   const opener = stack.find(({ element }) => element.contains(document.activeElement));
@@ -95,7 +95,7 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
   element.className = `overlay ${name}`;
   element.dataset.kxOverlay = name;
   element.style.zIndex = String(layer);
-  // `aria-modal` would take the page's announcements from iPhones' readers; the rest is hidden from them anyway.
+  // No `aria-modal`: iPhones would ignore announcements. The page beneath is hidden from screen readers anyway.
   element.role = 'dialog';
   element.ariaLabel = label;
   element.tabIndex = -1;
@@ -112,7 +112,7 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
     element.__kxClose = close;
     closesOnBack(close, signal);
     if (!isNews) closeWhenElsewhere(close, signal);
-    // A press that began elsewhere, on what the overlay now covers or within its content, is no tap beside it.
+    // Taps that began within the content or before the overlay opened don't close it.
     let pressed: EventTarget | null = null;
     const openedAt = performance.now();
     element.addEventListener('pointerdown', ({ target, timeStamp }) => (pressed = timeStamp - openedAt > SEEN_MS ? target : null));
@@ -139,16 +139,16 @@ export function openOverlay({ name, layer, label, onClose, dismissible = true }:
   return { element, close, signal };
 }
 
-/** Only the topmost overlay can be reached, by finger, key or screen reader. */
+/** Makes only the topmost overlay reachable for pointer, keyboard and screen reader. */
 function uncoverTop(): void {
   const top = stack.at(-1);
   for (const { element } of stack) element.inert = element !== top?.element;
-  // An inert page would be styled anew, with every row of a long list. The overlay covers it, and takes the focus back.
+  // `inert` on the page would restyle every row of a long list. The overlay covers the page and takes the focus back.
   const page = $('main');
   if (page) page.ariaHidden = top ? 'true' : null;
 }
 
-/** True while something stands above a layer; whatever opened there now could not be reached. */
+/** True while an overlay above `layer` is open, so that one opened there couldn't be reached. */
 export function isCovered(layer: number): boolean {
   return stack.some((other) => other.layer > layer);
 }
@@ -158,17 +158,17 @@ function leave(own: OpenOverlay): void {
   const { element, cameFrom } = own;
   const wasTop = stack.at(-1) === own;
   stack = stack.filter((other) => other !== own);
-  // What was opened from here gives the focus back to where this overlay came from.
+  // Overlays opened from this one return the focus to this one's opener.
   for (const other of stack) if (element.contains(other.cameFrom)) other.cameFrom = cameFrom;
   uncoverTop();
   element.inert = true;
   element.dataset.kxOverlay = 'closing';
-  // While it fades, it answers nothing any more.
+  // No clicks while it fades out.
   element.addEventListener('click', (event) => event.stopPropagation(), { capture: true });
   setTimeout(() => element.remove(), FADE_MS);
   if (!wasTop) return;
   const target = cameFrom?.isConnected ? cameFrom : stack.at(-1)?.element;
-  // The row that it was opened from may be gone.
+  // The opener may have been removed.
   if (target && isVisible(target)) (target as HTMLElement).focus({ preventScroll: true });
   else focusHeading($('.phone-view.active') ?? document.body);
 }
@@ -181,7 +181,7 @@ function keepFocusInside(element: HTMLElement, event: KeyboardEvent): void {
   const last = stops.at(-1);
   if (!first || !last) return event.preventDefault();
   const focused = document.activeElement;
-  // The control that had it is gone or rests: the browser goes on from its place.
+  // The focused control was removed or disabled: the browser continues from its position.
   if (focused === document.body) return;
   const inside = element.contains(focused) && focused !== element;
   if (inside && focused !== (event.shiftKey ? first : last)) return;

@@ -9,7 +9,7 @@ export interface PageHead {
   title: string;
   /** A second line under the title. */
   sub?: string;
-  /** Buttons at the end of the head. */
+  /** Buttons at the end of the header. */
   actions?: TemplateResult;
 }
 
@@ -20,11 +20,11 @@ export interface PageOptions extends PageHead {
 }
 
 export interface Page extends Overlay {
-  /** Replaces the content, and of the head what is given; only what differs is touched. */
+  /** Updates the content and the given fields of the header. */
   update(content: TemplateResult, head?: Partial<PageHead>): void;
 }
 
-/** A page over the whole screen, with a head and a way back. Several lie on each other, the latest on top. */
+/** Opens a full-screen page with a header and a back button, above those already open. */
 export function openPage(options: PageOptions, content: TemplateResult): Page {
   const { name = 'od-page', layer = LAYER.page, onClose, ...head } = options;
   const overlay = openOverlay({ name, layer, label: head.title, onClose });

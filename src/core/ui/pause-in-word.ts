@@ -1,2 +1,2 @@
-/** Letters that are still becoming a Chinese word are no query; but many phones mark every word so until it is left. */
+/** Pause before searching for text that is still being composed. It may be unfinished pinyin, but many phones compose every word until the field is left. */
 export const PAUSE_IN_WORD_MS = 1200;

@@ -6,14 +6,14 @@ import './screen-head.css';
 export interface ScreenHead {
   title: string;
   sub?: unknown;
-  /** The view that the button leads back to when there is no way back, or what else the button does. */
+  /** Target of the back button without history, or the button's action. */
   back: string | (() => void);
-  /** The button ends something in place of leading back. */
+  /** Shows a close button in place of a back button. */
   closes?: boolean;
   actions?: TemplateResult | typeof nothing;
 }
 
-/** The header of a screen that draws its own (`ownHead`): back, a title over a line that may change, and actions. */
+/** Header for screens with `ownHead`: back button, title, subtitle and actions. */
 export function screenHead({ title, sub, back, closes = false, actions }: ScreenHead): TemplateResult {
   const act = typeof back === 'string' ? () => navigateBack(back) : back;
   return html`<header class="screen-head od-dh">

@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
 import './segments.css';
 
-/** A few choices side by side, one of them current. */
+/** A segmented control. */
 export function segments<Value extends string>(
   label: string,
   options: readonly (readonly [Value, string])[],

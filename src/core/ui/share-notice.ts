@@ -4,9 +4,9 @@ import { $ } from '../dom';
 import { icon } from './icons';
 import { LAYER, openOverlay } from './overlay';
 
-/** Tells whoever follows an old shared link what became of it, instead of showing them an empty app. */
+/** Tells visitors of an old shared link that sharing was discontinued. */
 export function showShareNotice(): void {
-  // The sign-in screen says it itself.
+  // The sign-in screen has its own message.
   if ($('#kx-entry-gate')) return;
   const { element, close } = openOverlay({ name: 'share-gone', layer: LAYER.notice, label: '该分享链接已停止服务' });
   element.classList.add('kx-sg-mask');

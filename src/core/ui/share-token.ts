@@ -1,4 +1,4 @@
-/** The share token of an old link; links are no longer served, so it goes nowhere. */
+/** The share token of an old link. Only its presence matters, because sharing was discontinued. */
 export function shareToken({ search, hash }: { search: string; hash: string }): string | undefined {
   const asked = new URLSearchParams(search).get('share');
   if (asked) return asked;

@@ -7,16 +7,16 @@ import './sheet.css';
 
 declare module '../app' {
   interface AppOperations {
-    /** Shows the one shared sheet; a second call takes the place of the first. */
+    /** Shows the shared sheet; a second call replaces its content. */
     _showSheet(content: SheetContent, title?: string): void;
     _closeSheet(): void;
   }
 }
 
-/** A text is shown as text. */
+/** Strings are shown as text, never as markup. */
 export type SheetContent = TemplateResult | string | typeof nothing;
 
-/** What stands in a sheet's head. */
+/** Header of a sheet. */
 export interface SheetHead {
   title: string;
   icon?: IconName;
@@ -33,7 +33,7 @@ export interface SheetOptions extends SheetHead {
 }
 
 export interface Sheet extends Overlay {
-  /** Replaces the content, and of the head what is given; only what differs is touched. */
+  /** Updates the content and the given fields of the header. */
   update(content: SheetContent, head?: Partial<SheetHead>): void;
 }
 

@@ -7,7 +7,7 @@ declare module '../app' {
   }
 }
 
-/** Runs an action on a key wherever the user is, unless what it opens would lie beneath something. */
+/** Runs an action on a key press, unless an overlay is open that would cover the result. */
 export function onShortcut(isMeant: (event: KeyboardEvent) => boolean, run: () => void): void {
   addEventListener('keydown', (event) => {
     if (!isMeant(event) || isCovered(LAYER.sheet)) return;
@@ -18,7 +18,7 @@ export function onShortcut(isMeant: (event: KeyboardEvent) => boolean, run: () =
 
 const isTyping = ({ target }: Event) => Boolean((target as Element).closest?.('input, textarea, [contenteditable]'));
 
-/** "?" explains the app unless it is being typed. */
+/** "?" opens the help, unless it is typed into a field. */
 export function installShortcuts(): void {
   onShortcut((event) => event.key === '?' && !isTyping(event), () => void whenDefined('showHelp').then(() => App.showHelp()));
 }

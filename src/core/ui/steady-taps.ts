@@ -1,9 +1,9 @@
-/** As long as a finger may take that was already on its way. */
+/** Longest time between aiming and touching. */
 const STEADY_MS = 400;
 
 /**
- * A list whose entries have moved or read otherwise takes no taps for a moment: one that was meant for an entry must not
- * hit another. `listed` are those that stand there already.
+ * Ignores taps on a list for a moment after its entries have changed, because they may hit another entry than the one aimed
+ * at. `listed` is the initial state.
  */
 export function steadyTaps(listed = ''): (list: HTMLElement, entries: string) => void {
   let timer = 0;

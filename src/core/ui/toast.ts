@@ -23,7 +23,7 @@ function mount(): HTMLElement {
   return element;
 }
 
-/** A short message that blocks nothing; a new one takes the place of the one on screen and has its full time. */
+/** Shows a short message. A new one replaces the shown one. */
 export function toast(message: string, ms = 2400): void {
   if (userIsLeaving()) return;
   const element = document.getElementById('kx-toast') ?? mount();
@@ -34,7 +34,7 @@ export function toast(message: string, ms = 2400): void {
   hideTimer = window.setTimeout(() => element.classList.remove('show'), ms);
 }
 
-/** For news that the message contradicts. */
+/** Removes the shown message, for events that make it wrong. */
 export function endToast(): void {
   document.getElementById('kx-toast')?.classList.remove('show');
 }

@@ -1,7 +1,7 @@
 import { Directive, directive } from 'lit-html/directive.js';
 import { announce } from './announce';
 
-/** A text in a template that is also told to whoever listens to the page: when it appears, and when it has changed. */
+/** Text in a template that is also announced to screen readers, when it appears and when it changes. */
 export const told = directive(
   class extends Directive {
     private last = '';

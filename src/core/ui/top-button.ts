@@ -9,7 +9,7 @@ interface TopButton {
   open(): void;
 }
 
-/** Adds an icon to the right end of the top bar. */
+/** Adds an icon button to the end of the top bar. */
 export function topButton({ id, label, icon: name, open }: TopButton): HTMLButtonElement {
   const button = document.createElement('button');
   Object.assign(button, { id, type: 'button', className: 'icon-button kx-top-ico', ariaLabel: label });

@@ -3,11 +3,11 @@ import { own } from '../../net/own';
 import { perUser } from '../../net/per-user';
 import { emit, on } from '../events';
 
-// What the user has written and not yet handed over. It outlasts a failure, a list that is read again, and the page.
+// Unsent text of input fields, by key. It survives failures, redraws and reloads.
 
 declare module '../events' {
   interface AppEvents {
-    /** Another window has handed over what stands here, too: sent from both, it would be said twice. */
+    /** Another window has sent the text that this one shows too, which must not be sent again. */
     'sent-elsewhere': { key: string; text: string };
   }
 }
@@ -20,7 +20,7 @@ interface Texts {
 
 const stored = () => own.get<Texts>(NAME) ?? {};
 
-/** What this page has shown. Another window's words aren't taken over then: what is sent must be what is read here. */
+/** Texts that this window has shown. Changes by other windows don't replace them: users send what they see. */
 const shown = perUser((): Texts => ({}));
 
 function textOf(key: string): string | undefined {
@@ -29,7 +29,7 @@ function textOf(key: string): string | undefined {
   return texts[key];
 }
 
-/** `changed` is all that this window knows better: another may have written something else meanwhile. */
+/** Stores only this window's changes, because other windows may have changed other texts. */
 function keep(changed: Texts): void {
   const kept = Object.entries({ ...stored(), ...changed }).filter(([, text]) => text !== undefined);
   own.set(NAME, kept.length > 0 ? Object.fromEntries(kept) : undefined);
@@ -44,20 +44,20 @@ function set(key: string, text: string): void {
 const without = (keys: string[]): Texts => Object.fromEntries(keys.map((key) => [key, undefined]));
 
 export const typed = {
-  /** What was written there, else `initial`. */
+  /** The typed text, or `initial`. */
   text: (key: string, initial = ''): string => textOf(key) ?? initial,
 
   has: (key: string): boolean => textOf(key) !== undefined,
 
-  /** All whose names begin so. */
+  /** Keys with this beginning that have text. */
   names: (beginning: string): string[] => Object.keys({ ...stored(), ...shown() }).filter((key) => key.startsWith(beginning) && typed.has(key)),
 
   set,
 
-  /** For a field's input event. */
+  /** Handler for a field's `input` event. */
   keep: (key: string) => (event: Event): void => set(key, (event.target as HTMLInputElement | HTMLTextAreaElement).value),
 
-  /** Shows it in a field that isn't drawn with it. */
+  /** Shows the text in a field that isn't part of a template. */
   showIn(field: HTMLInputElement | HTMLTextAreaElement, key: string, signal: AbortSignal): void {
     field.value ||= typed.text(key);
     on('sent-elsewhere', (sent) => {
@@ -65,7 +65,7 @@ export const typed = {
     }, signal);
   },
 
-  /** What has been written there in another window meanwhile stays. */
+  /** Forgets texts, except those that another window has changed since. */
   forget(...keys: string[]): void {
     const now = stored();
     keep(without(keys.filter((key) => !typed.has(key) || textOf(key) === now[key])));

@@ -11,7 +11,7 @@ const AREAS: [IconName, name: string, does: string][] = [
   ['map', '记忆', '多次录音自动沉淀人物关系与偏好，智能洞察随时回看'],
 ];
 
-/** Introduces the app, once: however the sheet is closed, it counts as seen. */
+/** Introduces the app once. Closing the sheet in any way counts as seen. */
 export function showWelcome(): void {
   showSheet(
     html`<p class="guide-slogan">专心谈话，其余交给我们。</p>
