@@ -1,14 +1,14 @@
 import { readdirSync } from 'node:fs';
 import tseslint from 'typescript-eslint';
 
-/** From the ground up: a feature may use those before it, and none after it. */
+/** A feature may import features before it in this list, none after it. */
 const features = ['legal', 'account', 'search', 'messages', 'pipeline', 'imports', 'recording', 'library', 'detail', 'translation', 'assistant', 'me', 'memory', 'card'];
 
 for (const { name } of readdirSync(new URL('src', import.meta.url), { withFileTypes: true }).filter((entry) => entry.isDirectory())) {
   if (!['shell', 'net', 'core', ...features].includes(name)) throw new Error(`src/${name}/ has no place among the features in eslint.config.js`);
 }
 
-/** What a folder must not import: all of `forbidden`, and of `inner` anything but the index. */
+/** Forbids a folder to import from `forbidden`, and from `inner` anything but its index. */
 function layer(folder, forbidden, inner = []) {
   const patterns = [
     forbidden.length > 0 && {
@@ -36,7 +36,7 @@ export default tseslint.config(
     files: ['src/**/*.ts'],
     languageOptions: { parserOptions: { projectService: true } },
     rules: {
-      // A failure that nobody waits for is lost: `void` says that this is meant.
+      // Errors of promises without a handler are lost. `void` marks those where that is intended.
       '@typescript-eslint/no-floating-promises': 'error',
       'no-restricted-syntax': ['error', {
         selector: 'Literal[regex.pattern=/\\(\\?<[=!]/]',

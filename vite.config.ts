@@ -5,13 +5,12 @@ import { localService } from './local/vite-plugin';
 import { legalPages } from './odalen/legal/vite-plugin';
 import { offlineWorker } from './odalen/offline/vite-plugin';
 
-/** Without its script the page only looks alive: it begins anew until the script comes. */
+/** Reloads the page when its script fails to load: without it, nothing works. */
 const AGAIN = 'onerror="setTimeout(() => location.reload(), 3000)"';
 
 /**
- * The first paint waits for the script, which fills the screen from its caches, so that no empty frame flashes up; the
- * page itself ends that wait when the script is long in coming. The first screen's styles come with the page: a disabled
- * link is never fetched, and tells the bundle that they are there.
+ * Delays the first paint until the script has shown cached data, so that no empty frame flashes up; `index.html` limits the
+ * delay. Inlines the first screen's styles. The disabled link tells the bundle that they are loaded.
  */
 const paintSoon: Plugin = {
   name: 'paint-soon',
@@ -19,7 +18,7 @@ const paintSoon: Plugin = {
     order: 'post',
     handler: (page, { bundle }) =>
       page
-        // Comments and indentation are for who reads the source.
+        // Removes comments and indentation.
         .replace(/^ +((\/\/.*|<!--.*-->)\n)?/gm, '')
         .replaceAll('<script type="module"', `<script type="module" ${AGAIN} blocking="render"`)
         .replace(/<link rel="stylesheet"( [^>]*href="\/([^"]+)")>/g, (link, rest: string, file: string) => {
@@ -29,7 +28,7 @@ const paintSoon: Plugin = {
   },
 };
 
-/** The page at the site's root only leads on: it is served as it stands, without any of the app. */
+/** Copies the page at the site's root, which only redirects to the app. */
 const rootPage: Plugin = {
   name: 'root-page',
   apply: 'build',
@@ -42,7 +41,7 @@ type ModuleInfo = (id: string) => { importedIds: readonly string[]; dynamicallyI
 
 const follows = new Set<string>();
 
-/** Whether a module comes with `src/after-first-screen.ts`, which follows the first screen. */
+/** True for modules that `src/after-first-screen.ts` imports. */
 function isLater(id: string, infoOf: ModuleInfo): boolean {
   const later = fileURLToPath(new URL('src/after-first-screen.ts', import.meta.url));
   const waiting = follows.size === 0 ? [later, ...(infoOf(later)?.dynamicallyImportedIds ?? [])] : [];
@@ -54,42 +53,42 @@ function isLater(id: string, infoOf: ModuleInfo): boolean {
   return follows.has(id);
 }
 
-/** The feature that a module belongs to; what stands beneath the features has none. */
+/** The feature folder of a module; none for `core`, `net` and `shell`. */
 const featureOf = (id: string) => /\/src\/(?!core|net|shell)(\w+)\//.exec(id)?.[1];
 
 export default defineConfig({
   appType: 'mpa',
   plugins: [localService(), legalPages(), rootPage, paintSoon, offlineWorker()],
-  // What only the operator can say also stands in the app.
+  // The app uses some of the operator's settings too.
   envPrefix: ['VITE_', 'OPERATOR_'],
-  // "localhost" stands for a page inside the shell, which talks to the production service.
+  // Not "localhost", which the app takes for a page inside the shell.
   server: { host: '127.0.0.1', port: 5180, open: false },
   build: {
-    // The README names them.
+    // Listed in the README.
     target: ['chrome108', 'firefox121', 'safari16', 'ios16'],
-    // The scripts that a screen needs besides its own have mostly come by then; to name them all would make the first screen's file longer.
+    // Preloads only styles. A list of scripts for each import would make the first bundle larger.
     modulePreload: { polyfill: false, resolveDependencies: (_file, needed) => needed.filter((name) => name.endsWith('.css')) },
     assetsDir: 'odalen/assets',
     rolldownOptions: {
-      // What of these folders only later parts use comes with those, though one index names it all. An index and the table of addresses themselves do nothing.
+      // These indexes have no side effects, so that their unused exports don't get into the first bundle.
       treeshake: { moduleSideEffects: [{ test: /\/src\/(((core|net)\/(.+\/)?|imports\/)index|net\/endpoints)\.ts$/, sideEffects: false }] },
-      // The first screen's part fetches from the one that follows it.
+      // Modules of a later bundle may be imported both ways.
       checks: { ineffectiveDynamicImport: false },
       output: {
-        // The first screen's file names the styles of every later one.
+        // Short names, because the first bundle lists the styles of all later ones.
         assetFileNames: 'odalen/assets/[hash:6][extname]',
         codeSplitting: {
-          // A folder imports from those before it alone.
+          // Each folder's modules stay in their own bundle.
           includeDependenciesRecursively: false,
-          // What always comes together is one file: on a slow line, fifty small ones take seconds longer.
+          // Modules that are needed together form one file: on a slow line, fifty small ones take seconds longer.
           groups: [
             { name: 'app', tags: ['$initial'], priority: 1 },
             {
-              // Each feature is a file of its own, for one that fails while it loads takes everything in its file with it. Styles can't fail.
+              // One file per feature, because a module that throws while loading breaks its whole file.
               name: (id, context) => (isLater(id, (module) => context.getModuleInfo(module)) ? ((!id.endsWith('.css') && featureOf(id)) || 'later') : null),
               debugName: 'later',
             },
-            // What several screens of a feature share. The first screen's file names all that they fetch: fewer are shorter, too.
+            // Modules shared by several screens of a feature.
             { name: (id) => (/\/legacy\b/.test(id) ? null : `${featureOf(id) ?? 'core'}-screens`), debugName: 'screens', minShareCount: 2 },
           ],
         },

@@ -5,11 +5,11 @@ import { meeting } from '../e2e/meeting';
 import { report } from './report';
 
 const RUNS = 9;
-/** Other work on the machine only ever adds time: the fastest run tells what the page itself costs. */
+/** The fastest run is the page's own cost: other programs can only add time. */
 const fastest = (times: number[]) => Math.min(...times);
 const SENTENCES = 6000;
 
-/** From a tap until the frame in which `selector` stands has been painted, in ms. */
+/** Time from a tap until `selector` has been painted, in ms. */
 async function tapToPaint(page: Page, tapped: Locator, selector: string): Promise<number> {
   const painted = page.evaluate((awaited) => new Promise<number>((resolve) => {
     document.addEventListener('click', ({ timeStamp }) => {
@@ -32,7 +32,7 @@ test('a four-hour meeting opens at once, is searched while typing and follows th
   const row = (title: string) => page.locator('.phone-rec-list').getByText(title, { exact: true });
   const back = page.locator('.kx-zdt-dh .bk');
 
-  /** What the answer alone takes, for the service works on the same machine. */
+  /** Time for the reply alone, because the service runs on the same machine. */
   const read = () => page.evaluate(async () => {
     const started = performance.now();
     await (await fetch('/api/v1/kestrix/records/long')).json();
@@ -44,7 +44,7 @@ test('a four-hour meeting opens at once, is searched while typing and follows th
   const words: number[] = [];
   const allWords: number[] = [];
   for (let run = 0; run < RUNS; run++) {
-    // The one opened last would be there already.
+    // Opens another recording first: the last one is cached.
     await row('短会').tap();
     await back.tap();
     answers.push(await read());

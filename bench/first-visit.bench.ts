@@ -20,7 +20,7 @@ test('on a slow phone, the record button of a first visit soon answers', async (
     await page.addInitScript(() => {
       const tapping = setInterval(() => {
         const button = document.querySelector<HTMLElement>('.phone-recbtn');
-        // Nobody taps what isn't painted.
+        // The button counts only after it has been painted.
         if (!button || performance.getEntriesByName('first-paint').length === 0) return;
         button.click();
         if (button.ariaBusy !== 'true') return;

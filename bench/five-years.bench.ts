@@ -10,7 +10,7 @@ const ago = (index: number) => Date.now() - index * 8 * 3_600_000;
 const RECORDINGS = many(2000, (index) => ({
   title: `第 ${index} 次会议`, created_at: new Date(ago(index)).toISOString(), summary: TEXT, people: ['甲', `同事${index % 200}`], topics: [`话题${index % 100}`], todos: [{ title: TEXT }],
 }));
-/** What else the service has after five years. */
+/** The service's other data after five years. */
 const YEARS = {
   'workspace/runs': { runs: many(2000, (index) => ({ record_title: TEXT, role: 'pm', status: 'done', created_at: ago(index), final_message: TEXT })) },
   'workspace/calendar': { events: many(1000, () => ({ title: TEXT, when: '周四下午 3:30', with_who: ['甲'], note: TEXT })) },
@@ -28,11 +28,11 @@ interface TraceEvent {
   pid: number;
   tid: number;
   args: { name?: string };
-  /** In microseconds. Unlike the clock, a thread's own time stands still while other programs run. */
+  /** Processor time in microseconds, which doesn't include other programs. */
   tdur?: number;
 }
 
-/** How long the page's main thread works for something: each task, in ms. */
+/** Processor time of each task on the page's main thread, in ms. */
 async function tasksFor(browser: Browser, page: Page, something: () => Promise<unknown>): Promise<number[]> {
   await browser.startTracing(page, { categories: ['toplevel'] });
   await something();
@@ -53,7 +53,7 @@ test('after all long lists, screens change as on a fresh page', async ({ browser
   person.has(...RECORDINGS);
   for (const [path, data] of Object.entries(YEARS)) site.service.faults.add({ path, status: 200, body: JSON.stringify({ ok: true, data }) });
   await person.open();
-  // What is fetched ahead has its own cost.
+  // Prefetching isn't measured.
   await page.waitForLoadState('networkidle');
   const changes = async () => sum(await tasksFor(browser, page, async () => {
     for (let run = 0; run < 10; run++) for (const view of ['vocab', 'me']) await show(page, view);
@@ -74,7 +74,7 @@ test('after all long lists, screens change as on a fresh page', async ({ browser
 test('a sheet opens over thousands of rows as over none', async ({ browser, page, person, site }) => {
   await person.open();
   await page.waitForLoadState('networkidle');
-  // It leaves a caret behind.
+  // Searching leaves a caret behind, which has slowed sheets down.
   await page.getByRole('button', { name: '全局搜索' }).tap();
   await page.getByRole('dialog').getByRole('button', { name: '取消' }).tap();
   const sheets = async () => {

@@ -5,7 +5,7 @@ const RECORDINGS = 2000;
 const PASSES = 24;
 const START = 40_000;
 const FRAMES = 64;
-/** Pixels a frame: as fast as a phone lets a list fly, 8,000 a second. */
+/** Pixels per frame: 8,000 a second, the fastest fling of a phone. */
 const SPEED = 133;
 
 test('a long list scrolls smoothly on a slow phone', async ({ page, person }) => {
@@ -25,19 +25,19 @@ test('a long list scrolls smoothly on a slow phone', async ({ page, person }) =>
     }
   }, RECORDINGS);
 
-  // What is fetched ahead after a start has its own cost: it isn't the list's.
+  // Waits for prefetching, which isn't measured.
   let lastRequest = Date.now();
   page.on('request', () => (lastRequest = Date.now()));
   await expect.poll(() => Date.now() - lastRequest, { timeout: 60_000 }).toBeGreaterThan(2000);
   const session = await page.context().newCDPSession(page);
   await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
   await session.send('Performance.enable', { timeDomain: 'threadTicks' });
-  /** What the page's main thread has worked so far, in ms. Unlike the clock, it stands still while other programs run. */
+  /** Processor time of the page's main thread, in ms, without other programs. */
   const worked = async () => {
     const { metrics } = await session.send('Performance.getMetrics');
     return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
   };
-  // It stands ready in the page: what a call takes to get there is not the list's work either.
+  // Defined in the page, so that the cost of a call from here isn't measured.
   await page.evaluate(() => {
     Object.assign(window, {
       showFrame(top: number, redraws: boolean) {
@@ -54,11 +54,11 @@ test('a long list scrolls smoothly on a slow phone', async ({ page, person }) =>
   const showFrame = (top: number, redraws: boolean) =>
     session.send('Runtime.evaluate', { expression: `showFrame(${top}, ${redraws})`, awaitPromise: true });
 
-  // The same stretch several times, for the least that each frame takes.
+  // The same rows several times; each frame counts with its fastest run.
   const mostWork = async (redraws: boolean) => {
     const least: number[] = [];
     for (let pass = 0; pass < PASSES; pass++) {
-      // Back to its beginning; what that leap costs is over a few frames later.
+      // Back to the start. The cost of this jump is over after a few frames.
       for (let frame = 0; frame < 5; frame++) await showFrame(START, false);
       let before = await worked();
       for (let frame = 0; frame < FRAMES; frame++) {
@@ -70,10 +70,10 @@ test('a long list scrolls smoothly on a slow phone', async ({ page, person }) =>
     }
     return Math.max(...least);
   };
-  // Now and then something happens to a recording, and the list is drawn again.
+  // With redraws, as when a recording changes.
   const list = await mostWork(true);
   report(`most work for one of ${FRAMES} frames among ${RECORDINGS} recordings`, list, 16, ' ms');
-  // Machines differ: the same rows without the app behind them tell what scrolling costs on this one.
+  // A static copy of the rows gives the cost of scrolling on this machine.
   await page.evaluate(() => {
     const rows = document.querySelector('.phone-rec-list')!;
     rows.replaceWith(rows.cloneNode(true));

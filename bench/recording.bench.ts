@@ -9,7 +9,7 @@ const SLICES = HOURS * 3600;
 const SLICE_BYTES = 8000;
 const MB = 1_048_576;
 
-/** Ordinary test contexts keep their databases in memory; this one has a profile on disk, as a phone has. */
+/** A browser with a profile on disk, as on a phone. Ordinary test contexts keep databases in memory. */
 const onDisk = test.extend<{ profile: string }>({
   profile: async ({}, use) => {
     const folder = mkdtempSync(`${tmpdir()}/recording-bench-`);
@@ -23,7 +23,7 @@ const onDisk = test.extend<{ profile: string }>({
   },
 });
 
-/** What the browser's processes hold in memory that is backed by no file. */
+/** Memory of the browser's processes, without mapped files. */
 function memory(profile: string): number {
   const processes = readdirSync('/proc').filter((name) => /^\d+$/.test(name)).flatMap((pid) => {
     try {
@@ -51,7 +51,7 @@ async function lastStoredSlice(): Promise<number> {
   return (cursor?.key as [string, number] | undefined)?.[1] ?? -1;
 }
 
-/** Runs in the page: a recorder whose seconds pass as soon as they are asked for. */
+/** Runs in the page: replaces the recorder by one that delivers seconds of sound on request. */
 function speedUpRecorder(bytes: number): void {
   window.MediaRecorder = class extends EventTarget {
     static isTypeSupported = () => true;
@@ -88,11 +88,11 @@ onDisk(`a recording of ${HOURS} hours is on disk, not in memory`, async ({ page,
         }
       });
     }
-    // Real seconds leave more time for writing than these.
+    // Waits for the disk, which has less time here than in real recordings.
     await expect.poll(() => page.evaluate(lastStoredSlice), { timeout: 120_000 }).toBeGreaterThanOrEqual((passed += seconds) - 60);
     await devtools.send('HeapProfiler.collectGarbage');
   };
-  // The first minutes fill caches that stay.
+  // The first minutes fill caches and aren't measured.
   await pass(600);
   const before = memory(profile);
   for (let second = 600; second < SLICES; second += 1800) await pass(Math.min(1800, SLICES - second));

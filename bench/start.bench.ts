@@ -12,9 +12,9 @@ declare global {
   var firstRows: number;
 }
 
-/** When the page was first painted, in ms since the navigation. The rows that fill the screen have to be in that first frame. */
+/** Time of the first paint in ms, which has to include the visible rows. */
 async function rowsPainted(page: Page, address: string): Promise<number> {
-  // Leaving the page before it isn't part of its start.
+  // Leaves the previous page first, so that this isn't measured.
   await page.goto('/odalen/manifest.json');
   await page.goto(address, { waitUntil: 'commit' });
   const { rows, ms } = await page.evaluate(async () => {
@@ -25,7 +25,7 @@ async function rowsPainted(page: Page, address: string): Promise<number> {
   return ms;
 }
 
-/** The mean of the middle half: browsers tell these times only in steps of 4 ms, too coarse for a median. */
+/** Mean of the middle half. A median is too coarse, because browsers round these times to 4 ms. */
 function typical(times: number[]): number {
   const middle = times.slice().sort((one, other) => one - other).slice(times.length / 4, (times.length * 3) / 4);
   return middle.reduce((sum, ms) => sum + ms, 0) / middle.length;
@@ -39,7 +39,7 @@ test('cached rows are there before any answer, nearly as early as in a static pa
     document.querySelectorAll('script, link[rel=modulepreload]').forEach((element) => element.remove());
     return `<!doctype html>${document.documentElement.outerHTML}`;
   });
-  // Served like the app itself: a routed page would keep the browser from using its cache.
+  // A file of the site, because routed pages aren't cached.
   writeFileSync(COPY, markup);
   site.service.faults.add({ path: '*', delayMs: 1000 });
   await page.addInitScript(() => requestAnimationFrame(() => (window.firstRows = document.querySelectorAll('.phone-rec-list .kx-rl-row').length)));
@@ -58,7 +58,7 @@ test('cached rows are there before any answer, nearly as early as in a static pa
 
 test('the first screen is small', () => {
   const page = readFileSync('dist/odalen/app/index.html', 'utf8');
-  // The styles come with the page itself.
+  // Styles are part of the page.
   const scripts = readdirSync('dist/odalen/assets').filter((file) => file.endsWith('.js') && page.includes(file));
   const bytes = scripts.reduce((sum, file) => sum + gzipSync(readFileSync(`dist/odalen/assets/${file}`)).length, gzipSync(page).length);
   report('page, script and styles before anything lazy, gzipped', bytes / 1024, 70, ' KB');

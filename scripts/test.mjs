@@ -1,5 +1,4 @@
-// Everything that must hold before a change lands. `npm test -- NAME` runs only the steps with that name; files and flags
-// after it go to them: `npm test -- pages e2e/detail.spec.ts`.
+// Runs all checks. `npm test -- NAME` runs one step, and passes files and flags on: `npm test -- pages e2e/detail.spec.ts`.
 import { CONFIG_LOADER, ensureBrowser, ensurePackages, hasWebKit, runStep } from './tools.mjs';
 
 ensurePackages();
@@ -13,7 +12,7 @@ const steps = {
   pages: ['playwright', 'test'],
   webkit: ['playwright', 'test', '--config', 'e2e/webkit/playwright.config.ts'],
 };
-/** They open the built site, which is made before them. */
+/** Steps that need the built site. */
 const ON_SITE = ['pages', 'webkit'];
 
 const words = process.argv.slice(2);

@@ -1,10 +1,10 @@
-// What the commands in this folder share: bringing in what a fresh machine lacks, and running steps.
+// Shared by the scripts in this folder: installs what is missing on a new machine, and runs steps.
 import { spawn, spawnSync } from 'node:child_process';
 import { accessSync, constants, existsSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-/** Vite's configuration brings the local service, whose modules only a bundler finds. The hint about another way to load it is no help. */
+/** Vite's configuration imports the local service in TypeScript, which needs this loader. The second line hides Vite's hint about another one. */
 export const CONFIG_LOADER = ['--configLoader', 'bundle'];
 process.env.VITE_CONFIG_NATIVE_IGNORE_WARNING = 'true';
 
@@ -18,7 +18,7 @@ export function ensurePackages() {
   mustRun('npm', ['ci', '--include=dev']);
 }
 
-// The one without windows comes first: it does the same tests with a third less work.
+// The headless shell comes first: it runs the tests with a third less work.
 const BROWSERS = ['chromium-headless-shell', 'chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
 function findProgram(...names) {
@@ -36,10 +36,10 @@ function findProgram(...names) {
 
 export const findBrowser = () => process.env.CHROMIUM_PATH || findProgram(...BROWSERS);
 
-/** The engine of iPhones, and what it needs to show a page: Debian's `webkit2gtk-driver xvfb openbox`. */
+/** WebKit, the engine of iPhones, with a virtual display: Debian's packages `webkit2gtk-driver xvfb openbox`. */
 export const hasWebKit = () => ['WebKitWebDriver', 'Xvfb', 'openbox'].every((name) => findProgram(name));
 
-/** The web server that `docs/nginx.conf` is for, and what makes a certificate for it. */
+/** nginx, and OpenSSL for its certificate: needed to test `docs/nginx.conf`. */
 export const hasNginx = () => ['nginx', 'openssl'].every((name) => findProgram(name));
 
 /** The browser for tests: Debian's package where it can be had, else the one on PATH, else Playwright's own download. */
@@ -64,7 +64,7 @@ export function mustRun(command, args, env = {}) {
   }
 }
 
-/** Runs a step beside others; its output is printed whole when it ends, so that steps don't mix. */
+/** Runs a step, and prints its output when it has ended, so that parallel steps don't mix. */
 export function runStep(name, command, args) {
   const started = Date.now();
   return new Promise((resolve) => {

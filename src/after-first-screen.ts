@@ -2,18 +2,18 @@ import { fetchAhead } from './core';
 import { ownIsBack } from './net/own-copy';
 import { within } from './net/within';
 
-// Features that the first screen works without. They are fetched as soon as it has been painted; what happened meanwhile
-// they read from `App`. A fault in one, even one that comes while its file is loaded, stops that one and what is built on it.
+// Features that the first screen doesn't need, fetched after its first paint. An error in one of them, also while it is
+// loaded, doesn't stop the others.
 
 const AGAIN_MS = 3000;
 
-/** Begins to fetch a feature. What it gives starts it, and settles once the next one may follow. */
+/** Begins to import a feature. The returned function starts it, and resolves when the next one may start. */
 function feature<Module>(fetchIt: () => Promise<Module>, start: (module: Module) => unknown = () => undefined): () => Promise<void> {
   const fetched = fetchAhead(fetchIt);
   return async () => {
     const module = await fetched;
     if (module) void (async () => start(module))().catch(reportError);
-    // On a bad line it is fetched once more before anybody is asked to open the page anew.
+    // A second import after a failure; only then is the user asked to reload.
     else setTimeout(() => void fetchIt().then(start).catch(reportError), AGAIN_MS);
   };
 }
@@ -29,7 +29,7 @@ const FEATURES = [
   feature(() => import('./recording/in-shell/stray-check'), ({ installStrayCheck }) => installStrayCheck()),
   feature(() => import('./recording/recovery'), ({ installRecovery }) => installRecovery()),
   feature(() => import('./recording/waveform')),
-  // The list is searched and tidied without a network too.
+  // Loaded early, because the list is searched and edited without a network too.
   feature(() => import('./library/record-row-actions')),
   feature(() => import('./library/search')),
   feature(() => import('./library/task-row-actions')),
@@ -40,7 +40,7 @@ const FEATURES = [
   feature(() => import('./messages/unread'), ({ watchUnread }) => watchUnread()),
   feature(() => import('./me'), ({ installMe }) => installMe()),
   feature(() => import('./memory'), ({ installMemory }) => installMemory()),
-  // Last: it completes what the others have defined.
+  // After the features, because it wraps their operations.
   feature(() => import('./core/start/after-first-screen'), ({ installLaterCore }) => installLaterCore()),
   feature(() => import('./prefetch'), ({ prefetchScreens }) => prefetchScreens()),
   feature(() => import('./pipeline/uploads/published-limits'), ({ publishUploadLimits }) => publishUploadLimits()),
@@ -50,7 +50,7 @@ const FEATURES = [
 
 const PATIENCE_MS = 2000;
 
-/** One whose file hangs is started once it has come, and holds up no other. */
+/** Starts the features in order. One whose import hangs is started later and doesn't delay the others. */
 async function startInOrder(): Promise<void> {
   await ownIsBack();
   for (const start of FEATURES) await within(PATIENCE_MS, start()).catch(() => undefined);

@@ -2,28 +2,28 @@ import { $, App, define, isNoSpeech, publish } from './core';
 import { fetchedAll, redrawLegacy } from './core/legacy';
 import { whenAvailable } from './shell';
 
-// What scripts outside the bundle know from earlier pages. The code comes with the first call.
+// Global names and operations that outside scripts know from earlier pages. Their modules are imported on the first call.
 
 const names = {
-  /** Tells what becomes of the recording that was just ended. */
+  /** Shows the progress of the recording that has just ended. */
   kxTxHero: fetchedAll(() => import('./recording/legacy/processing-card'), 'enterTranscribing', 'enterReady', 'enterFailed', 'dismiss'),
-  /** Recordings as cards, in any element. */
+  /** Shows recordings as cards in any element. */
   KestrixV7: {
     version: '0.7.0',
     Stack: fetchedAll(() => import('./detail/legacy/card-stack'), 'mount', 'setRecords'),
     /** The graph of the user's last year, where it is displayed. */
     Graph: fetchedAll(() => import('./memory/legacy/memory-graph'), 'recall', 'searchRecords'),
   },
-  /** Opens a legal page in a window of its own. */
+  /** Opens a legal page in a new window. */
   kxOpenLegal: (kind: string) => void open(new URL(`legal/${kind === 'privacy' ? 'privacy' : 'terms'}?embed=1`, document.baseURI)),
-  /** Writes on the recorder's small display. */
+  /** Shows a text on the drawn recorder's display. */
   ...fetchedAll(() => import('./core/legacy/pills'), '__kx_setOled'),
-  /** Adds to cards of the assistant's work how far it is. */
+  /** Adds progress bars to the cards of runs. */
   ...fetchedAll(() => import('./core/legacy/progress-bar'), '__kx_paintProgress'),
 };
 
 const operations = {
-  // Each draws its surface anew, where that is displayed.
+  // Each redraws a surface, if it is displayed.
   _renderTranscript: () => redrawLegacy('kx-tx-lines'),
   _renderSummary: () => redrawLegacy('kx-minutes'),
   _renderSummaryList: () => redrawLegacy('kx-sum-list'),
@@ -32,7 +32,7 @@ const operations = {
   _homeRenderMemory: () => redrawLegacy('kx-home'),
   _homeRenderWow: () => redrawLegacy('dt36-hero'),
   _homeCheckUpdate: () => redrawLegacy('kx-home'),
-  /** Has the assistant work on many recordings, and one step of its work. */
+  /** Starts a run over several recordings, and shows one of its steps. */
   ...fetchedAll(() => import('./assistant/legacy/operations'), '_streamCrossAction', '_openToolDetail'),
   _runGlobalSearch(words: string): void {
     App.openGlobalSearch();
@@ -45,7 +45,7 @@ const operations = {
 
 const ofLibrary = {
   isNoSpeechRec: isNoSpeech,
-  /** The list stands in its own place already: it is only brought up to date. */
+  /** Refreshes the list, which has its own place now. */
   inline(host?: Element): boolean {
     if (host) void window.__kxReclib.refresh();
     return Boolean(host);

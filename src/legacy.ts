@@ -5,7 +5,7 @@ const REC = '[data-proto-state="rec"]';
 const TRANSCRIPT = '[data-proto-state="transcript"]';
 const SUMMARY = '[data-proto-state="summary"]';
 
-// Every legacy surface, one line each; core/legacy/ fetches a part when its container is displayed.
+// All legacy surfaces. `core/legacy/` fetches one when its container is displayed.
 const SURFACES: LegacySurface[] = [
   // Frame
   { id: 'kx-pills', place: '.phone-bottombar', where: 'beforebegin', part: () => import('./core/legacy/pills') },
@@ -47,13 +47,13 @@ const SURFACES: LegacySurface[] = [
   { id: 'kx-me-body', place: '.phone-view[data-proto-state="me"]', part: () => import('./me/legacy/panel') },
 ];
 
-/** The list itself is fetched only once the page's styles no longer hide legacy surfaces. */
+/** Adds the surfaces. This file is fetched only if legacy surfaces are displayed. */
 export function enter(): void {
   SURFACES.splice(0).forEach(addLegacy);
   document.addEventListener('click', followLinks);
 }
 
-/** Controls that earlier pages had, wherever they stand now. */
+/** Handles download links of earlier pages. */
 function followLinks(event: Event): void {
   const leadsFrom = (selector: string) => (event.target as Element).closest(selector) !== null;
   const open = leadsFrom('#kx-download-btn, [data-kx-dl="ios"], [data-kx-dl="harmony"]') ? window.kxOpenDownloadCenter : undefined;

@@ -1,5 +1,5 @@
-// The load order: one line a feature, from the ground up. Only what the first screen needs stands here; the rest
-// follows in after-first-screen.ts once that screen has been painted.
+// Starts everything that the first screen needs, in the order of dependency. `after-first-screen.ts` starts the rest after
+// the first paint.
 import './core/styles/index.css';
 import { afterPaint, App, fetchAhead, installCore } from './core';
 import { installNetwork } from './net';
@@ -25,6 +25,6 @@ installAccount();
 
 void App.boot();
 
-// On a bad line it is fetched once more before anybody is asked to open the page anew.
+// A second import after a failure; only then is the user asked to reload.
 const later = () => import('./after-first-screen');
 void afterPaint().then(async () => (await fetchAhead(later)) ?? setTimeout(later, 3000));

@@ -1,6 +1,6 @@
 import { allViews, fetchAhead } from './core';
 
-/** Parts that open over a screen. */
+/** Modules of sheets and dialogs. */
 const PARTS: (() => Promise<unknown>)[] = [
   () => import('./recording/captions/session'),
   () => import('./search/panel'),
@@ -21,8 +21,8 @@ const whenIdle = () => new Promise<void>((resolve) => ('requestIdleCallback' in 
 const AGAIN_MS = 10_000;
 
 /**
- * Many browsers never ask again for a script that they have once failed to import: the screen would stay shut until the
- * page starts anew. So the files come first; a plain request can be repeated. The service worker, where there is one, holds them.
+ * Fetches all files before they are imported. Many browsers never repeat a failed import until the page is reloaded, but a
+ * plain request can be repeated. With a service worker, the files are cached already.
  */
 async function bringFiles(): Promise<void> {
   if (import.meta.env.DEV || navigator.serviceWorker?.controller) return;
@@ -35,16 +35,16 @@ async function bring(address: string): Promise<string> {
     try {
       const response = await fetch(address);
       const text = await response.text();
-      // A gateway's page is no file. One that is gone will never come.
+      // Repeats after gateway errors; a missing file stays missing.
       if (response.status < 500) return text;
     } catch {
-      // the line was lost
+      // no connection
     }
     await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
   }
 }
 
-/** Fetches what is opened later while nothing else happens, so that it opens at once, without a network too. */
+/** Imports screens and sheets while the page is idle, so that they open at once, also without a network. */
 export async function prefetchScreens(): Promise<void> {
   await bringFiles();
   const screens = allViews().filter(({ legacy }) => !legacy).map(({ screen }) => screen);

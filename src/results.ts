@@ -1,4 +1,4 @@
-// What global search finds, one line a heading, in the order in which it is listed.
+// Groups of global search results, in the order in which they are shown.
 import { foundArtifacts, foundTodos } from './assistant/found-work';
 import { foundPeople } from './memory/found-people';
 import type { ResultKind } from './search';

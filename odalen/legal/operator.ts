@@ -1,5 +1,5 @@
-// What only the operator of the service can say. Each is an environment variable of the build, or a line of its `.env` file; until
-// it is given, the pages show a marked gap instead of a made-up answer.
+// Data of the operator for the legal pages: environment variables of the build, or lines of its `.env` file. Missing ones are
+// shown as marked gaps.
 
 const SETTINGS: { [name: string]: [variable: string, what: string] } = {
   name: ['OPERATOR_NAME', '运营者名称'],
@@ -16,6 +16,6 @@ const SETTINGS: { [name: string]: [variable: string, what: string] } = {
   modelRecord: ['OPERATOR_MODEL_RECORD', '大模型备案号'],
 };
 
-/** Used in the documents as {name}, {email} and so on. */
+/** Values for {name}, {email} and the other placeholders of the documents. */
 export const operatorOf = (env: { [variable: string]: string | undefined }): { [name: string]: string } =>
   Object.fromEntries(Object.entries(SETTINGS).map(([name, [variable, what]]) => [name, env[variable] || `【${what}：由运营者填写】`]));

@@ -10,9 +10,9 @@ const read = (path: string) => readFileSync(join(folder, path), 'utf8');
 const documents = new Marked({
   breaks: true,
   renderer: {
-    // Each cell carries its column's label, which phones show above it: readable without a script.
+    // Each cell has its column's label, which phones show above it.
     table({ header, rows }: Tokens.Table) {
-      // An empty cell belongs to the one before it.
+      // Empty cells are merged into the one before.
       const span = (row: Tokens.TableCell[], index: number) => {
         const width = row.slice(index + 1).findIndex(({ text }) => text) + 1 || row.length - index;
         return width > 1 ? ` colspan="${width}"` : '';
@@ -27,7 +27,7 @@ const documents = new Marked({
   },
 });
 
-/** The whole page of one document. Its head names title, dates and version; {names} are the operator's settings in `env`. */
+/** Renders a document as a page. Its front matter has title, dates and version; placeholders are filled from `env`. */
 export function renderLegalPage(name: string, env: { [variable: string]: string | undefined }): string {
   const operator = operatorOf(env);
   const [, head = '', text = ''] = read(`documents/${name}.md`).split(/^---$/m);
@@ -45,7 +45,7 @@ export function renderLegalPage(name: string, env: { [variable: string]: string 
 <script>
 if (new URLSearchParams(location.search).get('embed') === '1') {
   document.documentElement.classList.add('kx-embedded');
-  // The app's reader has the title bar and the way back: another page takes this one's place in it.
+  // Within the app's reader, links replace this page in place of adding to the history.
   addEventListener('click', function (event) {
     var link = event.target.closest('a');
     if (!link || link.target || link.host !== location.host) return;

@@ -4,7 +4,7 @@ import { renderLegalPage } from './render';
 
 const names: string[] = Object.values(LEGAL_DOCUMENTS).map(([name]) => name);
 
-/** Makes the legal pages from their texts: at build as files, in development at each request. */
+/** Renders the legal pages: as files in a build, on each request in development. */
 export function legalPages(): Plugin {
   let env: { [variable: string]: string } = {};
   return {
@@ -23,7 +23,7 @@ export function legalPages(): Plugin {
     generateBundle() {
       for (const name of names) {
         const source = renderLegalPage(name, env);
-        // Static hosts differ in which of the two they serve for an address without an ending.
+        // Written twice, because static hosts differ in the file that they serve for an address without an extension.
         this.emitFile({ type: 'asset', fileName: `odalen/legal/${name}.html`, source });
         this.emitFile({ type: 'asset', fileName: `odalen/legal/${name}/index.html`, source });
       }

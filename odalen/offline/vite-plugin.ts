@@ -5,21 +5,21 @@ import type { Plugin } from 'vite';
 
 const digest = (content: Buffer | string) => createHash('sha256').update(content).digest('base64');
 
-/** Writes the service worker beside the built app, with the list of the files that it holds; a page without one reads that list itself. */
+/** Writes the service worker with the list of files that it caches, and the same list as JSON for pages without a worker. */
 export function offlineWorker(): Plugin {
   return {
     name: 'offline-worker',
     apply: 'build',
     writeBundle: {
-      // The files are as they will be served.
+      // Runs last, because the digests need the final files.
       order: 'post',
       handler({ dir }, bundle) {
-        // Nobody keeps what only legacy surfaces need: their own files, and what these share with each other alone.
+        // Files that only legacy surfaces need aren't cached.
         const isLegacy = (module: string) => /\/src\/(.+\/)?legacy(\.\w+|\/.+)$/.test(module) && !module.endsWith('/core/legacy/index.ts');
         const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
         const legacy = chunks.filter(({ facadeModuleId, moduleIds }) => isLegacy(facadeModuleId ?? '') || (moduleIds.length > 0 && moduleIds.every(isLegacy)));
         const stylesOf = (of: typeof chunks) => of.flatMap(({ viteMetadata }) => [...(viteMetadata?.importedCss ?? [])]);
-        // Styles may serve a visible screen as well.
+        // Styles of legacy surfaces are cached if a visible screen shares them.
         const needed = new Set(stylesOf(chunks.filter((chunk) => !legacy.includes(chunk))));
         const leftOut = new Set([...legacy.map(({ fileName }) => fileName), ...stylesOf(legacy).filter((name) => !needed.has(name))]);
         const files = Object.keys(bundle)

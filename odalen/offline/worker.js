@@ -1,11 +1,11 @@
-// Holds the app's own files, so that it opens without a network. The build puts two constants before this text: FILES
-// maps the address of each file to the digest of its content, BUILD names them all. A new build is thus a new worker.
+// Caches the app's files, so that it opens without a network. The build adds two constants above: FILES maps addresses to
+// digests, BUILD identifies the build.
 
 const PAGE = '/odalen/app/';
 const FAMILY = 'odalen-app-';
 const OWN = FAMILY + BUILD;
 
-/** All files of this build or none: whatever the server answers with other content is refused. */
+/** Caches all files of this build, or none: replies with another digest are refused. */
 async function hold() {
   const files = Object.entries(FILES).map(([address, integrity]) => new Request(address, { integrity, cache: 'no-cache' }));
   try {
@@ -16,17 +16,17 @@ async function hold() {
   }
 }
 
-/** Tabs that were opened with the build before go on with its files; what is older goes. */
+/** Removes old caches, except that of the previous build, which open tabs may still use. */
 async function takeOver() {
   const others = (await caches.keys()).filter((name) => name.startsWith(FAMILY) && name !== OWN);
   await Promise.all(others.slice(0, -1).map((name) => caches.delete(name)));
   await clients.claim();
 }
 
-/** Holds the files again after the user has cleared the caches. What fails isn't tried again for as long as this worker runs. */
+/** Fills the cache again after the user has cleared it; tried once per run of the worker. */
 let again;
 
-/** The page comes from this build alone. Its files have names of their own in every build, so any copy is the right one. */
+/** Serves the page from this build's cache only. Files have unique names, so a copy from any cache will do. */
 async function answer(address, request) {
   const held = await caches.match(address, { ignoreVary: true, ...(address === PAGE && { cacheName: OWN }) });
   if (held) return held;
