@@ -1,9 +1,9 @@
 import { API, userSignal } from '../../net';
 import { streamEvents } from '../../net/event-stream';
 import { emit } from '../events';
-import { conclude, fold, nothingYet, withLastWord, type RunProgress } from './progress';
+import { conclude, fold, nothingYet, withLastTextFinal, type RunProgress } from './progress';
 
-/** What the service is sent with a question. */
+/** The body of a request, without the role. */
 interface Question {
   message: string;
   prior_messages: object[];
@@ -30,7 +30,7 @@ export async function answerTo(question: Question, show: (answer: RunProgress) =
     if (!signal.aborted && answer.steps.length > 0) emit('assistant-worked');
     if (!signal.aborted && answer.steps.some(({ isPending }) => isPending)) emit('drafts-changed');
   }
-  const whole = conclude(question.record_id ? withLastWord(answer) : answer);
+  const whole = conclude(question.record_id ? withLastTextFinal(answer) : answer);
   if (!whole) throw new BrokenOff();
   return whole;
 }

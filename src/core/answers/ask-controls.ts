@@ -3,21 +3,21 @@ import { navigateTo } from '../places/navigation';
 
 declare module '../app' {
   interface AppOperations {
-    /** Asks the assistant; `display` is what the user sees as their question. */
+    /** Asks the assistant in the general chat. `display` is shown in place of the question. */
     sendChat(question: string, options?: { display?: string }): unknown;
   }
 }
 
 export interface Question {
-  /** Without one the chat only opens. */
+  /** Without a question, the chat only opens. */
   question?: string;
-  /** What the user sees as their question; without it the question itself. */
+  /** Shown in place of the question. */
   label?: string;
-  /** Where "back" leads from the chat; without it to the assistant. */
+  /** The view that "back" leads to from the chat; by default the assistant's. */
   returnView?: string;
 }
 
-/** Opens the chat and asks the assistant there. */
+/** Opens the general chat, and asks a question there. */
 export function askAssistant({ question, label, returnView = '' }: Question = {}): void {
   window.__kxChatReturn = returnView;
   navigateTo('chat');
@@ -25,7 +25,7 @@ export function askAssistant({ question, label, returnView = '' }: Question = {}
   void whenDefined('sendChat').then(() => App.sendChat(question, label && label !== question ? { display: label } : undefined));
 }
 
-/** Any control with `data-kx-ask` asks what it holds. */
+/** Controls with `data-kx-ask` ask the question in that attribute. */
 export function installAskControls(): void {
   document.addEventListener('click', (event) => {
     const control = (event.target as Element).closest<HTMLElement>('[data-kx-ask]');

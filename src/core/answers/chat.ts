@@ -92,7 +92,7 @@ export class Chat {
     };
     show(nothingYet);
     const signal = userSignal();
-    unanswered.tell(this.name, question, { key, label });
+    unanswered.add(this.name, question, { key, label });
     const request = {
       message: question,
       prior_messages: this.ended.flatMap((one) => this.turnsOf(one)).slice(-EARLIER_TURNS),

@@ -2,18 +2,18 @@ import { listOf } from '../../net';
 import type { AgentRunSnapshot, StreamEvent, StreamEvents } from '../../net/event-stream';
 import { eachOnce } from '../lists/each-once';
 
-// What a run has shown of itself so far, folded from the events of its stream.
+// The state of a run, folded from the events of its stream.
 
 export interface Step {
   id: string;
   name: string;
   risk: 'L0' | 'L1' | 'L2';
-  /** What it was called with, as JSON. */
+  /** Arguments as JSON. */
   args?: string;
   output?: string;
-  /** It is only prepared, and waits for the user's word. */
+  /** The action is only drafted, and waits for the user's decision. */
   isPending?: boolean;
-  /** The document that it wrote. */
+  /** The document that the step has written. */
   path?: string;
 }
 
@@ -21,17 +21,17 @@ export type Source = NonNullable<StreamEvents['tool_result']['sources']>[number]
 
 export interface RunProgress {
   id?: string;
-  /** Counts the turns, from 0. */
+  /** Number of the turn, from 0. */
   iteration?: number;
   text: string;
-  /** The text is of an earlier turn: it stays on screen until the new turn says something. */
+  /** The text is of the previous turn: it stays on screen until the new turn has text. */
   isOldText: boolean;
-  /** True once the text is the final answer. */
+  /** The text is the final answer. */
   isFinal: boolean;
-  /** The service's complaints, some without a word; the run went on. */
+  /** Messages of errors that didn't end the run; some are empty. */
   warnings: string[];
   steps: Step[];
-  /** As often as they were cited. */
+  /** With repetitions. */
   sources: Source[];
   status?: string;
   snapshot?: AgentRunSnapshot;
@@ -51,14 +51,18 @@ export function fold(run: RunProgress, { name, data }: StreamEvent): RunProgress
     case 'final_message':
       return { ...run, text: data.text ?? '', isOldText: false, isFinal: true, warnings: [] };
     case 'tool_call':
-      // Told twice, it is the same step.
+      // The service may repeat the event.
       if (data.id && run.steps.some(({ id }) => id === data.id)) return run;
       return { ...run, steps: [...run.steps, { id: data.id, name: data.name ?? '', risk: 'L0', args: data.args_preview }] };
     case 'tool_result':
-      return { ...run, steps: run.steps.map((step) => (step.id === data.id ? finished(step, data) : step)), sources: [...run.sources, ...listOf(data.sources).filter(({ id, title }) => id || title)] };
+      return {
+        ...run,
+        steps: run.steps.map((step) => (step.id === data.id ? finished(step, data) : step)),
+        sources: [...run.sources, ...listOf(data.sources).filter(({ id, title }) => id || title)],
+      };
     case 'status':
     case 'done':
-      // When all work is done, what it has prepared waits for the user all the same.
+      // A run whose work is done still waits for the decisions on its drafts.
       if (name === 'done' && data.status === 'done' && awaitsApproval(run)) return run;
       return data.status ? { ...run, status: data.status, snapshot: run.snapshot && { ...run.snapshot, status: data.status } } : run;
     case 'run':
@@ -76,20 +80,23 @@ function finished(step: Step, { risk = 'L0', output = '', artifact_path, pending
 
 export const statusOf = ({ status, snapshot }: RunProgress) => snapshot?.status ?? status;
 
-/** It has prepared something that waits for the user's word. */
-export const awaitsApproval = (run: RunProgress) => statusOf(run) === 'awaiting_approval' || Boolean(run.snapshot?.pending_approvals?.length);
+/** Whether the service lists a draft of the run that waits for approval. */
+export const awaitsApproval = (run: RunProgress) =>
+  statusOf(run) === 'awaiting_approval' || Boolean(run.snapshot?.pending_approvals?.length);
 
 export const citedIn = ({ sources }: RunProgress): Source[] => eachOnce(sources, ({ id, title }) => JSON.stringify([id, title]));
 
-/** Everything that a run says, as Markdown. */
-export const saidBy = ({ text, warnings }: RunProgress) => [text, ...warnings.map((message) => `⚠️ ${message || '服务暂时不可用，请重试'}`)].filter(Boolean).join('\n\n');
+/** The text and the warnings of a run, as Markdown. */
+export const saidBy = ({ text, warnings }: RunProgress) =>
+  [text, ...warnings.map((message) => `⚠️ ${message || '服务暂时不可用，请重试'}`)].filter(Boolean).join('\n\n');
 
 const isCut = (run: RunProgress) => ['aborted', 'error'].includes(statusOf(run) ?? '');
 
-/** Where no text is called final, the last one is the answer once its stream has ended by itself. */
-export const withLastWord = (run: RunProgress): RunProgress => (run.text && !run.isOldText && !isCut(run) ? { ...run, isFinal: true } : run);
+/** For streams without a final message: the last text is the answer, unless the run was cut off. */
+export const withLastTextFinal = (run: RunProgress): RunProgress =>
+  run.text && !run.isOldText && !isCut(run) ? { ...run, isFinal: true } : run;
 
-/** The run once its stream has ended; undefined when it broke off before there was an answer. */
+/** The run after the end of its stream; undefined when the stream broke off before there was an answer. */
 export function conclude(run: RunProgress): RunProgress | undefined {
   const { snapshot, isOldText } = run;
   const last = snapshot?.final_message?.trim() ? snapshot.final_message : '';
@@ -100,8 +107,9 @@ export function conclude(run: RunProgress): RunProgress | undefined {
   return { ...run, isOldText: false, ...(last ? { text: last } : silence(run)) };
 }
 
-/** Why a finished run has said nothing. */
+/** Stands in for the text of a finished run that has none. */
 function silence(run: RunProgress): Pick<RunProgress, 'text' | 'warnings'> {
   if (awaitsApproval(run)) return { text: '我已起草了需要你确认的操作，请到「待确认」查看并批准。', warnings: [] };
-  return { text: '', warnings: [isCut(run) ? '这次处理被中断了（负载偏高或耗时过长），请重试，或把问题说得更具体一些。' : '没有收到回复，请重试。'] };
+  const problem = isCut(run) ? '这次处理被中断了（负载偏高或耗时过长），请重试，或把问题说得更具体一些。' : '没有收到回复，请重试。';
+  return { text: '', warnings: [problem] };
 }

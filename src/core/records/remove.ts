@@ -19,7 +19,7 @@ const DELETION = 'deletion';
  */
 export async function removeRecording(id: string): Promise<boolean> {
   const signal = userSignal();
-  unanswered.tell(DELETION, id);
+  unanswered.add(DELETION, id);
   takeOut(id);
   const isGone = await deleteAtService(id, signal);
   // `finishDeletions` goes on when the user is back.

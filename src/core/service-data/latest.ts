@@ -1,13 +1,13 @@
 /**
- * Lets a screen paint only its newest request. Call `begin` when a request starts; the function it returns is true
- * while no newer one has begun.
+ * Tells answers to the newest request from outdated ones. Call `begin` when a request starts: the returned function gives
+ * true until the next request begins.
  */
 export function latest(): { begin(): () => boolean } {
   let newest = 0;
   return {
     begin() {
-      const mine = ++newest;
-      return () => mine === newest;
+      const number = ++newest;
+      return () => number === newest;
     },
   };
 }

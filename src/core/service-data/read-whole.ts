@@ -1,8 +1,8 @@
 import { read, ServiceError, type AskOptions } from '../../net';
 
 /**
- * Reads what the service takes only whole. `shown` is what this page has shown of the parts that are to be replaced: a reply without
- * one of them says that there is none only where none was shown. Taken at its word, the next change would erase what is there.
+ * Reads data that the service accepts only as a whole. `shown` has the parts that this page has shown. A reply that lacks one
+ * of them is incomplete, unless that part was empty: saving a change of such a reply would erase the part.
  */
 export async function readWhole<Data extends object>(address: string, shown: Partial<Data>, options?: AskOptions): Promise<Data> {
   const parts = Object.entries(shown);

@@ -3,7 +3,7 @@ import { withLock } from '../../net/lock';
 import { perUser } from '../../net/per-user';
 import { readWhole } from './read-whole';
 
-// The user's own words, as the service holds them: whole. The list of words, a corrected transcript and other devices add to them.
+// The user's vocabulary, which the service stores as a whole. The list of words, corrected transcripts and other devices add to it.
 
 export interface StoredVocabulary {
   /** Ids of the industry packs that are switched on. */
@@ -21,7 +21,7 @@ export async function readVocabulary(options?: AskOptions): Promise<StoredVocabu
   return show(await readWhole<StoredVocabulary>(API.vocab, { packs, terms }, options));
 }
 
-/** Changes it as it stands at that moment. Changes take turns, also with those of other open pages. */
+/** Reads the vocabulary, applies the change and saves it. Changes are serialised, also among open pages. */
 export function changeVocabulary(change: (stored: StoredVocabulary) => StoredVocabulary): Promise<StoredVocabulary> {
   const signal = userSignal();
   return withLock('kx-vocabulary', async () => {

@@ -1,41 +1,43 @@
 import { newKey } from '../../net';
 import { own } from '../../net/own';
 
-// What the service was told to do and hasn't answered, also when the page is killed meanwhile: told once more, under
-// the same key, it is carried out once. Each wish is stored by itself, so that no tab overwrites another's.
+// Stored requests that the service hasn't answered. Sent again under the same key, also after a reload, a request is carried
+// out once. Each one is an entry of its own, so that no tab overwrites those of another.
 
-interface Told {
+interface Unanswered {
   about: string;
   wish: string;
   key: string;
   toldAt: number;
-  /** What the user sees in place of the wish. */
+  /** Shown in place of the wish. */
   label?: string;
 }
 
-/** Nobody comes back to it later. */
+/** Older requests are dropped. */
 const KEPT_MS = 7 * 86_400_000;
 
-const PLACE = 'kx_unanswered ';
-const placeOf = (about: string, wish: string) => `${PLACE}${about}\n${wish}`;
-const ageOf = ({ toldAt }: Told) => Math.abs(Date.now() - toldAt);
-const drop = ({ about, wish }: Told) => own.set(placeOf(about, wish));
+const PREFIX = 'kx_unanswered ';
+const nameOf = (about: string, wish: string) => `${PREFIX}${about}\n${wish}`;
+const ageOf = ({ toldAt }: Unanswered) => Math.abs(Date.now() - toldAt);
+const drop = ({ about, wish }: Unanswered) => own.set(nameOf(about, wish));
 
-const all = () => own.names(PLACE).flatMap((place) => own.get<Told>(place) ?? []);
+const all = () => own.names(PREFIX).flatMap((name) => own.get<Unanswered>(name) ?? []);
 
 export const unanswered = {
-  /** The wishes about something, the latest last. */
-  of: (about: string): Told[] => all().filter((told) => told.about === about).sort((one, other) => one.toldAt - other.toldAt),
+  /** The requests about something, the latest last. */
+  of: (about: string): Unanswered[] =>
+    all().filter((one) => one.about === about).sort((one, other) => one.toldAt - other.toldAt),
 
-  /** It is told now. Gives the key to tell it under: `key`, else the one that it had before. */
-  tell(about: string, wish: string, { key, label }: Partial<Told> = {}): string {
-    all().filter((told) => ageOf(told) > KEPT_MS).forEach(drop);
-    const place = placeOf(about, wish);
-    const told: Told = { about, wish, key: key ?? own.get<Told>(place)?.key ?? newKey(), toldAt: Date.now(), label };
-    own.set(place, told);
-    return told.key;
+  /** Stores a request that is being sent. Returns the key to send it under: `key`, or else that of an earlier try. */
+  add(about: string, wish: string, { key, label }: Partial<Unanswered> = {}): string {
+    all().filter((one) => ageOf(one) > KEPT_MS).forEach(drop);
+    const name = nameOf(about, wish);
+    const one: Unanswered = { about, wish, key: key ?? own.get<Unanswered>(name)?.key ?? newKey(), toldAt: Date.now(), label };
+    own.set(name, one);
+    return one.key;
   },
 
-  /** It is answered. Without a wish, all about the same are. */
-  forget: (about: string, wish?: string): void => unanswered.of(about).filter((told) => wish === undefined || told.wish === wish).forEach(drop),
+  /** Removes an answered request; without a wish, all requests about the same thing. */
+  forget: (about: string, wish?: string): void =>
+    unanswered.of(about).filter((one) => wish === undefined || one.wish === wish).forEach(drop),
 };

@@ -2,120 +2,120 @@ import { API, listOf, read, send, userSignal, whenUserLeaves } from '../../net';
 import { perUser } from '../../net/per-user';
 import { keepFromRenewal } from '../../net/unrepeatable';
 import { emit, on } from '../events';
-import { recordings, type Recording } from '../records';
+import { recordings, type Recording, type RecordTodo } from '../records';
 import { inTurn } from '../records/in-turn';
 import { toast } from '../ui/toast';
 import { unanswered } from '../service-data/unanswered';
-import { asNamedNow, nameOf, placeIn, type KnownTodo } from './place';
+import { withCurrentId, nameOf, indexIn, type KnownTodo } from './todo-id';
 import { bucketOf, isOpen, type Todo, type TodoChange, type TodoCounts } from './todo';
 
-// The user's todos, once for the whole app: a change made on one screen shows on all of them. The service owns them.
+// The user's todos, one copy for all screens. The service owns them.
 
 declare module '../events' {
   interface AppEvents {
-    /** There are other todos, or one of them has changed. */
+    /** The list of todos, or a todo in it, has changed. */
     'todos-changed': void;
   }
 }
 
 interface Change {
-  /** What the user has set, with what follows from it. */
+  /** The field that the user has set, and the bucket that follows from a new due day. */
   fields: TodoChange & Pick<Todo, 'bucket'>;
-  /** The moment at which the service had accepted it; undefined while it is on its way. */
+  /** The moment at which the service accepted the change; undefined while it is being sent. */
   accepted?: number;
 }
 
-/** What the user has changed since the todos were last read. */
+/** Changes since the todos were last read, by todo. */
 const changes = new Map<string, Change[]>();
-/** Counts reads and accepted changes, to tell what a read can't know yet. */
+/** Counts reads and accepted changes: a read doesn't include changes that were accepted after it began. */
 let moment = 0;
-/** The newest reads that the service has answered, and that have failed. */
-let shown = 0;
-let failed = 0;
+/** Moments at which the newest successful read and the newest failed one began. */
+let lastRead = 0;
+let lastFailure = 0;
 let rereading = 0;
-/** Changes of one todo go out one after the other, so that the last wish is the one that stays. */
+/** Changes of one todo are sent one after the other, so that the last one prevails. */
 const sending = new Map<string, Promise<unknown>>();
 keepFromRenewal(() => sending.size > 0);
 
-/** What the user wants. It outlives the page, which a phone may kill before the service has heard of it. */
+/** A change that the service hasn't confirmed. It is stored, for a phone may kill the page before the change arrives. */
 interface Wish {
   todo: KnownTodo;
   fields: TodoChange;
-  /** The same may be wished again while the first wish is on its way. */
+  /** Tells apart equal changes that are made in quick succession. */
   at: number;
 }
 
 const WISH = 'todo';
 
-/** As the service has told them, or as the device had kept some of them. */
-interface Told {
+/** The todos as the service returned them, or the few that the device has cached. Only the service's answer has counts. */
+interface Loaded {
   all?: Todo[];
   counts?: TodoCounts;
 }
 
-let told: Told = {};
+let loaded: Loaded = {};
 
 const LIMIT_MS = 15_000;
-/** Someone who ticks several todos in a row isn't interrupted by a list that moves. */
+/** Pause after the last change before the list is read again, so that it doesn't move while several todos are ticked in a row. */
 const QUIET_MS = 1000;
 
 export const todos = {
   /**
-   * All that belong to no deleted recording, where the user's changes have put them; undefined before the first read.
-   * One that was ticked stays in its place until the next one: what it is now, `now` tells.
+   * All todos except those of deleted recordings; undefined before the first read. A ticked todo is listed as open until the
+   * next read, so that it stays in its place: `now` gives its current state.
    */
   list: undefined as Todo[] | undefined,
-  /** Empty until the service has told. */
+  /** Empty before the first read. */
   counts: {} as TodoCounts,
 
-  /** Whether these are all that there are, not the few that the device had kept. */
+  /** Whether the list is the service's, not the few todos that the device has cached. */
   get areWhole(): boolean {
-    return told.counts !== undefined;
+    return loaded.counts !== undefined;
   },
 
-  /** The last try to read them has failed. */
+  /** Whether the latest read has failed. */
   get hasFailed(): boolean {
-    return failed > shown;
+    return lastFailure > lastRead;
   },
 
-  /** A todo with what the user has just changed; the todo itself when that is nothing. */
-  now: <Known extends { id: string }>(todo: Known): Known & TodoChange => changed(todo, changes.get(todo.id)),
+  /** A todo with its changes since the last read; the same object without any. */
+  now: <Known extends { id: string }>(todo: Known): Known & TodoChange => withChanges(todo, changes.get(todo.id)),
 
   find: (id: string): Todo | undefined => {
     const found = todos.list?.find((todo) => todo.id === id);
     return found && todos.now(found);
   },
 
-  /** Reads all todos. Rejects, and keeps what is there, when that fails. */
+  /** Reads all todos. Rejects when that fails, and the list stays. */
   async load(): Promise<void> {
     const began = ++moment;
     const data = await read<{ todos?: Todo[]; counts?: TodoCounts }>(API.wsTodos, { anew: true, timeoutMs: LIMIT_MS }).catch((error) => {
-      failed = Math.max(failed, began);
+      lastFailure = Math.max(lastFailure, began);
       emit('todos-changed');
       throw error;
     });
-    if (began < shown) return;
-    shown = began;
+    if (began < lastRead) return;
+    lastRead = began;
     for (const [id, made] of changes) {
       const unknown = made.filter(({ accepted = Infinity }) => accepted > began);
       if (unknown.length) changes.set(id, unknown);
       else changes.delete(id);
     }
-    told = { all: todosOf(data.todos), counts: data.counts ?? {} };
-    place();
-    carryOutLeft();
+    loaded = { all: todosOf(data.todos), counts: data.counts ?? {} };
+    publishList();
+    resumeWishes();
   },
 
-  /** Shows todos kept from an earlier day until the service has answered. */
+  /** Shows cached todos until the first read. */
   showCached(all: Todo[]): void {
-    if (told.all) return;
-    told = { all };
-    place();
+    if (loaded.all) return;
+    loaded = { all };
+    publishList();
   },
 
   /**
-   * Changes one field of a todo: at once on screen, taken back when the service doesn't accept it. Rejects then.
-   * `readTodos` reads the todos anew from where this one was seen.
+   * Changes one field of a todo: at once on screen. Rejects when the service refuses the change, which is then taken back.
+   * `readTodos` reads the list that the todo was taken from again.
    */
   change: (todo: KnownTodo, fields: TodoChange, readTodos?: () => Promise<KnownTodo[]>): Promise<void> =>
     carryOut({ todo, fields, at: Date.now() }, readTodos),
@@ -128,13 +128,13 @@ const todosOf = (all?: Todo[]) => listOf(all).filter(({ id }) => id);
 async function carryOut(wish: Wish, readTodos: () => Promise<KnownTodo[]> = readAll): Promise<void> {
   const { todo, fields } = wish;
   const { id, record_id } = todo;
-  const key = unanswered.tell(WISH, JSON.stringify(wish));
+  const key = unanswered.add(WISH, JSON.stringify(wish));
   const change: Change = { fields: fields.due === undefined ? fields : { ...fields, bucket: bucketOf(fields.due) } };
   changes.set(id, [...(changes.get(id) ?? []), change]);
-  place();
+  publishList();
   const takeBack = () => {
     changes.set(id, (changes.get(id) ?? []).filter((other) => other !== change));
-    place();
+    publishList();
   };
   const [field, value] = Object.entries(fields)[0] as [keyof TodoChange, string];
   const signal = userSignal();
@@ -142,11 +142,11 @@ async function carryOut(wish: Wish, readTodos: () => Promise<KnownTodo[]> = read
     .catch(() => undefined)
     .then(async () => {
       signal.throwIfAborted();
-      const now = await asNamedNow(todo, readTodos);
-      // Another one stands in its place.
+      const now = await withCurrentId(todo, readTodos);
+      // The id belongs to another todo by now.
       if (now.id !== id) takeBack();
-      const tell = () => send('POST', API.wsTodo(now.id, field, record_id), { [field]: value, record_id }, { key });
-      await (record_id ? inTurn(record_id, tell, false) : tell());
+      const request = () => send('POST', API.wsTodo(now.id, field, record_id), { [field]: value, record_id }, { key });
+      await (record_id ? inTurn(record_id, request, false) : request());
       return now;
     });
   sending.set(id, turn);
@@ -164,59 +164,60 @@ async function carryOut(wish: Wish, readTodos: () => Promise<KnownTodo[]> = read
   }
 }
 
-/** What an earlier page didn't live to see done. */
-const leftOver = perUser(() => unanswered.of(WISH).map(({ wish }) => JSON.parse(wish) as Wish));
+/** Changes that were not confirmed before the page was reloaded. */
+const unfinishedWishes = perUser(() => unanswered.of(WISH).map(({ wish }) => JSON.parse(wish) as Wish));
 
-function carryOutLeft(): void {
-  for (const wish of leftOver().splice(0)) void carryOut(wish).catch(() => toast(`「${nameOf(wish.todo)}」操作失败，请重试`));
+function resumeWishes(): void {
+  for (const wish of unfinishedWishes().splice(0)) void carryOut(wish).catch(() => toast(`「${nameOf(wish.todo)}」操作失败，请重试`));
 }
 
-const changed = <Known extends object>(todo: Known, made: Change[] = []) =>
+const withChanges = <Known extends object>(todo: Known, made: Change[] = []) =>
   (made.length ? Object.assign({}, todo, ...made.map(({ fields }) => fields)) : todo) as Known & TodoChange;
 
-/** Puts every todo where it belongs by now, and tells of it. */
-function place(): void {
-  const counts = { ...told.counts };
+/** Builds the list and its counts from the last read and the changes since. */
+function publishList(): void {
+  const counts = { ...loaded.counts };
   const count = (todo: Todo, by: number) => {
     const bucket = isOpen(todo) && todo.bucket;
-    // The service leaves out a figure that is 0.
-    if (bucket && told.counts && (by > 0 || counts[bucket])) counts[bucket] = (counts[bucket] ?? 0) + by;
+    // The service omits counts that are 0.
+    if (bucket && loaded.counts && (by > 0 || counts[bucket])) counts[bucket] = (counts[bucket] ?? 0) + by;
   };
-  const list = told.all?.flatMap((todo) => {
+  const list = loaded.all?.flatMap((todo) => {
     const isGone = recordings.isHidden(todo.record_id);
     const made = changes.get(todo.id);
     if (isGone || made) count(todo, -1);
     if (isGone) return [];
-    if (made) count(changed(todo, made), 1);
-    return changed(todo, made?.filter(({ fields }) => fields.status !== 'done'));
+    if (made) count(withChanges(todo, made), 1);
+    return withChanges(todo, made?.filter(({ fields }) => fields.status !== 'done'));
   });
   Object.assign(todos, { list, counts });
   emit('todos-changed');
 }
 
-/** The service sorts and counts anew, and knows what became of a change whose answer was lost. */
+/** The next read has the service's order and counts, and the outcome of changes whose answers were lost. */
 function rereadSoon(): void {
   clearTimeout(rereading);
   if (sending.size === 0) rereading = window.setTimeout(() => void todos.load().catch(() => undefined), QUIET_MS);
 }
 
 function amended(record: Recording, todo: KnownTodo, { status, ...fields }: TodoChange): Partial<Recording> {
-  const index = placeIn(record, todo);
+  const index = indexIn(record, todo);
   if (index < 0) return {};
   if (status) return { metadata: { ...record.metadata, todo_status: { ...record.metadata?.todo_status, [index]: status } } };
-  return { todos: record.todos!.map((other, place) => (place === index ? { ...(typeof other === 'string' ? { title: other } : other), ...fields } : other)) };
+  const amend = (other: RecordTodo | string) => ({ ...(typeof other === 'string' ? { title: other } : other), ...fields });
+  return { todos: record.todos!.map((other, place) => (place === index ? amend(other) : other)) };
 }
 
 on('record-deleted', () => {
-  place();
+  publishList();
   rereadSoon();
 });
-on('record-kept', place);
+on('record-kept', publishList);
 
 whenUserLeaves(() => {
   clearTimeout(rereading);
   changes.clear();
-  told = {};
-  shown = ++moment + 1;
-  place();
+  loaded = {};
+  lastRead = ++moment + 1;
+  publishList();
 });

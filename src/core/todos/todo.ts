@@ -1,18 +1,18 @@
-// A todo as the service gathers it from all recordings. Every field but `id` may be absent.
+// A todo in the service's list of all recordings. Every field but `id` may be absent.
 
 export interface Todo {
   id: string;
   title?: string;
   content?: string;
-  /** Empty: nobody. "我" or "me": the user. */
+  /** Empty: unassigned. "我" or "me": the user. */
   owner?: string;
   /** Absent: open. */
   status?: 'open' | 'done' | 'snoozed' | 'canceled' | 'deleted';
-  /** By when it is due, as the service sorts them. */
+  /** The part of the list that the todo belongs to, by its due day. */
   bucket?: 'overdue' | 'today' | 'week' | 'later' | 'undated';
   /** YYYY-MM-DD */
   due?: string;
-  /** Where it was said in its recording, in ms. */
+  /** Position in the recording, in ms. */
   at?: number;
   record_id?: string;
   record_title?: string;
@@ -31,14 +31,14 @@ export interface TodoCounts {
   undated?: number;
 }
 
-/** What a user can change of a todo; one field at a time. */
+/** The fields that a user can change, one at a time. */
 export type TodoChange = Partial<Pick<Todo, 'status' | 'due' | 'owner' | 'reminder'>>;
 
 export const isOpen = ({ status = 'open' }: Todo) => status === 'open';
 
 const DAY_MS = 86_400_000;
 
-/** Where a todo that is due then stands among the others; weeks end on Sunday. */
+/** The bucket of a due day. Weeks end on Sunday. */
 export function bucketOf(due: string | undefined, today = new Date()): NonNullable<Todo['bucket']> {
   const date = new Date(`${due}T00:00`);
   if (Number.isNaN(date.getTime())) return 'undated';
@@ -48,7 +48,7 @@ export function bucketOf(due: string | undefined, today = new Date()): NonNullab
   return days <= (7 - today.getDay()) % 7 ? 'week' : 'later';
 }
 
-/** When a reminder comes: at nine on the day, or at six in the evening before. Undefined for a todo without a day. */
+/** The time of a reminder: at 9:00 on the due day, or at 18:00 on the day before. Undefined without a due day. */
 export function reminderTime(reminder: 'due_09' | 'prev_18', due?: string): Date | undefined {
   const time = new Date(`${due}T09:00`);
   if (reminder === 'prev_18') time.setHours(-6);
@@ -65,7 +65,7 @@ const DAYS_AHEAD = {
 
 export type DayWord = keyof typeof DAYS_AHEAD;
 
-/** The local day that a word means, as YYYY-MM-DD. */
+/** The local day that a word stands for, as YYYY-MM-DD. */
 export function dayOf(word: DayWord, today = new Date()): string {
   return isoDay(new Date(today.getFullYear(), today.getMonth(), today.getDate() + DAYS_AHEAD[word](today)));
 }
