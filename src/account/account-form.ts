@@ -93,11 +93,19 @@ export function showAccountForm(form: AccountForm): void {
         <div class="account-body">
           ${form.layout(html`${phoneField(form.ids.phone, form.phoneLabel)}
           ${codeField(form.ids.code, '请输入验证码', form.ids.send, sendButton, () => void sendCode())}`)}
-          <p class="kx-zc-err entry-message ${message ? 'on' : ''} ${message?.good ? 'good' : ''}" role="alert" ?hidden=${!message}>${message?.text}</p>
+          <p
+            class="kx-zc-err entry-message ${message ? 'on' : ''} ${message?.good ? 'good' : ''}"
+            role="alert"
+            ?hidden=${!message}
+          >
+            ${message?.text}
+          </p>
         </div>
         <footer>
           <button type="button" class="button" data-zc="close" @click=${close}>取消</button>
-          <button class="button primary entry-go" id=${form.ids.submit} ?disabled=${busy}>${busyLabel(busy, form.submittingLabel, form.submitLabel)}</button>
+          <button class="button primary entry-go" id=${form.ids.submit} ?disabled=${busy}>
+            ${busyLabel(busy, form.submittingLabel, form.submitLabel)}
+          </button>
         </footer>
       </form>`,
       element,

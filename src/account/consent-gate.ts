@@ -43,8 +43,12 @@ function question(title: string, body: TemplateResult, agree: () => void, leave:
   </div>`;
 }
 
-const welcome = () =>
-  html`我们非常重视你的隐私与数据安全。在使用前，请阅读并同意<button type="button" class="text-link" data-odc="terms" @click=${() => openLegal('terms')}>《用户协议》</button>与<button type="button" class="text-link" data-odc="privacy" @click=${() => openLegal('privacy')}>《隐私政策》</button>：录音、翻译内容仅用于为你提供服务；麦克风、相机等权限将在你首次使用对应功能时单独征求。`;
+const link = (page: 'terms' | 'privacy', name: string) =>
+  html`<button type="button" class="text-link" data-odc=${page} @click=${() => openLegal(page)}>${name}</button>`;
+
+const welcome = () => html`我们非常重视你的隐私与数据安全。在使用前，请阅读并同意${link('terms', '《用户协议》')}与${
+  link('privacy', '《隐私政策》')
+}：录音、翻译内容仅用于为你提供服务；麦克风、相机等权限将在你首次使用对应功能时单独征求。`;
 
 const updated = () =>
   html`《用户协议》与《隐私政策》已更新至 v${CONSENT_VERSION}：新增翻译服务与拍照翻译条款、权限分项说明。请阅读并同意后继续使用。`;

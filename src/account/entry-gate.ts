@@ -169,7 +169,9 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
     <div class="entry-tabs" id="kx-gate-modetabs" role="tablist" aria-label="登录方式">${tab('otp', '验证码登录')}${tab('pw', '密码登录')}</div>
     <p class="entry-sub" id="kx-gate-form-sub">${mode === 'otp' ? '未注册的手机号将自动创建账号' : '用手机号与密码登录'}</p>
     ${phoneField('kx-gate-phone', '请输入手机号')}
-    <div id="kx-gate-otprow" ?hidden=${mode !== 'otp'}>${codeField('kx-gate-code', '短信验证码', 'kx-gate-send', sendButton, () => void sendCode())}</div>
+    <div id="kx-gate-otprow" ?hidden=${mode !== 'otp'}>
+      ${codeField('kx-gate-code', '短信验证码', 'kx-gate-send', sendButton, () => void sendCode())}
+    </div>
     <div id="kx-gate-pwwrap" ?hidden=${mode !== 'pw'}>${passwordField('kx-gate-pw', '密码', 'current-password', 'kx-gate-pweye')}</div>
     <button class="button primary wide entry-go" id="kx-gate-login" ?disabled=${busy}>${busyLabel(busy, '登录中…', '继续')}</button>
     <div class="entry-says" role="alert">
@@ -178,7 +180,14 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
       </p>
     </div>
     <div id="kx-gate-forgotrow" ?hidden=${mode !== 'pw'}>
-      <button type="button" class="button quiet wide" id="kx-gate-forgot" @click=${() => agreed() && openForgotPassword({ phone: value('kx-gate-phone').trim(), enter })}>忘记密码</button>
+      <button
+        type="button"
+        class="button quiet wide"
+        id="kx-gate-forgot"
+        @click=${() => agreed() && openForgotPassword({ phone: value('kx-gate-phone').trim(), enter })}
+      >
+        忘记密码
+      </button>
     </div>
     <div class="entry-agree" id="kx-gate-agreebox">
       <label><input type="checkbox" id="kx-gate-agree" @change=${ticked} /><span>我已阅读并同意</span></label
@@ -187,7 +196,8 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
     </div>
   </form>`;
 
-  const waiting = (text: string, id?: string) => html`<p class="entry-wait" id=${id ?? nothing}><span class="kx-spin"></span>${told(text)}</p>`;
+  const waiting = (text: string, id?: string) =>
+    html`<p class="entry-wait" id=${id ?? nothing}><span class="kx-spin"></span>${told(text)}</p>`;
   const screens: { [name in Screen]: () => TemplateResult } = {
     form,
     // Some carrier pages never tell that they were closed.

@@ -7,7 +7,15 @@ import type { SmsCodeButton } from './sms-code';
 export function phoneField(id: string, placeholder: string): TemplateResult {
   return html`<label class="entry-field">
     <span class="entry-prefix">+86</span>
-    <input id=${id} type="tel" inputmode="tel" autocomplete="tel-national" placeholder=${placeholder} aria-label=${placeholder} @input=${keepNumber} />
+    <input
+      id=${id}
+      type="tel"
+      inputmode="tel"
+      autocomplete="tel-national"
+      placeholder=${placeholder}
+      aria-label=${placeholder}
+      @input=${keepNumber}
+    />
   </label>`;
 }
 
@@ -27,12 +35,25 @@ function keepNumber({ target }: Event): void {
 export function codeField(id: string, placeholder: string, sendId: string, button: SmsCodeButton, send: () => void): TemplateResult {
   return html`<div class="entry-field">
     ${icon('chat')}
-    <input id=${id} inputmode="numeric" autocomplete="one-time-code" maxlength="6" size="6" placeholder=${placeholder} aria-label=${placeholder} />
+    <input
+      id=${id}
+      inputmode="numeric"
+      autocomplete="one-time-code"
+      maxlength="6"
+      size="6"
+      placeholder=${placeholder}
+      aria-label=${placeholder}
+    />
     <button type="button" class="entry-send" id=${sendId} ?disabled=${button.disabled} @click=${send}>${button.label}</button>
   </div>`;
 }
 
-export function passwordField(id: string, placeholder: string, autocomplete: 'current-password' | 'new-password', eyeId?: string): TemplateResult {
+export function passwordField(
+  id: string,
+  placeholder: string,
+  autocomplete: 'current-password' | 'new-password',
+  eyeId?: string,
+): TemplateResult {
   return html`<div class="entry-field">
     ${icon('lock')}
     <input
@@ -45,7 +66,14 @@ export function passwordField(id: string, placeholder: string, autocomplete: 'cu
       placeholder=${placeholder}
       aria-label=${placeholder}
     />
-    <button type="button" class="icon-button entry-eye" id=${eyeId ?? `${id}-eye`} aria-label="显示密码" aria-pressed="false" @click=${togglePassword}>
+    <button
+      type="button"
+      class="icon-button entry-eye"
+      id=${eyeId ?? `${id}-eye`}
+      aria-label="显示密码"
+      aria-pressed="false"
+      @click=${togglePassword}
+    >
       ${icon('eye' satisfies IconName)}${icon('hidden' satisfies IconName)}
     </button>
   </div>`;

@@ -13,7 +13,13 @@ export interface ForgotPasswordOptions extends Pick<AccountForm, 'refusePhone'> 
 }
 
 /** Sets a new password with an SMS code, which signs the user in. */
-export function showForgotPassword({ phone, title = '找回密码', subtitle = '验证手机号后重置', refusePhone, enter = reloadWhenSafe }: ForgotPasswordOptions = {}): void {
+export function showForgotPassword({
+  phone,
+  title = '找回密码',
+  subtitle = '验证手机号后重置',
+  refusePhone,
+  enter = reloadWhenSafe,
+}: ForgotPasswordOptions = {}): void {
   showAccountForm({
     id: 'kx-zforgot',
     title,

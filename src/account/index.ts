@@ -28,7 +28,9 @@ const toldByCore = () => undefined;
 
 // Nobody who is signed in sees any of these screens, so none is part of the first bundle.
 
-export const openForgotPassword: (options?: ForgotPasswordOptions) => void = opener(() => import('./forgot-password').then(({ showForgotPassword }) => showForgotPassword));
+export const openForgotPassword: (options?: ForgotPasswordOptions) => void = opener(() =>
+  import('./forgot-password').then(({ showForgotPassword }) => showForgotPassword),
+);
 
 export const openRebindPhone: () => void = opener(() => import('./rebind-phone').then(({ showRebindPhone }) => showRebindPhone));
 
@@ -42,7 +44,12 @@ function isSignedIn(): boolean {
   const user = KestroAuth.getUser();
   const { access, refresh } = loadTokens();
   // The page's head hides the app when the stored session has run out.
-  return user?.is_anonymous === false && Boolean(user.phone) && Boolean(access ?? refresh) && !document.documentElement.classList.contains('kx-preauth');
+  return (
+    user?.is_anonymous === false &&
+    Boolean(user.phone) &&
+    Boolean(access ?? refresh) &&
+    !document.documentElement.classList.contains('kx-preauth')
+  );
 }
 
 /** The cover is there at once; what stands on it follows. */

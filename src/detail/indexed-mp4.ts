@@ -105,7 +105,13 @@ export function indexedMp4(file: ArrayBuffer): Uint8Array<ArrayBuffer>[] | undef
       stco: () => list('stco', fragments.map(({ start }) => [dataStart + start])),
     };
     const write = (box: Box): Uint8Array => {
-      if (FOLDERS.includes(box.type)) return boxOf(box.type, ...boxes(box.body, box.end).filter((one) => !DROPPED.includes(one.type)).map(write));
+      if (FOLDERS.includes(box.type))
+        return boxOf(
+          box.type,
+          ...boxes(box.body, box.end)
+            .filter((one) => !DROPPED.includes(one.type))
+            .map(write),
+        );
       return rewritten[box.type]?.(box) ?? bytes(box.start, box.end);
     };
     return write(moov!) as Uint8Array<ArrayBuffer>;
@@ -132,7 +138,8 @@ function numbers(values: number[]): Uint8Array<ArrayBuffer> {
   return new Uint8Array(view.buffer);
 }
 
-const boxHead = (type: string, size: number) => numbers([HEAD + size, [...type].reduce((sum, letter) => sum * 256 + letter.charCodeAt(0), 0)]);
+const boxHead = (type: string, size: number) =>
+  numbers([HEAD + size, [...type].reduce((sum, letter) => sum * 256 + letter.charCodeAt(0), 0)]);
 
 const list = (type: string, entries: number[][]) => boxOf(type, numbers([0, entries.length, ...entries.flat()]));
 

@@ -60,9 +60,24 @@ export function playBar(record: Recording): TemplateResult {
     <div class="buttons">
       <span class="side"></span>
       <button type="button" class="z-sk" data-d="-15" aria-label="后退 15 秒" @click=${() => skip(-15)}>${icon('skipBack')}<b>15</b></button>
-      <button type="button" class="z-pl" aria-label=${isPlaying ? '暂停' : '播放'} @click=${() => togglePlayback(record)}>${icon(isPlaying ? 'pause' : 'play')}</button>
+      <button
+        type="button"
+        class="z-pl"
+        aria-label=${isPlaying ? '暂停' : '播放'}
+        @click=${() => togglePlayback(record)}
+      >
+        ${icon(isPlaying ? 'pause' : 'play')}
+      </button>
       <button type="button" class="z-sk" data-d="15" aria-label="前进 15 秒" @click=${() => skip(15)}><b>15</b>${icon('skipAhead')}</button>
-      <button type="button" class="z-spd side ${player.skipSilence ? 'has-skip' : ''}" aria-label="${player.speed}× 播放速度与静音跳过" aria-pressed=${player.skipSilence} @click=${openPlaybackSheet}>${player.speed}×</button>
+      <button
+        type="button"
+        class="z-spd side ${player.skipSilence ? 'has-skip' : ''}"
+        aria-label="${player.speed}× 播放速度与静音跳过"
+        aria-pressed=${player.skipSilence}
+        @click=${openPlaybackSheet}
+      >
+        ${player.speed}×
+      </button>
     </div>
   `;
   if (hasAudio(record)) return html`<div class="kx-zdt-playbar">${bar}</div>`;

@@ -165,7 +165,10 @@ function paint(visit: Visit): void {
   if (shown.tab === 'chat' && !document.hidden) chatAbout(face.of).noteSeen();
 }
 
-/** Drawn anew for another recording. `keyed` never tells the old one's directives that they are gone: they would keep its words in memory. */
+/**
+ * Draws the content anew for another recording. `keyed` wouldn't disconnect the old one's directives, and they would keep
+ * its transcript in memory.
+ */
 const another = (of: string, body: TemplateResult) => repeat([of], () => of, () => body);
 
 function layer({ of, title, facts, record, tabs, body, bodyClass = '', heard }: Face): TemplateResult {
@@ -178,8 +181,20 @@ function layer({ of, title, facts, record, tabs, body, bodyClass = '', heard }: 
         <p class="t2">${facts}</p>
       </div>
       ${stopSound(heard)}
-      ${another(of, html`<button type="button" class="act" data-zdt="export" ?disabled=${!record} @click=${() => openExport(record!)}>导出</button>
-        <button type="button" class="icon-button act kx-zdt-more" data-zdt="more" aria-label="更多" ?disabled=${!record} @click=${() => openMoreSheet(record!)}>${icon('more')}</button>`)}
+      ${another(
+        of,
+        html`<button type="button" class="act" data-zdt="export" ?disabled=${!record} @click=${() => openExport(record!)}>导出</button>
+        <button
+          type="button"
+          class="icon-button act kx-zdt-more"
+          data-zdt="more"
+          aria-label="更多"
+          ?disabled=${!record}
+          @click=${() => openMoreSheet(record!)}
+        >
+          ${icon('more')}
+        </button>`,
+      )}
     </header>
     ${tabRow(tabs, tab.id)}
     <div class="kx-zdt-scr ${bodyClass}" role="tabpanel" aria-label=${tab.name}>${another(of, body)}</div>

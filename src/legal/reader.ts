@@ -43,7 +43,10 @@ function show({ element, close }: Overlay, kind: LegalKind): void {
   element.ariaLabel = title;
   const shown = ({ currentTarget }: Event) => {
     const address = addressOf(currentTarget as HTMLIFrameElement);
-    if (!address) return paint(html`<button type="button" class="state wide" @click=${read}>${icon('signal')}<strong>页面没能打开</strong><span>联网后点此重试</span></button>`);
+    if (!address)
+      return paint(
+        html`<button type="button" class="state wide" @click=${read}>${icon('signal')}<strong>页面没能打开</strong><span>联网后点此重试</span></button>`,
+      );
     // A link may have led on to another page.
     const document = Object.values(LEGAL_DOCUMENTS).find(([page]) => address.endsWith(`/${page}`));
     if (document) $('h2', element)!.textContent = document[1];
@@ -56,9 +59,11 @@ function show({ element, close }: Overlay, kind: LegalKind): void {
         <h2>${title}</h2>
       </header>
       ${content}
-    </div>`),
-    element,
-  );
-  const read = () => paint(html`<iframe src=${new URL(`legal/${page}?embed=1`, document.baseURI).href} title=${title} @load=${shown}></iframe>`);
+    </div>`,
+      ),
+      element,
+    );
+  const read = () =>
+    paint(html`<iframe src=${new URL(`legal/${page}?embed=1`, document.baseURI).href} title=${title} @load=${shown}></iframe>`);
   read();
 }

@@ -22,7 +22,14 @@ export function showImportFailure({ name, err, retryable, sourceKind }: ImportTa
         <strong><bdi>${name}</bdi></strong>
         <p>${err || (retryable ? '上传没有完成，请检查网络后重试。' : '没有识别到可处理的音轨。')}</p>
         ${sourceKind === 'pen' ? nothing : html`<small>只会删除 Odalen 暂存副本，不影响来源文件。</small>`}
-        <button type="button" class="button primary wide" data-import-failure-act=${next} @click=${choose(next)}>${retryable ? '重试' : '重新选择'}</button>
+        <button
+          type="button"
+          class="button primary wide"
+          data-import-failure-act=${next}
+          @click=${choose(next)}
+        >
+          ${retryable ? '重试' : '重新选择'}
+        </button>
         <button type="button" class="button wide" data-import-failure-act="remove" @click=${choose('remove')}>移除记录</button>
       </div>`,
     );

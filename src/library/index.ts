@@ -80,7 +80,9 @@ function onClick(event: MouseEvent): void {
   if (!row) return;
   const action = target.closest<HTMLButtonElement>('[data-act]');
   if (action) {
-    void tapOnce(`${row.dataset.id} ${action.dataset.act}`, () => import('./record-row-actions')).then((code) => code?.runRecordAction(row, action));
+    void tapOnce(`${row.dataset.id} ${action.dataset.act}`, () => import('./record-row-actions')).then((code) =>
+      code?.runRecordAction(row, action),
+    );
     return;
   }
   row.classList.add('opening');

@@ -65,7 +65,14 @@ export function setRetrying(id: string, retrying: boolean): void {
 }
 
 /** The recordings that are worked on again: for so long, their failure may still stand in the list. */
-export const retrying = (): Set<string> => new Set([...state.retrying, ...pending.list().filter(({ expiredAt }) => !expiredAt).map(({ recId }) => recId)]);
+export const retrying = (): Set<string> =>
+  new Set([
+    ...state.retrying,
+    ...pending
+      .list()
+      .filter(({ expiredAt }) => !expiredAt)
+      .map(({ recId }) => recId),
+  ]);
 
 async function act(row: TaskRow, action: string): Promise<void> {
   const code = await tapOnce(`${row.key} ${action}`, () => import('./task-row-actions'));
@@ -129,8 +136,19 @@ function browseView(): TemplateResult {
         <h2 class="t1">录音库</h2>
         ${total ? html`<p class="t2">${total}</p>` : nothing}
       </div>
-      <button type="button" class="icon-button" data-kx-import="1" aria-label="导入音频" title="导入音频" @click=${importAudio}>${icon('upload')}</button>
-      <button type="button" class="kx-rl-find sr" @click=${openSearch}>${icon('search')}<span>搜索<span aria-hidden="true">录音</span></span></button>
+      <button
+        type="button"
+        class="icon-button"
+        data-kx-import="1"
+        aria-label="导入音频"
+        title="导入音频"
+        @click=${importAudio}
+      >
+        ${icon('upload')}
+      </button>
+      <button type="button" class="kx-rl-find sr" @click=${openSearch}>
+        ${icon('search')}<span>搜索<span aria-hidden="true">录音</span></span>
+      </button>
     </header>
     <div class="kx-rl-body">${body()}</div>
     ${footer(browse)}`;
@@ -153,7 +171,13 @@ function body(): unknown {
       <div class="kx-rl-card">${groups.map((entries, group) => groupOfRows(entries, group, busy))}</div>
     </section>`);
   }
-  const tasks = state.tasks.length > 0 && html`<div class="kx-rl-card">${repeat(state.tasks, ({ key }) => key, (task) => taskRow(task, act))}</div>`;
+  const tasks =
+    state.tasks.length > 0 &&
+    html`<div class="kx-rl-card">${repeat(
+      state.tasks,
+      ({ key }) => key,
+      (task) => taskRow(task, act),
+    )}</div>`;
   return html`${tasks || nothing} ${browse.failed ? failure() : !browse.ended ? skeleton(3) : tasks ? nothing : empty()}`;
 }
 
@@ -171,19 +195,38 @@ export function drawRest(): void {
 const blockOf = (rows: number, content: unknown) => html`<div class="kx-rl-rows" style="--rows: ${rows}">${content}</div>`;
 
 const groupOfRows = (entries: Entry[], group: number, busy: Set<string>) =>
-  guard([entries, currentNotes(), [...busy].join(), isFirstFrame], () => blockOf(entries.length, inBlocks(entries, BLOCK_SIZE).map((block, index) =>
-    blockOf(block.length, !isFirstFrame || (group === 0 && isInFirstFrame(index * BLOCK_SIZE)) ? rowsOf(block, busy) : nothing))));
+  guard([entries, currentNotes(), [...busy].join(), isFirstFrame], () =>
+    blockOf(
+      entries.length,
+      inBlocks(entries, BLOCK_SIZE).map((block, index) =>
+        blockOf(block.length, !isFirstFrame || (group === 0 && isInFirstFrame(index * BLOCK_SIZE)) ? rowsOf(block, busy) : nothing),
+      ),
+    ),
+  );
 
 const rowsOf = (entries: Entry[], busy: Set<string>) =>
-  guard([new Date().getDate(), currentNotes(), ...entries.map(({ record, task }) => record ?? task), entries.map(keyOf).filter((id) => busy.has(id)).join()], () =>
-    repeat(entries, keyOf, ({ record, task }) => (record ? recordRow(record, { busy: busy.has(record.id) }) : taskRow(task!, act))));
+  guard(
+    [
+      new Date().getDate(),
+      currentNotes(),
+      ...entries.map(({ record, task }) => record ?? task),
+      entries
+        .map(keyOf)
+        .filter((id) => busy.has(id))
+        .join(),
+    ],
+    () => repeat(entries, keyOf, ({ record, task }) => (record ? recordRow(record, { busy: busy.has(record.id) }) : taskRow(task!, act))),
+  );
 
 const keyOf = ({ record, task }: Entry) => record?.id ?? task!.key;
 
-export const sectionHead = (name: string, count: number | string) => html`<h3 class="kx-rl-sec">${name} · <span class="n">${count} 段</span></h3>`;
+export const sectionHead = (name: string, count: number | string) =>
+  html`<h3 class="kx-rl-sec">${name} · <span class="n">${count} 段</span></h3>`;
 
 export const skeleton = (rows: number) => html`<div class="kx-rl-card" aria-hidden="true">
-  ${Array.from({ length: rows }, () => html`<div class="kx-rl-sk"><i class="skeleton"></i><b class="skeleton"></b><s class="skeleton"></s></div>`)}
+  ${Array.from({ length: rows }, () => html`<div class="kx-rl-sk">
+    <i class="skeleton"></i><b class="skeleton"></b><s class="skeleton"></s>
+  </div>`)}
 </div>`;
 
 const empty = () => html`<div class="state kx-rl-empty">

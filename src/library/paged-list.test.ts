@@ -50,7 +50,8 @@ describe('paging', () => {
     });
     return { asked, held };
   }
-  const from = (newest: number, count: number, metadata?: Recording['metadata']) => Array.from({ length: count }, (_, index) => record(String(newest - index), metadata));
+  const from = (newest: number, count: number, metadata?: Recording['metadata']) =>
+    Array.from({ length: count }, (_, index) => record(String(newest - index), metadata));
   const readAll = async (pages: PagedList) => {
     for (let turn = 0; turn < 20 && !pages.ended; turn++) await pages.loadMore();
   };

@@ -22,7 +22,9 @@ export function mergeHead(held: Recording[], head: Recording[], complete: boolea
   if (complete || !held.some(({ id, metadata }) => inHead.has(id) && !metadata?.pinned && !alone?.has(id))) return head;
   const [last, end] = [lastOf(head), lastOf(held)];
   // Missing, but newer than the last one: deleted. Older: pushed out by newer ones.
-  const pushedOut = held.filter((record) => !inHead.has(record.id) && (!last || timeOf(record) <= timeOf(last)) && (!end || timeOf(record) >= timeOf(end)));
+  const pushedOut = held.filter(
+    (record) => !inHead.has(record.id) && (!last || timeOf(record) <= timeOf(last)) && (!end || timeOf(record) >= timeOf(end)),
+  );
   // One that was pinned has gone back to its place, or comes with its page.
   return [...head, ...pushedOut.sort((one, other) => timeOf(other) - timeOf(one))];
 }

@@ -8,7 +8,10 @@ const LEAD = 3;
 
 const reading = new WeakSet<PagedList>();
 
-/** The user looks at one: what of those around it the service hasn't told of lately is read again. False when there was none, or nothing came. */
+/**
+ * Reads the part of the list around a recording that the user looks at, unless that was done lately. False when nothing
+ * had to be read, or nothing came.
+ */
 export async function readAgain(list: PagedList, id: string): Promise<boolean> {
   const middle = list.records.findIndex((record) => record.id === id);
   const inSight = middle < 0 ? [] : list.records.slice(Math.max(0, middle - IN_SIGHT), middle + IN_SIGHT);
@@ -27,7 +30,10 @@ export async function readAgain(list: PagedList, id: string): Promise<boolean> {
   return true;
 }
 
-/** A page from the midst of the service's list tells all of its time: what else is held of that was deleted. Pinned ones are told of with the newest. */
+/**
+ * Removes held recordings that are missing in a page of the service's list: within the page's time span they were deleted.
+ * Pinned ones are listed on the first page alone.
+ */
 function withoutDeleted({ records, told }: PagedList, page: Recording[]): Recording[] {
   const times = page.filter(({ metadata }) => !metadata?.pinned).map(timeOf).filter(Boolean);
   const [oldest, newest] = [Math.min(...times), Math.max(...times)];

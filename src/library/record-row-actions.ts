@@ -20,7 +20,10 @@ export function runRecordAction(row: HTMLElement, button: HTMLButtonElement): vo
 }
 
 const lacksOnlyMinutes = ({ metadata, transcript, transcript_preview }: Recording) =>
-  metadata?.summary_failed === true && !metadata.asr_failed && !metadata.pipeline_failed && isWorthMinutes({ transcript: transcript || transcript_preview });
+  metadata?.summary_failed === true &&
+  !metadata.asr_failed &&
+  !metadata.pipeline_failed &&
+  isWorthMinutes({ transcript: transcript || transcript_preview });
 
 /** Has the service try again, and follows what it makes of it. */
 export async function reprocessRecord(id: string): Promise<void> {
@@ -45,6 +48,10 @@ const COLLAPSE_MS = 180;
 function deleteRecord(id: string, row: HTMLElement): void {
   closeRow();
   row.inert = true;
-  row.animate([{ height: `${row.offsetHeight}px` }, { height: 0, opacity: 0 }], { duration: COLLAPSE_MS, easing: 'ease-out', fill: 'forwards' });
+  row.animate([{ height: `${row.offsetHeight}px` }, { height: 0, opacity: 0 }], {
+    duration: COLLAPSE_MS,
+    easing: 'ease-out',
+    fill: 'forwards',
+  });
   setTimeout(() => void removeRecording(id), COLLAPSE_MS);
 }

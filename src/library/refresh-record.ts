@@ -1,7 +1,10 @@
 import { App, isArchivedTranslation, recordings, type Recording } from '../core';
 import { browse, paint } from './list-screen';
 
-/** Lists a recording that was made just now; an older one is listed already, or comes with its page. False for what the list never shows. */
+/**
+ * Adds a recording that was made just now to the list. Older ones are listed already, or come with their page. False for
+ * recordings that the list never shows.
+ */
 export function listNew(record: Recording): boolean {
   if (isArchivedTranslation(record)) return false;
   // Should the service's list fail now, the one held is laid over this again: it must have the new one too.

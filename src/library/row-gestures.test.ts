@@ -9,7 +9,8 @@ test('a pull is ended, and refreshes, also when the row under the finger has gon
   render(html`<div class="phone-rec-list"><div class="kx-rl-ov"><div class="kx-rl-row"></div></div></div>`, document.body);
   followFingers();
   const row = $('.kx-rl-row')!;
-  const touch = (type: string, clientY: number) => row.dispatchEvent(new TouchEvent(type, { bubbles: true, touches: [new Touch({ identifier: 1, target: row, clientX: 50, clientY })] }));
+  const touch = (type: string, clientY: number) =>
+    row.dispatchEvent(new TouchEvent(type, { bubbles: true, touches: [new Touch({ identifier: 1, target: row, clientX: 50, clientY })] }));
   touch('touchstart', 100);
   touch('touchmove', 180);
   expect($('.kx-rl-ov')!.classList).toContain('pulling');

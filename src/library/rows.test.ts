@@ -14,7 +14,11 @@ test.each<[string, Partial<Recording>, string]>([
   ['a failed transcription with a preview', { transcript_preview: '有', metadata: { asr_failed: true } }, 'done'],
   ['failure over work', { enrichment_status: 'failed', metadata: { asr_pending: true } }, 'failed'],
   ['nobody spoke', { metadata: { asr_failed: true, asr_failure_reason: 'no_valid_audio' } }, 'silent'],
-  ['words were found after all', { enrichment_status: 'failed', transcript: '有', metadata: { asr_failure_reason: 'no_valid_audio' } }, 'failed'],
+  [
+    'words were found after all',
+    { enrichment_status: 'failed', transcript: '有', metadata: { asr_failure_reason: 'no_valid_audio' } },
+    'failed',
+  ],
   ['still transcribing', { metadata: { asr_pending: true } }, 'processing'],
 ])('condition: %s', (_, record, condition) => expect(conditionOf({ id: 'r', ...record })).toBe(condition));
 
@@ -28,7 +32,15 @@ test('a row tells when, how long and how many', () => {
 test('sections follow the calendar; work gives way to its record and leads the day', () => {
   const now = new Date(2026, 0, 20, 12);
   const at = (day: number, hour = 0) => new Date(2026, 0, day, hour).getTime();
-  const times = { tomorrow: at(21), midnight: at(20), yesterday: at(19), sixDaysAgo: at(14), sevenDaysAgo: at(13, 23), undated: undefined, odd: {} as number };
+  const times = {
+    tomorrow: at(21),
+    midnight: at(20),
+    yesterday: at(19),
+    sixDaysAgo: at(14),
+    sevenDaysAgo: at(13, 23),
+    undated: undefined,
+    odd: {} as number,
+  };
   const records = Object.entries(times).map(([id, created_at]) => ({ id, created_at }));
   const task = (key: string, replacedBy?: string) => ({ key, replacedBy }) as TaskRow;
   const sections = sectionsOf(records, [task('new'), task('listed', 'midnight')], now);
@@ -49,7 +61,8 @@ test('one changed recording among many makes only its own group another one', ()
   const before = groupsOf(records);
   const shown = (groups: ReturnType<typeof groupsOf>) => groups.flat().map(({ record }) => record);
 
-  const changed = (listed: Recording[], change: Partial<Recording>) => listed.map((record, place) => (place === 300 ? { ...record, ...change } : record));
+  const changed = (listed: Recording[], change: Partial<Recording>) =>
+    listed.map((record, place) => (place === 300 ? { ...record, ...change } : record));
   const renamed = changed(records, { title: '改名' });
   const after = groupsOf(renamed);
   expect(after.map((group, place) => group === before[place])).toEqual([true, false, true, true]);
@@ -68,10 +81,26 @@ describe('local work', () => {
   test.each([
     ['finalizing again', { state: 'finalizing', finalizeAttempts: 1 }, ['录音 · 11:00', '01:05 · 整理中', '导出原音', undefined]],
     ['stuck for an hour', { state: 'interrupted' }, ['录音 · 11:00', '没能整理成功 · 原音仍在本机', '重试', '导出原音']],
-    ['silent', { title: '晨会', finalizeAttempts: 1, lastFinalizeError: 'no_complete_segments' }, ['晨会', '没有听到说话 · 原音仍在本机', '重试', '导出原音']],
-    ['finished but silent', { state: 'ready', qualityMetricsAvailable: true, isSilent: true }, ['录音 · 11:00', '没有听到说话 · 原音仍在本机', '重试', '导出原音']],
-    ['finished but too short', { state: 'ready', startedAt: now, durationSec: 0.5 }, ['录音 · 12:00', '录音太短 · 原音仍在本机', '重试', '导出原音']],
-    ['too long for the service', { state: 'ready', durationSec: 20_000 }, ['录音 · 11:00', '录音超过单条上限 · 原音仍在本机', '导出原音', undefined]],
+    [
+      'silent',
+      { title: '晨会', finalizeAttempts: 1, lastFinalizeError: 'no_complete_segments' },
+      ['晨会', '没有听到说话 · 原音仍在本机', '重试', '导出原音'],
+    ],
+    [
+      'finished but silent',
+      { state: 'ready', qualityMetricsAvailable: true, isSilent: true },
+      ['录音 · 11:00', '没有听到说话 · 原音仍在本机', '重试', '导出原音'],
+    ],
+    [
+      'finished but too short',
+      { state: 'ready', startedAt: now, durationSec: 0.5 },
+      ['录音 · 12:00', '录音太短 · 原音仍在本机', '重试', '导出原音'],
+    ],
+    [
+      'too long for the service',
+      { state: 'ready', durationSec: 20_000 },
+      ['录音 · 11:00', '录音超过单条上限 · 原音仍在本机', '导出原音', undefined],
+    ],
   ] as const)('native recording, %s', (_, session, expected) => {
     expect(texts(recoverRow({ id: 'n', startedAt: now - 3_600_000, durationSec: 65, ...session }, now))).toEqual(expected);
   });
@@ -90,7 +119,22 @@ describe('local work', () => {
     ['failed', { failed: true, lastError: 'Failed to fetch' }, true, ['本机录音', '上传失败 · 原音仍在本机', '重试', '删除本机录音']],
     ['refused for good', { failed: true, terminal: true, lastError: refusal }, true, ['本机录音', '这段录音实在是太长了不… · 原音仍在本机', '导出原音', '删除本机录音']],
   ])('upload, %s', (_, item, online, expected) => {
-    expect(texts(offlineRow({ id: 1, title: '', lastError: '', failed: false, terminal: false, kept: { lengthSec: 99, savedSec: 99 }, ...item } as OfflineItemSummary, online))).toEqual(expected);
+    expect(
+      texts(
+        offlineRow(
+          {
+            id: 1,
+            title: '',
+            lastError: '',
+            failed: false,
+            terminal: false,
+            kept: { lengthSec: 99, savedSec: 99 },
+            ...item,
+          } as OfflineItemSummary,
+          online,
+        ),
+      ),
+    ).toEqual(expected);
   });
 
   test.each<[string, Partial<ImportTaskView>, unknown[]]>([
@@ -99,15 +143,25 @@ describe('local work', () => {
     ['unusable', { userState: 'failed', err: '没有音轨', retryable: false }, ['a.mp3', '没有音轨 · 来源文件不会被修改', '重新选择', '移除']],
     ['tried again by itself', { userState: 'failed', isPlanned: true }, ['a.mp3', '等待上传 · 将自动重试 · 来源文件不会被修改', '重试', undefined]],
     ['failed from the card', { userState: 'failed', sourceKind: 'pen' }, ['未能整理', '导入未完成', '重试', '移除']],
-    ['one of several from the card', { userState: 'failed', sourceKind: 'pen', createdAt: new Date().setHours(9, 5) }, ['未能整理', '今天 09:05 · 导入未完成', '重试', '移除']],
+    [
+      'one of several from the card',
+      { userState: 'failed', sourceKind: 'pen', createdAt: new Date().setHours(9, 5) },
+      ['未能整理', '今天 09:05 · 导入未完成', '重试', '移除'],
+    ],
     ['unusable from the card', { userState: 'failed', sourceKind: 'pen', retryable: false }, ['未能整理', '导入未完成', '移除', undefined]],
   ])('import, %s', (_, task, expected) => {
-    expect(texts(importRow({ tid: 't', name: 'a.mp3', pct: 0, err: '', retryable: true, recId: 'r', ...task } as ImportTaskView))).toEqual(expected);
+    expect(texts(importRow({ tid: 't', name: 'a.mp3', pct: 0, err: '', retryable: true, recId: 'r', ...task } as ImportTaskView))).toEqual(
+      expected,
+    );
   });
 
   test.each<[string, Partial<PendingRow>, unknown[]]>([
     ['named by its native recording', { sub: '转写中' }, ['晨会', '转写中', '查看', undefined]],
-    ['with a draft', { titleRaw: '周会', title: '周会', sub: '整理中', draftReady: true, draftCount: 3 }, ['周会', '整理中 · 初稿已可读 3 条', '看初稿', undefined]],
+    [
+      'with a draft',
+      { titleRaw: '周会', title: '周会', sub: '整理中', draftReady: true, draftCount: 3 },
+      ['周会', '整理中 · 初稿已可读 3 条', '看初稿', undefined],
+    ],
     ['still uploading', { titleRaw: '周会', title: '周会', sub: '上传中', local: true }, ['周会', '上传中', undefined, undefined]],
   ])('awaited minutes, %s', (_, row, expected) => {
     expect(texts(pendingRow({ recId: 'r', title: '录音', titleRaw: '', ...row } as PendingRow, '晨会'))).toEqual(expected);

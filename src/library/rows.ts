@@ -13,7 +13,15 @@ function tagOf(condition: Condition, title: string, busy = false): TemplateResul
     case 'silent':
       return html`<span class="kx-rl-tag w">未识别到人声</span>`;
     case 'failed':
-      return html`<button type="button" class="kx-rl-task-act" data-act="rec-retry" aria-description=${title} ?disabled=${busy}>${busy ? '重试中' : '重试'}</button>`;
+      return html`<button
+        type="button"
+        class="kx-rl-task-act"
+        data-act="rec-retry"
+        aria-description=${title}
+        ?disabled=${busy}
+      >
+        ${busy ? '重试中' : '重试'}
+      </button>`;
     case 'processing':
       return html`<span class="kx-rl-tag w">处理中</span>`;
     case 'done':
@@ -58,7 +66,15 @@ const QUIET: { [action in TaskAction]?: string } = { delete: 'danger', remove: '
 
 /** Several rows have the same buttons: keys and screen readers, which go from one to the next, are told whose it is. */
 const taskButton = ({ action, label }: TaskButton, title: string, isMain: boolean, run: () => void) =>
-  html`<button type="button" class="kx-rl-task-act ${isMain ? '' : (QUIET[action] ?? '')}" data-local-act=${action} aria-description=${title} @click=${run}>${label}</button>`;
+  html`<button
+    type="button"
+    class="kx-rl-task-act ${isMain ? '' : (QUIET[action] ?? '')}"
+    data-local-act=${action}
+    aria-description=${title}
+    @click=${run}
+  >
+    ${label}
+  </button>`;
 
 /** Local work; `act` runs the action of one of its buttons. */
 export function taskRow(row: TaskRow, act: (row: TaskRow, action: string) => void): TemplateResult {
@@ -73,6 +89,14 @@ export function taskRow(row: TaskRow, act: (row: TaskRow, action: string) => voi
     ${row.kind === 'contributed' && row.open
       ? html`<button type="button" class="kx-rl-task-copy" data-pen-live="1" @click=${row.open}>${copy}</button>${icon('forward')}`
       : html`<div class="kx-rl-task-copy">${copy}</div>`}
-    ${primary || secondary ? html`<div class="kx-rl-task-actions">${[primary, secondary].map((button) => button && taskButton(button, title, needs && button === primary && button.action === 'export-local', () => act(row, button.action)))}</div>` : nothing}
+    ${primary || secondary
+      ? html`<div class="kx-rl-task-actions">
+          ${[primary, secondary].map((button) => {
+            if (!button) return nothing;
+            const isMain = needs && button === primary && button.action === 'export-local';
+            return taskButton(button, title, isMain, () => act(row, button.action));
+          })}
+        </div>`
+      : nothing}
   </div>`;
 }

@@ -30,7 +30,10 @@ let watched: { list: PagedList; rows: number } | undefined;
  * mark is found by its place: a search for its name would pass through thousands of rows.
  */
 export function watchEnd(host: HTMLElement, list: PagedList | null): void {
-  observer ??= new IntersectionObserver((seen) => seen.at(-1)!.isIntersecting && void watched?.list.loadMore(), { root: host, rootMargin: '600px 0px' });
+  observer ??= new IntersectionObserver((seen) => seen.at(-1)!.isIntersecting && void watched?.list.loadMore(), {
+    root: host,
+    rootMargin: '600px 0px',
+  });
   const end = list && !list.loading && !list.failed && !list.ended ? { list, rows: list.records.length } : undefined;
   // To observe it anew takes longer than to draw the list, and tells nothing while that is as long as before.
   if (end?.list === watched?.list && end?.rows === watched?.rows) return;

@@ -40,7 +40,7 @@ interface GroupedSection {
   groups: Entry[][];
 }
 
-/** A list in groups. Mostly one of thousands of recordings has changed: only its group is another one then, and a redraw passes over the rest. */
+/** The list, split into groups. Mostly a single recording has changed: all other groups stay the same objects, and aren't redrawn. */
 export class GroupedList {
   private records: Recording[] = [];
   private tasks: TaskRow[] = [];
@@ -51,7 +51,12 @@ export class GroupedList {
     const day = new Date().toDateString();
     const changes = day === this.day && tasks === this.tasks ? changedBetween(this.records, records) : undefined;
     if (changes) for (const change of changes) this.replace(change);
-    else this.sections = sectionsOf(records, tasks).map(({ name, entries }) => ({ name, count: entries.length, groups: inBlocks(entries, GROUP_SIZE) }));
+    else
+      this.sections = sectionsOf(records, tasks).map(({ name, entries }) => ({
+        name,
+        count: entries.length,
+        groups: inBlocks(entries, GROUP_SIZE),
+      }));
     Object.assign(this, { records, tasks, day });
     return this.sections;
   }

@@ -6,7 +6,21 @@ import { importRow } from './task-rows';
 test('what a card has handed over, and the service never got, is thrown away only after a question', async () => {
   const act = vi.spyOn(imports, 'act').mockResolvedValue(undefined);
   const remove = (tid: string, task: Partial<ImportTaskView>) =>
-    runTaskAction(importRow({ tid, name: '卡片.wav', state: '', userState: 'failed', pct: 0, err: '', retryable: true, recId: '', sourceKind: 'pen', ...task }), 'remove');
+    runTaskAction(
+      importRow({
+        tid,
+        name: '卡片.wav',
+        state: '',
+        userState: 'failed',
+        pct: 0,
+        err: '',
+        retryable: true,
+        recId: '',
+        sourceKind: 'pen',
+        ...task,
+      }),
+      'remove',
+    );
   await remove('a file', { sourceKind: 'file' });
   await remove('with the service', { recId: 'r' });
   for (const answer of ['.kx-cfm-cancel', '.kx-cfm-ok']) {

@@ -13,7 +13,12 @@ export async function runTaskAction(row: TaskRow, action: string): Promise<void>
     case 'contributed':
       return void (await row.run?.());
     case 'import':
-      return actOnImport(row.task, action === 'remove' || (action === 'retry' && row.task.isOwnerless) ? action : await (await import('./import-failure-sheet')).showImportFailure(row.task));
+      return actOnImport(
+        row.task,
+        action === 'remove' || (action === 'retry' && row.task.isOwnerless)
+          ? action
+          : await (await import('./import-failure-sheet')).showImportFailure(row.task),
+      );
     case 'offline':
       if (action === 'retry') return offlineQueue.sendNow(row.item.id);
       if (action === 'export-local') return exportQueued(row.item);

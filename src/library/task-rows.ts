@@ -37,7 +37,13 @@ interface ContributedRow {
 }
 
 export type TaskRow = Row &
-  ({ kind: 'recover'; session: RecoverableSession } | { kind: 'offline'; item: OfflineItemSummary } | { kind: 'import'; task: ImportTaskView } | { kind: 'pending'; recId: string } | ContributedRow);
+  (
+    | { kind: 'recover'; session: RecoverableSession }
+    | { kind: 'offline'; item: OfflineItemSummary }
+    | { kind: 'import'; task: ImportTaskView }
+    | { kind: 'pending'; recId: string }
+    | ContributedRow
+  );
 
 const STUCK_AFTER_MS = 30 * 60_000;
 const EXPORT: TaskButton = { action: 'export-local', label: '导出原音' };
@@ -80,7 +86,14 @@ export function recoverRow(session: RecoverableSession, now: number, canDelete =
 
 /** One of which nobody knows whose it is: its user has to say so first. */
 export function ownerlessRow(session: RecoverableSession, now: number): TaskRow {
-  return { ...recoverRow(session, now), needs: true, icon: 'warning', sub: OWNERLESS, primary: { action: 'recover', label: CLAIM }, secondary: EXPORT };
+  return {
+    ...recoverRow(session, now),
+    needs: true,
+    icon: 'warning',
+    sub: OWNERLESS,
+    primary: { action: 'recover', label: CLAIM },
+    secondary: EXPORT,
+  };
 }
 
 /** A recording whose upload failed and is tried again. */
@@ -128,7 +141,17 @@ export function importRow(task: ImportTaskView): TaskRow {
   // The card's own names for its files tell nobody which one it is.
   const when = fromCard ? fmtWhen(createdAt) : '';
   if (isOwnerless) {
-    return { kind: 'import', task, key: `import:${tid}`, needs: true, icon: 'warning', title: when ? `卡片录音 · ${when}` : name, sub: OWNERLESS, primary: { action: 'retry', label: CLAIM }, secondary: REMOVE };
+    return {
+      kind: 'import',
+      task,
+      key: `import:${tid}`,
+      needs: true,
+      icon: 'warning',
+      title: when ? `卡片录音 · ${when}` : name,
+      sub: OWNERLESS,
+      primary: { action: 'retry', label: CLAIM },
+      secondary: REMOVE,
+    };
   }
   const failed = userState === 'failed' && !isPlanned;
   const progress = {

@@ -17,7 +17,13 @@ export function taskRows(): TaskRow[] {
   const titleOf = (id: string) => sessions.find((session) => session.id === id)?.title;
   return [
     // Some shells also list the one that runs.
-    ...sessions.filter(({ id }) => !claimed[id] && !queued.has(id) && id !== App._nativeId).map((session) => (isOwnerless(session.id) ? ownerlessRow(session, Date.now()) : recoverRow(session, Date.now(), injected()?.discardRecording !== undefined))),
+    ...sessions
+      .filter(({ id }) => !claimed[id] && !queued.has(id) && id !== App._nativeId)
+      .map((session) =>
+        isOwnerless(session.id)
+          ? ownerlessRow(session, Date.now())
+          : recoverRow(session, Date.now(), injected()?.discardRecording !== undefined),
+      ),
     // While it is still being ended, or sent anew, its placeholder stands for it.
     ...unsent.filter(({ nativeId }) => !claimed[nativeId]).map((item) => offlineRow(item, navigator.onLine)),
     ...imports.tasks().filter(({ userState }) => userState !== 'done').map(importRow),

@@ -26,7 +26,8 @@ export function totalLine(): string {
 export async function countAgain(): Promise<boolean> {
   const isNewest = counting.begin();
   const data = await read<Stats>(FIRST_API.stats).catch(() => undefined);
-  if (data && isNewest()) counted = [data.total_records ?? data.total ?? data.records ?? App.records.length, data.week_records ?? data.recent_7d_records];
+  if (data && isNewest())
+    counted = [data.total_records ?? data.total ?? data.records ?? App.records.length, data.week_records ?? data.recent_7d_records];
   return data !== undefined;
 }
 

@@ -91,6 +91,16 @@ export function openEditProfile(): void {
     });
   };
 
+  const picture = (id: string, name: string, current?: string) => {
+    const choose = () => {
+      chosen = { ...chosen, avatar: id };
+      paint();
+    };
+    return html`<button type="button" role="radio" data-av=${id} aria-label=${name} aria-checked=${id === current} @click=${choose}>
+      ${avatar({ avatar: id }, '')}
+    </button>`;
+  };
+
   const paint = () => {
     const user = profile();
     page.update(
@@ -102,24 +112,48 @@ export function openEditProfile(): void {
         }}>更换头像</button>
         ${picking
           ? html`<div class="profile-pictures" role="radiogroup" aria-label="头像">
-              ${AVATARS.map(({ id, name }) => html`<button type="button" role="radio" data-av=${id} aria-label=${name} aria-checked=${id === user.avatar} @click=${() => {
-                chosen = { ...chosen, avatar: id };
-                paint();
-              }}>${avatar({ avatar: id }, '')}</button>`)}
+              ${AVATARS.map(({ id, name }) => picture(id, name, user.avatar))}
             </div>`
           : nothing}
       </div>
       <h3 class="rows-title">基本信息</h3>
       <div class="rows">
-        <label class="row">昵称<input id="kx-zedit-name" maxlength="20" placeholder="你的名字" autocomplete="nickname" value=${typed.text(NAME, user.display_name)} @input=${typed.keep(NAME)} /></label>
+        <label class="row">
+          昵称<input
+            id="kx-zedit-name"
+            maxlength="20"
+            placeholder="你的名字"
+            autocomplete="nickname"
+            value=${typed.text(NAME, user.display_name)}
+            @input=${typed.keep(NAME)}
+          />
+        </label>
         <div class="row">性别${segments('性别', GENDERS, user.gender ?? '', (gender) => {
           chosen = { ...chosen, gender };
           paint();
         })}</div>
-        <label class="row">行业<input id="kx-zedit-occ" maxlength="20" placeholder="如：硬件 · 智能制造" autocomplete="organization-title" value=${typed.text(OCCUPATION, user.occupation)} @input=${typed.keep(OCCUPATION)} /></label>
+        <label class="row">
+          行业<input
+            id="kx-zedit-occ"
+            maxlength="20"
+            placeholder="如：硬件 · 智能制造"
+            autocomplete="organization-title"
+            value=${typed.text(OCCUPATION, user.occupation)}
+            @input=${typed.keep(OCCUPATION)}
+          />
+        </label>
       </div>
       <h3 class="rows-title">个人简介</h3>
-      <textarea id="kx-zedit-bio" class="field" rows="3" maxlength="120" placeholder="介绍一下自己…" aria-label="个人简介" .defaultValue=${typed.text(BIO, user.bio)} @input=${typed.keep(BIO)}></textarea>
+      <textarea
+        id="kx-zedit-bio"
+        class="field"
+        rows="3"
+        maxlength="120"
+        placeholder="介绍一下自己…"
+        aria-label="个人简介"
+        .defaultValue=${typed.text(BIO, user.bio)}
+        @input=${typed.keep(BIO)}
+      ></textarea>
       <h3 class="rows-title">账号与安全</h3>
       <div class="rows">
         ${row({ id: 'phone', title: '手机', value: `${kxMaskPhone(user.phone)} 已绑定` }, openRebindPhone)}
@@ -127,7 +161,15 @@ export function openEditProfile(): void {
       </div>
       <div class="profile-end">
         <button type="button" class="button wide" data-zed="logout" ?disabled=${busy} @click=${() => whileBusy(logOut)}>退出登录</button>
-        <button type="button" class="button quiet wide" data-zed="del" ?disabled=${busy} @click=${() => whileBusy(deleteAccount)}>注销账号</button>
+        <button
+          type="button"
+          class="button quiet wide"
+          data-zed="del"
+          ?disabled=${busy}
+          @click=${() => whileBusy(deleteAccount)}
+        >
+          注销账号
+        </button>
       </div>`,
       { actions: html`<button type="button" class="button quiet" id="kx-zedit-save" ?disabled=${busy} @click=${save}>保存</button>` },
     );

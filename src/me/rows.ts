@@ -12,7 +12,8 @@ interface Row {
   value?: string;
 }
 
-const texts = ({ title, note }: Row) => html`<span class="row-text"><span>${title}</span>${note ? html`<small>${note}</small>` : nothing}</span>`;
+const texts = ({ title, note }: Row) =>
+  html`<span class="row-text"><span>${title}</span>${note ? html`<small>${note}</small>` : nothing}</span>`;
 const picture = (row: Row) => (row.icon ? html`<span class="row-icon">${icon(row.icon)}</span>` : nothing);
 
 /** A row that leads on or opens a choice. */

@@ -21,7 +21,15 @@ export function contactSupport(): void {
     html`<p class="support-hours">工作日 9:00–18:00 · 通常一个工作日内回复。也可直接发邮件给我们。</p>
       <p class="support-address">${SUPPORT_EMAIL}</p>
       <div class="support-buttons">
-        <button type="button" class="button" id="kx-cs-copy" ?disabled=${!hasAddress} @click=${() => copyText(SUPPORT_EMAIL, '已复制客服邮箱', '复制失败，请长按邮箱复制')}>复制邮箱</button>
+        <button
+          type="button"
+          class="button"
+          id="kx-cs-copy"
+          ?disabled=${!hasAddress}
+          @click=${() => copyText(SUPPORT_EMAIL, '已复制客服邮箱', '复制失败，请长按邮箱复制')}
+        >
+          复制邮箱
+        </button>
         <button
           type="button"
           class="button primary"

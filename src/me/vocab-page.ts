@@ -27,11 +27,15 @@ export async function enter({ view, signal }: Visit): Promise<void> {
     await vocabulary.load().catch(() => (failed = true));
     paint();
   };
-  on('vocabulary-changed', ({ refused }) => {
-    paint();
-    // To be sent again, unless the next one is being written already.
-    if (refused?.list === 'terms' && refused.on) $<HTMLInputElement>('#kx-vt-input', view)!.value ||= refused.value;
-  }, signal);
+  on(
+    'vocabulary-changed',
+    ({ refused }) => {
+      paint();
+      // To be sent again, unless the next one is being written already.
+      if (refused?.list === 'terms' && refused.on) $<HTMLInputElement>('#kx-vt-input', view)!.value ||= refused.value;
+    },
+    signal,
+  );
 
   const add = (event: Event) => {
     event.preventDefault();
@@ -51,7 +55,11 @@ export async function enter({ view, signal }: Visit): Promise<void> {
 
   const packRow = ({ id, name, emoji, total, count, sample }: Pack, on: boolean) =>
     switchRow(
-      { id, title: `${emoji || '📦'} ${name || id} · ${total ?? count ?? 0} 词`, note: `${textsOf(sample).slice(0, SAMPLES).join(' · ')}…` },
+      {
+        id,
+        title: `${emoji || '📦'} ${name || id} · ${total ?? count ?? 0} 词`,
+        note: `${textsOf(sample).slice(0, SAMPLES).join(' · ')}…`,
+      },
       on,
       () => vocabulary.change({ list: 'packs', value: id, on: !on }),
     );
@@ -60,7 +68,10 @@ export async function enter({ view, signal }: Visit): Promise<void> {
     <p class="rows-note">通用专名词库对所有用户默认生效；你还可以启用行业词包或添加自己的术语，用于纠正常见同音错字。</p>
     <h2 class="rows-title">默认词库</h2>
     <div class="rows">
-      ${factRow({ id: 'base', title: `🌐 通用专名 · ${vocabulary.baseCount} 词`, note: 'AI、互联网、科技与职场高频易听错专名' }, html`<span class="chip accent">默认启用</span>`)}
+      ${factRow(
+        { id: 'base', title: `🌐 通用专名 · ${vocabulary.baseCount} 词`, note: 'AI、互联网、科技与职场高频易听错专名' },
+        html`<span class="chip accent">默认启用</span>`,
+      )}
     </div>
     ${vocabulary.packs.length
       ? html`<h2 class="rows-title">行业词库包</h2>
@@ -68,12 +79,29 @@ export async function enter({ view, signal }: Visit): Promise<void> {
       : nothing}
     <h2 class="rows-title">我的术语（人名 / 公司 / 专有名词）</h2>
     <form class="vocab-add" @submit=${add}>
-      <input id="kx-vt-input" class="field" maxlength=${MAX_TERM} placeholder="输入一个术语，回车添加" aria-label="新术语" autocomplete="off" enterkeyhint="done" />
+      <input
+        id="kx-vt-input"
+        class="field"
+        maxlength=${MAX_TERM}
+        placeholder="输入一个术语，回车添加"
+        aria-label="新术语"
+        autocomplete="off"
+        enterkeyhint="done"
+      />
       <button class="button primary">添加</button>
     </form>
     ${terms.length
       ? html`<ul class="vocab-terms">
-          ${inPieces(terms.map((term) => html`<li>${term}<button type="button" class="icon-button" aria-label="删除 ${term}" @click=${() => remove(term)}>${icon('close')}</button></li>`), FIRST_TERMS)}
+        ${inPieces(
+          terms.map(
+            (term) =>
+              html`<li>
+                ${term}
+                <button type="button" class="icon-button" aria-label="删除 ${term}" @click=${() => remove(term)}>${icon('close')}</button>
+              </li>`,
+          ),
+          FIRST_TERMS,
+        )}
         </ul>`
       : html`<p class="rows-note">还没有自建术语。把常被听错的人名/公司名/行话加进来。</p>`}
     <p class="rows-note">通用专名 ${vocabulary.baseCount} 词默认生效 · 已启用 ${packs.length} 个行业包 · ${terms.length} 个自建术语</p>

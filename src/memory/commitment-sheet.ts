@@ -30,7 +30,14 @@ export function openPromise(promise: Promised, group: Group, followUp: Initiativ
       // Also after a failure: only its answer may have been lost.
       changed();
     };
-    return html`<button type="button" class="button wide ${look}" aria-disabled=${busy !== undefined} @click=${act}>${busy?.[0] === label ? busy[1] : label}</button>`;
+    return html`<button
+      type="button"
+      class="button wide ${look}"
+      aria-disabled=${busy !== undefined}
+      @click=${act}
+    >
+      ${busy?.[0] === label ? busy[1] : label}
+    </button>`;
   };
 
   const settle = async () => {
@@ -64,17 +71,29 @@ export function openPromise(promise: Promised, group: Group, followUp: Initiativ
       <p class="said">${content}</p>
       ${followUp
         ? html`<label class="drafted">AI 已起草跟进${followUp.suggested_channel ? `（建议 ${channelName(followUp.suggested_channel)}）` : ''}
-            <textarea class="field" id="kx-cm-fu-ta" rows="5" .value=${draftOf(followUp)} ?disabled=${busy !== undefined} @input=${typed.keep(draftKey(followUp))}></textarea>
+          <textarea
+            class="field"
+            id="kx-cm-fu-ta"
+            rows="5"
+            .value=${draftOf(followUp)}
+            ?disabled=${busy !== undefined}
+            @input=${typed.keep(draftKey(followUp))}
+          ></textarea>
           </label>`
         : nothing}
       <button type="button" class="button wide" @click=${showEvidence}>查看证据 · ${records.length} 段录音</button>
-      ${isKept ? button('顺延 · 重新跟进', 'primary', '处理中…', settle, '已顺延，重新跟进') : button('标记完成', followUp ? '' : 'primary', '处理中…', settle, '已标记完成')}
+      ${isKept
+        ? button('顺延 · 重新跟进', 'primary', '处理中…', settle, '已顺延，重新跟进')
+        : button('标记完成', followUp ? '' : 'primary', '处理中…', settle, '已标记完成')}
       ${followUp
         ? html`${button('采用跟进 · 复制并标已发', 'primary', '处理中…', () => adopt(followUp), '跟进已复制，标记已发')}
             ${button('忽略此跟进', 'quiet', '处理中…', () => dismiss(followUp), '已忽略该跟进')}`
         : button('催办 · 生成跟进草稿', 'quiet', '生成中…', draft, '已生成跟进草稿，见下方「智能跟进」')}
     </div>`);
 
-  const sheet = openSheet({ title: '承诺跟进', icon: 'clock', sub: [person_name || '—', dueWords(due)].filter(Boolean).join(' · ') }, nothing);
+  const sheet = openSheet(
+    { title: '承诺跟进', icon: 'clock', sub: [person_name || '—', dueWords(due)].filter(Boolean).join(' · ') },
+    nothing,
+  );
   paint();
 }

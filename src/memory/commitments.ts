@@ -70,7 +70,10 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
   const load = async () => {
     const isNewest = newest.begin();
     const ask = <Data extends object>(address: string) => read<Data>(address, { retries: 2, signal }).catch(() => undefined);
-    const [figures, list] = await Promise.all([ask<NonNullable<typeof portrait>>(API.aggPortrait), ask<{ commitments?: Promised[] }>(API.commitmentsList)]);
+    const [figures, list] = await Promise.all([
+      ask<NonNullable<typeof portrait>>(API.aggPortrait),
+      ask<{ commitments?: Promised[] }>(API.commitmentsList),
+    ]);
     if (!isNewest()) return;
     isAsked = true;
     hasFailed = !list;
@@ -103,7 +106,14 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
       </div>
       ${all
         ? html`<div class="groups" role="group" aria-label="承诺">
-            ${GROUPS.map(([each, name]) => html`<button type="button" class="chip ${each === group ? 'accent' : ''}" aria-pressed=${each === group} @click=${() => choose(each)}>${name} ${count(each)}</button>`)}
+          ${GROUPS.map(([each, name]) => html`<button
+            type="button"
+            class="chip ${each === group ? 'accent' : ''}"
+            aria-pressed=${each === group}
+            @click=${() => choose(each)}
+          >
+            ${name} ${count(each)}
+          </button>`)}
           </div>`
         : nothing}
       <div id="kx-cring-rows">${rows(of(group), group)}</div>
@@ -118,18 +128,30 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
   const rows = (shown: Promised[], group: Group) => {
     if (!all) return unread();
     if (shown.length === 0) return html`<p class="desk-none">这一档暂时没有</p>`;
-    return html`<ul>${inPieces(shown.map((promise) => row(promise, group, () => openPromise(promise, group, followUpOf(promise.id), reload))), FIRST_ROWS)}</ul>`;
+    return html`<ul>${inPieces(
+      shown.map((promise) => row(promise, group, () => openPromise(promise, group, followUpOf(promise.id), reload))),
+      FIRST_ROWS,
+    )}</ul>`;
   };
 
   /** Before the first answer nobody knows how much room they take. */
-  return { load, view, isAsked: () => isAsked, hasFailed: () => hasFailed, areOnTime: () => all?.every((promise) => groupOf(promise) !== 'overdue') ?? false };
+  return {
+    load,
+    view,
+    isAsked: () => isAsked,
+    hasFailed: () => hasFailed,
+    areOnTime: () => all?.every((promise) => groupOf(promise) !== 'overdue') ?? false,
+  };
 }
 
 function row({ person_name, content, due }: Promised, group: Group, open: () => void): TemplateResult {
   const [, name, tone] = GROUPS.find(([each]) => each === group)!;
   const time = dueWords(due, group === 'overdue' ? undefined : '逾期');
   return html`<li><button type="button" class="promise ${group}" @click=${open}>
-    <span class="body"><span class="t"><b>${person_name || '—'}</b>：${content}</span>${time && html`<small class=${group === 'overdue' && dueIn(due)!.isPast ? 'past' : ''}>${time}</small>`}</span>
+    <span class="body">
+      <span class="t"><b>${person_name || '—'}</b>：${content}</span>
+      ${time && html`<small class=${group === 'overdue' && dueIn(due)!.isPast ? 'past' : ''}>${time}</small>`}
+    </span>
     <span class="chip ${tone}">${name}</span>${icon('forward')}
   </button></li>`;
 }

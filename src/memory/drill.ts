@@ -27,19 +27,33 @@ export async function openDrill(title: string, load: () => Promise<Drill>): Prom
     if (isNewest()) sheet?.update(content, head);
   } catch (error) {
     const reason = error instanceof ServiceError && error.isRefusal ? error.message : '网络异常';
-    if (isNewest()) sheet?.update(html`<div class="state">${icon('warning')}<strong>加载失败：${reason || '加载失败'}</strong><button type="button" class="button primary" data-drill-retry @click=${() => openDrill(title, load)}>重试</button></div>`);
+    if (isNewest())
+      sheet?.update(
+        html`<div class="state">
+          ${icon('warning')}<strong>加载失败：${reason || '加载失败'}</strong>
+          <button type="button" class="button primary" data-drill-retry @click=${() => openDrill(title, load)}>重试</button>
+        </div>`,
+      );
   }
 }
 
 const none = (text: string) => html`<p class="none">${text}</p>`;
 
-export const chips = (names: string[]) => (names.length ? html`<p class="chips">${names.map((name) => html`<span class="chip accent">${name}</span>`)}</p>` : none('暂无'));
+export const chips = (names: string[]) =>
+  names.length ? html`<p class="chips">${names.map((name) => html`<span class="chip accent">${name}</span>`)}</p>` : none('暂无');
 
-export const rows = <Entry>(entries: Entry[], empty: string, draw: (entry: Entry, index: number) => TemplateResult) => (entries.length ? html`<ul>${entries.map(draw)}</ul>` : none(empty));
+export const rows = <Entry>(entries: Entry[], empty: string, draw: (entry: Entry, index: number) => TemplateResult) =>
+  entries.length ? html`<ul>${entries.map(draw)}</ul>` : none(empty);
 
 /** A row that leads to a recording, if there is one behind it. */
-export function link(recordId: string | undefined, title: unknown, facts: unknown[], { late = false, more = nothing as unknown } = {}): TemplateResult {
-  const text = html`<span class="t">${title}</span><small class=${late ? 'late' : ''}>${facts.filter(Boolean).map((fact, index) => html`${index ? ' · ' : ''}${fact}`)}</small>${more}`;
+export function link(
+  recordId: string | undefined,
+  title: unknown,
+  facts: unknown[],
+  { late = false, more = nothing as unknown } = {},
+): TemplateResult {
+  const shown = facts.filter(Boolean).map((fact, index) => html`${index ? ' · ' : ''}${fact}`);
+  const text = html`<span class="t">${title}</span><small class=${late ? 'late' : ''}>${shown}</small>${more}`;
   if (!recordId) return html`<li>${text}</li>`;
   const open = () => {
     closeDrill();

@@ -20,12 +20,20 @@ export function openEvidence({ kind, text, evidence_record_ids }: Pattern, title
 
   const load = async () => {
     show(message('正在加载…'));
-    const answers = await Promise.allSettled(ids.slice(0, MOST).map(async (id) => read<Recording & { summary_title?: string }>(API.record(id), { signal: panel.signal })));
+    const answers = await Promise.allSettled(
+      ids.slice(0, MOST).map(async (id) => read<Recording & { summary_title?: string }>(API.record(id), { signal: panel.signal })),
+    );
     if (panel.signal.aborted) return;
     const found = answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : []));
     if (found.length) return show(found.map((record) => row(record, panel.close)));
-    const isGone = answers.every((answer) => answer.status === 'rejected' && answer.reason instanceof ServiceError && answer.reason.isRefusal);
-    show(isGone ? message('证据 record 已不可达。') : html`<div class="state"><strong>加载证据失败。</strong><button type="button" class="button primary" @click=${load}>重试</button></div>`);
+    const isGone = answers.every(
+      (answer) => answer.status === 'rejected' && answer.reason instanceof ServiceError && answer.reason.isRefusal,
+    );
+    show(
+      isGone
+        ? message('证据 record 已不可达。')
+        : html`<div class="state"><strong>加载证据失败。</strong><button type="button" class="button primary" @click=${load}>重试</button></div>`,
+    );
   };
   if (ids.length) void load();
   else show(message('这条模式没有附带证据。'));

@@ -12,7 +12,8 @@ const CHANNELS: { [channel: string]: string } = { im: '即时消息', email: '�
 export const channelName = (channel: string): string => CHANNELS[channel] ?? channel;
 
 /** Whether the message is about this promise. One without an id belongs to none. */
-export const isAbout = (promiseId: unknown, { target }: Initiative): boolean => asText(promiseId) !== '' && asText(target?.commitment_id) === asText(promiseId);
+export const isAbout = (promiseId: unknown, { target }: Initiative): boolean =>
+  asText(promiseId) !== '' && asText(target?.commitment_id) === asText(promiseId);
 
 export const draftKey = ({ id }: Initiative) => `draft ${id}`;
 
@@ -21,7 +22,8 @@ export const draftOf = (initiative: Initiative): string => typed.text(draftKey(i
 
 export const originalOf = ({ draft_body = '' }: Initiative): string => String(draft_body).replaceAll('\r', '');
 
-export const copyDraft = async (initiative: Initiative): Promise<string | undefined> => ((await copied(tagText(draftOf(initiative)))) ? undefined : '复制失败');
+export const copyDraft = async (initiative: Initiative): Promise<string | undefined> =>
+  (await copied(tagText(draftOf(initiative)))) ? undefined : '复制失败';
 
 /** Copies the message and counts it as sent: only once it is really in the user's hands. */
 export async function adopt(initiative: Initiative): Promise<string | undefined> {
@@ -37,7 +39,9 @@ whenUserLeaves(() => (scanning = undefined));
 export const isScanning = () => scanning !== undefined;
 
 export function scan(): Promise<string | undefined> {
-  const own = (scanning ??= failureOf(send('POST', API.initiativesScan, {}, { timeoutMs: 180_000 })).finally(() => own === scanning && (scanning = undefined)));
+  const own = (scanning ??= failureOf(send('POST', API.initiativesScan, {}, { timeoutMs: 180_000 })).finally(
+    () => own === scanning && (scanning = undefined),
+  ));
   return own;
 }
 

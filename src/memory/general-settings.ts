@@ -18,7 +18,9 @@ export function generalSettings(paint: () => void): TemplateResult {
   };
   return html`
     <h2 class="rows-title">通用设置</h2>
-    <div class="rows" id="kx-pref-general">${row({ id: 'transcribe-lang', title: '转写语言', value: heardLanguage() }, () => chooseHeardLanguage(paint))}</div>
+    <div class="rows" id="kx-pref-general">
+      ${row({ id: 'transcribe-lang', title: '转写语言', value: heardLanguage() }, () => chooseHeardLanguage(paint))}
+    </div>
     <h2 class="rows-title">消息通知</h2>
     <div class="rows" id="kx-pgen-notify">${NOTICES.map((notice) => switchRow(notice, isOn(notice.id), () => turn(notice.id)))}</div>`;
 }

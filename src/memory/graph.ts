@@ -22,7 +22,9 @@ export function nodesOf(people: PersonStat[], topics: TopicStat[]): GraphNode[] 
 export function graph(nodes: GraphNode[]): TemplateResult {
   const [centre, ...others] = nodes;
   if (!centre || others.length === 0) {
-    return html`<div class="graph blank" aria-hidden="true">${lines(PLACES.length - 1)}${PLACES.map((_, place) => html`<i class=${place ? '' : 'centre'} style=${at(place)}></i>`)}</div>
+    return html`<div class="graph blank" aria-hidden="true">
+      ${lines(PLACES.length - 1)}${PLACES.map((_, place) => html`<i class=${place ? '' : 'centre'} style=${at(place)}></i>`)}
+    </div>
       <p class="desk-none">录音与对话沉淀后，这里会长出你的记忆图谱</p>`;
   }
   return html`<div class="graph" role="group" aria-label="记忆图谱：「${centre.name}」与${others.map(({ name }) => `「${name}」`).join('')}相关">
@@ -37,7 +39,10 @@ function lines(count: number): TemplateResult {
   const [fromX, fromY] = PLACES[0];
   return html`<svg viewBox="0 0 100 100" preserveAspectRatio="none" aria-hidden="true">
     ${count > 2 ? svg`<path d="M16 22Q8 50 22 79" />` : nothing}
-    ${PLACES.slice(1, count + 1).map(([x, y], index) => svg`<path class=${index % 2 ? 'topic' : 'person'} d="M${fromX} ${fromY}Q${(fromX + x) / 2} ${y} ${x} ${y}" />`)}
+    ${PLACES.slice(1, count + 1).map(([x, y], index) => {
+      const path = `M${fromX} ${fromY}Q${(fromX + x) / 2} ${y} ${x} ${y}`;
+      return svg`<path class=${index % 2 ? 'topic' : 'person'} d=${path} />`;
+    })}
   </svg>`;
 }
 

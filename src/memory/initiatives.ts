@@ -65,7 +65,9 @@ export function enter({ view, signal }: Visit): void {
         ${ring.view(isAnyFolded())}
         <div class="desk-head">
           <h2>待跟进的事 <small id="kx-init-count">${shown.length ? `待处理 ${shown.length}` : nothing}</small></h2>
-          <button type="button" id="kx-init-scan" aria-disabled=${isScanning()} @click=${scanByHand}>${isScanning() ? '扫描中…' : '手动扫一次'}</button>
+          <button type="button" id="kx-init-scan" aria-disabled=${isScanning()} @click=${scanByHand}>
+            ${isScanning() ? '扫描中…' : '手动扫一次'}
+          </button>
         </div>
         <div id="kx-init-list">${list(shown)}</div>
       </div>`,
@@ -99,7 +101,12 @@ export function enter({ view, signal }: Visit): void {
     }
     paint();
   };
-  const ring = promises({ paint, reload: load, followUpOf: (id) => all.find((initiative) => initiative.kind === OVERDUE && isAbout(id, initiative)), signal });
+  const ring = promises({
+    paint,
+    reload: load,
+    followUpOf: (id) => all.find((initiative) => initiative.kind === OVERDUE && isAbout(id, initiative)),
+    signal,
+  });
 
   const scanByHand = async () => {
     if (isScanning()) return;
@@ -144,7 +151,9 @@ export function enter({ view, signal }: Visit): void {
     if (state === 'failed' && all.length === 0) return unread(load);
     if (shown.length) return html`${repeat(shown, ({ id }) => id, card)}`;
     if (isAnyFolded()) return html`<p class="desk-none">逾期承诺的跟进草稿已并入上方「逾期」列表，点对应承诺行即可展开并采用。</p>`;
-    return html`<div class="state">${icon('mail')}<strong>图谱里没有需要主动跟进的事</strong>${ring.areOnTime() ? html`<span>承诺都按节奏推进，干得漂亮。</span>` : nothing}</div>`;
+    return html`<div class="state">
+      ${icon('mail')}<strong>图谱里没有需要主动跟进的事</strong>${ring.areOnTime() ? html`<span>承诺都按节奏推进，干得漂亮。</span>` : nothing}
+    </div>`;
   };
 
   const card = (initiative: Initiative): TemplateResult => {
@@ -153,7 +162,15 @@ export function enter({ view, signal }: Visit): void {
     const about = target?.person_name || target?.topic_name;
     const now = said.get(id);
     const button = (which: string, label: string, look: string, tap: () => void) =>
-      html`<button type="button" class="button ${look}" data-init-act=${which} aria-disabled=${now?.busy ?? false} @click=${() => now?.busy || tap()}>${now?.button === which ? now.text : label}</button>`;
+      html`<button
+        type="button"
+        class="button ${look}"
+        data-init-act=${which}
+        aria-disabled=${now?.busy ?? false}
+        @click=${() => now?.busy || tap()}
+      >
+        ${now?.button === which ? now.text : label}
+      </button>`;
     return html`<article class="card init ${leaving.has(id) ? 'kx-init-gone' : ''}" data-init=${id}>
       <div class="lead">
         <span class="od-ric">${icon(picture)}</span>
@@ -164,7 +181,13 @@ export function enter({ view, signal }: Visit): void {
       </div>
       <details ?open=${typed.has(draftKey(initiative))}>
         <summary>展开草稿（${originalOf(initiative).length} 字）</summary>
-        <textarea class="field" rows="6" aria-label="草稿" .value=${draftOf(initiative)} @input=${typed.keep(draftKey(initiative))}></textarea>
+        <textarea
+          class="field"
+          rows="6"
+          aria-label="草稿"
+          .value=${draftOf(initiative)}
+          @input=${typed.keep(draftKey(initiative))}
+        ></textarea>
       </details>
       <div class="acts">
         ${button('adopt', '采用 · 复制并标已发', 'primary', () => void act(initiative, 'adopt', adopt(initiative), '✓ 已复制并标已发'))}

@@ -47,7 +47,8 @@ const making = new Map<Days, Promise<Report>>();
 whenUserLeaves(() => making.clear());
 
 function makeAnew(span: Days): Promise<Report> {
-  const report = making.get(span) ?? read<Report>(API.aggInsight(span, true)).finally(() => making.get(span) === report && making.delete(span));
+  const report =
+    making.get(span) ?? read<Report>(API.aggInsight(span, true)).finally(() => making.get(span) === report && making.delete(span));
   making.set(span, report);
   return report;
 }
@@ -61,9 +62,24 @@ export function enter({ view, signal }: Visit): void {
     keepingFocus(view, () => render(
       html`<div class="insight-head">
           <div class="kx-insight-toggle" role="group" aria-label="时间范围">
-            ${SPANS.map(([span, name]) => html`<button type="button" class="chip ${span === days ? 'accent' : ''}" data-insight-win=${span} aria-pressed=${span === days} @click=${() => choose(span)}>${name}</button>`)}
+            ${SPANS.map(([span, name]) => html`<button
+              type="button"
+              class="chip ${span === days ? 'accent' : ''}"
+              data-insight-win=${span}
+              aria-pressed=${span === days}
+              @click=${() => choose(span)}
+            >
+              ${name}
+            </button>`)}
           </div>
-          <button type="button" class="kx-insight-regen" aria-disabled=${making.has(days)} @click=${() => making.has(days) || load(true)}>${making.has(days) ? '生成中…' : html`${icon('retry')}重新生成`}</button>
+          <button
+            type="button"
+            class="kx-insight-regen"
+            aria-disabled=${making.has(days)}
+            @click=${() => making.has(days) || load(true)}
+          >
+            ${making.has(days) ? '生成中…' : html`${icon('retry')}重新生成`}
+          </button>
         </div>
         <div id="kx-insight-body" class="desk-column">${content()}</div>`,
       view,
@@ -97,7 +113,9 @@ const failure = (again: () => void) => html`<button type="button" class="state w
   ${icon('retry')}<strong>周报还没生成</strong><span>已有内容不受影响 · 点此重试</span>
 </button>`;
 
-const gathering = html`<div class="state">${icon('chart')}<strong>图谱还在沉淀，跑几次 agent 就有了。</strong><span>如果后端尚未发布该 endpoint，将在上线后自动渲染。</span></div>`;
+const gathering = html`<div class="state">
+  ${icon('chart')}<strong>图谱还在沉淀，跑几次 agent 就有了。</strong><span>如果后端尚未发布该 endpoint，将在上线后自动渲染。</span>
+</div>`;
 
 function reportView(report: Report, followUps: FollowUps): TemplateResult {
   const { metrics, period, fallback_used } = report;
@@ -130,10 +148,13 @@ function reportView(report: Report, followUps: FollowUps): TemplateResult {
     ${section(`下一步行动 · ${actions.length} 项`, actions.map((action) => actionCard(action, label, followUps)))}`;
 }
 
-const section = (title: string, entries: TemplateResult[]) => (entries.length ? html`<section><h2>${title}</h2>${entries}</section>` : nothing);
+const section = (title: string, entries: TemplateResult[]) =>
+  entries.length ? html`<section><h2>${title}</h2>${entries}</section>` : nothing;
 
 const counted = (title: string, entries: [name: string, count?: number][]) =>
-  entries.length ? html`<h3>${title}</h3><p>${entries.map(([name, count = 0]) => html`<span class="chip">${name} <b>${count}</b></span>`)}</p>` : nothing;
+  entries.length
+    ? html`<h3>${title}</h3><p>${entries.map(([name, count = 0]) => html`<span class="chip">${name} <b>${count}</b></span>`)}</p>`
+    : nothing;
 
 const SEVERITIES = ['high', 'medium', 'low'];
 
@@ -149,7 +170,11 @@ function patternCard(pattern: Pattern): TemplateResult {
     <h3>${patternName(kind)}<small>${severity}</small></h3>
     <p>${text}</p>
     <div class="acts">
-      ${evidence?.length ? html`<button type="button" class="button" @click=${() => openEvidence(pattern)}>查看 ${evidence.length} 段证据${icon('forward')}</button>` : nothing}
+      ${evidence?.length
+        ? html`<button type="button" class="button" @click=${() => openEvidence(pattern)}>
+            查看 ${evidence.length} 段证据${icon('forward')}
+          </button>`
+        : nothing}
       <button type="button" class="button quiet" title="让 AI 教练问你 3-4 个问题，把这个模式想透" @click=${() => openReflection(pattern)}>让我反思</button>
     </div>
   </article>`;
@@ -160,7 +185,12 @@ function actionCard(action: NextAction, period: string, followUps: FollowUps): T
   const about = target_ref || target?.name || target?.id_or_text;
   const control = () => {
     if (target_kind === 'follow_up') return followUps.button(action, about ? `给「${about}」起草跟进` : '起草跟进消息');
-    if (target_kind === 'calendar') return html`<a class="button" href=${mailTo([title || '会议', about].filter(Boolean).join(' · '), rationale)} title="生成一封提醒邮件，你确认后自行发送/加入日历">生成提醒邮件</a>`;
+    if (target_kind === 'calendar')
+      return html`<a
+        class="button"
+        href=${mailTo([title || '会议', about].filter(Boolean).join(' · '), rationale)}
+        title="生成一封提醒邮件，你确认后自行发送/加入日历"
+      >生成提醒邮件</a>`;
     const key = `kx_refl_${period}|${title}`;
     const mark = ({ target }: Event) => saveItem(key, (target as HTMLInputElement).checked ? '1' : null);
     return html`<label class="reflected"><input type="checkbox" .checked=${loadItem(key) === '1'} @change=${mark} />标记已反思</label>`;
@@ -183,7 +213,14 @@ class FollowUps {
 
   button(action: NextAction, label: string): TemplateResult {
     const now = this.says.get(action);
-    return html`<button type="button" class="button" aria-disabled=${now !== undefined} @click=${() => now ?? this.draft(action)}>${now ?? label}</button>`;
+    return html`<button
+      type="button"
+      class="button"
+      aria-disabled=${now !== undefined}
+      @click=${() => now ?? this.draft(action)}
+    >
+      ${now ?? label}
+    </button>`;
   }
 
   private async draft(action: NextAction): Promise<void> {

@@ -3,7 +3,9 @@ import { withLoaderBar } from '../core';
 
 declare module '../core/app' {
   interface AppOperations {
-    /** Brings what is known of people and topics up to date. `silent`: nobody is told that something is loading. `force`: also what was read a moment ago. */
+    /**
+     * Updates the known people and topics. `silent`: without a sign of loading. `force`: even if they were read a moment ago.
+     */
     loadMemory(options?: { silent?: boolean; force?: boolean }): Promise<boolean>;
   }
 }

@@ -87,7 +87,11 @@ function page(name: string, sub: string, content: TemplateResult): TemplateResul
 
 function body({ name, timeline, unfulfilled_commitments, assigned_todos, topics }: Person): TemplateResult {
   const open = [
-    ...unfulfilled_commitments.slice(0, MOST_OPEN).map(({ content, due, status, record_id }) => row('clock', `承诺：${content ?? ''}`, due ? `截止 ${due}` : (status ?? ''), record_id, 'late')),
+    ...unfulfilled_commitments
+      .slice(0, MOST_OPEN)
+      .map(({ content, due, status, record_id }) =>
+        row('clock', `承诺：${content ?? ''}`, due ? `截止 ${due}` : (status ?? ''), record_id, 'late'),
+      ),
     ...assigned_todos.slice(0, MOST_OPEN).map(({ title, at, record_id }) => row('check', title ?? '', fmtDate(at), record_id)),
   ];
   const records = timeline.slice(0, MOST_RECORDS).map(({ id, title, created_at, decisions_count, todos_count }) => {
@@ -102,7 +106,15 @@ function body({ name, timeline, unfulfilled_commitments, assigned_todos, topics 
     <div class="desk-rows" id="od-ps-open">${open.length ? open : html`<p class="desk-none">暂无进行中的待办或承诺</p>`}</div>
     <div class="desk-head"><h2>高频话题</h2></div>
     <div class="chip-line" id="od-ps-topics">
-      ${topics.length ? topics.slice(0, MOST_TOPICS).map((topic) => html`<button type="button" class="chip accent" data-kx-ask=${question(topic)}>${topic}</button>`) : html`<span class="chip">沉淀中</span>`}
+      ${topics.length
+        ? topics.slice(0, MOST_TOPICS).map((topic) => html`<button
+          type="button"
+          class="chip accent"
+          data-kx-ask=${question(topic)}
+        >
+          ${topic}
+        </button>`)
+        : html`<span class="chip">沉淀中</span>`}
     </div>`;
 }
 
@@ -111,5 +123,12 @@ function row(picture: IconName, title: string, facts: string, recordId?: string,
     <span class="body"><span class="t">${title}</span><span class="d">${facts}</span></span>`;
   // Without a recording behind it there is nothing to open.
   if (!recordId) return html`<div class="desk-row">${content}</div>`;
-  return html`<button type="button" class="desk-row" data-rec=${recordId} @click=${() => void openRecord(recordId)}>${content}${icon('forward')}</button>`;
+  return html`<button
+    type="button"
+    class="desk-row"
+    data-rec=${recordId}
+    @click=${() => void openRecord(recordId)}
+  >
+    ${content}${icon('forward')}
+  </button>`;
 }

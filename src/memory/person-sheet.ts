@@ -24,18 +24,41 @@ function content({ name, topics, unfulfilled_commitments: promises, assigned_tod
     ${chips(topics.slice(0, MOST))}
     <h3>未兑现承诺（${promises.length}）</h3>
     ${rows(promises.slice(0, MOST), '暂无未兑现承诺', ({ content, status = '', due, made_at, record_id }) =>
-      link(record_id, content, [PROMISES[status] ?? '未兑现', due && `期限 ${due}`, fmtWhen(made_at), record_id && html`<span>点开看来源纪要${iconInText('forward')}</span>`], { late: status === 'overdue' }))}
+      link(
+        record_id,
+        content,
+        [
+          PROMISES[status] ?? '未兑现',
+          due && `期限 ${due}`,
+          fmtWhen(made_at),
+          record_id && html`<span>点开看来源纪要${iconInText('forward')}</span>`,
+        ],
+        { late: status === 'overdue' },
+      ),
+    )}
     <h3>分派给 ${name} 的待办（${todos.length}）</h3>
     ${rows(todos.slice(0, MOST), '暂无', ({ title, risk_level = 'L0', at }) => {
       const level = String(risk_level).toUpperCase();
-      return html`<li><span class="t"><span class="chip ${level === 'L2' ? 'warn' : ''}">${RISKS[level] ?? level}</span> ${title}</span><small>${fmtWhen(at)}</small></li>`;
+      return html`<li>
+        <span class="t"><span class="chip ${level === 'L2' ? 'warn' : ''}">${RISKS[level] ?? level}</span> ${title}</span>
+        <small>${fmtWhen(at)}</small>
+      </li>`;
     })}
     <h3>关键决策（最近 ${decisions.length} 条）</h3>
-    ${rows(decisions.slice(0, MOST), '暂无', ({ text, record_title, at }) => html`<li><span class="t">${text}</span><small>${[record_title, fmtWhen(at)].filter(Boolean).join(' · ')}</small></li>`)}
+    ${rows(decisions.slice(0, MOST), '暂无', ({ text, record_title, at }) => html`<li>
+      <span class="t">${text}</span><small>${[record_title, fmtWhen(at)].filter(Boolean).join(' · ')}</small>
+    </li>`)}
     <h3>所有会议时间轴</h3>
     ${rows(timeline, '暂无', ({ id, title, created_at, decisions_count = 0, todos_count = 0 }) =>
       link(id, title || '录音', [fmtWhen(created_at), `决策 ${decisions_count}`, `待办 ${todos_count}`]))}
     <h3>编辑</h3>
-    <button type="button" class="button wide kx-btn-merge" data-name=${name} @click=${() => askAliases(name, closeDrill)}>合并别名到「${name}」</button>
+    <button
+      type="button"
+      class="button wide kx-btn-merge"
+      data-name=${name}
+      @click=${() => askAliases(name, closeDrill)}
+    >
+      合并别名到「${name}」
+    </button>
   </div>`;
 }

@@ -10,5 +10,10 @@ test('what is known of a person says nothing of a recording that was deleted sin
     assigned_todos: [{ title: '发报价', record_id: 'a' }],
   });
   recordings.hide('a', true);
-  expect(withoutDeleted(person)).toMatchObject({ meetings: 2, timeline: [{ id: 'b' }], unfulfilled_commitments: [{ content: '复核预算' }], assigned_todos: [] });
+  expect(withoutDeleted(person)).toMatchObject({
+    meetings: 2,
+    timeline: [{ id: 'b' }],
+    unfulfilled_commitments: [{ content: '复核预算' }],
+    assigned_todos: [],
+  });
 });

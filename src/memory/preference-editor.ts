@@ -41,7 +41,8 @@ async function add(statement: string, rationale: string): Promise<string | undef
   const isUnsure = typed.text(SENT) === statement;
   typed.set(SENT, statement);
   try {
-    if (!isUnsure || !(await isKnown(statement))) await create(API.prefCreate, { kind: typed.text(KIND, PREFERENCE_KINDS[0]![0]), statement, ...(rationale && { rationale }) });
+    if (!isUnsure || !(await isKnown(statement)))
+      await create(API.prefCreate, { kind: typed.text(KIND, PREFERENCE_KINDS[0]![0]), statement, ...(rationale && { rationale }) });
     return undefined;
   } catch (error) {
     const { status, isRefusal, message } = error as ServiceError;
@@ -78,10 +79,24 @@ export function openPreferenceEditor(added: () => void): void {
         </select>
       </label>
       <label>偏好内容
-        <textarea class="field" rows="3" placeholder='例如：评审"AI 营销"项目时优先看转化漏斗，而不是 brand 调性' .value=${typed.text(STATEMENT)} @input=${typed.keep(STATEMENT)}></textarea>
+        <textarea
+          class="field"
+          rows="3"
+          placeholder='例如：评审"AI 营销"项目时优先看转化漏斗，而不是
+          brand
+          调性'
+          .value=${typed.text(STATEMENT)}
+          @input=${typed.keep(STATEMENT)}
+        ></textarea>
       </label>
       <label>为什么（可选）
-        <textarea class="field" rows="2" placeholder="背景或原因，帮 agent 理解" .value=${typed.text(RATIONALE)} @input=${typed.keep(RATIONALE)}></textarea>
+        <textarea
+          class="field"
+          rows="2"
+          placeholder="背景或原因，帮 agent 理解"
+          .value=${typed.text(RATIONALE)}
+          @input=${typed.keep(RATIONALE)}
+        ></textarea>
       </label>
       <div class="sheet-buttons">
         ${failure ? html`<p class="failure" role="alert">${failure}</p>` : nothing}

@@ -67,19 +67,31 @@ export function enter(visit: Visit): void {
 
   const paint = () => {
     if (signal.aborted) return;
-    keepingRowFocus(view, 'article', () => render(
-      html`<div class="pref-head">
+    keepingRowFocus(view, 'article', () =>
+      render(
+        html`<div class="pref-head">
           <span id="kx-pref-count">${all.length ? `共 ${all.length} 条` : nothing}</span>
           <button type="button" id="kx-pref-add" @click=${() => openPreferenceEditor(() => reload())}>+ 手动添加</button>
         </div>
         <div class="chip-line" role="group" aria-label="类型">
-          ${[['all', '全部'], ...PREFERENCE_KINDS].map(([value, name]) => html`<button type="button" class="chip ${value === kind ? 'accent' : ''}" data-pref-kind=${value} aria-pressed=${value === kind} @click=${() => ((kind = value!), change())}>${name}</button>`)}
+          ${[['all', '全部'], ...PREFERENCE_KINDS].map(([value, name]) => html`<button
+            type="button"
+            class="chip ${value === kind ? 'accent' : ''}"
+            data-pref-kind=${value}
+            aria-pressed=${value === kind}
+            @click=${() => ((kind = value!), change())}
+          >
+            ${name}
+          </button>`)}
         </div>
-        <label class="pref-muted"><input type="checkbox" id="kx-pref-show-muted" .checked=${withMuted} @change=${() => ((withMuted = !withMuted), change())} />显示已静音</label>
+        <label class="pref-muted">
+          <input type="checkbox" id="kx-pref-show-muted" .checked=${withMuted} @change=${() => ((withMuted = !withMuted), change())} />显示已静音
+        </label>
         <div id="kx-pref-list">${list()}</div>
         ${generalSettings(paint)}`,
-      view,
-    ));
+        view,
+      ),
+    );
   };
 
   /** Another choice: what is on screen doesn't answer it. */
@@ -105,7 +117,10 @@ export function enter(visit: Visit): void {
     if (all.length) return html`${inPieces(inBlocks(all, BLOCK_SIZE).map(block), 1)}`;
     if (state === 'loading') return awaited();
     if (state === 'failed') return unread(load);
-    return html`<div class="state">${icon('spark')}<strong>${kind === 'all' ? '' : '这一类'}还没学到偏好</strong><span>当你在同名合并确认 / 承诺跟进里做选择，这里会自动增长。<br />也可以点右上"手动添加"自己写一条。</span></div>`;
+    return html`<div class="state">
+      ${icon('spark')}<strong>${kind === 'all' ? '' : '这一类'}还没学到偏好</strong>
+      <span>当你在同名合并确认 / 承诺跟进里做选择，这里会自动增长。<br />也可以点右上"手动添加"自己写一条。</span>
+    </div>`;
   };
 
   /** Carries out a change of one rule, and shows what the service holds then. True when it was accepted. */
@@ -113,7 +128,10 @@ export function enter(visit: Visit): void {
     const focused = view.contains(document.activeElement) ? (document.activeElement as HTMLElement) : firstButton(id);
     working.add(String(id));
     paint();
-    const done = await work.then(() => true, () => false);
+    const done = await work.then(
+      () => true,
+      () => false,
+    );
     working.delete(String(id));
     paint();
     goOnFrom(focused);
@@ -162,12 +180,14 @@ export function enter(visit: Visit): void {
       danger: true,
       onOk: async () => {
         // It is gone, whether or not the list can be read now.
-        if (await carryOut(preference, send('DELETE', API.prefDelete(String(preference.id))))) all = all.filter(({ id }) => id !== preference.id);
+        if (await carryOut(preference, send('DELETE', API.prefDelete(String(preference.id)))))
+          all = all.filter(({ id }) => id !== preference.id);
         await reload();
       },
     });
 
-  const block = (some: Preference[]) => html`<div class="row-block" style="--rows: ${some.length}">${repeat(some, ({ id }) => id, card)}</div>`;
+  const block = (some: Preference[]) =>
+    html`<div class="row-block" style="--rows: ${some.length}">${repeat(some, ({ id }) => id, card)}</div>`;
 
   const card = (preference: Preference): TemplateResult => {
     const { id, kind: own = '', source = '', confidence, target, muted, statement, rationale } = preference;
@@ -180,15 +200,32 @@ export function enter(visit: Visit): void {
         <small>${Object.hasOwn(SOURCES, source) ? SOURCES[source] : source}${target?.id_or_text ? ` → ${target.id_or_text}` : ''}</small>
       </header>
       ${isEdited
-        ? html`<textarea class="field" rows="2" aria-label="偏好内容" .value=${typed.text(draftKey(preference), statement)} @input=${typed.keep(draftKey(preference))}></textarea>`
+        ? html`<textarea
+            class="field"
+            rows="2"
+            aria-label="偏好内容"
+            .value=${typed.text(draftKey(preference), statement)}
+            @input=${typed.keep(draftKey(preference))}
+          ></textarea>`
         : html`<p class="said" @click=${startEdit}>${statement}</p>`}
       ${rationale ? html`<p class="why">${rationale}</p>` : nothing}
       <footer>
         ${isEdited
-          ? html`<button type="button" class="button primary" @click=${() => save(preference)}>保存</button><button type="button" class="button quiet" @click=${() => stop(preference)}>取消</button>`
+          ? html`<button type="button" class="button primary" @click=${() => save(preference)}>
+              保存
+            </button><button type="button" class="button quiet" @click=${() => stop(preference)}>取消</button>`
           : html`<button type="button" class="button" aria-label="编辑：${statement}" @click=${startEdit}>编辑</button>
-              <button type="button" class="button ${muted ? 'primary' : ''}" aria-label="${muted ? '取消静音' : '静音'}：${statement}" @click=${() => mute(preference)}>${muted ? '取消静音' : '静音'}</button>
-              <button type="button" class="button quiet delete" aria-label="删除：${statement}" @click=${() => remove(preference)}>删除</button>`}
+            <button
+              type="button"
+              class="button ${muted ? 'primary' : ''}"
+              aria-label="${muted ? '取消静音' : '静音'}：${statement}"
+              @click=${() => mute(preference)}
+            >
+              ${muted ? '取消静音' : '静音'}
+            </button>
+              <button type="button" class="button quiet delete" aria-label="删除：${statement}" @click=${() => remove(preference)}>
+                删除
+              </button>`}
       </footer>
     </article>`;
   };

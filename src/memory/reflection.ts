@@ -72,7 +72,9 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
       </div>
       <form @submit=${answer}>
         <textarea class="field" id="kx-refl-input" rows="2" aria-label="你的回答" placeholder="慢慢想，写下你的回答…"
-          .value=${live(isBusy || end ? '' : typed.text(draft))} ?disabled=${isBusy || end !== undefined} @input=${typed.keep(draft)}></textarea>
+          .value=${live(isBusy || end ? '' : typed.text(draft))}
+          ?disabled=${isBusy || end !== undefined}
+          @input=${typed.keep(draft)}></textarea>
         <button type="button" class="button quiet" id="kx-refl-abandon" ?disabled=${end !== undefined} @click=${abandon}>放弃</button>
         <button class="button primary" id="kx-refl-answer" ?disabled=${isBusy || end !== undefined}>回答</button>
       </form>
@@ -110,7 +112,8 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
   /** The talk as the service has it, if it heard what was said last: said once more, that would answer the next question. */
   const heardBefore = async (heard: Turn[]): Promise<Reflection | undefined> => {
     if (!isUnsure) return undefined;
-    const own = async (status?: string) => listOf((await read<{ reflections?: Reflection[] }>(API.reflectionList(status))).reflections).find((one) => String(one.id) === id);
+    const own = async (status?: string) =>
+      listOf((await read<{ reflections?: Reflection[] }>(API.reflectionList(status))).reflections).find((one) => String(one.id) === id);
     const ended = await own('completed');
     if (ended) return { ...ended, finished: true };
     const open = await own().catch(() => undefined);
@@ -160,7 +163,10 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
       const { reflections } = await read<{ reflections?: Past[] }>(API.reflectionList('completed'), { signal: panel.signal });
       const shown = listOf(reflections).slice(0, MOST_PAST);
       past = shown.length
-        ? shown.map(({ seed_pattern, completed_at, updated_at, created_at }) => html`<p>${seed_pattern?.text}<small>${fmtWhen(completed_at ?? updated_at ?? created_at)}</small></p>`)
+        ? shown.map(
+            ({ seed_pattern, completed_at, updated_at, created_at }) =>
+              html`<p>${seed_pattern?.text}<small>${fmtWhen(completed_at ?? updated_at ?? created_at)}</small></p>`,
+          )
         : html`<p>还没有完成过反思</p>`;
     } catch {
       past = html`<p>历史加载失败</p>`;
@@ -181,7 +187,13 @@ function finished({ derived_beliefs, preferences_created }: Reflection, close: (
   };
   return html`<section class="card end" tabindex="-1">
     <h3>反思结束</h3>
-    ${beliefs.length ? html`<p>已学到 ${beliefs.length} 条信念</p><ul>${beliefs.map((belief) => html`<li>${typeof belief === 'string' ? belief : (belief?.statement ?? belief?.text ?? '')}</li>`)}</ul>` : nothing}
+    ${beliefs.length
+      ? html`<p>
+          已学到 ${beliefs.length} 条信念
+        </p><ul>${beliefs.map((belief) => html`<li>
+          ${typeof belief === 'string' ? belief : (belief?.statement ?? belief?.text ?? '')}
+        </li>`)}</ul>`
+      : nothing}
     ${written ? html`<p>已写入"我的偏好"屏 ${written} 条 · <button type="button" class="link" @click=${showPreferences}>去看看</button></p>` : nothing}
     <button type="button" class="button primary wide" @click=${close}>${icon('check')}关闭</button>
   </section>`;

@@ -28,10 +28,17 @@ export const openTopicSheet = (name: string): Promise<void> =>
         ${chips(people.slice(0, MOST_PEOPLE))}
         <h3>时间轴（演化）</h3>
         ${rows(listOf(topic.timeline), '', ({ id, title, created_at, summary, decisions }, index) =>
-          link(id, html`<b class="step">${index + 1}</b>${title || '录音'}`, [fmtWhen(created_at)], { more: html`${summary ? html`<span class="why">${summary}</span>` : nothing}${decided(textsOf(decisions))}` }))}
+          link(id, html`<b class="step">${index + 1}</b>${title || '录音'}`, [fmtWhen(created_at)], {
+            more: html`${summary ? html`<span class="why">${summary}</span>` : nothing}${decided(textsOf(decisions))}`,
+          }),
+        )}
       </div>`,
     };
   });
 
+const decisionChip = (text: string) => html`<span class="chip">${Array.from(text).slice(0, DECISION_LENGTH).join('')}</span>`;
+
 const decided = (decisions: string[]) =>
-  decisions.length ? html`<span class="chips">决策：${decisions.slice(0, MOST_DECISIONS).map((text) => html`<span class="chip">${Array.from(text).slice(0, DECISION_LENGTH).join('')}</span>`)}</span>` : nothing;
+  decisions.length
+    ? html`<span class="chips">决策：${decisions.slice(0, MOST_DECISIONS).map(decisionChip)}</span>`
+    : nothing;

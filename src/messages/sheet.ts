@@ -79,7 +79,15 @@ function head(messages: Notification[], shown: Notification[]): Partial<SheetHea
   const unread = shown.filter(isUnread).length;
   return {
     sub: html`<span class="kx-msgs-sub ${unread > 0 ? 'unread' : ''}">${told(unread > 0 ? `${unread} 条未读` : '全部已读')}</span>`,
-    actions: html`<button type="button" class="icon-button kx-msgs-allread" title="全部标为已读" aria-label="全部标为已读" @click=${readAll}>${icon('checks')}</button>`,
+    actions: html`<button
+      type="button"
+      class="icon-button kx-msgs-allread"
+      title="全部标为已读"
+      aria-label="全部标为已读"
+      @click=${readAll}
+    >
+      ${icon('checks')}
+    </button>`,
   };
 }
 
@@ -92,7 +100,13 @@ function chips(messages: Notification[]): TemplateResult {
         paint();
       };
       const isOn = group === filter;
-      return html`<button type="button" class="chip kx-msgs-seg ${isOn ? 'accent on' : ''}" data-g=${group} aria-pressed=${isOn} @click=${choose}>
+      return html`<button
+        type="button"
+        class="chip kx-msgs-seg ${isOn ? 'accent on' : ''}"
+        data-g=${group}
+        aria-pressed=${isOn}
+        @click=${choose}
+      >
         ${name}${group === 'approve' ? ` ${waiting}` : ''}
       </button>`;
     })}
@@ -113,7 +127,12 @@ function list(shown: Notification[]): TemplateResult {
 function row(message: Notification): TemplateResult {
   const kind = kindOf(message);
   const tag = typeof kind.tag === 'function' ? kind.tag(message) : kind.tag;
-  return html`<button type="button" class="kx-msg-item kx-has-${tag?.tone ?? 'accent'} ${message.read_at ? '' : 'unread'}" data-id=${message.id} @click=${() => open(message)}>
+  return html`<button
+    type="button"
+    class="kx-msg-item kx-has-${tag?.tone ?? 'accent'} ${message.read_at ? '' : 'unread'}"
+    data-id=${message.id}
+    @click=${() => open(message)}
+  >
     <span class="kx-msg-ico">${icon(kind.icon ?? 'bell')}</span>
     <span class="kx-msg-body">
       <span class="kx-msg-t">${message.read_at ? nothing : html`<span class="visually-hidden">未读</span>`}${message.title || '通知'}</span>

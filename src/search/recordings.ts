@@ -26,7 +26,10 @@ export const foundRecordings: ResultKind = {
   heading: '录音',
   known: (query) => [...loadedRows(query, '本机'), ...decisionRows(query)],
   async find(query) {
-    const asked = await send<{ hits?: RecordSearchHit[] }>('POST', API.search, { query, top_k: 5 }).catch((error: unknown) => ({ error, hits: [] as RecordSearchHit[] }));
+    const asked = await send<{ hits?: RecordSearchHit[] }>('POST', API.search, { query, top_k: 5 }).catch((error: unknown) => ({
+      error,
+      hits: [] as RecordSearchHit[],
+    }));
     // The service may go on finding what was deleted just now.
     const hits = listOf(asked.hits).filter(({ id }) => id && !recordings.isHidden(id));
     const known = new Set(hits.map(({ id }) => String(id)));

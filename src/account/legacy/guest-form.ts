@@ -52,7 +52,17 @@ export function showGuestForm({ view, signal }: Visit): void {
     render(
       html`<form class="kx-acct-guest" novalidate @submit=${signIn}>
         <p class="rows-note">登录绑定手机号，换设备也能找回录音（当前匿名数据会自动迁移）</p>
-        ${KestroAuth.hasOneKeyBridge() ? html`<button type="button" class="button wide" data-act="onekey" ?disabled=${busy} @click=${oneKey}>${icon('phone')}本机号登录</button>` : nothing}
+        ${KestroAuth.hasOneKeyBridge()
+          ? html`<button
+              type="button"
+              class="button wide"
+              data-act="onekey"
+              ?disabled=${busy}
+              @click=${oneKey}
+            >
+              ${icon('phone')}本机号登录
+            </button>`
+          : nothing}
         ${phoneField('kx-acct-phone', '手机号')} ${codeField('kx-acct-code', '短信验证码', 'kx-acct-send', sendButton, () => void sendCode())}
         <button class="button primary wide" data-act="dologin" ?disabled=${busy}>登录</button>
         <button type="button" class="button quiet wide" data-act="guest-exit" @click=${leave}>退出游客 / 切换账号</button>

@@ -6,7 +6,7 @@ import { patchedFetch } from '../../net/request';
 import { signIn } from '../../net/user.fixture';
 import { editTranscript } from './edit-transcript';
 
-test('nobody is asked about their own words when only the answer to saving them was lost', async () => {
+test('a save whose answer was lost causes no conflict question at the next save', async () => {
   window.fetch = patchedFetch as typeof fetch;
   const record = { id: 'a', transcript: '周五发布。' };
   let isLineBad = true;
@@ -31,7 +31,7 @@ test('nobody is asked about their own words when only the answer to saving them 
   expect(record.transcript).toBe('周三发布。');
 });
 
-test('what was written in the last second is kept before anybody else hears that the user looks at another app', () => {
+test('typed text is stored before any other listener learns that the page is hidden', () => {
   signIn();
   let kept: unknown;
   document.addEventListener('visibilitychange', () => (kept = own.get('kx_unsaved_words')), { once: true });

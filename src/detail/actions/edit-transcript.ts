@@ -13,21 +13,21 @@ import { readScrollPosition } from '../transcript/scroll-position';
 import { offerWords } from './offer-words';
 import { UnsavedCorrections } from './unsaved-corrections';
 
-/** Hours of words are stored in a pause of writing, not at each letter. */
+/** Storing hours of text takes long: it waits for a pause in typing. */
 const KEEP_AFTER_MS = 1000;
 
-/** Recordings whose corrected words are on their way: a second editor would begin with neither the old nor the new ones. */
+/** Recordings whose transcript is being saved. A second editor would start from an outdated text. */
 const saving = new Set<string>();
 
 let editor: Sheet | undefined;
 
 whenUserLeaves(() => editor?.close());
 
-/** Saved now, a correction would be lost to the words that are on their way, or stand in their place. */
-function isBeingHeard(record: Recording): boolean {
-  const isOnItsWay = stateOf(record) === 'transcribing';
-  if (isOnItsWay) toast('转写完成后才能修改');
-  return isOnItsWay;
+/** A correction saved during transcription would be overwritten by the new transcript, or overwrite that. */
+function refuseWhileTranscribing(record: Recording): boolean {
+  const isTranscribing = stateOf(record) === 'transcribing';
+  if (isTranscribing) toast('转写完成后才能修改');
+  return isTranscribing;
 }
 
 function sentenceOnScreen(): number | undefined {
@@ -35,40 +35,40 @@ function sentenceOnScreen(): number | undefined {
   return body ? readScrollPosition(body).sentence : undefined;
 }
 
-/** Hours of words stand in one field: what belongs before a place is as high as the field would be without the rest. */
-function scrollTo(field: HTMLTextAreaElement, place: number): void {
+/** Scrolls the field to a character offset. The text before that offset is as high as a field that holds nothing else. */
+function scrollTo(field: HTMLTextAreaElement, offset: number): void {
   const { value, clientHeight } = field;
-  field.value = value.slice(0, place);
+  field.value = value.slice(0, offset);
   const before = field.scrollHeight;
   field.value = value;
-  field.setSelectionRange(place, place);
+  field.setSelectionRange(offset, offset);
   field.scrollTop = before > clientHeight ? before - clientHeight / 3 : 0;
 }
 
-/** Corrects the words of a recording as plain text; its minutes are then made again from them. */
+/** Edits the transcript of a recording as plain text; saving it regenerates the minutes. */
 export function editTranscript(record: Recording): void {
-  if (isBeingHeard(record)) return;
+  if (refuseWhileTranscribing(record)) return;
   const { id, transcript = '' } = record;
   if (saving.has(id)) return toast('刚才的修改正在保存，请稍候');
   const unsaved = new UnsavedCorrections(id);
-  const start = unsaved.takeUp(transcript);
-  /** What the field corrects: the service's words as far as this editor knows them. */
+  const start = unsaved.restore(transcript);
+  /** The service's transcript that the text in the field is based on. */
   let before = start.corrects;
-  /** The words that are being saved: it is too late to take them back. */
+  /** The text that is being saved: 取消 can't undo that any more. */
   let sent: string | undefined;
-  /** Words whose saving had no answer: the service may have them. */
+  /** The text of a save that got no answer: the service may have stored it. */
   let tried: string | undefined;
   const field = () => $<HTMLTextAreaElement>('#kx-tx-edit', sheet.element)!;
-  let keeping = 0;
-  const writer = userSignal();
+  let keepTimer = 0;
+  const signedIn = userSignal();
   const keep = () => {
-    clearTimeout(keeping);
-    // What they have written waits for them elsewhere by now; here the next user would have it.
-    if (!writer.aborted) unsaved.keep({ text: field().value, corrects: before });
+    clearTimeout(keepTimer);
+    // The text was stored for its author when they signed out: stored again now, it would belong to the next user.
+    if (!signedIn.aborted) unsaved.keep({ text: field().value, corrects: before });
   };
-  const write = () => {
-    clearTimeout(keeping);
-    keeping = window.setTimeout(keep, KEEP_AFTER_MS);
+  const keepSoon = () => {
+    clearTimeout(keepTimer);
+    keepTimer = window.setTimeout(keep, KEEP_AFTER_MS);
   };
   const cancel = () => {
     field().value = sent ?? before;
@@ -77,43 +77,47 @@ export function editTranscript(record: Recording): void {
   const sheet = openSheet(
     { title: '编辑转写 · 改完会重新生成纪要', name: 'edit-transcript', onClose: keep },
     html`<p class="sheet-note">改完保存后会自动重新生成纪要：重新抽取决策 / 待办 / 人物 / 话题。</p>
-      <textarea id="kx-tx-edit" class="field kx-edit-area" aria-label="编辑转写" .value=${start.text} @input=${write}></textarea>
+      <textarea id="kx-tx-edit" class="field kx-edit-area" aria-label="编辑转写" .value=${start.text} @input=${keepSoon}></textarea>
       <div class="sheet-buttons">
         <button type="button" id="kx-tx-cancel" class="button" @click=${cancel}>取消</button>
         <button type="button" id="kx-tx-save" class="button primary" @click=${save}>保存</button>
       </div>`,
   );
   editor = sheet;
-  const read = sentenceOnScreen();
-  const showPlace = () => read !== undefined && scrollTo(field(), sentenceOffset(segmentsOf(record).segments, read, field().value));
-  showPlace();
-  // Capturing, it comes before all that is written is copied to the disk.
+  const sentence = sentenceOnScreen();
+  const scrollToSentence = () => {
+    if (sentence !== undefined) scrollTo(field(), sentenceOffset(segmentsOf(record).segments, sentence, field().value));
+  };
+  scrollToSentence();
+  // A capturing listener runs before the one that copies stored entries to the disk.
   document.addEventListener('visibilitychange', keep, { capture: true, signal: sheet.signal });
   void startFromNewest().catch(() => undefined);
 
-  /** The words may have been corrected on another device since the recording was opened. */
+  /** Takes over a transcript that was corrected on another device since the recording was opened. */
   async function startFromNewest(): Promise<void> {
     const now = await recordings.read(id);
     const { transcript: newest } = now;
-    if (sheet.signal.aborted || stateOf(now) === 'transcribing' || newest === undefined || newest === before || field().value !== before) return;
-    ({ text: field().value, corrects: before } = unsaved.takeUp(newest));
-    showPlace();
+    if (sheet.signal.aborted || stateOf(now) === 'transcribing' || newest === undefined) return;
+    const hasTyped = field().value !== before;
+    if (hasTyped || newest === before) return;
+    ({ text: field().value, corrects: before } = unsaved.restore(newest));
+    scrollToSentence();
   }
 
-  /** False when the user would rather go on writing. */
-  async function saveWords(value: string): Promise<boolean> {
+  /** Resolves to false when nothing was saved and the user goes on editing. */
+  async function saveText(value: string): Promise<boolean> {
     saving.add(id);
     sent = value;
     try {
-      // What another device has corrected meanwhile must not be undone by this one.
+      // Corrections made on another device since then must survive.
       const now = await readWhole<Recording>(API.record(id), { transcript: before });
-      if (isBeingHeard(now)) return false;
+      if (refuseWhileTranscribing(now)) return false;
       const { transcript: newest = '' } = now;
       const transcript = await withChangesElsewhere({ text: value, corrects: newest === tried ? newest : before }, newest);
       if (transcript === undefined) return false;
       tried = value;
       await send('PATCH', API.record(id), { transcript });
-      // Whatever becomes of the minutes, the next correction starts from these words.
+      // Even if the minutes can't be regenerated, the next correction is based on this text.
       recordings.amend(id, () => ({ transcript }));
       before = value;
       if (field().value === value) field().value = before = transcript;
@@ -131,7 +135,7 @@ export function editTranscript(record: Recording): void {
     const replaced = before;
     button.disabled = true;
     try {
-      if (!(await saveWords(value))) return;
+      if (!(await saveText(value))) return;
       toast('转写已保存 · 正在重新生成纪要…');
       if (!hasMinutes(await reprocess(id, 'minutes'))) throw new Error('no minutes');
     } catch {
@@ -142,7 +146,7 @@ export function editTranscript(record: Recording): void {
       regainFocus(sheet.element);
     }
     toast('纪要已重新生成');
-    // What was written after the tap isn't saved yet, and keeps the editor open.
+    // Text typed after the tap isn't saved yet and keeps the editor open.
     if (field().value === before) sheet.close();
     await recordings.refresh(id);
     const words = newWords(replaced, value);

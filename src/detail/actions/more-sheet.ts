@@ -6,7 +6,9 @@ import type { ReportOptions } from '../report/report-sheet';
 import { remake } from './remake';
 
 /** The sheet is fetched when it is first opened. */
-export const openReport: (options?: ReportOptions) => void = opener(() => import('../report/report-sheet').then(({ openReportSheet }) => openReportSheet));
+export const openReport = opener<[options?: ReportOptions]>(() =>
+  import('../report/report-sheet').then(({ openReportSheet }) => openReportSheet),
+);
 
 declare global {
   interface Window {
@@ -18,7 +20,7 @@ publish({ __kxReportSheet: openReport });
 
 export type ActionRow = [action: string, icon: IconName, label: string, run: () => unknown];
 
-/** A sheet of things to do; it closes before one of them begins. */
+/** A sheet of actions; it closes before the chosen one runs. */
 export function openActions(head: SheetHead, rows: ActionRow[]): void {
   const sheet = openSheet(
     { ...head, name: 'zmore' },
@@ -37,7 +39,7 @@ export function openActions(head: SheetHead, rows: ActionRow[]): void {
   );
 }
 
-/** What can be done with a recording beyond reading it. The rows act on the record that was shown at the tap. */
+/** Further actions for a recording. They act on the record that was shown at the tap. */
 export function openMoreSheet(record: Recording): void {
   openActions({ title: '更多' }, [
     ['edittx', 'edit', '编辑转写', () => App._editTranscript(record)],

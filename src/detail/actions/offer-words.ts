@@ -6,7 +6,7 @@ import { textsOf } from '../../net';
 
 const SHOWN_MS = 12_000;
 
-/** Offers to teach the recogniser words that a correction brought in. Blocks nothing and leaves by itself. */
+/** Offers to add corrected words to the user's vocabulary. The offer blocks nothing and disappears after a while. */
 export function offerWords(words: string[]): void {
   const snack = document.createElement('div');
   snack.className = 'kx-r8-snack';

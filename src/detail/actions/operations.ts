@@ -7,7 +7,7 @@ import { editTranscript } from './edit-transcript';
 declare module '../../core/app' {
   interface AppOperations {
     togglePin(id: string): Promise<void>;
-    /** Asks first; afterwards the next recording of the list is the open one. */
+    /** Asks for confirmation; afterwards the next recording of the list is opened. */
     deleteRecord(record: Recording): void;
     exportRecord(id: string): Promise<void>;
     /** Edits title, summary, tags, people and topics. */

@@ -7,28 +7,28 @@ signIn();
 
 const corrects = '第一句。第二句。第三句。';
 
-test('what two windows have left of one transcript is taken up together, and is gone once it is saved', () => {
+test('unsaved corrections from two windows are merged, and removed once they are saved', () => {
   const [one, other] = [new UnsavedCorrections('a'), new UnsavedCorrections('a')];
   one.keep({ text: '第一句改。第二句。第三句。', corrects });
   other.keep({ text: '第一句。第二句。第三句改。', corrects });
   one.keep({ text: '第一句改过。第二句。第三句。', corrects });
   const next = new UnsavedCorrections('a');
   const both = '第一句改过。第二句。第三句改。';
-  expect(next.takeUp(corrects)).toEqual({ text: both, corrects });
+  expect(next.restore(corrects)).toEqual({ text: both, corrects });
   next.keep({ text: both, corrects: both });
-  expect(new UnsavedCorrections('a').takeUp(both)).toEqual({ text: both, corrects: both });
+  expect(new UnsavedCorrections('a').restore(both)).toEqual({ text: both, corrects: both });
 });
 
-test('of two corrections of the same sentence the one that was written last comes first, the other after it', () => {
+test('of two corrections of the same sentence the later one is restored first, the other after that is saved', () => {
   new UnsavedCorrections('b').keep({ text: '第一句甲。第二句。第三句。', corrects });
   new UnsavedCorrections('b').keep({ text: '第一句乙。第二句。第三句。', corrects });
   const next = new UnsavedCorrections('b');
-  expect(next.takeUp(corrects).text).toBe('第一句乙。第二句。第三句。');
+  expect(next.restore(corrects).text).toBe('第一句乙。第二句。第三句。');
   next.keep({ text: corrects, corrects });
-  expect(next.takeUp(corrects).text).toBe('第一句甲。第二句。第三句。');
+  expect(next.restore(corrects).text).toBe('第一句甲。第二句。第三句。');
 });
 
-test('a correction that was left by an earlier version of the app is taken up', () => {
+test('a correction in the stored format of an earlier version is restored', () => {
   own.set('kx_unsaved_words', { c: { text: '改到一半', corrects: '旧的话' } });
-  expect(new UnsavedCorrections('c').takeUp('旧的话')).toEqual({ text: '改到一半', corrects: '旧的话' });
+  expect(new UnsavedCorrections('c').restore('旧的话')).toEqual({ text: '改到一半', corrects: '旧的话' });
 });

@@ -2,8 +2,8 @@ import { on } from '../../core';
 import { joined, takenUp, type Correction } from '../../core/text/merge-corrections';
 import { own } from '../../net/own';
 
-// Corrections that were written and not saved, by recording: neither a stray tap nor a killed page costs words. Each
-// window leaves its own.
+// Corrected transcripts that haven't been saved, by recording. They survive a closed sheet and a killed page. Each
+// window stores its own.
 
 interface Stored {
   [recordId: string]: Correction[] | Correction | undefined;
@@ -12,37 +12,41 @@ interface Stored {
 const KEY = 'kx_unsaved_words';
 
 const stored = () => own.get<Stored>(KEY) ?? {};
-const leftOf = (id: string) => [stored()[id] ?? []].flat();
-const leave = (id: string, left: Correction[]) => own.set(KEY, { ...stored(), [id]: left.length > 0 ? left : undefined });
+const unsavedOf = (id: string) => [stored()[id] ?? []].flat();
+const store = (id: string, corrections: Correction[]) =>
+  own.set(KEY, { ...stored(), [id]: corrections.length > 0 ? corrections : undefined });
 
-on('record-deleted', ({ id }) => leave(id, []));
+on('record-deleted', ({ id }) => store(id, []));
 
-/** What one editor knows of them. */
+/** The unsaved corrections of one recording, as one open editor sees them. */
 export class UnsavedCorrections {
-  /** Found or left by this editor: the rest was written in another window. */
+  /** Texts restored or stored by this editor. All others come from other windows and must stay. */
   private own: string[] = [];
 
   constructor(private readonly id: string) {}
 
-  /** The service's words with all that was left behind. Of two corrections of the same words, the older one waits until the other is saved. */
-  takeUp(words: string): Correction {
-    const [latest, ...others] = leftOf(this.id);
-    if (!latest) return { text: words, corrects: words };
-    const begun = takenUp(latest, words);
+  /**
+   * Applies the unsaved corrections to the service's transcript. Where two of them change the same sentence, the older one
+   * stays stored until the newer one has been saved.
+   */
+  restore(transcript: string): Correction {
+    const [latest, ...others] = unsavedOf(this.id);
+    if (!latest) return { text: transcript, corrects: transcript };
+    const restored = takenUp(latest, transcript);
     this.own = [latest.text];
     for (const other of others) {
-      const { mine, clashes } = joined(other, begun.text);
+      const { mine, clashes } = joined(other, restored.text);
       if (clashes.length > 0) continue;
-      begun.text = mine;
+      restored.text = mine;
       this.own.push(other.text);
     }
-    return begun;
+    return restored;
   }
 
   keep(correction: Correction): void {
     const { text, corrects } = correction;
-    const others = leftOf(this.id).filter((left) => !this.own.includes(left.text));
+    const others = unsavedOf(this.id).filter((other) => !this.own.includes(other.text));
     this.own = [text];
-    leave(this.id, text === corrects ? others : [correction, ...others]);
+    store(this.id, text === corrects ? others : [correction, ...others]);
   }
 }

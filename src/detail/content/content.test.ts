@@ -38,7 +38,12 @@ test('todos keep their order, take an id from their place and read old forms', (
   ]);
 });
 
-const said = (speaker: string, start_sec: number, end_sec = start_sec + 5) => ({ speaker, text: `${speaker}${start_sec}`, start_sec, end_sec });
+const said = (speaker: string, start_sec: number, end_sec = start_sec + 5) => ({
+  speaker,
+  text: `${speaker}${start_sec}`,
+  start_sec,
+  end_sec,
+});
 
 test('one speaker reads as paragraphs of about a minute', () => {
   const segments = [said('甲', 0), said('甲', 30), said('甲', 61), said('乙', 66), said('甲', 70)];
@@ -109,5 +114,8 @@ test('a mind map is placed to the unit', () => {
   expect(root.children[0]!.children[0]).toMatchObject({ x: 192, width: 55, height: 25 });
   expect(drawMindMap({ label: '会议' })).toMatchObject({ width: 70, height: 61 });
   expect(drawMindMap({ label: ' ', children: leaf('甲') })).toBeUndefined();
-  expect(drawMindMap({ label: '周会', children: leaf('Q2 release planning 的风险') })!.root.children[0]!.lines).toEqual(['Q2 release', 'planning 的风险']);
+  expect(drawMindMap({ label: '周会', children: leaf('Q2 release planning 的风险') })!.root.children[0]!.lines).toEqual([
+    'Q2 release',
+    'planning 的风险',
+  ]);
 });

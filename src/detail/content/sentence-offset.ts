@@ -1,6 +1,9 @@
 import type { TranscriptSegment } from '../../core';
 
-/** Where a sentence stands in the words as plain text, which may have been corrected since: of equal ones, the one nearest to where it was. */
+/**
+ * The offset of a sentence in the transcript as plain text. The text may have been corrected since: of equal sentences,
+ * the one nearest to the original position counts.
+ */
 export function sentenceOffset(segments: TranscriptSegment[], sentence: number, text: string): number {
   const lengthOf = (some: TranscriptSegment[]) => some.reduce((sum, segment) => sum + (segment.text ?? '').length, 0);
   const likely = Math.round((text.length * lengthOf(segments.slice(0, sentence))) / (lengthOf(segments) || 1));

@@ -51,7 +51,12 @@ export function turnsOf(segments: TranscriptSegment[]): Turn[] {
 }
 
 /** The sentences that contain the words, each with its speaker and time; these count as its text. */
-export function findSentences(segments: TranscriptSegment[], words: string, nameOfLabel: (label: string) => string, translated: string[] = []): Turn[] {
+export function findSentences(
+  segments: TranscriptSegment[],
+  words: string,
+  nameOfLabel: (label: string) => string,
+  translated: string[] = [],
+): Turn[] {
   const wanted = words.toLowerCase();
   return segments.flatMap((segment, index) => {
     const turn = turnOf(segment, index);

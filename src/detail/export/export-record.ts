@@ -4,7 +4,7 @@ import { API } from '../../net';
 import { fileName } from './prefs';
 import { readFile } from './read-file';
 
-/** The recording as Markdown, without a question. */
+/** Saves the recording as Markdown, without asking for format or sections. */
 export async function exportRecord(id: string): Promise<void> {
   try {
     const { status, body } = await readFile(API.recordExport(id));

@@ -7,18 +7,19 @@ import { API } from '../../net';
 import { failureText } from '../failure-text';
 import { saveLanguage } from '../language/languages';
 import { keepFile, shareFile } from './hand-over';
-import { fileName, FORMATS, loadPrefs, savePrefs, sectionsFor, sizeText, SUBTITLES, type Format, type Section, type Subtitles } from './prefs';
+import { fileName, FORMATS, loadPrefs, savePrefs, sectionsFor, sizeText, SUBTITLES } from './prefs';
+import type { Format, Section, Subtitles } from './prefs';
 import { readFile, readNamedFile } from './read-file';
 import './export.css';
 
 type State =
   | { is: 'choosing' | 'working' }
   | { is: 'failed'; why: string }
-  /** A long document: the message centre has it later. */
+  /** The service makes a long document in the background; the message centre announces it. */
   | { is: 'background' }
   | { is: 'done'; file: File; format: Format; isBusy?: boolean; isRefused?: boolean };
 
-/** Turns a recording into a file that can be handed on. */
+/** Exports a recording as a file to share or save. */
 export function openExportSheet(record: Recording): void {
   const prefs = loadPrefs();
   let state: State = { is: 'choosing' };
@@ -42,28 +43,56 @@ export function openExportSheet(record: Recording): void {
   function choiceView(): TemplateResult {
     const { rows, chosen } = sectionsFor(record, prefs);
     const isWorking = state.is === 'working';
-    const label = isWorking ? (prefs.format === 'pdf' ? '正在生成…' : '正在导出…') : state.is === 'failed' ? '重试' : '导出并分享';
+    const idleLabel = state.is === 'failed' ? '重试' : '导出并分享';
+    const workingLabel = prefs.format === 'pdf' ? '正在生成…' : '正在导出…';
+    const formatButton = (format: Format) => {
+      const isOn = format === prefs.format;
+      const choose = change(() => (prefs.format = format));
+      return html`<button
+        type="button"
+        role="radio"
+        class="kx-exp-fmt ${isOn ? 'on' : ''}"
+        data-fmt=${format}
+        aria-checked=${isOn}
+        @click=${choose}
+      >
+        ${FORMATS[format].name}
+      </button>`;
+    };
+    const languageButton = (language: Subtitles) => {
+      const isOn = language === prefs.subLang;
+      const choose = change(() => (prefs.subLang = language));
+      return html`<button type="button" role="radio" class=${isOn ? 'on' : ''} data-sub=${language} aria-checked=${isOn} @click=${choose}>
+        ${SUBTITLES[language]}
+      </button>`;
+    };
     return html`
-      <div class="kx-exp-fmts" role="radiogroup" aria-label="格式">
-        ${(Object.keys(FORMATS) as Format[]).map((format) => {
-          const isOn = format === prefs.format;
-          return html`<button type="button" role="radio" class="kx-exp-fmt ${isOn ? 'on' : ''}" data-fmt=${format} aria-checked=${isOn} @click=${change(() => (prefs.format = format))}>${FORMATS[format].name}</button>`;
-        })}
-      </div>
+      <div class="kx-exp-fmts" role="radiogroup" aria-label="格式">${(Object.keys(FORMATS) as Format[]).map(formatButton)}</div>
       ${prefs.format === 'srt'
         ? html`<div class="kx-exp-srt">
             <span>字幕语言</span>
             <div class="kx-exp-sublang" role="radiogroup" aria-label="字幕语言">
-              ${(Object.keys(SUBTITLES) as Subtitles[]).map((language) => {
-                const isOn = language === prefs.subLang;
-                return html`<button type="button" role="radio" class=${isOn ? 'on' : ''} data-sub=${language} aria-checked=${isOn} @click=${change(() => (prefs.subLang = language))}>${SUBTITLES[language]}</button>`;
-              })}
+              ${(Object.keys(SUBTITLES) as Subtitles[]).map(languageButton)}
             </div>
           </div>`
-        : html`<div class="kx-exp-body">${rows.map(({ id, name, text }) => sectionRow(id, name, text, chosen[id] === true, change(() => (chosen[id] = !chosen[id]))))}</div>`}
+        : html`<div class="kx-exp-body">
+            ${rows.map(({ id, name, text }) =>
+              sectionRow(
+                id,
+                name,
+                text,
+                chosen[id] === true,
+                change(() => (chosen[id] = !chosen[id])),
+              ),
+            )}
+          </div>`}
       <p class="kx-exp-err" role="alert">${state.is === 'failed' ? state.why : nothing}</p>
       <p class="kx-lsnote">长录音转后台生成 · 完成后消息中心取件</p>
-      <div class="sheet-buttons"><button type="button" class="button primary kx-exp-btn" ?disabled=${isWorking} @click=${make}>${label}</button></div>
+      <div class="sheet-buttons">
+        <button type="button" class="button primary kx-exp-btn" ?disabled=${isWorking} @click=${make}>
+          ${isWorking ? workingLabel : idleLabel}
+        </button>
+      </div>
     `;
   }
 
@@ -74,20 +103,26 @@ export function openExportSheet(record: Recording): void {
         <p><b>${told('正在生成 PDF…')}</b><small>本条录音较长，已转后台生成 · 完成后消息中心通知取件</small></p>
       </div>
       <p class="kx-lsnote">可先离开本页；生成完成前重复点「导出」复用同一任务不重复计算。Markdown 始终即点即得。</p>
-      <div class="sheet-buttons"><button type="button" class="button kx-exp-btn" data-close="1" @click=${sheet.close}>知道了 · 后台继续</button></div>
+      <div class="sheet-buttons">
+        <button type="button" class="button kx-exp-btn" data-close="1" @click=${sheet.close}>知道了 · 后台继续</button>
+      </div>
     `;
   }
 
   function doneView({ file, format, isBusy = false, isRefused = false }: Extract<State, { is: 'done' }>): TemplateResult {
     const isSubtitles = format === 'srt';
-    const hand = (act: 'share' | 'save') => async () => {
+    const deliver = (act: 'share' | 'save') => async () => {
       track('export', 'deliver', { format, act });
       show({ is: 'done', file, format, isBusy: true });
-      const isGone = await (act === 'share' ? shareFile : keepFile)(file);
-      // A file that nobody has taken stays in reach.
-      if (isGone) sheet.close();
+      const isDelivered = await (act === 'share' ? shareFile : keepFile)(file);
+      // The sheet stays open while the page alone has the file.
+      if (isDelivered) sheet.close();
       else show({ is: 'done', file, format, isRefused: true });
     };
+    const button = (act: 'share' | 'save', label: string, isPrimary: boolean) =>
+      html`<button type="button" class="button ${isPrimary ? 'primary' : ''}" data-act=${act} ?disabled=${isBusy} @click=${deliver(act)}>
+        ${label}
+      </button>`;
     return html`
       <div class="kx-exp-done">
         ${icon('document')}
@@ -96,8 +131,7 @@ export function openExportSheet(record: Recording): void {
       <p class="kx-lsnote">${isSubtitles ? '字幕文件建议存到本地，再导入播放器使用。' : '分享走系统面板，可直接发给指定的人。'}</p>
       <p class="kx-exp-err" role="alert">${isRefused ? '手机没能保存这个文件，可以再试一次' : nothing}</p>
       <div class="sheet-buttons kx-exp-acts">
-        <button type="button" class="button ${isSubtitles ? 'primary' : ''}" data-act="save" ?disabled=${isBusy} @click=${hand('save')}>保存</button>
-        ${isSubtitles ? nothing : html`<button type="button" class="button primary" data-act="share" ?disabled=${isBusy} @click=${hand('share')}>分享</button>`}
+        ${button('save', '保存', isSubtitles)} ${isSubtitles ? nothing : button('share', '分享', true)}
       </div>
     `;
   }
@@ -109,13 +143,11 @@ export function openExportSheet(record: Recording): void {
     savePrefs(prefs);
     show({ is: 'working' });
     track('export', 'start', { format, sections });
-    const end = await order(format, sections, subLang);
-    // Whoever closed the sheet wants no file any more.
-    if (sheet.signal.aborted) return;
-    show(end);
+    const result = await requestFile(format, sections, subLang);
+    if (!sheet.signal.aborted) show(result);
   }
 
-  async function order(format: Format, sections: string, subLang: Subtitles): Promise<State> {
+  async function requestFile(format: Format, sections: string, subLang: Subtitles): Promise<State> {
     const fail = (why: string, status = 0): State => {
       track('export', 'fail', { format, status });
       return { is: 'failed', why };
@@ -124,9 +156,10 @@ export function openExportSheet(record: Recording): void {
       track('export', 'done', { format: as, mode });
       return { is: 'done', format: as, file: new File([body], fileName(record.title, as), { type: FORMATS[as].type }) };
     };
-    // The file is written in the language that the service knows of.
+    // The service writes the file in the display language that it has stored.
     if (!(await saveLanguage(record.id))) toast('显示语言没能同步，文件可能是原来的语言', 5000);
-    const answer = await readFile(API.recordFile(record.id, { format, sections, ...(format === 'srt' && { sub_lang: subLang }) })).catch(() => undefined);
+    const address = API.recordFile(record.id, { format, sections, ...(format === 'srt' && { sub_lang: subLang }) });
+    const answer = await readFile(address).catch(() => undefined);
     if (!answer) return fail('网络不稳，导出没成功，请重试');
     const { status, body } = answer;
     if (status === 202) {
@@ -137,14 +170,22 @@ export function openExportSheet(record: Recording): void {
       return { is: 'background' };
     }
     if (status === 401 || status === 403) return fail('请先登录后再导出', status);
-    return status === 200 && body.size ? done(body, format, 'sync') : fail(await failureText(record.id, `服务暂时不可用（${status}），请重试`), status);
+    if (status === 200 && body.size) return done(body, format, 'sync');
+    return fail(await failureText(record.id, `服务暂时不可用（${status}），请重试`), status);
   }
 
   show(state);
 }
 
 function sectionRow(id: Section, name: string, text: string, isOn: boolean, toggle: () => void): TemplateResult {
-  return html`<button type="button" role="checkbox" class="kx-lsrow ${isOn ? 'on' : ''}" data-sec=${id} aria-checked=${isOn} @click=${toggle}>
+  return html`<button
+    type="button"
+    role="checkbox"
+    class="kx-lsrow ${isOn ? 'on' : ''}"
+    data-sec=${id}
+    aria-checked=${isOn}
+    @click=${toggle}
+  >
     <span class="kx-lsname">${name}<small>${text}</small></span>
     <span class="kx-lscheck">${isOn ? icon('check') : nothing}</span>
   </button>`;

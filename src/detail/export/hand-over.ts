@@ -2,19 +2,20 @@ import { toast } from '../../core';
 import { downloadFile, saveFile } from '../../core/device/save-file';
 import { plugin } from '../../shell';
 
-// How a finished file reaches the user. Each way resolves to false when the file is still only in the page.
+// Delivery of an exported file. Each function resolves to false when the page alone still has the file.
 
-/** Without a question: the phone's own way, whichever it is. */
+/** Saves or shares the file, whichever this device supports, without asking. */
 export async function handOver(file: File): Promise<boolean> {
   if (plugin('KestroNative')?.saveFile) return keepFile(file);
-  // Sharing is refused when the tap that led here is long past.
-  const isShared = navigator.canShare?.({ files: [file] }) && (await navigator.share({ files: [file], title: file.name }).then(() => true, () => false));
+  // Browsers refuse to share when the tap was too long ago.
+  const share = () => navigator.share({ files: [file], title: file.name }).then(() => true, () => false);
+  const isShared = navigator.canShare?.({ files: [file] }) && (await share());
   if (!isShared) downloadFile(file, file.name);
   toast('已下载 PDF');
   return true;
 }
 
-/** Into the phone's downloads, or the browser's. */
+/** Saves the file among the downloads. */
 export async function keepFile(file: File): Promise<boolean> {
   const isInShell = Boolean(plugin('KestroNative')?.saveFile);
   try {
@@ -22,7 +23,7 @@ export async function keepFile(file: File): Promise<boolean> {
     toast(isInShell ? `已保存到手机「${path || '下载'}」` : '已保存');
     return true;
   } catch {
-    // The shell refused; its web view may still know what to do with a link.
+    // The shell couldn't save the file; its web view may still handle a download link.
     downloadFile(file, file.name);
     return false;
   }

@@ -8,10 +8,10 @@ import { userLeaves } from '../../net/user-change';
 import { installPickup } from './pickup';
 
 test.each([
-  ['leads to its recording', () => undefined, 1],
-  ['takes nobody away from where they have gone', () => arriveAt({ view: 'transcript' }), 0],
-  ['leads the next user nowhere', userLeaves, 0],
-])('an export that can’t be taken up again %s', async (_, meanwhile, shown) => {
+  ['opens its recording', () => undefined, 1],
+  ['opens nothing once the user has gone elsewhere', () => arriveAt({ view: 'transcript' }), 0],
+  ['opens nothing for the next user', userLeaves, 0],
+])('an export that can’t be retried %s', async (_, meanwhile, shown) => {
   window.fetch = patchedFetch as typeof fetch;
   App._switchTo = vi.fn();
   App.setActive = () => Promise.resolve();

@@ -6,12 +6,12 @@ import { API, send, userSignal } from '../../net';
 import { handOver } from './hand-over';
 import { readNamedFile } from './read-file';
 
-// A long document is finished while the user does something else. It is fetched from the message centre.
+// Long documents are made in the background. The message centre announces them, and its messages fetch them.
 
-/** Messages whose file is under way: an impatient second tap asks for nothing more. */
+/** Messages whose file is being fetched: a second tap is ignored. */
 const fetching = new Set<string>();
 
-/** Failed jobs that the service has taken up again. */
+/** Messages about failed exports that the service has accepted again. */
 const resumed = new Set<string>();
 
 export function installPickup(): void {
@@ -25,7 +25,7 @@ export function installPickup(): void {
   });
 }
 
-/** The service's name for the file, but for what would make it a path. */
+/** The file name from the service, without characters that would make it a path. */
 function safeName(name: string | undefined): string {
   return name?.replace(/[/\\\u0000-\u001f\u007f]/g, '_').replace(/^\.+/, '') || 'record.pdf';
 }
@@ -51,7 +51,8 @@ const RENEW_MS = 30_000;
 
 async function renew(job: string): Promise<void> {
   toast('取件链接已过期 · 正在按原参数刷新');
-  const isAccepted = await send('POST', API.exportAgain(job, 'refresh'), {}, { key: `export-refresh-${job}`, timeoutMs: RENEW_MS }).then(() => true, () => false);
+  const options = { key: `export-refresh-${job}`, timeoutMs: RENEW_MS };
+  const isAccepted = await send('POST', API.exportAgain(job, 'refresh'), {}, options).then(() => true, () => false);
   toast(isAccepted ? '已刷新导出 · 完成后重新通知取件' : '刷新未完成，请稍后再试');
 }
 
@@ -68,6 +69,6 @@ async function resume({ id, payload: { job_id, record_id } = {} }: Notification)
   }
   resumed.delete(id);
   toast('没能重新发起，请到纪要页重新导出');
-  // Whoever has gone on meanwhile isn't taken away from there.
+  // A user who has gone to another screen in the meantime stays there.
   if (!signal.aborted && from === here()) void openRecord(record_id);
 }

@@ -8,7 +8,11 @@ test.each([
   ['会'.repeat(50), 'srt', `${'会'.repeat(40)}.srt`],
 ] as const)('"%s" as %s is %s', (title, format, name) => expect(fileName(title, format)).toBe(name));
 
-test.each([[1023, '1023 B'], [1536, '1.5 KB'], [1_048_576, '1.0 MB']])('%i bytes are %s', (bytes, text) => expect(sizeText(bytes)).toBe(text));
+test.each([
+  [1023, '1023 B'],
+  [1536, '1.5 KB'],
+  [1_048_576, '1.0 MB'],
+])('%i bytes are %s', (bytes, text) => expect(sizeText(bytes)).toBe(text));
 
 test.each([
   ['nothing', null, 'pdf', 'both', ['summary', 'todos', 'chapters']],
@@ -22,7 +26,7 @@ test.each([
   expect([prefs.format, prefs.subLang, sectionsFor({ id: 'a' }, prefs).wanted.map(({ id }) => id)]).toEqual([format, subLang, wanted]);
 });
 
-test('a conversation has parts of its own, and leaves the choice for recordings alone', () => {
+test('a conversation has its own sections, which leave the choice for recordings alone', () => {
   localStorage.clear();
   const prefs = loadPrefs();
   expect(sectionsFor({ id: 'a', metadata: { source: 'listen' } }, prefs).wanted.map(({ id }) => id)).toEqual(['talk']);

@@ -2,7 +2,7 @@ import type { Recording } from '../../core';
 import { isArchivedTranslation } from '../../core';
 import { loadJson, saveJson } from '../../net';
 
-// What goes into a file, remembered for every recording.
+// Format and sections of an export. The last choice applies to the next recording too.
 
 export const FORMATS = {
   pdf: { name: 'PDF', type: 'application/pdf', kind: 'PDF' },
@@ -41,7 +41,8 @@ export interface ExportPrefs {
 
 const KEY = 'kx_export_prefs';
 
-const isKeyOf = <Table extends object>(table: Table, key: unknown): key is keyof Table => typeof key === 'string' && Object.hasOwn(table, key);
+const isKeyOf = <Table extends object>(table: Table, key: unknown): key is keyof Table =>
+  typeof key === 'string' && Object.hasOwn(table, key);
 
 export function loadPrefs(): ExportPrefs {
   const stored = loadJson<Partial<ExportPrefs>>(KEY);
@@ -53,13 +54,15 @@ export function loadPrefs(): ExportPrefs {
     format,
     subLang: isKeyOf(SUBTITLES, subLang) ? subLang : 'both',
     sections: Object.fromEntries(Object.keys(SECTIONS).map((name) => [name, Boolean(sections[name as Section])])),
-    ...(talkSections && typeof talkSections === 'object' && { talkSections: { talk: talkSections.talk !== false, duo: Boolean(talkSections.duo) } }),
+    ...(talkSections && typeof talkSections === 'object' && {
+      talkSections: { talk: talkSections.talk !== false, duo: Boolean(talkSections.duo) },
+    }),
   };
 }
 
 export const savePrefs = (prefs: ExportPrefs) => saveJson(KEY, prefs);
 
-/** The parts that this recording has, and which of them are wanted. */
+/** The sections that this kind of recording has, and the chosen ones. */
 export function sectionsFor(record: Recording, prefs: ExportPrefs) {
   const isTalk = isArchivedTranslation(record);
   if (isTalk) prefs.talkSections ??= { talk: true, duo: false };
@@ -69,7 +72,7 @@ export function sectionsFor(record: Recording, prefs: ExportPrefs) {
   return { rows, chosen, wanted: rows.filter(({ id }) => chosen[id]) };
 }
 
-/** Only letters, digits, Chinese characters, "_" and "-" go into a name. */
+/** A file name from the title: other characters than letters, digits, Chinese characters, "_" and "-" become "_". */
 export function fileName(title: string | undefined, format: Format): string {
   return `${(title || 'record').replace(/[^A-Za-z0-9_\-\u4e00-\u9fa5]/g, '_').slice(0, 40)}.${format}`;
 }

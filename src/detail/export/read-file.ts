@@ -8,18 +8,18 @@ export interface Answer {
   body: Blob;
 }
 
-/** Rejects when no answer came, or when the user has left: the file would be the next one's. */
+/** Rejects without a reply, and when the user signs out: the file would go to the next user. */
 export const readFile = (address: string): Promise<Answer> => whileUserStays(ask(address));
 
 async function ask(address: string): Promise<Answer> {
   const answer = await request(address);
   if (answer.status !== 401) return answer;
-  // By this phone's clock the token still held.
+  // The token has expired earlier than this device's clock says.
   await refreshAccess().catch(() => undefined);
   return request(address);
 }
 
-/** Inside the shell an attachment read with `fetch` is cut off. */
+/** Uses XMLHttpRequest, because the shell cuts off attachments that are read with `fetch`. */
 function request(address: string): Promise<Answer> {
   return new Promise((resolve, reject) => {
     const asked = new XMLHttpRequest();
@@ -28,7 +28,7 @@ function request(address: string): Promise<Answer> {
     asked.timeout = READ_MS;
     asked.onload = () => {
       const { status, response: body } = asked as { status: number; response: Blob };
-      // A network's sign-in page in place of the file.
+      // A public network may answer with its sign-in page.
       if (status === 200 && body.type.startsWith('text/html')) reject(new Error('not the file'));
       else resolve({ status, body });
     };
@@ -37,7 +37,7 @@ function request(address: string): Promise<Answer> {
   });
 }
 
-/** Reads a file whose place the service has named. Only its own places are read: the request may carry the token. */
+/** Reads a file from a path named by the service. Other addresses are refused, since the request may carry the token. */
 export async function readNamedFile(path: unknown): Promise<Answer> {
   if (typeof path !== 'string' || !/^\/(?![/\\])/.test(path)) throw new Error('not a path of the service');
   return readFile(absoluteApi(path).href);

@@ -35,11 +35,17 @@ export function translatedSentences(record: Recording): string[] | undefined {
 /** Titles are replaced together or not at all. */
 export function withTranslatedTitles<Chapter extends { title?: string }>(record: Recording, chapters: Chapter[]): Chapter[] {
   const titles = translatedTranscript(record)?.chapters;
-  return titles?.length === chapters.length ? chapters.map((chapter, index) => ({ ...chapter, title: titles[index] || chapter.title })) : chapters;
+  return titles?.length === chapters.length
+    ? chapters.map((chapter, index) => ({ ...chapter, title: titles[index] || chapter.title }))
+    : chapters;
 }
 
 export function withTranslatedLabels(record: Recording, root: MindNode | undefined): MindNode | undefined {
   const labels = translatedTranscript(record)?.mind_map;
-  const translated = (node: MindNode): MindNode => ({ ...node, label: labels![node.label] || node.label, children: listOf(node.children).map(translated) });
+  const translated = (node: MindNode): MindNode => ({
+    ...node,
+    label: labels![node.label] || node.label,
+    children: listOf(node.children).map(translated),
+  });
   return root && labels ? translated(root) : root;
 }

@@ -44,7 +44,9 @@ export function cardStack(records: Recording[], changed: () => void): TemplateRe
     top = (top + 1) % records.length;
     changed();
   };
-  return html`<div class="kx7-stack-host">${records.slice(top, top + 3).map((record, place) => keyed(record.id, card(record, place, next)))}</div>
+  return html`<div class="kx7-stack-host">
+    ${records.slice(top, top + 3).map((record, place) => keyed(record.id, card(record, place, next)))}
+  </div>
     <footer class="kx7-stack-foot">
       <button type="button" class="button kx7-stack-shuffle-btn" @click=${dealAgain}>抽卡即出</button>
       <button type="button" class="button quiet" @click=${next}>下一张</button>
@@ -55,7 +57,14 @@ export function cardStack(records: Recording[], changed: () => void): TemplateRe
 function card(record: Recording, place: number, next: () => void): TemplateResult {
   const { label, title, about, facts, sections, action } = cardOf(record);
   const open = () => void App.setActive(record.id);
-  return html`<article class="kx7-card" data-rec-id=${record.id} data-type=${record.record_type || 'meeting'} style="z-index: ${3 - place}; transform: ${FAN[place]}" ?inert=${place > 0} @pointerdown=${(event: PointerEvent) => drag(event, open, next)}>
+  return html`<article
+    class="kx7-card"
+    data-rec-id=${record.id}
+    data-type=${record.record_type || 'meeting'}
+    style="z-index: ${3 - place}; transform: ${FAN[place]}"
+    ?inert=${place > 0}
+    @pointerdown=${(event: PointerEvent) => drag(event, open, next)}
+  >
     <header><small>TEMPLATE · ${label}</small><h3>${title}</h3></header>
     <small>${about}</small>
     <p>${facts}</p>
@@ -100,7 +109,11 @@ function drag(event: PointerEvent, open: () => void, next: () => void): void {
       const aside = pose(Math.sign(x) * (innerWidth + 200), y);
       // Another swipe would fling it twice.
       element.style.pointerEvents = 'none';
-      const flight = element.animate([{ transform: pose(x, y) }, { transform: aside, opacity: 0.6 }], { duration: 320, easing: 'ease-out', fill: 'forwards' });
+      const flight = element.animate([{ transform: pose(x, y) }, { transform: aside, opacity: 0.6 }], {
+        duration: 320,
+        easing: 'ease-out',
+        fill: 'forwards',
+      });
       void flight.finished.then(() => {
         next();
         // A single card is its own next one.
@@ -125,5 +138,11 @@ function risen(x: number): string {
 
 function dealAgain(): void {
   $$('.kx7-card').forEach((element, place) =>
-    element.animate([{ transform: `translateY(${80 + 20 * place}px) scale(0.94)`, opacity: 0 }, { transform: FAN[place]! }], { duration: 480, delay: 60 * place, easing: 'cubic-bezier(0.2, 1.2, 0.4, 1)', fill: 'backwards' }));
+    element.animate([{ transform: `translateY(${80 + 20 * place}px) scale(0.94)`, opacity: 0 }, { transform: FAN[place]! }], {
+      duration: 480,
+      delay: 60 * place,
+      easing: 'cubic-bezier(0.2, 1.2, 0.4, 1)',
+      fill: 'backwards',
+    }),
+  );
 }

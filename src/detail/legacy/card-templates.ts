@@ -28,7 +28,11 @@ const firstOf = (...lists: string[][]) => lists.find((list) => list.length > 0) 
 
 export function cardOf(record: Recording): Card {
   const { title, summary = '' } = record;
-  const [people, topics, tags] = [record.people, record.topics, record.tags].map((list = []) => list.map(textOf).filter(Boolean)) as [string[], string[], string[]];
+  const [people, topics, tags] = [record.people, record.topics, record.tags].map((list = []) => list.map(textOf).filter(Boolean)) as [
+    string[],
+    string[],
+    string[],
+  ];
   const decisions = decisionsIn(record);
   const todos = todosIn(record);
   const todoLines = todos.map(({ title: text = '', owner, due }) => (owner || due ? `${text} (${joined(owner, due)})` : text));
@@ -41,13 +45,25 @@ export function cardOf(record: Recording): Card {
       return {
         label: 'ONE-ON-ONE', title: '一对一沟通', about: '对象 · 时间 · 时长', facts: joined(people[0] || title || '对方', time, length), action: '记入档案',
         sections: [
-          { title: '反馈 / 期望', lines: firstOf(decisions.slice(0, 3), summary ? [beginningOf(summary, 110)] : []), none: '对方表态较平稳' },
-          { title: '承诺 / 下次跟进', lines: todos.slice(0, 3).map(({ title: text = '', due }) => (due ? `${text} (· ${due})` : text)), none: '未约定具体跟进项' },
+          {
+            title: '反馈 / 期望',
+            lines: firstOf(decisions.slice(0, 3), summary ? [beginningOf(summary, 110)] : []),
+            none: '对方表态较平稳',
+          },
+          {
+            title: '承诺 / 下次跟进',
+            lines: todos.slice(0, 3).map(({ title: text = '', due }) => (due ? `${text} (· ${due})` : text)),
+            none: '未约定具体跟进项',
+          },
         ],
       };
     case 'brainstorm':
       return {
-        label: 'BRAINSTORM', title: '头脑风暴', about: '主题 · 参与 · 时长', facts: joined(title || '创意发散', `${people.length}人`, length), action: '收入灵感库',
+        label: 'BRAINSTORM',
+        title: '头脑风暴',
+        about: '主题 · 参与 · 时长',
+        facts: joined(title || '创意发散', `${people.length}人`, length),
+        action: '收入灵感库',
         sections: [
           { title: '抛出的 idea', lines: firstOf(topics.slice(0, 5), decisions.slice(0, 4)), none: '本场未沉淀 idea' },
           { title: '收敛标签', lines: tags.slice(0, 8), none: '', as: 'chips' },
@@ -55,7 +71,11 @@ export function cardOf(record: Recording): Card {
       };
     case 'interview':
       return {
-        label: 'INTERVIEW', title: '客户访谈', about: '受访 · 时间 · 主题', facts: joined(people[0] || '受访者', time, topics[0] || title), action: '归入用研',
+        label: 'INTERVIEW',
+        title: '客户访谈',
+        about: '受访 · 时间 · 主题',
+        facts: joined(people[0] || '受访者', time, topics[0] || title),
+        action: '归入用研',
         sections: [
           { title: '痛点 / 需求', lines: firstOf(decisions.slice(0, 3), topics.slice(0, 3).map((topic) => `关注：${topic}`)), none: '需求未充分暴露' },
           { title: '原话引用', lines: summary ? [beginningOf(summary, 140)] : [], none: '未捕捉到关键原话', as: 'quote' },
@@ -63,7 +83,11 @@ export function cardOf(record: Recording): Card {
       };
     case 'learning':
       return {
-        label: 'LEARNING', title: '学习笔记', about: '主题 · 时长 · 标签', facts: joined(title || '学习内容', length, tags[0] && `#${tags[0]}`), action: '加入复习',
+        label: 'LEARNING',
+        title: '学习笔记',
+        about: '主题 · 时长 · 标签',
+        facts: joined(title || '学习内容', length, tags[0] && `#${tags[0]}`),
+        action: '加入复习',
         sections: [
           { title: '关键概念', lines: firstOf(topics.slice(0, 4), decisions.slice(0, 3)), none: '主要为流程演示' },
           { title: '待深掘问题', lines: todos.slice(0, 3).map(({ title: text = '' }) => text), none: '暂无遗留疑问' },
@@ -72,10 +96,21 @@ export function cardOf(record: Recording): Card {
     default: {
       const risky = todos.filter(({ risk_level }) => risk_level?.toUpperCase() === 'L2').slice(0, 2);
       return {
-        label: 'MEETING', title: '会议纪要', about: '主题 · 时间 · 参会', facts: joined(title || '未命名会议', time, people.length > 0 && `${people.length}人`), action: '抽卡即出',
+        label: 'MEETING',
+        title: '会议纪要',
+        about: '主题 · 时间 · 参会',
+        facts: joined(title || '未命名会议', time, people.length > 0 && `${people.length}人`),
+        action: '抽卡即出',
         sections: [
           { title: '决策 / 待办', lines: [...decisions.slice(0, 3), ...todoLines].slice(0, 4), none: '本场无强决策项' },
-          { title: '遗留 / 风险', lines: firstOf(risky.map(({ title: text }) => `高风险：${text}`), tags.length ? [`议题集中在 #${tags.slice(0, 3).join(' / #')}`] : []), none: '暂无明显遗留' },
+          {
+            title: '遗留 / 风险',
+            lines: firstOf(
+              risky.map(({ title: text }) => `高风险：${text}`),
+              tags.length ? [`议题集中在 #${tags.slice(0, 3).join(' / #')}`] : [],
+            ),
+            none: '暂无明显遗留',
+          },
         ],
       };
     }

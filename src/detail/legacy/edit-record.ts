@@ -14,7 +14,9 @@ export function editRecord(record: Recording): void {
     html`<form class="sheet-form" @submit=${save}>
       <label>标题<input class="field" name="title" maxlength="80" .value=${record.title ?? ''} /></label>
       <label>摘要<textarea class="field" name="summary" rows="3" .value=${record.summary ?? ''}></textarea></label>
-      ${LISTS.map(([name, label]) => html`<label>${label}<input class="field" name=${name} .value=${(record[name] ?? []).map(textOf).join(',')} /></label>`)}
+      ${LISTS.map(([name, label]) => html`<label>
+        ${label}<input class="field" name=${name} .value=${(record[name] ?? []).map(textOf).join(',')} />
+      </label>`)}
       <div class="sheet-buttons">
         <button type="button" class="button" @click=${() => sheet.close()}>取消</button>
         <button class="button primary">保存</button>

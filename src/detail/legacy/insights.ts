@@ -75,7 +75,14 @@ export function enter(visit: Visit): void {
       draw();
     };
     const leave = (event: Event) => void rename(label, (event.target as HTMLInputElement).value);
-    return html`<input class="field kx-sp-nameinput" aria-label="说话人名称" maxlength=${LONGEST_NAME} .value=${value} @keydown=${press} @blur=${leave} />`;
+    return html`<input
+      class="field kx-sp-nameinput"
+      aria-label="说话人名称"
+      maxlength=${LONGEST_NAME}
+      .value=${value}
+      @keydown=${press}
+      @blur=${leave}
+    />`;
   };
 
   const voice = ({ speaker, display, seconds, share = 0, segments = 0, sample }: SpeakerStat) => {
@@ -89,7 +96,9 @@ export function enter(visit: Visit): void {
     return html`<li>
       ${renamed === speaker
         ? nameField(speaker, voices?.speaker_names?.[speaker] ?? speaker)
-        : html`<button type="button" data-kx-spedit=${speaker} title="点击改名（仅本条录音）" @click=${edit}>${display || speaker}${icon('edit')}</button>`}
+        : html`<button type="button" data-kx-spedit=${speaker} title="点击改名（仅本条录音）" @click=${edit}>
+            ${display || speaker}${icon('edit')}
+          </button>`}
       <small>${fmtPosition(Math.round(seconds ?? 0))} · ${percent}% · ${segments} 段</small>
       <i style="width: ${Math.max(3, percent)}%"></i>
       ${sample ? html`<small class="sample">“${sample}”</small>` : nothing}

@@ -24,10 +24,14 @@ interface Line {
   marks: number[];
 }
 
-const startOf = ({ start_sec }: TranscriptSegment) => (start_sec !== undefined && Number.isFinite(Number(start_sec)) ? Math.max(0, Math.floor(Number(start_sec))) : undefined);
+const startOf = ({ start_sec }: TranscriptSegment) =>
+  start_sec !== undefined && Number.isFinite(Number(start_sec)) ? Math.max(0, Math.floor(Number(start_sec))) : undefined;
 
 function marksOf({ metadata }: Recording): number[] {
-  return (metadata?.marks ?? []).map((mark) => Number(typeof mark === 'object' ? (mark?.t ?? mark?.start_sec) : mark)).filter(Number.isFinite).sort((one, other) => one - other);
+  return (metadata?.marks ?? [])
+    .map((mark) => Number(typeof mark === 'object' ? (mark?.t ?? mark?.start_sec) : mark))
+    .filter(Number.isFinite)
+    .sort((one, other) => one - other);
 }
 
 function linesOf(record: Recording): Line[] {
@@ -38,8 +42,15 @@ function linesOf(record: Recording): Line[] {
     const label = corrected[index] ?? segment.speaker ?? '';
     const from = Number(segment.start_sec) || 0;
     const next = segments[index + 1];
-    const until = next ? (Number(next.start_sec) || 0) : Infinity;
-    return { index, text: segment.text ?? '', label, name: names[label] || label, second: startOf(segment), marks: areCaptions ? [] : marks.filter((mark) => mark >= from && mark < until) };
+    const until = next ? Number(next.start_sec) || 0 : Infinity;
+    return {
+      index,
+      text: segment.text ?? '',
+      label,
+      name: names[label] || label,
+      second: startOf(segment),
+      marks: areCaptions ? [] : marks.filter((mark) => mark >= from && mark < until),
+    };
   });
 }
 
@@ -72,14 +83,33 @@ export function enter(visit: Visit): void {
       at = 0;
       draw();
     };
+    const toggleMarked = () => {
+      onlyMarkedOf = onlyMarked ? '' : record.id;
+      draw();
+    };
     const play = ({ second }: Line) => {
       if (!canPlay || second === undefined) return;
       player.seek(record, second);
       void player.play(record).catch(() => toast('暂时读不到这段音频，原音仍在'));
     };
-    const line = (one: Line) => html`<p class="phone-line z-spk ${found[at] === one ? 'kx-tx-hit-cur' : found.includes(one) ? 'kx-tx-hit' : ''}" data-i=${one.index} ?hidden=${onlyMarked && one.marks.length === 0}>
-      ${hasSpeakers ? html`<button type="button" class="chip who" style="border-color: ${colourOf(one.name || '?')}" @click=${() => correct(record, lines, one)}>${one.name || '?'}</button>` : nothing}
-      ${one.marks.length ? html`<span class="kx-mkflag" title="标记 ${one.marks.map(fmtLength).join('、')}">${icon('flag')}${one.marks.length}</span>` : nothing}
+    const line = (one: Line) => html`<p
+      class="phone-line z-spk ${found[at] === one ? 'kx-tx-hit-cur' : found.includes(one) ? 'kx-tx-hit' : ''}"
+      data-i=${one.index}
+      ?hidden=${onlyMarked && one.marks.length === 0}
+    >
+      ${hasSpeakers
+        ? html`<button
+            type="button"
+            class="chip who"
+            style="border-color: ${colourOf(one.name || '?')}"
+            @click=${() => correct(record, lines, one)}
+          >
+            ${one.name || '?'}
+          </button>`
+        : nothing}
+      ${one.marks.length
+        ? html`<span class="kx-mkflag" title="标记 ${one.marks.map(fmtLength).join('、')}">${icon('flag')}${one.marks.length}</span>`
+        : nothing}
       <span class="said" @click=${() => play(one)}>${one.text}</span>
     </p>`;
     return html`<h2>${record.title ? `本次录音 · ${record.title}` : '本次录音'}</h2>
@@ -91,12 +121,18 @@ export function enter(visit: Visit): void {
         <button type="button" class="icon-button" aria-label="下一个" @click=${() => go(1)}>${icon('down')}</button>
       </div>
       ${marks.length
-        ? html`<p class="kx-markbar"><button type="button" class="chip ${onlyMarked ? 'accent' : ''}" aria-pressed=${onlyMarked} @click=${() => {
-            onlyMarkedOf = onlyMarked ? '' : record.id;
-            draw();
-          }}>仅看标记 · ${marks.length}</button> ${marks.map(fmtLength).join(' · ')}</p>`
+        ? html`<p class="kx-markbar">
+            <button type="button" class="chip ${onlyMarked ? 'accent' : ''}" aria-pressed=${onlyMarked} @click=${toggleMarked}>
+              仅看标记 · ${marks.length}
+            </button>
+            ${marks.map(fmtLength).join(' · ')}
+          </p>`
         : nothing}
-      ${countOf(record.segments) && !hasSpeakers ? html`<p class="kx-tx-nodiar">${record.metadata?.import_source_kind === 'pen' ? '录音卡片录制的内容' : '这条录音'}<b>暂不区分说话人</b>，转写按时间顺序排列。</p>` : nothing}
+      ${countOf(record.segments) && !hasSpeakers
+        ? html`<p class="kx-tx-nodiar">
+            ${record.metadata?.import_source_kind === 'pen' ? '录音卡片录制的内容' : '这条录音'}<b>暂不区分说话人</b>，转写按时间顺序排列。
+          </p>`
+        : nothing}
       <div class="kx-tx-lines">${lines.length ? lines.map(line) : html`<p class="z-empty">（暂无转写）</p>`}</div>
       ${actions(record, lines, hasSpeakers)}`;
   };
@@ -108,8 +144,11 @@ export function enter(visit: Visit): void {
 
 function actions(record: Recording, lines: Line[], hasSpeakers: boolean): TemplateResult {
   const people = new Set(lines.map(({ label }) => label || '?')).size;
-  const info = !countOf(record.segments) ? '未区分说话人' : `${lines.length} 段 · ${hasSpeakers ? `${people} 位说话人（说话人为 AI 推断，可手动校正）` : '暂不区分说话人'}`;
-  const back = (event: Event) => (event.currentTarget as Element).closest('.legacy')!.querySelector('[aria-current]')?.scrollIntoView({ block: 'center' });
+  const info = !countOf(record.segments)
+    ? '未区分说话人'
+    : `${lines.length} 段 · ${hasSpeakers ? `${people} 位说话人（说话人为 AI 推断，可手动校正）` : '暂不区分说话人'}`;
+  const back = (event: Event) =>
+    (event.currentTarget as Element).closest('.legacy')!.querySelector('[aria-current]')?.scrollIntoView({ block: 'center' });
   return html`<div class="kx-tx-actions">
     <button type="button" class="button" data-act="edit-tx" @click=${() => App._editTranscript(record)}>${icon('edit')}编辑转写</button>
     <button type="button" class="button kx-goto-summary" @click=${() => openRecord(record.id)}>查看纪要</button>

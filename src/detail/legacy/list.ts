@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { App, countOf, fmtDur, fmtTime, fmtWeekday, icon, navigateTo, parseTime, type IconName, type Recording, type Visit } from '../../core';
+import { App, countOf, fmtDur, fmtTime, fmtWeekday, icon, navigateTo, parseTime } from '../../core';
+import type { IconName, Recording, Visit } from '../../core';
 import { keepDrawn } from '../../core/legacy/drawn';
 import { loadItem, saveItem } from '../../net';
 import { cardStack, deal } from './card-stack';
@@ -17,26 +18,36 @@ export function enter(visit: Visit): void {
     deal();
     draw();
   };
-  const draw: () => void = keepDrawn(visit, () => {
-    const records = newestFirst();
-    const isCards = loadItem(SHOWN_AS) === 'cards';
-    const tab = (view: string, name: string, isOn: boolean) => html`<button type="button" data-v=${view} aria-pressed=${isOn} @click=${() => choose(view)}>${name}</button>`;
-    return html`<header class="kx-sum-list-h">
+  const draw: () => void = keepDrawn(
+    visit,
+    () => {
+      const records = newestFirst();
+      const isCards = loadItem(SHOWN_AS) === 'cards';
+      const tab = (view: string, name: string, isOn: boolean) =>
+        html`<button type="button" data-v=${view} aria-pressed=${isOn} @click=${() => choose(view)}>${name}</button>`;
+      return html`<header class="kx-sum-list-h">
         <button type="button" class="icon-button kx-sum-back" aria-label="返回录音" @click=${() => navigateTo('rec')}>${icon('back')}</button>
         <h2 class="lab">所有纪要 <span class="cnt">${records.length} 段</span></h2>
         <span class="kx7-view-toggle">${tab('list', '列表', !isCards)}${tab('cards', '卡片', isCards)}</span>
       </header>
-      ${isCards ? cardStack(records, () => draw()) : records.length ? html`<div class="card kx-sum-rows">${records.map(row)}</div>` : html`<p class="state">还没有录音 · 回"录音"tab 录一段即可生成纪要</p>`}`;
+      ${isCards ? cardStack(records, () => draw()) : records.length ? html`<div class="card kx-sum-rows">
+        ${records.map(row)}
+      </div>` : html`<p class="state">还没有录音 · 回"录音"tab 录一段即可生成纪要</p>`}`;
   }, 'records-changed');
 }
 
 function row(record: Recording): TemplateResult {
   const { id, title, created_at, duration_sec, metadata, people, summary } = record;
   const made = parseTime(created_at);
-  const count = (name: IconName, list: unknown, label: string) => (countOf(list) ? html`<span aria-label="${label} ${countOf(list)}">${icon(name)}${countOf(list)}</span>` : nothing);
+  const when = made ? `${fmtWeekday(made)} ${fmtTime(made)}` : '';
+  const count = (name: IconName, list: unknown, label: string) =>
+    countOf(list) ? html`<span aria-label="${label} ${countOf(list)}">${icon(name)}${countOf(list)}</span>` : nothing;
   return html`<button type="button" class="kx-sum-row" data-rec-id=${id} @click=${() => App.setActive(id)}>
-    <span class="r-top">${metadata?.pinned ? icon('pin') : nothing}<b>${title || '未命名'}</b><small>${made ? `${fmtWeekday(made)} ${fmtTime(made)}` : ''}</small></span>
-    <small class="r-meta">${fmtDur(duration_sec)} ${count('document', decisionsIn(record), '决策')} ${count('check', todosIn(record), '待办')} ${count('person', people, '参会人')}</small>
+    <span class="r-top">${metadata?.pinned ? icon('pin') : nothing}<b>${title || '未命名'}</b><small>${when}</small></span>
+    <small class="r-meta">
+      ${fmtDur(duration_sec)} ${count('document', decisionsIn(record), '决策')} ${count('check', todosIn(record), '待办')}
+      ${count('person', people, '参会人')}
+    </small>
     ${summary ? html`<span class="r-excerpt">${summary}</span>` : nothing}
   </button>`;
 }

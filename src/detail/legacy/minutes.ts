@@ -1,7 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
-import { $, App, fmtDur, fmtWhen, icon, recordings, toast, type Recording, type RecordTodo, type RelatedRecord, type Visit } from '../../core';
+import { $, App, fmtDur, fmtWhen, icon, recordings, toast } from '../../core';
+import type { Recording, RecordTodo, RelatedRecord, Visit } from '../../core';
 import { keepDrawn } from '../../core/legacy/drawn';
 import { riskOf } from '../../core/legacy/risk';
 import { openActions, openReport } from '../actions/more-sheet';
@@ -23,7 +24,13 @@ import './minutes.css';
 // All of a recording on one long page, with what can be done to it at the top.
 
 export function enter(visit: Visit): void {
-  keepDrawn(visit, () => (App.activeRecord ? keyed(App.activeRecord.id, page(App.activeRecord)) : nothing), 'record-changed', 'detail-changed', 'playback-changed');
+  keepDrawn(
+    visit,
+    () => (App.activeRecord ? keyed(App.activeRecord.id, page(App.activeRecord)) : nothing),
+    'record-changed',
+    'detail-changed',
+    'playback-changed',
+  );
   swipeBetweenRecords(visit);
 }
 
@@ -49,19 +56,27 @@ function page(record: Recording): TemplateResult {
       : nothing}
     ${guard([record], () => words(record))}
     ${decisions.length
-      ? html`<section class="card">${blockHead('check', `关键决策 · ${decisions.length} 条`)}${decisions.map((decision, place) => html`<blockquote>${decision}<small>决策 ${String(place + 1).padStart(2, '0')}</small></blockquote>`)}</section>`
+      ? html`<section class="card">
+          ${blockHead('check', `关键决策 · ${decisions.length} 条`)}${decisions.map((decision, place) => html`<blockquote>
+            ${decision}<small>决策 ${String(place + 1).padStart(2, '0')}</small>
+          </blockquote>`)}
+        </section>`
       : nothing}
     ${board(todosIn(said))}
     ${people.length
       ? html`<section class="card">${blockHead('person', `参会人 · ${people.length} 人`)}<div class="chips">
-          ${people.map((name) => html`<button type="button" class="chip" data-drill-person=${name} @click=${() => App._openPersonDrill(name)}>
+          ${people.map((name) => html`<button
+            type="button" class="chip" data-drill-person=${name} @click=${() => App._openPersonDrill(name)}>
             <i style="background: ${colourOf(name)}">${[...name.trim()][0] ?? '?'}</i>${name}
           </button>`)}
         </div></section>`
       : nothing}
     ${topics.length
       ? html`<section class="card">${blockHead('topic', '涉及话题')}<p class="topics">
-          ${topics.slice(0, 10).map((topic, place) => html`<span style="font-size: ${Math.max(0.62, 0.85 - 0.025 * place)}rem; border-color: ${colourOf(topic)}">#${topic}</span> `)}
+        ${topics.slice(0, 10).map((topic, place) => {
+          const size = Math.max(0.62, 0.85 - 0.025 * place);
+          return html`<span style="font-size: ${size}rem; border-color: ${colourOf(topic)}">#${topic}</span> `;
+        })}
         </p></section>`
       : nothing}
     ${related_records.length + user_links.length
@@ -86,7 +101,9 @@ function actions(record: Recording): TemplateResult {
       ['delete', 'trash', '删除', () => App.deleteRecord(record)],
     ]);
   return html`<div class="acts">
-    <button type="button" class="button" data-act="pin" aria-pressed=${isPinned} @click=${pin}>${icon('pin')}${isPinned ? '已置顶' : '置顶'}</button>
+    <button type="button" class="button" data-act="pin" aria-pressed=${isPinned} @click=${pin}>
+      ${icon('pin')}${isPinned ? '已置顶' : '置顶'}
+    </button>
     <button type="button" class="button" data-act="export" @click=${() => openExport(record)}>导出 .md</button>
     <button type="button" class="button" data-act="more" @click=${more}>${icon('more')}更多</button>
   </div>`;
@@ -98,12 +115,18 @@ function words(record: Recording): TemplateResult | typeof nothing {
   const hasSpeakers = segments.some(({ speaker }) => speaker?.trim());
   const who = (name: string) => html`<b class="chip" style="border-color: ${colourOf(name)}">${name}</b> `;
   return html`<section class="card">${blockHead('document', '逐字转写 · 原文')}
-    <div class="words">${segments.length
-      ? segments.map((segment) => html`<p>${hasSpeakers ? who(nameOf(record, labelOf(segment))) : nothing}${segment.text}</p>`)
-      : html`<p class="plain">${transcript}</p>`}</div></section>`;
+    <div class="words">${
+      segments.length
+        ? segments.map((segment) => html`<p>${hasSpeakers ? who(nameOf(record, labelOf(segment))) : nothing}${segment.text}</p>`)
+        : html`<p class="plain">${transcript}</p>`
+    }</div></section>`;
 }
 
-const COLUMNS = [['L0', '自动', '自动执行'], ['L1', '确认', '执行前确认'], ['L2', '重要', '重要需审批']] as const;
+const COLUMNS = [
+  ['L0', '自动', '自动执行'],
+  ['L1', '确认', '执行前确认'],
+  ['L2', '重要', '重要需审批'],
+] as const;
 
 /** Todos by what they need before they are carried out. */
 function board(todos: RecordTodo[]): TemplateResult | typeof nothing {
@@ -112,20 +135,31 @@ function board(todos: RecordTodo[]): TemplateResult | typeof nothing {
     ${COLUMNS.map(([level, badge, name]) => {
       const own = todos.filter(({ risk_level }) => riskOf({ risk_level }) === level);
       return html`<section class=${level}><h3><span class="chip">${badge}</span>${name} ${own.length}</h3>
-        ${own.length ? own.map(({ title, task, owner, due }) => html`<p>${title || task || '未命名'}${owner ? html`<small>${[owner, due].filter(Boolean).join(' · ')}</small>` : nothing}</p>`) : '—'}</section>`;
+        ${own.length ? own.map(({ title, task, owner, due }) => html`<p>
+          ${title || task || '未命名'}${owner ? html`<small>${[owner, due].filter(Boolean).join(' · ')}</small>` : nothing}
+        </p>`) : '—'}</section>`;
     })}
   </div></section>`;
 }
 
-function links(heading: string, records: RelatedRecord[], texts: (record: RelatedRecord) => (string | undefined)[]): TemplateResult | typeof nothing {
+function links(
+  heading: string,
+  records: RelatedRecord[],
+  texts: (record: RelatedRecord) => (string | undefined)[],
+): TemplateResult | typeof nothing {
   if (records.length === 0) return nothing;
   return html`<h3>${heading}</h3>${records.map((record) => {
     const [badge, title, note] = texts(record);
-    return html`<button type="button" class="link" @click=${() => App.setActive(record.id)}><span class="chip">${badge}</span><span>${title}${note ? html`<small>${note}</small>` : nothing}</span>${icon('forward')}</button>`;
+    return html`<button type="button" class="link" @click=${() => App.setActive(record.id)}>
+      <span class="chip">${badge}</span><span>${title}${note ? html`<small>${note}</small>` : nothing}</span>${icon('forward')}
+    </button>`;
   })}`;
 }
 
 async function saveNote({ id }: Recording, event: Event): Promise<void> {
   const user_note = $<HTMLTextAreaElement>('textarea', (event.currentTarget as HTMLElement).parentElement!)!.value;
-  await saveMetadata(id, () => ({ user_note })).then(() => toast('备注已保存'), () => toast('保存失败'));
+  await saveMetadata(id, () => ({ user_note })).then(
+    () => toast('备注已保存'),
+    () => toast('保存失败'),
+  );
 }

@@ -7,4 +7,7 @@ const newest = <Entry>(...lists: (Entry[] | undefined)[]): Entry[] => lists.find
 
 export const decisionsIn = ({ metadata, decisions }: Recording) => newest(metadata?.decisions, decisions).map(textOf).filter(Boolean);
 
-export const todosIn = ({ metadata, todos }: Recording) => newest(metadata?.todos, todos).filter(Boolean).map((todo): RecordTodo => (typeof todo === 'string' ? { title: todo } : todo));
+export const todosIn = ({ metadata, todos }: Recording) =>
+  newest(metadata?.todos, todos)
+    .filter(Boolean)
+    .map((todo): RecordTodo => (typeof todo === 'string' ? { title: todo } : todo));

@@ -74,7 +74,12 @@ function bar(state: State, store: () => void, forget: () => void): TemplateResul
     case 'loading':
       return row('clock', '正在缓存…', '请保持网络');
     case 'stored':
-      return row('check', '已离线缓存 · 断网也能听', `${Math.max(1, Math.round(state.size / 1024))} KB`, html`<button type="button" class="button quiet" data-offa="del" @click=${forget}>删除缓存</button>`);
+      return row(
+        'check',
+        '已离线缓存 · 断网也能听',
+        `${Math.max(1, Math.round(state.size / 1024))} KB`,
+        html`<button type="button" class="button quiet" data-offa="del" @click=${forget}>删除缓存</button>`,
+      );
     case 'failed':
       return row('warning', `缓存失败：${state.why}`, '点重试', download('重试'));
   }

@@ -33,7 +33,9 @@ export async function storeAudio(id: string): Promise<void> {
   if (blob.size === 0) throw new Error('空音频');
   // Whoever has signed out meanwhile leaves nothing behind.
   if (dataOwner() !== owner) throw new Error('已退出登录');
-  await onDisk((db) => db.put('audio', { blob, size: blob.size, mime: response.headers.get('Content-Type') ?? '', savedAt: Date.now() }, id));
+  await onDisk((db) =>
+    db.put('audio', { blob, size: blob.size, mime: response.headers.get('Content-Type') ?? '', savedAt: Date.now() }, id),
+  );
 }
 
 export const deleteAudio = (id: string) => onDisk((db) => db.delete('audio', id));

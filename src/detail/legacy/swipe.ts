@@ -55,7 +55,11 @@ function neighbour(step: number) {
 }
 
 async function slideTo(view: HTMLElement, id: string, side: number, from: string): Promise<void> {
-  const leaving = view.animate([{ translate: from }, { translate: `${side * 55}vw`, opacity: 0.2 }], { duration: 180, easing: EASING, fill: 'forwards' });
+  const leaving = view.animate([{ translate: from }, { translate: `${side * 55}vw`, opacity: 0.2 }], {
+    duration: 180,
+    easing: EASING,
+    fill: 'forwards',
+  });
   await leaving.finished;
   await App.setActive(id);
   leaving.cancel();

@@ -61,7 +61,8 @@ function comingCards({ kind, failure }: Progress): TemplateResult | typeof nothi
   if (failure) return nothing;
   if (kind === 'import') return html`<section class="card gen-coming"><h2>纪要</h2><p>转写完成后自动整理</p></section>`;
   return html`${['概览', '关键决策', '待办'].map(
-    (name) => html`<section class="card gen-coming"><h2>${name}</h2><div class="skeleton"></div><div class="skeleton short"></div></section>`,
+    (name) =>
+      html`<section class="card gen-coming"><h2>${name}</h2><div class="skeleton"></div><div class="skeleton short"></div></section>`,
   )}`;
 }
 

@@ -47,19 +47,42 @@ export function openReportSheet({ ref_id = '', title, scene = 'user_report' }: R
     <div role="radiogroup" aria-label="举报类型">
       ${REASONS.map((one) => {
         const isOn = one === reason;
-        return html`<button type="button" role="radio" class="kx-lsrow kx-rep-row ${isOn ? 'on' : ''}" data-reason=${one[0]} aria-checked=${isOn} @click=${change(() => (reason = one))}>
+        return html`<button
+          type="button"
+          role="radio"
+          class="kx-lsrow kx-rep-row ${isOn ? 'on' : ''}"
+          data-reason=${one[0]}
+          aria-checked=${isOn}
+          @click=${change(() => (reason = one))}
+        >
           <span class="kx-lsname">${one[1]}</span><span class="kx-lscheck">${isOn ? icon('check') : nothing}</span>
         </button>`;
       })}
     </div>
     <h3 class="kx-lssec">补充说明 <small>（选填 · ${MAX_NOTE} 字内）</small></h3>
-    <textarea class="field kx-rep-note" rows="3" maxlength=${MAX_NOTE} aria-label="补充说明" placeholder="描述一下问题出在哪里，便于我们定位…" .value=${typed.text(written)} @input=${write}></textarea>
+    <textarea
+      class="field kx-rep-note"
+      rows="3"
+      maxlength=${MAX_NOTE}
+      aria-label="补充说明"
+      placeholder="描述一下问题出在哪里，便于我们定位…"
+      .value=${typed.text(written)}
+      @input=${write}
+    ></textarea>
     <p class="kx-rep-cnt">${typed.text(written).length} / ${MAX_NOTE}</p>
     <p class="kx-rep-tip">提交后我们只记录<b>你填写的说明与这条内容的标识</b>用于核查，<b>不会因此上传录音原文</b>。</p>
     <p class="kx-exp-err" role="alert">${state === 'failed' ? why : nothing}</p>
     <div class="sheet-buttons">
       <button type="button" class="button" data-act="cancel" @click=${giveUp}>取消</button>
-      <button type="button" class="button primary" data-act="submit" ?disabled=${state === 'sending'} @click=${submit}>${{ filling: '提交举报', sending: '提交中…', failed: '重新提交' }[state]}</button>
+      <button
+        type="button"
+        class="button primary"
+        data-act="submit"
+        ?disabled=${state === 'sending'}
+        @click=${submit}
+      >
+        ${{ filling: '提交举报', sending: '提交中…', failed: '重新提交' }[state]}
+      </button>
     </div>
   `;
 

@@ -31,7 +31,10 @@ function chaptersOf(record: Recording): Chapter[] {
 async function load(record: Recording): Promise<void> {
   const { id, transcript } = record;
   asked.set(id, recordings.readAt(id));
-  const chapters = await read<{ chapters?: Chapter[] }>(API.recordChapters(id), { retries: 2 }).then((reply) => listOf(reply.chapters), () => []);
+  const chapters = await read<{ chapters?: Chapter[] }>(API.recordChapters(id), { retries: 2 }).then(
+    (reply) => listOf(reply.chapters),
+    () => [],
+  );
   if (chapters.length === 0) return;
   known.set(id, { of: transcript, chapters });
   repaint();
@@ -41,15 +44,25 @@ export function chaptersCard(record: Recording, hasPreviews = false): TemplateRe
   const chapters = chaptersOf(record);
   const read = withTranslatedTitles(record, chapters);
   const lang = langOf(record, 'transcript', read !== chapters);
-  const rows = chapters.length ? read.map((chapter, index) => row(record, hasPreviews ? chapter : { ...chapter, preview: '' }, index, lang)) : guesses(record);
+  const rows = chapters.length
+    ? read.map((chapter, index) => row(record, hasPreviews ? chapter : { ...chapter, preview: '' }, index, lang))
+    : guesses(record);
   if (rows.length === 0) return nothing;
   return html`<section class="card kx-zdt-c">${blockHead('clock', '章节')}<ol data-zdt-chrows>${rows}</ol></section>`;
 }
 
-function row(record: Recording, { start_sec, title, speaker, preview }: Chapter, index: number, lang: ReturnType<typeof langOf>): TemplateResult {
+function row(
+  record: Recording,
+  { start_sec, title, speaker, preview }: Chapter,
+  index: number,
+  lang: ReturnType<typeof langOf>,
+): TemplateResult {
   const second = Number.isFinite(start_sec) ? Math.max(0, Math.floor(start_sec!)) : undefined;
   const content = html`<span class="z-ct">${fmtPosition(start_sec ?? 0)}</span>
-    <span class="rbody"><span class="t" lang=${title ? lang : nothing}>${title || `第 ${index + 1} 段`}</span>${speaker ? html`<small>${nameOf(record, speaker)}</small>` : nothing}${preview ? html`<small>${preview}</small>` : nothing}</span>`;
+    <span class="rbody">
+      <span class="t" lang=${title ? lang : nothing}>${title || `第 ${index + 1} 段`}</span>
+      ${speaker ? html`<small>${nameOf(record, speaker)}</small>` : nothing} ${preview ? html`<small>${preview}</small>` : nothing}
+    </span>`;
   return html`<li>
     ${second !== undefined && hasAudio(record)
       ? html`<button type="button" class="r" data-seek=${second} @click=${() => player.seek(record, second)}>${content}</button>`
@@ -66,6 +79,11 @@ function guesses({ segments = [] }: Recording): TemplateResult[] {
     .filter((place) => segments[place])
     .map((place) => {
       const segment = segments[place]!;
-      return html`<li><div class="r"><span class="z-ct">${timeOf(segment)}</span><span class="rbody"><span class="t">${clipped(segment.text, LONGEST_GUESS)}</span></span></div></li>`;
+      return html`<li>
+        <div class="r">
+          <span class="z-ct">${timeOf(segment)}</span>
+          <span class="rbody"><span class="t">${clipped(segment.text, LONGEST_GUESS)}</span></span>
+        </div>
+      </li>`;
     });
 }

@@ -25,6 +25,15 @@ export function cited(record: Recording, shown: string, marksAmounts = false): T
     const look = (event: Event) => trace(record, source.text.trim(), event.currentTarget as HTMLElement);
     // The mark stays on the line of the sentence's last character.
     const [, most, last] = /^(.*)(.)$/su.exec(text)!;
-    return html`${start}${set(most!)}<span class="z-end">${last}<button type="button" class="z-cite ${/[。！？]/.test(last!) ? 'close' : ''}" data-zdt="cite" data-ci=${index} title="查看原文" aria-label="查看原文" @click=${look}>${icon('source')}</button></span>`;
+    const button = html`<button
+      type="button"
+      class="z-cite ${/[。！？]/.test(last!) ? 'close' : ''}"
+      data-zdt="cite"
+      data-ci=${index}
+      title="查看原文"
+      aria-label="查看原文"
+      @click=${look}
+    >${icon('source')}</button>`;
+    return html`${start}${set(most!)}<span class="z-end">${last}${button}</span>`;
   });
 }

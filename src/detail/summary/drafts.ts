@@ -37,7 +37,8 @@ export function draftsCard(record: Recording): TemplateResult | typeof nothing {
   if (asked.get(record.id) !== recordings.readAt(record.id)) void load(record.id);
   const waiting = drafts.get(record.id) ?? [];
   if (waiting.length === 0) return nothing;
-  const row = (content: TemplateResult) => html`<li><button type="button" class="r" data-zdt="confirmrow" @click=${() => navigateTo('confirm')}>${content}</button></li>`;
+  const row = (content: TemplateResult) =>
+    html`<li><button type="button" class="r" data-zdt="confirmrow" @click=${() => navigateTo('confirm')}>${content}</button></li>`;
   return html`<section class="card kx-zdt-c" data-zdt-draftwrap>
     ${blockHead('send', '待发邮件')}
     <ul data-zdt-draftrows>

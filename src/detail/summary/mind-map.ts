@@ -55,7 +55,8 @@ async function waitFor(record: Recording): Promise<void> {
   if (wait !== mine || answer === 'stopped') return;
   if (answer === 'away') wait = undefined;
   else if (answer === 'late') mine.state = answer;
-  else return recordings.amend(record.id, ({ metadata }) => ({ metadata: { ...metadata, mindmap: { ...metadata?.mindmap, root: answer } } }));
+  else
+    return recordings.amend(record.id, ({ metadata }) => ({ metadata: { ...metadata, mindmap: { ...metadata?.mindmap, root: answer } } }));
   repaint();
 }
 
@@ -70,7 +71,9 @@ export function mindMapCard(record: Recording): TemplateResult {
   if (!root && wait?.key !== keyOf(record)) void waitFor(record);
   return html`<section class="card kx-zdt-c">
     ${blockHead('map', '思维导图')}
-    <div class="kx-mindmap-wrap" id="kx-sm-mindmap">${guard([record.id, root, translatedTranscript(record), wait?.state], () => content(record, read))}</div>
+    <div class="kx-mindmap-wrap" id="kx-sm-mindmap">
+      ${guard([record.id, root, translatedTranscript(record), wait?.state], () => content(record, read))}
+    </div>
   </section>`;
 }
 
@@ -84,7 +87,9 @@ function content(record: Recording, root?: MindNode): TemplateResult {
     return html`<button type="button" class="kx-mind-loading" @click=${retry}>导图加载失败 · 点此重试</button>`;
   }
   const drawing = drawMindMap(root) ?? drawMindMap(treeOfMinutes(record));
-  return drawing ? drawn(drawing, langOf(record, 'transcript', root !== record.metadata?.mindmap?.root)) : html`<p class="kx-mind-loading">内容不足，暂无法生成导图</p>`;
+  return drawing
+    ? drawn(drawing, langOf(record, 'transcript', root !== record.metadata?.mindmap?.root))
+    : html`<p class="kx-mind-loading">内容不足，暂无法生成导图</p>`;
 }
 
 /** Fitted to a phone, the map is an overview; a tap brings the place under the finger to a size at which it is read, and back. */
@@ -97,10 +102,24 @@ function enlarge(event: MouseEvent): void {
 }
 
 function drawn({ root, width, height }: MindDrawing, lang: ReturnType<typeof langOf> = nothing): TemplateResult {
-  return html`${aiChip()}<div class="kx-mind-scroll kx-mind-fit" tabindex="0" role="img" aria-label="思维导图" style="--readable: ${Math.round(width * 1.15)}px" @click=${enlarge}>
+  const readableWidth = Math.round(width * 1.15);
+  return html`${aiChip()}<div
+    class="kx-mind-scroll kx-mind-fit"
+    tabindex="0"
+    role="img"
+    aria-label="思维导图"
+    style="--readable: ${readableWidth}px"
+    @click=${enlarge}
+  >
     <svg class="kx-mindmap-svg" lang=${lang} viewBox="0 0 ${width} ${height}" preserveAspectRatio="xMidYMid meet">
       <defs>
-        <linearGradient id="kx-mm-rootg" x1="0" y1="0" x2="1" y2="1"><stop offset="0" stop-color="#5b6cff" /><stop offset="1" stop-color="#22c3ee" /></linearGradient>
+        <linearGradient
+          id="kx-mm-rootg"
+          x1="0"
+          y1="0"
+          x2="1"
+          y2="1"
+        ><stop offset="0" stop-color="#5b6cff" /><stop offset="1" stop-color="#22c3ee" /></linearGradient>
       </defs>
       ${branch(root)}
     </svg>
@@ -115,7 +134,8 @@ function curve(from: MindBox, to: MindBox): SVGTemplateResult {
   const start = from.x + from.width;
   const middle = (start + to.x) / 2;
   const [y1, y2] = [from.y.toFixed(1), to.y.toFixed(1)];
-  return svg`<path d="M${start} ${y1}C${middle} ${y1} ${middle} ${y2} ${to.x} ${y2}" fill="none" stroke=${to.colour} stroke-width="1.4" opacity="0.45" />`;
+  const path = `M${start} ${y1}C${middle} ${y1} ${middle} ${y2} ${to.x} ${y2}`;
+  return svg`<path d=${path} fill="none" stroke=${to.colour} stroke-width="1.4" opacity="0.45" />`;
 }
 
 function box({ label, level, lines, font, colour, x, y, width, height }: MindBox): SVGTemplateResult {
@@ -126,8 +146,15 @@ function box({ label, level, lines, font, colour, x, y, width, height }: MindBox
     <title>${label}</title>
     <rect x=${x} y=${(y - height / 2).toFixed(1)} width=${width} height=${height} rx=${level === 0 ? 12 : 9} fill=${fill}
       fill-opacity=${level === 1 ? 0.92 : 1} stroke=${level === 2 ? `${colour}55` : 'none'} />
-    ${lines.map((line, index) => svg`<text x=${x + width / 2} y=${(first + index * spacing).toFixed(1)} text-anchor="middle" dominant-baseline="central"
-      font-size=${font} font-weight=${level === 2 ? 600 : 700} fill=${level === 2 ? colour : '#fff'}>${line}</text>`)}
+    ${lines.map((line, index) => svg`<text
+      x=${x + width / 2}
+      y=${(first + index * spacing).toFixed(1)}
+      text-anchor="middle"
+      dominant-baseline="central"
+      font-size=${font}
+      font-weight=${level === 2 ? 600 : 700}
+      fill=${level === 2 ? colour : '#fff'}
+    >${line}</text>`)}
   </g>`;
 }
 

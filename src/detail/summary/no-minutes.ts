@@ -26,16 +26,23 @@ export function noMinutesView(record: Recording, reason: NoMinutes): TemplateRes
     <p>${text}</p>
     ${kept ? html`<p class="z-kept">${icon('check')}${kept}</p>` : nothing}
     ${reason === 'pending'
-      ? html`<ul class="z-steps">${STEPS.map(([mark, step, state]) => html`<li class=${mark === 'dot' ? 'running' : ''}>${icon(mark)}${step}<small>${state}</small></li>`)}</ul>`
+      ? html`<ul class="z-steps">
+          ${STEPS.map(([mark, step, state]) => html`<li class=${mark === 'dot' ? 'running' : ''}>
+            ${icon(mark)}${step}<small>${state}</small>
+          </li>`)}
+        </ul>`
       : html`<div class="z-acts">${controls(record, reason)}</div>`}
   </section>`;
 }
 
 function controls(record: Recording, reason: NoMinutes): TemplateResult {
   const listen = (label: string) =>
-    hasAudio(record) ? html`<button type="button" class="button" data-zdt="replay" @click=${() => replay(record)}>${icon('play')}${label}</button>` : nothing;
+    hasAudio(record)
+      ? html`<button type="button" class="button" data-zdt="replay" @click=${() => replay(record)}>${icon('play')}${label}</button>`
+      : nothing;
   if (reason === 'no-audio') {
-    return html`${listen('试听')}<button type="button" class="button primary" data-zdt="newrec" @click=${() => navigateTo('rec')}>新建录音</button>`;
+    const record = () => navigateTo('rec');
+    return html`${listen('试听')}<button type="button" class="button primary" data-zdt="newrec" @click=${record}>新建录音</button>`;
   }
   return reason === 'no-transcript' ? html`${listen('回听')}${remakeButton(record, 'everything')}` : remakeButton(record, 'minutes');
 }

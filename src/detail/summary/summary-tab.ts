@@ -32,7 +32,8 @@ export function summaryTab(record: Recording): TemplateResult {
           ${icon('edit')}<span><b>初稿</b> · 最终稿到达后自动更新。这份基于录音时的实时转写，可能有错字或漏句。</span>
         </p>`
       : nothing}
-    ${overviewCard(record, read)} ${traceCard(record)} ${todosCard(record, read)} ${draftsCard(record)} ${chaptersCard(record)} ${mindMapCard(record)}
+    ${overviewCard(record, read)}
+    ${traceCard(record)} ${todosCard(record, read)} ${draftsCard(record)} ${chaptersCard(record)} ${mindMapCard(record)}
   `;
 }
 
@@ -46,7 +47,9 @@ function overviewCard(record: Recording, read: Recording): TemplateResult | type
     ${decisions.length
       ? html`${blockHead('check', '关键决策', summary ? undefined : languages)}
           <ol class="decisions" lang=${lang}>
-            ${decisions.map((decision, index) => html`<li class="z-nli"><span class="z-nn">${index + 1}</span><span class="z-nlt">${textOf(decision)}</span></li>`)}
+          ${decisions.map((decision, index) => html`<li class="z-nli">
+            <span class="z-nn">${index + 1}</span><span class="z-nlt">${textOf(decision)}</span>
+          </li>`)}
           </ol>`
       : nothing}
   </section>`;

@@ -38,12 +38,26 @@ export function openTemplates({
   };
   const content = () => html`<div class="od-tpl" role="radiogroup" aria-label="纪要模板">
       ${TEMPLATES.map(
-        ({ id, name, text }) => html`<button type="button" role="radio" class=${id === chosen ? 'on' : ''} data-tpl=${id} aria-checked=${id === chosen} @click=${change(() => (chosen = id))}>
+        ({ id, name, text }) => html`<button
+          type="button"
+          role="radio"
+          class=${id === chosen ? 'on' : ''}
+          data-tpl=${id}
+          aria-checked=${id === chosen}
+          @click=${change(() => (chosen = id))}
+        >
           <b>${name}${id === chosen ? icon('check') : ''}</b><small>${text}</small>
         </button>`,
       )}
     </div>
-    <button type="button" class="od-srow" role="switch" data-a="def" aria-checked=${isDefault} @click=${change(() => (isDefault = !isDefault))}>
+    <button
+      type="button"
+      class="od-srow"
+      role="switch"
+      data-a="def"
+      aria-checked=${isDefault}
+      @click=${change(() => (isDefault = !isDefault))}
+    >
       <span>设为默认模板<small>新录音默认使用（可在录音设置中修改）</small></span><i class="switch"></i>
     </button>
     <div class="sheet-buttons"><button type="button" class="button primary" data-a="apply" @click=${apply}>应用模板</button></div>`;

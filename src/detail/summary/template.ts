@@ -5,7 +5,9 @@ import { templateOf } from '../content/templates';
 import type { TemplateSheetOptions } from './template-sheet';
 
 /** The sheet is fetched when it is first opened. */
-export const openTemplateSheet: (options: TemplateSheetOptions) => void = opener(() => import('./template-sheet').then(({ openTemplates }) => openTemplates));
+export const openTemplateSheet: (options: TemplateSheetOptions) => void = opener(() =>
+  import('./template-sheet').then(({ openTemplates }) => openTemplates),
+);
 
 declare global {
   interface Window {
@@ -43,7 +45,12 @@ async function applyTemplate(id: string, template: string): Promise<void> {
 async function writeAnew(id: string, template: string): Promise<void> {
   let isCached = false;
   try {
-    const reply = await send<Pick<Recording, 'summary' | 'decisions' | 'todos'> & { cached?: boolean }>('POST', API.recordTemplate(id), { template }, { timeoutMs: WRITING_MS });
+    const reply = await send<Pick<Recording, 'summary' | 'decisions' | 'todos'> & { cached?: boolean }>(
+      'POST',
+      API.recordTemplate(id),
+      { template },
+      { timeoutMs: WRITING_MS },
+    );
     const { cached, summary, decisions, todos } = reply;
     isCached = cached === true;
     recordings.amend(id, ({ metadata }) => ({ summary, decisions, todos, metadata: { ...metadata, template, todo_status: undefined } }));

@@ -32,12 +32,28 @@ function row(record: Recording, { id, title, owner, due, status }: TodoItem & To
   };
   const done = status === 'done';
   return html`<li class="r ${done ? 'done' : ''}" data-zttodo=${id}>
-    <button type="button" class="z-tk" role="checkbox" data-zttick=${id} aria-checked=${done} aria-label=${`完成：${title}`} @click=${() => change({ status: 'done' })}></button>
+    <button
+      type="button"
+      class="z-tk"
+      role="checkbox"
+      data-zttick=${id}
+      aria-checked=${done}
+      aria-label=${`完成：${title}`}
+      @click=${() => change({ status: 'done' })}
+    ></button>
     <div class="rbody">
       <p class="t" lang=${lang}>${title}</p>
       <p class="d">
-        ${owner ? html`<span>${owner}</span>` : html`<b>未指派</b><button type="button" data-ztassign=${id} aria-label=${`指给我：${title}`} @click=${() => change({ owner: '我' })}>指给我</button>`}
-        ${due ? html`<span>${WORDS.find((word) => dayOf(word) === due) ?? due}</span>` : html`<b>未定</b>${WORDS.map((word) => html`<button type="button" data-ztdue=${id} aria-label=${`${word}：${title}`} @click=${() => change({ due: dayOf(word) })}>${word}</button>`)}`}
+        ${owner
+          ? html`<span>${owner}</span>`
+          : html`<b>未指派</b><button
+              type="button" data-ztassign=${id} aria-label=${`指给我：${title}`} @click=${() => change({ owner: '我' })}
+            >指给我</button>`}
+        ${due
+          ? html`<span>${WORDS.find((word) => dayOf(word) === due) ?? due}</span>`
+          : html`<b>未定</b>${WORDS.map((word) => html`<button
+              type="button" data-ztdue=${id} aria-label=${`${word}：${title}`} @click=${() => change({ due: dayOf(word) })}
+            >${word}</button>`)}`}
       </p>
     </div>
   </li>`;

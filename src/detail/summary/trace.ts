@@ -64,10 +64,16 @@ export function traceCard(record: Recording): TemplateResult | typeof nothing {
   };
   const isFound = state === 'found';
   return html`<section class="card kx-zdt-c z-tracecard">
-    <p class="z-tracehd">${told(isFound ? `溯源 · 原文（${[fmtPosition(second), segment.speaker].filter(Boolean).join(' · ')}）` : TEXTS[state])}</p>
-    ${isFound ? html`<p class="z-para">「${told(segment.text)}」</p>${segment.trans ? html`<p class="z-trans">${segment.trans}</p>` : nothing}` : nothing}
+    <p class="z-tracehd">
+      ${told(isFound ? `溯源 · 原文（${[fmtPosition(second), segment.speaker].filter(Boolean).join(' · ')}）` : TEXTS[state])}
+    </p>
+    ${isFound
+      ? html`<p class="z-para">「${told(segment.text)}」</p>${segment.trans ? html`<p class="z-trans">${segment.trans}</p>` : nothing}`
+      : nothing}
     <div class="z-links">
-      ${isFound && hasAudio(record) ? html`<button type="button" data-zdt="traceplay" data-t0=${second} @click=${play}>${icon('play')}播放片段</button>` : nothing}
+      ${isFound && hasAudio(record)
+        ? html`<button type="button" data-zdt="traceplay" data-t0=${second} @click=${play}>${icon('play')}播放片段</button>`
+        : nothing}
       ${isFound ? html`<button type="button" data-zdt="tracesrc" @click=${() => showMoment(record, second)}>查看原文</button>` : nothing}
       ${state === 'looking' ? nothing : html`<button type="button" data-zdt="traceclose" @click=${close}>收起</button>`}
     </div>

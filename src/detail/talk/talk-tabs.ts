@@ -19,7 +19,11 @@ export function talkSummaryTab(record: Recording): TemplateResult {
   const todos = todosOf(record).filter(({ title }) => title);
   const none = html`<p class="none">（无）</p>`;
   const rows = (entries: string[], mark: (index: number) => TemplateResult | number) =>
-    html`<ol>${entries.map((entry, index) => html`<li class="z-nli"><span class="z-nn">${mark(index)}</span><span class="z-nlt">${entry}</span></li>`)}</ol>`;
+    html`<ol>
+      ${entries.map((entry, index) => html`<li class="z-nli">
+        <span class="z-nn">${mark(index)}</span><span class="z-nlt">${entry}</span>
+      </li>`)}
+    </ol>`;
   return html`
     <section class="card kx-zdt-c">
       <h2 class="z-tksnum">AI 摘要 · 核心结论</h2>
@@ -31,8 +35,15 @@ export function talkSummaryTab(record: Recording): TemplateResult {
       ${decisions.length ? rows(decisions.map(textOf), (index) => index + 1) : none}
     </section>
     <section class="card kx-zdt-c">
-      <h2 class="z-tksnum"><button type="button" data-zdt="gototodo" @click=${() => navigateTo('todohub')}>待办跟进 · 待办中心${iconInText('forward')}</button></h2>
-      ${todos.length ? rows(todos.map(({ owner, due, title }) => `${owner ? `${owner} · ` : ''}${due ? `${due}：` : ''}${title}`), () => icon('ring')) : none}
+      <h2 class="z-tksnum">
+        <button type="button" data-zdt="gototodo" @click=${() => navigateTo('todohub')}>待办跟进 · 待办中心${iconInText('forward')}</button>
+      </h2>
+      ${todos.length
+        ? rows(
+            todos.map(({ owner, due, title }) => `${owner ? `${owner} · ` : ''}${due ? `${due}：` : ''}${title}`),
+            () => icon('ring'),
+          )
+        : none}
     </section>
   `;
 }
@@ -58,13 +69,25 @@ export function talkTranscriptTab(record: Recording): TemplateResult {
     ${segments.length
       ? html`<div class="z-duoflow ${isShort ? 'dst-only' : ''}">
           ${guard([record.segments, isShort], () =>
-            lazyBlocks(segments.map((segment, index) => ({ from: index, likelyHeight: BUBBLE_HEIGHT, draw: () => bubble(record, segment, index, isShort) }))))}
+          lazyBlocks(
+            segments.map((segment, index) => ({
+              from: index,
+              likelyHeight: BUBBLE_HEIGHT,
+              draw: () => bubble(record, segment, index, isShort),
+            })),
+          ),
+        )}
         </div>`
       : html`<p class="z-empty">暂无对话原文</p>`}
   `;
 }
 
-function bubble(record: Recording, { dir, speaker, start_sec, text = '', trans }: TranscriptSegment, index: number, isShort: boolean): TemplateResult {
+function bubble(
+  record: Recording,
+  { dir, speaker, start_sec, text = '', trans }: TranscriptSegment,
+  index: number,
+  isShort: boolean,
+): TemplateResult {
   const isMine = !isListening(record) && dir === 'me';
   const other = speaker && speaker !== '?' ? speaker : '对方';
   const name = isListening(record) ? '讲者' : isMine ? '我' : other;
@@ -107,7 +130,15 @@ export function talkAskTab(record: Recording): TemplateResult {
     field.focus();
   };
   const chips = html`<div class="z-talkchips">
-    ${QUESTIONS.map(([name, question]) => html`<button type="button" class="chip" data-zdt="talkchip" data-q=${question} @click=${() => suggest(question)}>${name}</button>`)}
+    ${QUESTIONS.map(([name, question]) => html`<button
+      type="button"
+      class="chip"
+      data-zdt="talkchip"
+      data-q=${question}
+      @click=${() => suggest(question)}
+    >
+      ${name}
+    </button>`)}
   </div>`;
   return askTab(record, chips);
 }

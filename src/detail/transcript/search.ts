@@ -81,7 +81,17 @@ export function searchRow(record: Recording): TemplateResult {
   };
   return html`<div class="z-srch" role="search">
     ${icon('search')}
-    <input type="search" data-zdt-search placeholder="搜索转写" aria-label="搜索转写" autocomplete="off" enterkeyhint="next" .value=${live(text)} @input=${type} @keydown=${press} />
+    <input
+      type="search"
+      data-zdt-search
+      placeholder="搜索转写"
+      aria-label="搜索转写"
+      autocomplete="off"
+      enterkeyhint="next"
+      .value=${live(text)}
+      @input=${type}
+      @keydown=${press}
+    />
     ${words
       ? html`<span class="z-srch-count" data-zdt-search-count>${told(at < 0 ? `${found.length}条` : `${at + 1}/${found.length}`)}</span>
           <button type="button" data-zdt-search-prev aria-label="上一个" @click=${() => step(-1)}>${icon('up')}</button>

@@ -57,7 +57,15 @@ export function openSpeakerNames(record: Recording): void {
             ${seconds ? html`<small>${share}% · ${fmtPosition(seconds)}</small>` : nothing}
             ${sample ? html`<small class="sample">“${sample}…”</small>` : nothing}
           </span>
-          <input class="field" size="9" data-spk=${label} .value=${typed.text(unsavedOf(id, label), names[label])} @input=${keep} placeholder=${label} maxlength=${MAX_NAME} />
+          <input
+            class="field"
+            size="9"
+            data-spk=${label}
+            .value=${typed.text(unsavedOf(id, label), names[label])}
+            @input=${keep}
+            placeholder=${label}
+            maxlength=${MAX_NAME}
+          />
         </label>`;
       })}
       <div class="sheet-buttons">

@@ -34,8 +34,15 @@ export function transcriptTab(record: Recording): TemplateResult {
         const order = speakerOrder(segments);
         const turns = words ? found : turnsOf(segments);
         const view = (turn: Turn, index: number) =>
-          turnView(turn, { words, translated, languages }, index === at, areCaptions ? undefined : { name: nameOf(record, turn.label), tone: toneOf(order.get(turn.label)!) });
-        return lazyBlocks(turns.map((turn, index) => ({ from: turn.sentences[0]!.index, likelyHeight: likelyHeight(turn), draw: () => view(turn, index) })));
+          turnView(
+            turn,
+            { words, translated, languages },
+            index === at,
+            areCaptions ? undefined : { name: nameOf(record, turn.label), tone: toneOf(order.get(turn.label)!) },
+          );
+        return lazyBlocks(
+          turns.map((turn, index) => ({ from: turn.sentences[0]!.index, likelyHeight: likelyHeight(turn), draw: () => view(turn, index) })),
+        );
       })}
     </div>
   `;
@@ -54,17 +61,25 @@ function likelyHeight({ sentences }: Turn): number {
   return 50 + Math.ceil(characters / 18.6) * 30;
 }
 
-/** Thousands are drawn, and each node counts: texts set as properties need no markers, and there is no space between the tags. */
-function turnView({ time, sentences }: Turn, reading: Reading, isCurrent: boolean, speaker?: { name: string; tone: string }): TemplateResult {
+/**
+ * Thousands of these are drawn, and each node costs time. So texts are set as properties, which need no marker nodes, and
+ * no white space stands between the tags.
+ */
+function turnView(turn: Turn, reading: Reading, isCurrent: boolean, speaker?: { name: string; tone: string }): TemplateResult {
   const current = isCurrent ? 'kx-zsrch-current' : '';
-  const words = paragraph(sentences, reading);
-  if (!speaker) return html`<section class="turn captions ${current}"><p class="h"><b>实时转写稿</b><span class="t">未分段 · 录音时逐句识别</span></p>${words}</section>`;
+  const text = paragraph(turn.sentences, reading);
+  if (!speaker) {
+    const heading = html`<p class="h"><b>实时转写稿</b><span class="t">未分段 · 录音时逐句识别</span></p>`;
+    return html`<section class="turn captions ${current}">${heading}${text}</section>`;
+  }
   const { name, tone } = speaker;
-  const begin = sentences[0]?.second ?? nothing;
-  return html`<section class="turn ${current}"><span class="z-av ${tone}" aria-hidden="true" .textContent=${initialOf(name)}></span><p class="h"><b .textContent=${name}></b><button type="button" class="t" data-seek=${begin} .textContent=${time}></button></p>${words}</section>`;
+  const begin = turn.sentences[0]?.second ?? nothing;
+  return html`<section class="turn ${current}"><span
+    class="z-av ${tone}" aria-hidden="true" .textContent=${initialOf(name)}></span><p class="h"><b
+    .textContent=${name}></b><button type="button" class="t" data-seek=${begin} .textContent=${turn.time}></button></p>${text}</section>`;
 }
 
-/** Made by hand: a template for each of thousands of sentences would take four times as many nodes. */
+/** Built without a template: one for each of thousands of sentences would take four times as many nodes. */
 function paragraph(sentences: Sentence[], { words, translated, languages }: Reading): HTMLElement {
   const element = document.createElement('p');
   element.lang = languages.spoken;

@@ -3,15 +3,23 @@ import { idInRecord, todos, type Todo } from '../../core/todos';
 
 // All todos as the service counts them; what the recordings on the device hold when it can't be asked.
 
-export const todosIn = ({ metadata, todos: own }: Recording): (RecordTodo | string)[] => (countOf(metadata?.todos) ? metadata!.todos! : (own ?? []));
+export const todosIn = ({ metadata, todos: own }: Recording): (RecordTodo | string)[] =>
+  countOf(metadata?.todos) ? metadata!.todos! : (own ?? []);
 
 export function allTodos(): Todo[] {
   return todos.list ?? recordings.all().flatMap((record) => todosIn(record).map((todo, index) => described(record, todo, index)));
 }
 
 function described(record: Recording, todo: RecordTodo | string, index: number): Todo {
-  const { title, task, risk_level } = typeof todo === 'string' ? { title: todo } as RecordTodo : todo;
-  return { id: idInRecord(record, todo, index), title: title || task, risk_level, record_id: record.id, record_title: record.title || '未命名', created_at: String(record.created_at ?? '') };
+  const { title, task, risk_level } = typeof todo === 'string' ? ({ title: todo } as RecordTodo) : todo;
+  return {
+    id: idInRecord(record, todo, index),
+    title: title || task,
+    risk_level,
+    record_id: record.id,
+    record_title: record.title || '未命名',
+    created_at: String(record.created_at ?? ''),
+  };
 }
 
 export const todoCount = () => todos.counts.all ?? allTodos().length;

@@ -6,9 +6,16 @@ import './deck.css';
 export function deck(pages: TemplateResult[]): TemplateResult {
   if (pages.length < 2) return html`${pages}`;
   return html`<div class="kx-home-deck">
-    <div class="kx-home-swipe" tabindex="0" role="group" aria-label="左右滑动查看" @scroll=${markDot}>${pages.map((page) => html`<div class="swipe-page">${page}</div>`)}</div>
+    <div class="kx-home-swipe" tabindex="0" role="group" aria-label="左右滑动查看" @scroll=${markDot}>
+      ${pages.map((page) => html`<div class="swipe-page">${page}</div>`)}
+    </div>
     <div class="kx-home-swipe-dots">
-      ${pages.map((_, index) => html`<button type="button" class=${index ? nothing : 'is-active'} aria-label="第 ${index + 1} 页" @click=${(event: Event) => turnTo(event, index)}></button>`)}
+      ${pages.map((_, index) => html`<button
+        type="button"
+        class=${index ? nothing : 'is-active'}
+        aria-label="第 ${index + 1} 页"
+        @click=${(event: Event) => turnTo(event, index)}
+      ></button>`)}
     </div>
   </div>`;
 }

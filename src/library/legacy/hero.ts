@@ -13,8 +13,13 @@ export function enter(visit: Visit): void {
   keepDrawn(visit, () => html`<p class="dt36-hero-eyebrow">KESTRIX · 工作记忆</p>
     <h2 class="dt36-hero-title">让录音变成<span class="accent">记忆</span></h2>
     <dl class="dt36-hero-stats">
-      ${[['records', '近 7 天录音'], ['duration', '累计时长'], ['todos', '活跃待办']].map(([stat, label]) => html`<div><dd class="val" data-stat=${stat}></dd><dt>${label}</dt></div>`)}
-    </dl>`);
+      ${[
+        ['records', '近 7 天录音'],
+        ['duration', '累计时长'],
+        ['todos', '活跃待办'],
+      ].map(([stat, label]) => html`<div><dd class="val" data-stat=${stat}></dd><dt>${label}</dt></div>`)}
+    </dl>`,
+  );
   const count = () => {
     const figures: { [stat: string]: [number, (value: number) => string] } = {
       records: [App.records.filter((record) => timeOf(record) >= weekStart()).length, (value) => String(Math.round(value))],

@@ -45,7 +45,9 @@ async function checkUpdate(): Promise<UpdateInfo | undefined> {
 function updateBanner(info: UpdateInfo | undefined): TemplateResult | typeof nothing {
   if (!info) return nothing;
   return html`<button type="button" class="card" id="kx-home-update" @click=${() => window.__kxOtaRunCheck()}>
-    ${icon('retry')}<span class="body"><b class="ttl">发现新版本</b><small class="sub">${info.latest || info.versionName || ''}</small></span>${icon('forward')}
+    ${icon('retry')}
+    <span class="body"><b class="ttl">发现新版本</b><small class="sub">${info.latest || info.versionName || ''}</small></span>
+    ${icon('forward')}
   </button>`;
 }
 
@@ -62,7 +64,9 @@ interface Block {
 const block = ({ id, title, count, pages, note, more }: Block) => html`<section class="card kx-home-sec" id=${id}>
   <h2 class="head">${title}<span class="cnt">${count}</span></h2>
   ${pages.length ? deck(pages) : html`<p class="empty">${note}</p>`}
-  ${pages.length && more ? html`<button type="button" class="more" @click=${() => navigateTo(more.view)}>${more.text}${iconInText('forward')}</button>` : nothing}
+  ${pages.length && more
+    ? html`<button type="button" class="more" @click=${() => navigateTo(more.view)}>${more.text}${iconInText('forward')}</button>`
+    : nothing}
 </section>`;
 
 const timeOf = ({ created_at }: Todo) => parseTime(created_at)?.getTime() ?? 0;
@@ -70,7 +74,9 @@ const timeOf = ({ created_at }: Todo) => parseTime(created_at)?.getTime() ?? 0;
 /** Those that need consent to be carried out, else all; the riskiest first, then the newest. */
 export function mostUrgent(all: Todo[]): Todo[] {
   const urgent = all.filter((todo) => riskOf(todo) !== 'L0');
-  return (urgent.length ? urgent : [...all]).sort((one, other) => riskOf(other).localeCompare(riskOf(one)) || timeOf(other) - timeOf(one)).slice(0, SHOWN);
+  return (urgent.length ? urgent : [...all])
+    .sort((one, other) => riskOf(other).localeCompare(riskOf(one)) || timeOf(other) - timeOf(one))
+    .slice(0, SHOWN);
 }
 
 function todosBlock(): TemplateResult {
@@ -80,7 +86,12 @@ function todosBlock(): TemplateResult {
     id: 'kx-home-todo',
     title: '高风险待办',
     count: `共 ${total} 条`,
-    pages: shown.map((todo) => html`<button type="button" class="row" data-rec-id=${todo.record_id ?? nothing} @click=${() => openRecord(todo.record_id)}>
+    pages: shown.map((todo) => html`<button
+      type="button"
+      class="row"
+      data-rec-id=${todo.record_id ?? nothing}
+      @click=${() => openRecord(todo.record_id)}
+    >
       <span class="chip ${riskOf(todo) === 'L2' ? 'danger' : 'warn'}">${riskOf(todo)}</span>
       <span class="body"><span class="ttl">${todo.title || '(未命名待办)'}</span><small class="src">${todo.record_title || '录音'}</small></span>
     </button>`),

@@ -23,6 +23,8 @@ const FILTERS = { all: '全部', week: '近 7 天', project: '项目', person: '
 const GROUPS = 12;
 const ROWS_A_GROUP = 6;
 
+const imported = html`<span class="chip">导入</span>`;
+
 /** Stays as it was chosen while the page lives. */
 let filter: keyof typeof FILTERS = 'all';
 
@@ -57,9 +59,19 @@ export function enter(visit: Visit): void {
     draw();
   };
 
-  const retryButton = (id: string) => html`<button type="button" class="button" data-kx-rec-retry=${id} ?disabled=${busy.has(id)} @click=${() => retry(id)}>${busy.has(id) ? '重试中' : '重试'}</button>`;
+  const retryButton = (id: string) =>
+    html`<button
+      type="button"
+      class="button"
+      data-kx-rec-retry=${id}
+      ?disabled=${busy.has(id)}
+      @click=${() => retry(id)}
+    >
+      ${busy.has(id) ? '重试中' : '重试'}
+    </button>`;
   const recordRow = (record: Recording) => row(record, retryButton(record.id));
-  const group = (name: string, records: Recording[]) => html`<h3 class="kx-rec-group-h">${name} · ${records.length} 段</h3>${records.slice(0, ROWS_A_GROUP).map(recordRow)}`;
+  const group = (name: string, records: Recording[]) =>
+    html`<h3 class="kx-rec-group-h">${name} · ${records.length} 段</h3>${records.slice(0, ROWS_A_GROUP).map(recordRow)}`;
   const hint = (text: string) => html`<p class="kx-rec-more">${text}</p>`;
 
   const content = (awaited: PendingRow[]) => {
@@ -70,7 +82,10 @@ export function enter(visit: Visit): void {
     if (filter === 'project') {
       if (!projects) return hint('加载项目分组…');
       const groups = projects
-        .map(({ name, title, record_ids = [] }) => [name || title || '未命名项目', record_ids.flatMap((id) => App.records.find((record) => record.id === id) ?? [])] as const)
+        .map(
+          ({ name, title, record_ids = [] }) =>
+            [name || title || '未命名项目', record_ids.flatMap((id) => App.records.find((record) => record.id === id) ?? [])] as const,
+        )
         .filter(([, records]) => records.length > 0)
         .slice(0, GROUPS);
       return groups.length ? groups.map(([name, records]) => group(name, records)) : hint('还没有录音被归入项目（AI 关联后自动出现）');
@@ -80,7 +95,14 @@ export function enter(visit: Visit): void {
     if (records.length === 0) return awaited.length ? nothing : hint(filter === 'week' ? '近 7 天还没有录音' : '还没有录音');
     const fit = innerHeight >= 850 ? 7 : innerHeight >= 760 ? 6 : 5;
     return html`${records.slice(0, fit).map(recordRow)}
-      ${records.length > fit ? html`<button type="button" class="kx-rec-more" data-rec-all @click=${openLibrary}>查看全部 ${records.length} 段</button>` : nothing}`;
+      ${records.length > fit ? html`<button
+        type="button"
+        class="kx-rec-more"
+        data-rec-all
+        @click=${openLibrary}
+      >
+        查看全部 ${records.length} 段
+      </button>` : nothing}`;
   };
 
   const draw = keepDrawn(visit, () => {
@@ -93,7 +115,15 @@ export function enter(visit: Visit): void {
         <div><dt>近 7 天时长</dt><dd>${lengthInWords(week.reduce((sum, { duration_sec }) => sum + (Number(duration_sec) || 0), 0))}</dd></div>
       </dl>
       <div class="kx-rec-filters">
-        ${Object.entries(FILTERS).map(([name, label]) => html`<button type="button" class="chip ${name === filter ? 'accent' : ''}" data-rec-flt=${name} aria-pressed=${name === filter} @click=${() => choose(name as typeof filter)}>${label}</button>`)}
+        ${Object.entries(FILTERS).map(([name, label]) => html`<button
+          type="button"
+          class="chip ${name === filter ? 'accent' : ''}"
+          data-rec-flt=${name}
+          aria-pressed=${name === filter}
+          @click=${() => choose(name as typeof filter)}
+        >
+          ${label}
+        </button>`)}
       </div>
       ${awaited.map((one) => pendingRow(one, retryButton(one.recId)))} ${content(awaited)}`;
   }, 'records-changed', 'pending-changed', 'new-day');
@@ -124,21 +154,31 @@ function row(record: Recording, retry: TemplateResult): TemplateResult {
   const counts = [['决策', record.metadata?.decisions ?? record.decisions], ['待办', todosIn(record)]] as const;
   const made = counts.flatMap(([name, list]) => (countOf(list) ? `${name} ${countOf(list)}` : []));
   const people = countOf(record.people);
-  const facts = [fmtWhen(record.created_at), record.duration_sec && fmtDur(record.duration_sec), ...(made.length || !people ? made : [`${people} 人`])];
+  const facts = [
+    fmtWhen(record.created_at),
+    record.duration_sec && fmtDur(record.duration_sec),
+    ...(made.length || !people ? made : [`${people} 人`]),
+  ];
   return html`<div class="phone-rec-item" data-rec-id=${record.id} data-risk=${riskIn(record)}>
     <button type="button" class="open" @click=${() => openRecord(record.id)}>
-      <span class="title">${record.metadata?.pinned ? icon('pin') : nothing}<span class="kx-rec-title-text">${record.title || '未命名'}</span>${sourceOf(record) === 'import' ? html`<span class="chip">导入</span>` : nothing}</span>
+      <span class="title">${record.metadata?.pinned ? icon('pin') : nothing}<span
+        class="kx-rec-title-text">${record.title || '未命名'}</span>${sourceOf(record) === 'import' ? imported : nothing}</span>
       <small class="meta">${facts.filter(Boolean).join(' · ')}</small>
     </button>
     ${condition === 'failed' ? retry : nothing}
-    ${condition === 'silent' ? html`<span class="chip">未识别到人声</span>` : condition === 'processing' ? html`<span class="chip warn">处理中</span>` : nothing}
+    ${condition === 'silent'
+      ? html`<span class="chip">未识别到人声</span>`
+      : condition === 'processing' ? html`<span class="chip warn">处理中</span>` : nothing}
   </div>`;
 }
 
-function pendingRow({ recId, kind, title, sub, pct, failed, local, draftReady, draftCount }: PendingRow, retry: TemplateResult): TemplateResult {
+function pendingRow(
+  { recId, kind, title, sub, pct, failed, local, draftReady, draftCount }: PendingRow,
+  retry: TemplateResult,
+): TemplateResult {
   return html`<div class="phone-rec-item is-pending" data-kx-pending=${recId}>
     <button type="button" class="open" ?disabled=${local} @click=${() => pending.open(recId)}>
-      <span class="title"><span class="kx-rec-title-text">${title}</span>${kind === 'import' ? html`<span class="chip">导入</span>` : nothing}</span>
+      <span class="title"><span class="kx-rec-title-text">${title}</span>${kind === 'import' ? imported : nothing}</span>
       <small class="meta">${sub}${draftReady && draftCount ? ` · 已可读 ${draftCount} 条` : ''}</small>
       ${failed ? nothing : html`<i class="kx-pending-bar" style="width: ${pct}%"></i>`}
     </button>

@@ -11,8 +11,15 @@ import { allRecordings, type ListedRecording } from './read-all';
 
 type Range = 'all' | 'week' | 'single';
 
-const FORMATS: [Format, string][] = [['md', 'Markdown'], ['json', 'JSON']];
-const RANGES: [Range, string][] = [['all', '全部'], ['week', '近 7 天'], ['single', '单条录音']];
+const FORMATS: [Format, string][] = [
+  ['md', 'Markdown'],
+  ['json', 'JSON'],
+];
+const RANGES: [Range, string][] = [
+  ['all', '全部'],
+  ['week', '近 7 天'],
+  ['single', '单条录音'],
+];
 const START = '开始导出';
 const WEEK_MS = 7 * 86_400_000;
 
@@ -90,13 +97,21 @@ function offer(sheet: Sheet, records: ListedRecording[]): void {
       ${segments('导出范围', RANGES, range, (value) => choose(() => (range = value))())}
       ${range === 'single'
         ? html`<h3>选择录音</h3>
-            <select class="field" aria-label="选择录音" @change=${({ target }: Event) => choose(() => (single = (target as HTMLSelectElement).value))()}>
-              ${records.map((record) => html`<option value=${record.id} ?selected=${record.id === single}>${record.title || record.name || record.filename || '未命名录音'}</option>`)}
+          <select
+            class="field"
+            aria-label="选择录音"
+            @change=${({ target }: Event) => choose(() => (single = (target as HTMLSelectElement).value))()}
+          >
+            ${records.map((record) => html`<option value=${record.id} ?selected=${record.id === single}>
+              ${record.title || record.name || record.filename || '未命名录音'}
+            </option>`)}
             </select>`
         : nothing}
       <p class="export-note">Markdown 适合阅读和归档；JSON 适合迁移与二次处理。导出不会删除或修改现有数据。</p>
       <p class="export-status ${status.tone ?? ''}">${told(status.text)}</p>
-      <div class="sheet-buttons"><button type="button" class="button primary" ?disabled=${busy} @click=${run}>${busy ? '正在导出…' : label}</button></div>
+      <div class="sheet-buttons">
+        <button type="button" class="button primary" ?disabled=${busy} @click=${run}>${busy ? '正在导出…' : label}</button>
+      </div>
     </div>`);
   paint();
 }
@@ -105,4 +120,5 @@ function offer(sheet: Sheet, records: ListedRecording[]): void {
 const reasonOf = (error: Error) =>
   error instanceof TypeError || (error as ServiceError).status === 0 ? '网络连接失败，请重试' : error.message || '导出失败，请重试。';
 
-const timeOf = ({ created_at, recorded_at, updated_at }: ListedRecording) => parseTime(created_at ?? recorded_at ?? updated_at)?.getTime() ?? 0;
+const timeOf = ({ created_at, recorded_at, updated_at }: ListedRecording) =>
+  parseTime(created_at ?? recorded_at ?? updated_at)?.getTime() ?? 0;

@@ -40,7 +40,11 @@ async function makeFile({ format, records }: Choice, progress: Progress): Promis
   const release = holdReload('export');
   const signal = userSignal();
   try {
-    const { word, content, unread = 0 } = await (format === 'md' ? minutesOf(records, progress) : records ? dataOf(records) : wholeAccount());
+    const {
+      word,
+      content,
+      unread = 0,
+    } = await (format === 'md' ? minutesOf(records, progress) : records ? dataOf(records) : wholeAccount());
     signal.throwIfAborted();
     await save(word, format, content);
     return unread;
@@ -60,7 +64,10 @@ async function wholeAccount(): Promise<Contents> {
   return { word: 'data', content };
 }
 
-const dataOf = (records: Recording[]): Contents => ({ word: '录音数据', content: JSON.stringify({ exported_at: new Date().toISOString(), records }, null, 2) });
+const dataOf = (records: Recording[]): Contents => ({
+  word: '录音数据',
+  content: JSON.stringify({ exported_at: new Date().toISOString(), records }, null, 2),
+});
 
 async function minutesOf(chosen: Recording[] | undefined, progress: Progress): Promise<Contents> {
   const ids = (chosen ?? (await allRecordings())).map(({ id }) => id);

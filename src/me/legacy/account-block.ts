@@ -52,18 +52,42 @@ export function showAccountBlock(visit: Visit, { editing = false } = {}): void {
     const { display_name = '', occupation = '', locale, has_password } = KestroAuth.getUser() ?? {};
     return html`<div id="kx-acct-edit">
       <div class="kx-av-grid" role="radiogroup" aria-label="头像">
-        ${AVATARS.map(({ id, name }) => html`<button type="button" role="radio" class="kx-av-pick" data-av=${id} aria-label=${name} aria-checked=${id === picture} @click=${() => {
-          picture = id;
-          paint();
-        }}>${avatar({ avatar: id }, '')}</button>`)}
+        ${AVATARS.map(({ id, name }) => {
+          const choose = () => {
+            picture = id;
+            paint();
+          };
+          return html`<button
+            type="button"
+            role="radio"
+            class="kx-av-pick"
+            data-av=${id}
+            aria-label=${name}
+            aria-checked=${id === picture}
+            @click=${choose}
+          >${avatar({ avatar: id }, '')}</button>`;
+        })}
       </div>
       <label>姓名<input id="kx-edit-name" class="field" maxlength="20" placeholder="你的名字" value=${display_name.trim()} /></label>
       <label>职业<input id="kx-edit-occ" class="field" maxlength="20" placeholder="如：产品经理（可留空）" value=${occupation.trim()} /></label>
-      <label>语言<select id="kx-edit-lang" class="field">${LOCALES.map(([code, name]) => html`<option value=${code} ?selected=${code === locale}>${name}</option>`)}</select></label>
+      <label>
+        语言<select id="kx-edit-lang" class="field">
+          ${LOCALES.map(([code, name]) => html`<option value=${code} ?selected=${code === locale}>${name}</option>`)}
+        </select>
+      </label>
       <fieldset id="kx-acct-pw">
         <legend>${has_password ? '修改密码' : '设置密码'}（不改可留空）</legend>
-        ${has_password ? html`<input id="kx-pw-old" class="field" type="password" autocomplete="current-password" placeholder="原密码" aria-label="原密码" />` : nothing}
-        <input id="kx-pw-new" class="field" type="password" autocomplete="new-password" placeholder="新密码（8–64 位，需含字母与数字）" aria-label="新密码" />
+        ${has_password
+          ? html`<input id="kx-pw-old" class="field" type="password" autocomplete="current-password" placeholder="原密码" aria-label="原密码" />`
+          : nothing}
+        <input
+          id="kx-pw-new"
+          class="field"
+          type="password"
+          autocomplete="new-password"
+          placeholder="新密码（8–64 位，需含字母与数字）"
+          aria-label="新密码"
+        />
       </fieldset>
       <button type="button" class="button primary wide" data-act="save-all" ?disabled=${busy} @click=${save}>保存</button>
     </div>`;
@@ -78,7 +102,15 @@ export function showAccountBlock(visit: Visit, { editing = false } = {}): void {
             paint();
           }}>编辑资料</button>
           <button type="button" class="button" data-act="logout" ?disabled=${busy} @click=${() => whileBusy(logOut)}>退出登录</button>
-          <button type="button" class="button danger" data-act="del" ?disabled=${busy} @click=${() => whileBusy(deleteAccount)}>注销账号</button>
+          <button
+            type="button"
+            class="button danger"
+            data-act="del"
+            ?disabled=${busy}
+            @click=${() => whileBusy(deleteAccount)}
+          >
+            注销账号
+          </button>
         </div>
         ${editing ? pane() : nothing}`,
       view,

@@ -24,10 +24,15 @@ export function enter({ view, signal }: Visit): void {
     if (signal.aborted) return;
     const name = user().display_name?.trim() || '我的账户';
     render(
-      html`<div class="me-profile card">${avatar(user(), name)}<span class="row-text"><strong>${name}</strong><small>${grouped(user().phone)}</small></span></div>
+      html`<div class="me-profile card">
+        ${avatar(user(), name)}<span class="row-text"><strong>${name}</strong><small>${grouped(user().phone)}</small></span>
+      </div>
         <button type="button" class="button wide" data-zme="edit" @click=${drill}>编辑资料</button>
         <h2 class="rows-title">设置</h2>
-        <div class="rows">${row({ id: 'rebind', icon: 'phone', title: '换绑手机' }, openRebindPhone)}${ROWS.prefs()}${ROWS.vocab()}${ROWS.export()}${ROWS.terms()}${ROWS.privacy()}</div>`,
+        <div class="rows">
+          ${row({ id: 'rebind', icon: 'phone', title: '换绑手机' }, openRebindPhone)}
+          ${ROWS.prefs()}${ROWS.vocab()}${ROWS.export()}${ROWS.terms()}${ROWS.privacy()}
+        </div>`,
       view,
     );
   };

@@ -38,7 +38,15 @@ const isInstalled = () => matchMedia('(display-mode: standalone)').matches || (n
 export function openInstallCentre(): void {
   const fits = systems(navigator.userAgent);
   let guide: Guide | undefined = fits.ios ? 'ios' : fits.harmony ? 'harmony' : undefined;
-  const sheet = openSheet({ title: '在你的设备上安装', sub: '所有端共享同一图谱 · 同一偏好 · 同一反思历史 · 改一次 OTA 全端生效', name: 'install', layer: LAYER.abovePages }, nothing);
+  const sheet = openSheet(
+    {
+      title: '在你的设备上安装',
+      sub: '所有端共享同一图谱 · 同一偏好 · 同一反思历史 · 改一次 OTA 全端生效',
+      name: 'install',
+      layer: LAYER.abovePages,
+    },
+    nothing,
+  );
 
   const titled = (system: keyof typeof fits, title: string) => (fits[system] ? `${title} · 推荐` : title);
   const guideRow = (system: Guide, title: string, note: string) =>
@@ -48,9 +56,21 @@ export function openInstallCentre(): void {
     });
   const ways: [keyof typeof fits, () => TemplateResult | typeof nothing][] = [
     // Without an address from the operator there is nothing to download.
-    ['android', () => ANDROID_PACKAGE
-      ? html`<a class="row" data-r="android" href=${ANDROID_PACKAGE} download><span class="row-text"><span>${titled('android', 'Android APK')}</span><small>v1.0.0 · 16 MB · 直接 sideload 安装</small></span>${icon('download')}</a>`
-      : nothing],
+    [
+      'android',
+      () =>
+        ANDROID_PACKAGE
+          ? html`<a
+              class="row"
+              data-r="android"
+              href=${ANDROID_PACKAGE}
+              download
+            >
+              <span class="row-text"><span>${titled('android', 'Android APK')}</span><small>v1.0.0 · 16 MB · 直接 sideload 安装</small></span>
+              ${icon('download')}
+            </a>`
+          : nothing,
+    ],
     ['ios', () => guideRow('ios', 'iOS · 添加到主屏', 'Safari 打开 → 分享 → 添加到主屏幕')],
     ['harmony', () => guideRow('harmony', '鸿蒙 · 添加到桌面', '华为浏览器 → 菜单 → 添加到桌面')],
   ];
@@ -58,6 +78,10 @@ export function openInstallCentre(): void {
 
   const hint = isInstalled() ? '✓ 你已经在 PWA 模式运行' : `💡 点上面${ANDROID_PACKAGE ? '三个' : '的'}按钮看你对应设备的安装指引`;
   const paint = () =>
-    sheet.update(html`<div class="rows" id="kx-dl-list">${ways.map(([, way]) => way())}</div><div id="kx-dl-guide">${guide ? GUIDES[guide] : hint}</div>`);
+    sheet.update(
+      html`<div class="rows" id="kx-dl-list">
+        ${ways.map(([, way]) => way())}
+      </div><div id="kx-dl-guide">${guide ? GUIDES[guide] : hint}</div>`,
+    );
   paint();
 }

@@ -46,5 +46,8 @@ export function openAccountPanel(): void {
     </div>`,
     element,
   );
-  draw({ view: $('.kx-acp-body', element)!, signal }, () => html`<div class="rows">${ROWS.install(close)}${ROWS.update()}${ROWS.privacy()}${ROWS.report()}${ROWS.terms()}</div>`);
+  draw(
+    { view: $('.kx-acp-body', element)!, signal },
+    () => html`<div class="rows">${ROWS.install(close)}${ROWS.update()}${ROWS.privacy()}${ROWS.report()}${ROWS.terms()}</div>`,
+  );
 }

@@ -17,7 +17,9 @@ export function enter(visit: Visit): void {
     const name = user.display_name?.trim() || '我的账户';
     return html`
       <button type="button" class="me-profile card" data-zme2="edit" @click=${openEditProfile}>
-        ${avatar(user, name)}<span class="row-text"><strong>${name}</strong><small>${identity(user).line}</small></span><span>编辑资料</span>${icon('forward')}
+        ${avatar(user, name)}
+        <span class="row-text"><strong>${name}</strong><small>${identity(user).line}</small></span>
+        <span>编辑资料</span>${icon('forward')}
       </button>
       <h2 class="rows-title">设置</h2>
       <div class="rows">${ROWS.prefs()}${ROWS.vocab()}${ROWS.export()}${ROWS.update()}</div>

@@ -41,7 +41,14 @@ export function openDataSettings(): void {
       <h3 class="rows-title">偏好与缓存</h3>
       <div class="rows">
         ${row({ id: 'prefs', title: '我的偏好', note: '系统学习的使用偏好 · 可停用或删除' }, showPreferences)}
-        ${factRow({ id: 'cache', title: '离线缓存', note: size }, html`<button type="button" class="chip" data-r="clear" @click=${clear}>清理</button>`)}
+        ${factRow({ id: 'cache', title: '离线缓存', note: size }, html`<button
+          type="button"
+          class="chip"
+          data-r="clear"
+          @click=${clear}
+        >
+          清理
+        </button>`)}
       </div>
       <p class="rows-note">导出不会删除或修改现有数据 · 注销账号见「编辑资料」</p>
     `);

@@ -20,7 +20,8 @@ export function openTranslationSettings(): void {
       });
     });
 
-  const paint = () =>
+  const paint = () => {
+    const [mine, theirs] = [languageOf(talkConfig.langMe), languageOf(talkConfig.langThem)];
     page.update(html`
       <h3 class="rows-title">存档</h3>
       <div class="rows">${factRow({ id: 'archive', title: '对话与同传自动存档', note: '结束后存入翻译记录并生成纪要，长期保留' })}</div>
@@ -32,7 +33,7 @@ export function openTranslationSettings(): void {
       </div>
       <h3 class="rows-title">语言</h3>
       <div class="rows">
-        ${row({ id: 'pair', title: '常用语言对', note: '开始对话时的预选', value: `${languageOf(talkConfig.langMe).short} ↔ ${languageOf(talkConfig.langThem).short}` }, choosePair)}
+        ${row({ id: 'pair', title: '常用语言对', note: '开始对话时的预选', value: `${mine.short} ↔ ${theirs.short}` }, choosePair)}
         ${factRow({ id: 'flip', title: '方向切换方式', note: '半自动轮替：语句结束保持方向，按钮切换（自动判向研发中）' })}
         <div class="row">
           ${segments('方向切换方式', SWITCHING, talkConfig.flipMode ?? 'auto', (flipMode) => {
@@ -42,5 +43,6 @@ export function openTranslationSettings(): void {
         </div>
       </div>
     `);
+  };
   paint();
 }

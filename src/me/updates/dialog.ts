@@ -93,8 +93,10 @@ export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => vo
         ${kind === 'android' && !step
           ? html`<ul class="update-notes">
               ${isOldApp(info)
-                ? html`<li class="warn">${icon('warning')}<strong>本次升级为全新应用「Odalen」：安装后桌面会新增 Odalen 图标，请改用新应用（数据云端同步不丢失），本旧版应用可手动卸载。</strong></li>`
-                : nothing}
+              ? html`<li class="warn">
+                  ${icon('warning')}<strong>本次升级为全新应用「Odalen」：安装后桌面会新增 Odalen 图标，请改用新应用（数据云端同步不丢失），本旧版应用可手动卸载。</strong>
+                </li>`
+              : nothing}
               ${points(info.notes).map((point) => html`<li>${icon('check')}${point}</li>`)}
             </ul>`
           : nothing}
@@ -128,7 +130,9 @@ function progress(step: DownloadStep): TemplateResult {
   const text = step.is === 'running' ? '下载中 · 后台继续' : step.is === 'done' ? '下载完成 · 正在拉起安装' : step.why;
   const percent = step.is === 'done' ? 100 : step.is === 'running' ? step.percent : 0;
   return html`<div class="update-progress">
-    <p><span>${told(text)}</span>${step.is === 'failed' ? nothing : html`<span>${percent === undefined ? '…' : `${Math.round(percent)}%`}</span>`}</p>
+    <p>
+      <span>${told(text)}</span>${step.is === 'failed' ? nothing : html`<span>${percent === undefined ? '…' : `${Math.round(percent)}%`}</span>`}
+    </p>
     ${step.is === 'failed' ? nothing : html`<progress max="100" value=${percent ?? nothing}></progress>`}
   </div>`;
 }

@@ -12,7 +12,14 @@ test.each([
 ])('notes %s', (notes, expected) => expect(points(notes)).toEqual(expected));
 
 test.each([
-  [18_600_000, '17.7 MB'], [1_048_576, '1.0 MB'], [1_048_575, '1024 KB'], [100, '1 KB'], [0, ''], [-5, ''], [' 18.6 MB ', '18.6 MB'], [undefined, ''],
+  [18_600_000, '17.7 MB'],
+  [1_048_576, '1.0 MB'],
+  [1_048_575, '1024 KB'],
+  [100, '1 KB'],
+  [0, ''],
+  [-5, ''],
+  [' 18.6 MB ', '18.6 MB'],
+  [undefined, ''],
 ])('a package of %s', (size, expected) => expect(packageSize(size)).toBe(expected));
 
 test.each([

@@ -31,7 +31,9 @@ const LAST_OLD_CODE = 180;
 /** Up to 1.8.0 the app had another package name: the update stands beside it as a new app. */
 export function isOldApp({ current, currentCode }: UpdateInfo): boolean {
   if (currentCode) return currentCode <= LAST_OLD_CODE;
-  const [major = NaN, minor = NaN, patch = NaN, ...more] = String(current ?? '').split('.').map((piece) => (piece.trim() ? Number(piece) : NaN));
+  const [major = NaN, minor = NaN, patch = NaN, ...more] = String(current ?? '')
+    .split('.')
+    .map((piece) => (piece.trim() ? Number(piece) : NaN));
   if (more.length || Number.isNaN(major + minor + patch)) return false;
   return major < 1 || (major === 1 && (minor < 8 || (minor === 8 && patch < 1)));
 }

@@ -64,7 +64,9 @@ export async function installWorker(): Promise<void> {
 /** The page takes no plain text as the address of a script. */
 function scriptAddress(): string {
   const address = `${SCOPE}sw.js`;
-  const { trustedTypes } = globalThis as { trustedTypes?: { createPolicy(name: string, rules: object): { createScriptURL(of: string): string } } };
+  const { trustedTypes } = globalThis as {
+    trustedTypes?: { createPolicy(name: string, rules: object): { createScriptURL(of: string): string } };
+  };
   return trustedTypes?.createPolicy('kx-worker', { createScriptURL: (of: string) => of }).createScriptURL(address) ?? address;
 }
 
@@ -97,7 +99,9 @@ function renewPage(): void {
   });
 }
 
-/** The user has asked for the new version. Only sound that would be lost makes it wait; then it comes when the user is between two things. */
+/**
+ * Installs the new version on the user's request. Only a recording that would be lost delays the installation.
+ */
 export async function renewNow(): Promise<void> {
   try {
     const registration = await findRegistration();

@@ -51,7 +51,13 @@ export async function readMemory(anew: boolean, signal: AbortSignal): Promise<Me
     ask<Digest>(anew ? API.aggDigestAnew : API.aggDigest),
     ask<Portrait>(API.aggPortrait),
   ]);
-  return { people: people && (people.people ?? []), topics: topics && (topics.topics ?? []), threads: threads && (threads.threads ?? []), digest, portrait };
+  return {
+    people: people && (people.people ?? []),
+    topics: topics && (topics.topics ?? []),
+    threads: threads && (threads.threads ?? []),
+    digest,
+    portrait,
+  };
 }
 
 export const percentOf = (rate: unknown): number => Math.min(100, Math.max(0, Math.round(Number(rate) || 0)));

@@ -41,7 +41,13 @@ export function enter({ view, signal }: Visit): void {
   const paint = () => {
     if (signal.aborted) return;
     const { people, digest, portrait, topics, threads } = copy?.payload ?? {};
-    const state = isReading ? '正在聚合所有录音…' : failed ? '加载失败，请检查网络' : copy ? `上次刷新 ${fmtTime(new Date(copy.at))}` : '待刷新';
+    const state = isReading
+      ? '正在聚合所有录音…'
+      : failed
+        ? '加载失败，请检查网络'
+        : copy
+          ? `上次刷新 ${fmtTime(new Date(copy.at))}`
+          : '待刷新';
     render(
       html`<div id="kx-mem-refresh" class=${isReading ? 'is-refreshing' : ''}>
           <span id="kx-mem-refresh-lab">${told(`记忆 · ${state}`)}</span>
@@ -49,7 +55,8 @@ export function enter({ view, signal }: Visit): void {
         </div>
         ${copy
           ? html`<div class="phone-mem">
-              ${peopleCard(listOf(people))}${digestCard(digest)}${portraitCard(portrait)}${topicsCard(listOf(topics))}${threadsCard(listOf(threads), digest)}
+            ${peopleCard(listOf(people))}${digestCard(digest)}${portraitCard(portrait)}
+            ${topicsCard(listOf(topics))}${threadsCard(listOf(threads), digest)}
             </div>`
           : nothing}`,
       view,
@@ -75,15 +82,22 @@ export function enter({ view, signal }: Visit): void {
   };
 
   on('people-merged', () => load(), signal);
-  on('memory-told', (told) => {
-    copy = { at: Date.now(), uid: '', ...copy, payload: { ...copy?.payload, ...told } };
-    paint();
-  }, signal);
+  on(
+    'memory-told',
+    (told) => {
+      copy = { at: Date.now(), uid: '', ...copy, payload: { ...copy?.payload, ...told } };
+      paint();
+    },
+    signal,
+  );
   paint();
   if (!copy || Date.now() - copy.at >= FRESH_MS) void load();
 }
 
-const card = (title: string, content: unknown, note: unknown = nothing) => html`<section class="card phone-mem-card"><h2>${title}</h2>${note === nothing ? nothing : html`<small>${note}</small>`}${content}</section>`;
+const card = (title: string, content: unknown, note: unknown = nothing) =>
+  html`<section class="card phone-mem-card">
+    <h2>${title}</h2>${note === nothing ? nothing : html`<small>${note}</small>`}${content}
+  </section>`;
 const none = (text: string) => html`<p class="none">${text}</p>`;
 const numberOf = (value: unknown) => Number(value) || 0;
 
@@ -93,25 +107,56 @@ function digestCard({ digest_html, patterns, coach_advice, fallback_used }: Dige
   if (lines.length + advice.length === 0) return card('本周沉淀', none('本周还没有可沉淀的内容'));
   const count = listOf(patterns).length;
   const note = [count && `图谱推理 ${count} 条`, fallback_used && '基于规则兜底'].filter(Boolean).join(' · ');
-  return card(`本周沉淀 · ${lines.length || advice.length}`, html`<ul class="said">${lines.map((line) => html`<li>${line}</li>`)}</ul>
-    ${advice.length ? html`<h3>本周教练建议</h3><ul>${advice.map((line) => html`<li>→ ${line}</li>`)}</ul>` : nothing}`, note || nothing);
+  return card(
+    `本周沉淀 · ${lines.length || advice.length}`,
+    html`<ul class="said">${lines.map((line) => html`<li>${line}</li>`)}</ul>
+    ${advice.length ? html`<h3>本周教练建议</h3><ul>${advice.map((line) => html`<li>→ ${line}</li>`)}</ul>` : nothing}`,
+    note || nothing,
+  );
 }
 
 function portraitCard(portrait: Portrait = {}): TemplateResult {
-  const { fulfillment_rate, completion_rate, l2_pass_rate, l2_total, l2_approved, l2_rejected, avg_todos_per_meeting, total_meetings, total_decisions, decision_reversal_rate, decision_position } = portrait;
-  const counts = [['进行中', portrait.pending_commitments], ['逾期', portrait.overdue_commitments], ['废弃', portrait.abandoned_commitments], ['反转', portrait.reversed_count]] as const;
+  const {
+    fulfillment_rate,
+    completion_rate,
+    l2_pass_rate,
+    l2_total,
+    l2_approved,
+    l2_rejected,
+    avg_todos_per_meeting,
+    total_meetings,
+    total_decisions,
+    decision_reversal_rate,
+    decision_position,
+  } = portrait;
+  const counts = [
+    ['进行中', portrait.pending_commitments],
+    ['逾期', portrait.overdue_commitments],
+    ['废弃', portrait.abandoned_commitments],
+    ['反转', portrait.reversed_count],
+  ] as const;
   const promises = counts.slice(0, 3).reduce((sum, [, count]) => sum + numberOf(count), numberOf(portrait.fulfilled_commitments));
   const keptNote = promises ? `基于 ${promises} 个承诺真兑现` : total_decisions ? `基于 ${total_decisions} 个决策` : '样本不足';
-  const passNote = l2_total === undefined ? '重要需审批' : l2_approved === undefined && l2_rejected === undefined ? `重要操作共 ${l2_total} 次` : `重要操作 ${l2_total} 次 · ${l2_approved ?? 0} 通过 / ${l2_rejected ?? 0} 拒绝`;
-  return card('你的决策风格 · 真兑现 vs 真反转', html`<div class="rates">
+  const passNote =
+    l2_total === undefined
+      ? '重要需审批'
+      : l2_approved === undefined && l2_rejected === undefined
+        ? `重要操作共 ${l2_total} 次`
+        : `重要操作 ${l2_total} 次 · ${l2_approved ?? 0} 通过 / ${l2_rejected ?? 0} 拒绝`;
+  return card(
+    '你的决策风格 · 真兑现 vs 真反转',
+    html`<div class="rates">
       ${donut(fulfillment_rate ?? completion_rate, '兑现率', keptNote)}${donut(l2_pass_rate, '重要操作通过', passNote)}
-      <p><b>${numberOf(avg_todos_per_meeting).toFixed(1)}</b><small>平均待办 / 场</small></p><p><b>${numberOf(total_meetings)}</b><small>总会议数</small></p>
+      <p>
+        <b>${numberOf(avg_todos_per_meeting).toFixed(1)}</b><small>平均待办 / 场</small>
+      </p><p><b>${numberOf(total_meetings)}</b><small>总会议数</small></p>
     </div>
     <p class="chips">${counts.map(([name, count]) => html`<span class="chip"><b>${numberOf(count)}</b> ${name}</span>`)}</p>
     ${position(decision_position)}
     <p class="none">只读历史趋势 · 标记完成/顺延请到助手</p>
     <button type="button" class="kx-portrait-golink" @click=${() => navigateTo('initiatives')}>去助手处理 ›</button>`,
-    decision_reversal_rate === undefined ? nothing : `反转率 ${Math.round(decision_reversal_rate)}%`);
+    decision_reversal_rate === undefined ? nothing : `反转率 ${Math.round(decision_reversal_rate)}%`,
+  );
 }
 
 function donut(rate: number | undefined, label: string, note: string): TemplateResult {
@@ -126,8 +171,15 @@ function donut(rate: number | undefined, label: string, note: string): TemplateR
 }
 
 function position(where: Portrait['decision_position']): TemplateResult {
-  if (typeof where !== 'object' || !(numberOf(where.sample) > 0)) return none(`${(typeof where === 'string' && where) || '尾 5 分钟'} · 会议结束前做决定`);
-  const parts = ([['前段', where.early_pct], ['中段', where.middle_pct], ['后段', where.late_pct]] as const).map(([name, share]) => [name, percentOf(share)] as const);
+  if (typeof where !== 'object' || !(numberOf(where.sample) > 0))
+    return none(`${(typeof where === 'string' && where) || '尾 5 分钟'} · 会议结束前做决定`);
+  const parts = (
+    [
+      ['前段', where.early_pct],
+      ['中段', where.middle_pct],
+      ['后段', where.late_pct],
+    ] as const
+  ).map(([name, share]) => [name, percentOf(share)] as const);
   return html`<div class="position" aria-hidden="true">${parts.map(([, share]) => html`<i style="width: ${share}%"></i>`)}</div>
     <p class="none">${parts.map(([name, share]) => `${name} ${share}%`).join(' · ')} · 基于 ${where.sample} 个决策</p>`;
 }
@@ -146,8 +198,18 @@ function topicsCard(topics: TopicStat[]): TemplateResult {
     return [140 + radius * Math.cos(angle), 120 + radius * Math.sin(angle)] as const;
   };
   const points = shown.map((topic, place) => at(place, (80 * scoreOf(topic)) / highest));
-  const notes = [shown.some(({ reversed_decisions }) => reversed_decisions) && '红=反转', shown.some(({ avoided_by_count }) => avoided_by_count) && '⚠=被回避'];
-  return card('话题雷达 · 决策密度', html`<svg class="radar" viewBox="0 0 280 240" role="img" aria-label=${shown.map((topic) => `${topic.name} ${Math.round(scoreOf(topic))}`).join('，')}>
+  const notes = [
+    shown.some(({ reversed_decisions }) => reversed_decisions) && '红=反转',
+    shown.some(({ avoided_by_count }) => avoided_by_count) && '⚠=被回避',
+  ];
+  return card(
+    '话题雷达 · 决策密度',
+    html`<svg
+      class="radar"
+      viewBox="0 0 280 240"
+      role="img"
+      aria-label=${shown.map((topic) => `${topic.name} ${Math.round(scoreOf(topic))}`).join('，')}
+    >
     ${[0.33, 0.66, 1].map((share) => svg`<circle class="line" cx="140" cy="120" r=${80 * share} />`)}
     <polygon points=${points.map((point) => point.join()).join(' ')} />
     ${shown.map(({ name, kind, reversed_decisions, avoided_by_count, ...rest }, place) => {
@@ -155,10 +217,13 @@ function topicsCard(topics: TopicStat[]): TemplateResult {
       const sign = `${avoided_by_count ? ' ⚠' : ''}${kind ? (kind === 'project' ? ' [项]' : ' [概]') : ''}`;
       return svg`<g class=${reversed_decisions ? 'turned' : ''}>
         <circle cx=${points[place]![0]} cy=${points[place]![1]} r=${reversed_decisions ? 4 : 3} />
-        <text x=${x} y=${y}>${name.slice(0, 6)}${sign}<tspan x=${x} dy="11">${Math.round(scoreOf({ name, reversed_decisions, ...rest }))}</tspan></text>
+        <text x=${x} y=${y}>${name.slice(0, 6)}${sign}<tspan
+          x=${x} dy="11">${Math.round(scoreOf({ name, reversed_decisions, ...rest }))}</tspan></text>
       </g>`;
     })}
-  </svg>`, notes.filter(Boolean).join(' · ') || nothing);
+  </svg>`,
+    notes.filter(Boolean).join(' · ') || nothing,
+  );
 }
 
 const SEVERITIES: { [severity: string]: [name: string, width: number] } = { high: ['高', 100], medium: ['中', 70], low: ['低', 40] };
@@ -169,9 +234,13 @@ function threadsCard(threads: Thread[], digest: Digest = {}): TemplateResult {
   const shown = threads.slice(0, 4);
   if (shown.length === 0) return card('跨会议主线', none('还没有跨会议主线'));
   const most = Math.max(1, ...shown.map(({ meetings }) => numberOf(meetings)));
-  return card(`跨会议主线 · ${shown.length} 条`, shown.map(({ name = '', meetings }) => html`<button type="button" class="thread" @click=${() => App._openTopicDrill(name)}>
+  return card(
+    `跨会议主线 · ${shown.length} 条`,
+    shown.map(({ name = '', meetings }) => html`<button type="button" class="thread" @click=${() => App._openTopicDrill(name)}>
     <span>◆ ${name}</span><span>${numberOf(meetings)} 次</span><i style="width: ${Math.round((100 * numberOf(meetings)) / most)}%"></i>
-  </button>`), '点开看时间轴');
+  </button>`),
+    '点开看时间轴',
+  );
 }
 
 function patternBar(pattern: Pattern): TemplateResult {

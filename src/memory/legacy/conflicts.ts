@@ -43,7 +43,8 @@ export function enter({ view, signal }: Visit): void {
   const list = () => {
     if (conflicts === 'loading') return awaited();
     if (conflicts === 'failed') return unread(load);
-    if (conflicts.length === 0) return html`<div class="state">${icon('person')}<strong>未发现疑似重复人物</strong><span>人物称呼都已明确，后续发现疑似重复时会在这里请你确认。</span></div>`;
+    if (conflicts.length === 0)
+      return html`<div class="state">${icon('person')}<strong>未发现疑似重复人物</strong><span>人物称呼都已明确，后续发现疑似重复时会在这里请你确认。</span></div>`;
     return repeat(conflicts, ({ id }) => id, card);
   };
 
@@ -51,7 +52,10 @@ export function enter({ view, signal }: Visit): void {
     const isNewest = newest.begin();
     if (!Array.isArray(conflicts)) conflicts = 'loading';
     paint();
-    const found = await read<{ conflicts?: Conflict[] }>(API.conflictsList, { retries: 2, signal }).then(({ conflicts }) => listOf(conflicts), () => 'failed' as const);
+    const found = await read<{ conflicts?: Conflict[] }>(API.conflictsList, { retries: 2, signal }).then(
+      ({ conflicts }) => listOf(conflicts),
+      () => 'failed' as const,
+    );
     if (!isNewest() || signal.aborted) return;
     conflicts = found;
     answers.clear();
@@ -106,12 +110,16 @@ export function enter({ view, signal }: Visit): void {
     return html`<article class="card conflict" aria-busy=${isBusy}>
       <div class="who">
         ${Array.from({ length: Math.min(3, Math.max(1, all.length)) }, () => icon('person'))}
-        ${typeof similarity === 'number' ? html`<span class="chip">相似 ${Math.round(similarity <= 1 ? similarity * 100 : similarity)}%</span>` : nothing}
+        ${typeof similarity === 'number'
+          ? html`<span class="chip">相似 ${Math.round(similarity <= 1 ? similarity * 100 : similarity)}%</span>`
+          : nothing}
       </div>
       <h3>${namesOf(conflict).join('  /  ') || description || '同名待确认'}</h3>
       ${description || reasons ? html`<p>${[description, reasons].filter(Boolean).join(' — ')}</p>` : nothing}
       <div class="acts">
-        <button type="button" class="button primary" ?disabled=${isBusy} @click=${() => merge(conflict)}>合并为 ${all[0]?.label || '候选'}</button>
+        <button type="button" class="button primary" ?disabled=${isBusy} @click=${() => merge(conflict)}>
+          合并为 ${all[0]?.label || '候选'}
+        </button>
         <button type="button" class="button" ?disabled=${isBusy} @click=${() => dismiss(conflict)}>忽略</button>
       </div>
       ${typeof state === 'object' ? html`<p class="failure" role="alert">${state.failure}</p>` : nothing}

@@ -29,7 +29,9 @@ export function enter({ view, signal }: Visit): void {
     if (signal.aborted) return;
     render(
       html`${work ? projects(listOf(work.projects)) : nothing}${time ? timeline(listOf(time.days)) : nothing}
-        ${work && time ? nothing : html`<div class="state"><strong>加载失败</strong><button type="button" class="button" @click=${load}>重试</button></div>`}`,
+        ${work && time ? nothing : html`<div class="state">
+          <strong>加载失败</strong><button type="button" class="button" @click=${load}>重试</button>
+        </div>`}`,
       view,
     );
   };
@@ -45,7 +47,10 @@ function projects(all: Project[]): TemplateResult | typeof nothing {
     ${head('项目脉络', `${all.length} 个`)}
     <ul class="desk-rows">${all.slice(0, MOST_PROJECTS).map(({ name, owner, confirmed_at }) => html`<li class="desk-row">
       <span class="od-ric">${icon('flag')}</span>
-      <span class="body"><span class="t">${name || '未命名'}</span><span class="d">负责人 ${owner || '-'} · ${confirmed_at ? `${fmtWhen(confirmed_at)} 确认` : '待批准'}</span></span>
+      <span class="body">
+        <span class="t">${name || '未命名'}</span>
+        <span class="d">负责人 ${owner || '-'} · ${confirmed_at ? `${fmtWhen(confirmed_at)} 确认` : '待批准'}</span>
+      </span>
     </li>`)}</ul>
     ${all.length > MOST_PROJECTS ? more(`查看全部 ${all.length} 个`, 'projects') : nothing}
   </section>`;
@@ -65,7 +70,10 @@ function dayRows({ day, count = 0, records }: Day): TemplateResult {
       const made = parseTime(created_at);
       return html`<button type="button" class="desk-row" data-rec-id=${id} @click=${() => void openRecord(id)}>
         <span class="od-ric">${icon('document')}</span>
-        <span class="body"><span class="t">${title || '未命名'}</span><span class="d">${made ? fmtTime(made) : ''} · 决策 ${decisions_count} · 待办 ${todos_count}</span></span>
+        <span class="body">
+          <span class="t">${title || '未命名'}</span>
+          <span class="d">${made ? fmtTime(made) : ''} · 决策 ${decisions_count} · 待办 ${todos_count}</span>
+        </span>
       </button>`;
     })}</div>`;
 }

@@ -92,7 +92,11 @@ export function enter({ view, signal }: Visit): void {
       answer = nothing;
       own.searchRecords(query);
       try {
-        const { recall, ...snapshot } = await send<Snapshot & { recall?: { node_ids?: string[]; narrative?: string } }>('POST', API.graphRecall, { query, range: '12' });
+        const { recall, ...snapshot } = await send<Snapshot & { recall?: { node_ids?: string[]; narrative?: string } }>(
+          'POST',
+          API.graphRecall,
+          { query, range: '12' },
+        );
         if (!isNewest()) return;
         graph = snapshot;
         focus = new Set(recall?.node_ids);
@@ -125,7 +129,13 @@ export function enter({ view, signal }: Visit): void {
 function recordings(hits: Hit[]): TemplateResult {
   if (hits.length === 0) return html`<p class="desk-none">没有匹配的录音</p>`;
   return html`<h3>录音 (${hits.length})</h3>
-    ${hits.map(({ id, title, snippet, summary, score }) => html`<button type="button" class="kx7-graph-rec" data-rec-id=${id} @click=${() => void openRecord(id)}>
+    ${hits.map(
+      ({ id, title, snippet, summary, score }) => html`<button
+        type="button"
+        class="kx7-graph-rec"
+        data-rec-id=${id}
+        @click=${() => void openRecord(id)}
+      >
       《${title || '录音'}》${typeof score === 'number' ? html`<small> · ${score.toFixed(2)}</small>` : nothing}
       ${snippet || summary ? html`<span>${snippet || summary}</span>` : nothing}
     </button>`)}`;
@@ -139,8 +149,12 @@ function draw({ nodes, edges, timeline }: Snapshot, focus: Set<string>): Templat
   const isDim = (...ids: string[]) => focus.size > 0 && !ids.every((id) => focus.has(id));
   return html`<svg class="kx7-graph-svg" viewBox="0 0 ${WIDTH} ${HEIGHT}" role="group" aria-label="记忆图谱">
     <line class="axis" x1="20" x2="340" y1="244" y2="244" />
-    ${ticks.map(({ x, label, is_now }) => svg`<text class="kx7-axis-tick ${is_now ? 'is-now' : ''}" x=${across(x)} y="256">${label}</text>`)}
-    ${now ? svg`<circle class="kx7-recall-pulse" cx=${across(now.x)} cy="238" r="6" /><circle class="now" cx=${across(now.x)} cy="238" r="3.5" />` : nothing}
+    ${ticks.map(({ x, label, is_now }) => svg`<text
+      class="kx7-axis-tick ${is_now ? 'is-now' : ''}" x=${across(x)} y="256">${label}</text>`)}
+    ${now
+      ? svg`<circle class="kx7-recall-pulse" cx=${across(now.x)} cy="238" r="6" />
+          <circle class="now" cx=${across(now.x)} cy="238" r="3.5" />`
+      : nothing}
     ${listOf(edges).map(({ from, to, strong }) => {
       const [start, end] = [places.get(from), places.get(to)];
       if (!start || !end) return nothing;
@@ -154,14 +168,30 @@ function draw({ nodes, edges, timeline }: Snapshot, focus: Set<string>): Templat
 function nodeGroup({ node, rank, at: [x, y], radius, opacity, stroke, name }: Placed, isDim: boolean, isFocus: boolean): TemplateResult {
   const open = () => openNode(node);
   const byKey = (event: KeyboardEvent) => event.key === 'Enter' && open();
-  return svg`<g class="kx7-node ${isDim ? 'is-dim' : ''} ${isFocus ? 'is-focus' : ''}" data-id=${node.id} data-kind=${node.kind ?? ''} data-rank=${rank} opacity=${opacity} role="button" tabindex="0" aria-label=${node.label ?? ''} @click=${open} @keydown=${byKey}>
+  return svg`<g
+    class="kx7-node ${isDim ? 'is-dim' : ''} ${isFocus ? 'is-focus' : ''}"
+    data-id=${node.id}
+    data-kind=${node.kind ?? ''}
+    data-rank=${rank}
+    opacity=${opacity}
+    role="button"
+    tabindex="0"
+    aria-label=${node.label ?? ''}
+    @click=${open}
+    @keydown=${byKey}
+  >
     <circle class="reach" cx=${x} cy=${y} r="12" />
     <circle class="body" cx=${x} cy=${y} r=${radius} stroke-width=${stroke} />
     ${name ? svg`<text class="kx7-node-label" x=${name.x} y=${name.y}>${name.text}</text>` : nothing}
   </g>` as TemplateResult;
 }
 
-const KINDS: { [kind: string]: string } = { person: 'PERSON · 人物', project: 'PROJECT · 项目', decision: 'DECISION · 决策', concept: 'CONCEPT · 概念' };
+const KINDS: { [kind: string]: string } = {
+  person: 'PERSON · 人物',
+  project: 'PROJECT · 项目',
+  decision: 'DECISION · 决策',
+  concept: 'CONCEPT · 概念',
+};
 
 function openNode({ kind = '', label = '', mention_count, last_seen_at, first_seen_at, record_ids, salience }: GraphNode): void {
   const last = parseTime(last_seen_at);
@@ -173,5 +203,8 @@ function openNode({ kind = '', label = '', mention_count, last_seen_at, first_se
     ['关联录音', `${record_ids?.length ?? 0} 段`],
     ['显著性 salience', (Number(salience) || 0).toFixed(2)],
   ];
-  openSheet({ title: label, sub: Object.hasOwn(KINDS, kind) ? KINDS[kind]! : kind, name: 'kx7-node' }, html`<dl class="node-facts">${facts.map(([name, value]) => html`<div><dt>${name}</dt><dd>${value}</dd></div>`)}</dl>`);
+  openSheet(
+    { title: label, sub: Object.hasOwn(KINDS, kind) ? KINDS[kind]! : kind, name: 'kx7-node' },
+    html`<dl class="node-facts">${facts.map(([name, value]) => html`<div><dt>${name}</dt><dd>${value}</dd></div>`)}</dl>`,
+  );
 }

@@ -15,7 +15,8 @@ export const _renderMemPeople: Operation<'_renderMemPeople'> = (data) => emit('m
 export const _renderMemDigest: Operation<'_renderMemDigest'> = (digest) => emit('memory-told', { digest: digest ?? undefined });
 export const _renderMemPortrait: Operation<'_renderMemPortrait'> = (portrait) => emit('memory-told', { portrait: portrait ?? undefined });
 export const _renderMemTopics: Operation<'_renderMemTopics'> = (data) => emit('memory-told', { topics: data?.topics ?? [] });
-export const _renderMemThreads: Operation<'_renderMemThreads'> = (data, digest) => emit('memory-told', { threads: data?.threads ?? [], ...(digest && { digest }) });
+export const _renderMemThreads: Operation<'_renderMemThreads'> = (data, digest) =>
+  emit('memory-told', { threads: data?.threads ?? [], ...(digest && { digest }) });
 export const _renderMemInline = () => redrawLegacy('kx-mem-inline-host');
 
 const renewView = (view: string) => () => {

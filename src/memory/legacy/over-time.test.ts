@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest';
 import { placed, type GraphNode } from './over-time';
 
-const node = (id: number, fields: Partial<GraphNode> = {}): GraphNode => ({ id: String(id), label: `很长的名字第${id}号`, x: 0.5, y: 0.5, r: 0.01, ...fields });
+const node = (id: number, fields: Partial<GraphNode> = {}): GraphNode => ({
+  id: String(id),
+  label: `很长的名字第${id}号`,
+  x: 0.5,
+  y: 0.5,
+  r: 0.01,
+  ...fields,
+});
 
 test('the twelve largest of twenty are drawn; of equal ones, those that come first', () => {
   const nodes = Array.from({ length: 20 }, (_, id) => node(id, id === 19 ? { r: 0.02 } : {}));

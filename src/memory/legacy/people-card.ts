@@ -38,7 +38,10 @@ export function peopleCard(all: PersonStat[]): TemplateResult {
       ${people.map((person, place) => node(person, places[place]!, 14 + (8 * (person.mentions ?? 0)) / most))}
       <circle class="self" cx=${CENTRE[0]} cy=${CENTRE[1]} r="20" /><text x=${CENTRE[0]} y=${CENTRE[1] + 4} class="inside">我</text>
     </svg>
-    <p class="chips"><span class="chip accent">兑现≥80%</span><span class="chip warn">55-79%</span><span class="chip danger">&lt;55%</span><span class="chip">协作强度</span></p>
+    <p class="chips">
+      <span class="chip accent">兑现≥80%</span><span class="chip warn">55-79%</span>
+      <span class="chip danger">&lt;55%</span><span class="chip">协作强度</span>
+    </p>
   </section>`;
 }
 
@@ -50,17 +53,35 @@ function toneOf({ fulfillment_rate: rate }: PersonStat): string {
 function node(person: PersonStat, [x, y]: readonly [number, number], radius: number): TemplateResult {
   const { id, name = '?', salience } = person;
   const heat = typeof salience === 'number' ? Math.min(1, Math.max(0, salience)) : undefined;
+  const label = [name.length > 2 && name.slice(0, 4), heat !== undefined && `${Math.round(heat * 100)}%`];
   const open = () => (id ? openSidePanel(person) : App._openPersonDrill(name));
   const byKey = (event: KeyboardEvent) => event.key === 'Enter' && open();
-  return svg`<g class="node ${toneOf(person)}" data-person=${name} data-person-id=${id ?? ''} opacity=${0.4 + 0.6 * (heat ?? 1)} role="button" tabindex="0" aria-label=${name} @click=${open} @keydown=${byKey}>
+  return svg`<g
+    class="node ${toneOf(person)}"
+    data-person=${name}
+    data-person-id=${id ?? ''}
+    opacity=${0.4 + 0.6 * (heat ?? 1)}
+    role="button"
+    tabindex="0"
+    aria-label=${name}
+    @click=${open}
+    @keydown=${byKey}
+  >
     <circle cx=${x} cy=${y} r=${radius} />
     <text class="inside" x=${x} y=${y + 4}>${name.slice(0, 2)}</text>
-    <text x=${x} y=${y < CENTRE[1] ? y - radius - 4 : y + radius + 10}>${[name.length > 2 && name.slice(0, 4), heat !== undefined && `${Math.round(heat * 100)}%`].filter(Boolean).join(' ')}</text>
+    <text x=${x} y=${y < CENTRE[1] ? y - radius - 4 : y + radius + 10}>${label.filter(Boolean).join(' ')}</text>
   </g>` as TemplateResult;
 }
 
 /** What there is to do about one person. */
-export function openSidePanel({ name, fulfillment_rate: rate, pending_commitments = 0, fulfilled_commitments = 0, avoidance_count, aliases = [] }: PersonStat): void {
+export function openSidePanel({
+  name,
+  fulfillment_rate: rate,
+  pending_commitments = 0,
+  fulfilled_commitments = 0,
+  avoidance_count,
+  aliases = [],
+}: PersonStat): void {
   const facts = [
     `兑现 ${typeof rate === 'number' ? `${percentOf(rate)}%` : '—'}`,
     `待办 ${pending_commitments} 进行中 / ${fulfilled_commitments} 已完成`,

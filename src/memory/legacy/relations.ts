@@ -41,7 +41,13 @@ export function enter({ view, signal }: Visit): void {
     show(awaited());
     const network = await read<Network>(API.graph, { retries: 2, signal }).catch(() => undefined);
     if (!isNewest()) return;
-    if (!network) return show(html`<div class="state">${icon('warning')}<strong>图谱加载失败，请检查网络后重试。</strong><button type="button" class="button" id="kx-graph-retry" @click=${load}>重试</button></div>`);
+    if (!network)
+      return show(
+        html`<div class="state">
+          ${icon('warning')}<strong>图谱加载失败，请检查网络后重试。</strong>
+          <button type="button" class="button" id="kx-graph-retry" @click=${load}>重试</button>
+        </div>`,
+      );
     const paint = () => show(content(network, selected, choose));
     const choose = (id: string) => {
       if (id === selected) return openPerson(id);
@@ -63,14 +69,21 @@ function shortened(name: string): string {
 
 const openPerson = (name: string) => App._openPersonDrill(name);
 
-function content({ nodes, edges, total_people = 0, total_records = 0 }: Network, selected: string | undefined, choose: (id: string) => void): TemplateResult {
+function content(
+  { nodes, edges, total_people = 0, total_records = 0 }: Network,
+  selected: string | undefined,
+  choose: (id: string) => void,
+): TemplateResult {
   const people = listOf(nodes);
   const pairs = listOf(edges);
-  if (people.length === 0) return html`<div class="state">${icon('person')}<strong>还没有可成图的人物关系。</strong><span>多录几场有多人参与的会议，这里会长出你的人脉网络。</span></div>`;
+  if (people.length === 0)
+    return html`<div class="state">${icon('person')}<strong>还没有可成图的人物关系。</strong><span>多录几场有多人参与的会议，这里会长出你的人脉网络。</span></div>`;
   return html`<div class="card" id="kx-graph-wrap">
       <p class="kx-graph-stat">${total_people} 人 · ${pairs.length} 组关系 · 基于 ${total_records} 条多人录音</p>
       ${ring(people.slice(0, MOST_ON_RING), pairs, selected, choose)}
-      <p class="kx-graph-cap" id="kx-graph-cap">${selected === undefined ? '点一个人，看 TA 和谁常一起出现。圈越大=出现越多，线越粗=共事越频。' : caption(selected, pairs)}</p>
+      <p class="kx-graph-cap" id="kx-graph-cap">
+        ${selected === undefined ? '点一个人，看 TA 和谁常一起出现。圈越大=出现越多，线越粗=共事越频。' : caption(selected, pairs)}
+      </p>
     </div>
     ${ranking(people, pairs)}`;
 }
@@ -88,7 +101,8 @@ function caption(id: string, pairs: Pair[]): TemplateResult {
 
 function ring(people: Person[], pairs: Pair[], selected: string | undefined, choose: (id: string) => void): TemplateResult {
   const places = new Map(people.map(({ id }, index) => [id, (2 * Math.PI * index) / people.length - Math.PI / 2]));
-  const at = (angle: number, radius = RADIUS) => [CENTRE[0] + radius * Math.cos(angle), CENTRE[1] + radius * Math.sin(angle)].map((value) => value.toFixed(1)) as [string, string];
+  const at = (angle: number, radius = RADIUS) =>
+    [CENTRE[0] + radius * Math.cos(angle), CENTRE[1] + radius * Math.sin(angle)].map((value) => value.toFixed(1)) as [string, string];
   const heaviest = people[0]?.weight || 1;
   const closest = Math.max(1, ...pairs.map(({ weight = 0 }) => weight));
   const line = (pair: Pair) => {
@@ -97,7 +111,8 @@ function ring(people: Person[], pairs: Pair[], selected: string | undefined, cho
     const [[x1, y1], [x2, y2]] = [at(ends[0]), at(ends[1])];
     const share = (pair.weight ?? 0) / closest;
     const opacity = selected === undefined ? 0.18 + 0.4 * share : touches(selected)(pair) ? 0.85 : 0.05;
-    return svg`<line class="kx-gedge" x1=${x1} y1=${y1} x2=${x2} y2=${y2} stroke-width=${(0.7 + 2.6 * share).toFixed(2)} opacity=${opacity.toFixed(2)} />`;
+    const width = (0.7 + 2.6 * share).toFixed(2);
+    return svg`<line class="kx-gedge" x1=${x1} y1=${y1} x2=${x2} y2=${y2} stroke-width=${width} opacity=${opacity.toFixed(2)} />`;
   };
   const node = ({ id, label = id, weight = 0 }: Person) => {
     const angle = places.get(id)!;
@@ -109,10 +124,23 @@ function ring(people: Person[], pairs: Pair[], selected: string | undefined, cho
       event.preventDefault();
       choose(id);
     };
-    return svg`<g class="kx-gnode ${id === 'me' ? 'me' : ''}" data-id=${id} role="button" tabindex="0" aria-label=${label} aria-pressed=${id === selected} @click=${() => choose(id)} @keydown=${byKey}>
+    return svg`<g
+      class="kx-gnode ${id === 'me' ? 'me' : ''}"
+      data-id=${id}
+      role="button"
+      tabindex="0"
+      aria-label=${label}
+      aria-pressed=${id === selected}
+      @click=${() => choose(id)}
+      @keydown=${byKey}
+    >
       <circle cx=${x} cy=${y} r="22" class="reach" />
       <circle cx=${x} cy=${y} r=${(5 + (11 * Math.min(weight, heaviest)) / heaviest).toFixed(1)} />
-      <text x=${labelX} y=${Number(labelY) + 3} text-anchor=${side > 0.3 ? 'start' : side < -0.3 ? 'end' : 'middle'}>${shortened(label)}</text>
+      <text
+        x=${labelX}
+        y=${Number(labelY) + 3}
+        text-anchor=${side > 0.3 ? 'start' : side < -0.3 ? 'end' : 'middle'}
+      >${shortened(label)}</text>
     </g>`;
   };
   return html`<svg id="kx-graph-svg" viewBox="-50 0 420 340" role="group" aria-label="人物关系">${pairs.map(line)}${people.map(node)}</svg>`;

@@ -52,9 +52,14 @@ export async function openTimeTravel(person = '', topic = ''): Promise<void> {
   sheet.update(content(report, sheet.close), { sub: `${meetings_count ?? listOf(timeline).length} 次会议${topic ? ` · 话题：${topic}` : ''}` });
 }
 
-function content({ timeline, commitments_evolution, decisions_evolution, narrative, attitude_narrative }: Report, close: () => void): TemplateResult {
+function content(
+  { timeline, commitments_evolution, decisions_evolution, narrative, attitude_narrative }: Report,
+  close: () => void,
+): TemplateResult {
   const rows = <Entry extends object>(entries: Entry[] | undefined, empty: string, draw: (entry: Entry) => TemplateResult) =>
-    listOf(entries).length ? html`<ol>${listOf(entries).map((entry) => html`<li>${draw(entry)}</li>`)}</ol>` : html`<p class="desk-none">${empty}</p>`;
+    listOf(entries).length
+      ? html`<ol>${listOf(entries).map((entry) => html`<li>${draw(entry)}</li>`)}</ol>`
+      : html`<p class="desk-none">${empty}</p>`;
   return html`<div class="travel">
     <h3>${icon('spark')}态度演化叙事</h3>
     <p>${narrative?.trim() || attitude_narrative?.trim() || '暂未生成（数据还在沉淀，跑几次 agent 后即可）'}</p>
@@ -80,15 +85,22 @@ function meeting({ id, title, created_at, summary, decisions, todos }: Meeting, 
   return html`<button type="button" class="step" data-rec=${id} @click=${open}>${text}</button>`;
 }
 
-function chips<Entry extends object>(name: string, entries: (string | Entry)[] | undefined, textOf: (entry: Entry) => string | undefined): TemplateResult | typeof nothing {
+function chips<Entry extends object>(
+  name: string,
+  entries: (string | Entry)[] | undefined,
+  textOf: (entry: Entry) => string | undefined,
+): TemplateResult | typeof nothing {
   if (!Array.isArray(entries) || entries.length === 0) return nothing;
   const texts = entries.slice(0, MOST_CHIPS).map((entry) => (typeof entry === 'string' ? entry : (entry && textOf(entry)) ?? ''));
-  return html`<span class="found"><small>${name}</small>${texts.map((text) => html`<span class="chip">${beginningOf(text, 40)}</span>`)}</span>`;
+  const chips = texts.map((text) => html`<span class="chip">${beginningOf(text, 40)}</span>`);
+  return html`<span class="found"><small>${name}</small>${chips}</span>`;
 }
 
 function promise({ content, title, status = 'pending', made_at, evidence_count }: Step): TemplateResult {
   const [name, tone] = Object.hasOwn(STATES, status) ? STATES[status]! : [status, 'other'];
-  return html`<div class="step ${tone}">${beginningOf(content || title || '', 80)}<small>${facts(name, fmtWhen(made_at), evidence_count && `${evidence_count} 段证据`)}</small></div>`;
+  return html`<div class="step ${tone}">
+    ${beginningOf(content || title || '', 80)}<small>${facts(name, fmtWhen(made_at), evidence_count && `${evidence_count} 段证据`)}</small>
+  </div>`;
 }
 
 function decision({ content, title, made_at, status, reversal_of }: Step): TemplateResult {

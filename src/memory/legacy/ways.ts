@@ -16,4 +16,5 @@ export function enter({ view }: Visit): void {
   void App._prefetchBadges();
 }
 
-const way = (view: string, label: TemplateResult | string) => html`<button type="button" class="chip" data-proto-go=${view}>${label}</button>`;
+const way = (view: string, label: TemplateResult | string) =>
+  html`<button type="button" class="chip" data-proto-go=${view}>${label}</button>`;

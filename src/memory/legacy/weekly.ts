@@ -34,7 +34,17 @@ export function enter({ view, signal }: Visit): void {
           title: '本周报告',
           sub: `${sub} · 每周五自动生成`,
           back: 'agent',
-          actions: html`<button type="button" class="icon-button" data-a="copy" aria-label="复制报告" title="复制报告" ?disabled=${week === 'loading'} @click=${copy}>${icon('upload')}</button>`,
+          actions: html`<button
+            type="button"
+            class="icon-button"
+            data-a="copy"
+            aria-label="复制报告"
+            title="复制报告"
+            ?disabled=${week === 'loading'}
+            @click=${copy}
+          >
+            ${icon('upload')}
+          </button>`,
         })}
         ${report(week, load)}
       </div>`,
@@ -44,7 +54,10 @@ export function enter({ view, signal }: Visit): void {
   const load = async () => {
     paint('loading');
     const [records, digest, open] = await Promise.all([
-      read<{ items?: Recording[]; records?: Recording[] }>(API.recordsRecent, { signal }).then(({ items, records }) => listOf(items ?? records).filter(isOfTheWeek), none),
+      read<{ items?: Recording[]; records?: Recording[] }>(API.recordsRecent, { signal }).then(
+        ({ items, records }) => listOf(items ?? records).filter(isOfTheWeek),
+        none,
+      ),
       read<Digest>(API.aggDigest, { signal }).catch(none),
       todos.load().then(() => (todos.list ?? []).map(todos.now).filter(isOpen), none),
     ]);
@@ -63,10 +76,18 @@ function isOfTheWeek({ created_at }: Recording): boolean {
 function report(week: Week | 'loading', retry: () => void): TemplateResult {
   const { records, digest, open } = week === 'loading' ? {} : week;
   const talks = records?.filter(({ metadata }) => metadata?.source === 'conversation').length ?? 0;
-  const sum = (field: 'decisions' | 'todos') => records?.reduce((total, record) => total + (Array.isArray(record[field]) ? record[field].length : 0), 0);
-  const figures = [['录音', records && records.length - talks], ['对话', records && talks], ['决策', sum('decisions')], ['待办', sum('todos')]] as const;
+  const sum = (field: 'decisions' | 'todos') =>
+    records?.reduce((total, record) => total + (Array.isArray(record[field]) ? record[field].length : 0), 0);
+  const figures = [
+    ['录音', records && records.length - talks],
+    ['对话', records && talks],
+    ['决策', sum('decisions')],
+    ['待办', sum('todos')],
+  ] as const;
   const isWhole = records && digest && open;
-  return html`<dl class="card week-figures">${figures.map(([name, count]) => html`<div><dd>${count ?? '—'}</dd><dt>${name}</dt></div>`)}</dl>
+  return html`<dl class="card week-figures">
+    ${figures.map(([name, count]) => html`<div><dd>${count ?? '—'}</dd><dt>${name}</dt></div>`)}
+  </dl>
     <section class="card week-part"><h2>本周要点</h2>${week === 'loading' ? html`<p>本周要点生成中…</p>` : digest ? points(digest) : failed}</section>
     <section class="card week-part"><h2>下周提醒</h2>${week === 'loading' ? html`<p>加载中…</p>` : open ? reminders(open) : failed}</section>
     ${week === 'loading' || isWhole ? nothing : html`<button type="button" class="button wide" @click=${retry}>重试</button>`}`;
@@ -79,11 +100,19 @@ function points({ patterns, count }: Digest): TemplateResult {
   if (shown.length === 0) return html`<p>${count ? `本周共 ${count} 段记录，尚无显著模式` : '本周记录较少，周五会自动汇总'}</p>`;
   return html`<ol>${shown.map(({ text, evidence_record_ids: [source] = [] }, place) => {
     const content = html`<b class="mark">${place + 1}</b><span>${text}</span>`;
-    return html`<li>${source ? html`<button type="button" data-rec=${source} @click=${() => void openRecord(source)}>${content}${icon('source')}</button>` : html`<div>${content}</div>`}</li>`;
+    return html`<li>
+      ${source
+        ? html`<button type="button" data-rec=${source} @click=${() => void openRecord(source)}>${content}${icon('source')}</button>`
+        : html`<div>${content}</div>`}
+    </li>`;
   })}</ol>`;
 }
 
 function reminders(open: Todo[]): TemplateResult {
   if (open.length === 0) return html`<p>暂无待跟进事项</p>`;
-  return html`<ul>${open.slice(0, MOST).map(({ title, record_title }) => html`<li><div><b class="mark due">!</b><span>${title}${record_title ? html`<small>（${record_title}）</small>` : nothing}</span></div></li>`)}</ul>`;
+  return html`<ul>
+    ${open.slice(0, MOST).map(({ title, record_title }) => html`<li>
+      <div><b class="mark due">!</b><span>${title}${record_title ? html`<small>（${record_title}）</small>` : nothing}</span></div>
+    </li>`)}
+  </ul>`;
 }
