@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { DownloadedAudio } from './downloaded-audio';
 
-test('whoever paused while the line broke can go on: the sound is read anew', async () => {
+test('a download that failed is repeated at the next start', async () => {
   const asked = vi
     .spyOn(window, 'fetch')
     .mockRejectedValueOnce(new TypeError('network'))

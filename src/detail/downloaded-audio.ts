@@ -2,12 +2,12 @@ import { withLoaderBar } from '../core';
 import { fetchFile } from '../net';
 import { indexedMp4 } from './indexed-mp4';
 
-/** A sound that was read to its end, so that every engine can move anywhere in it. It is held until it is dropped. */
+/** An audio file that has been downloaded completely, so that every engine can seek anywhere in it. Held until `drop`. */
 export class DownloadedAudio {
   private readonly scope = new AbortController();
   private url?: Promise<string>;
 
-  /** Where it can be played from. It is read from `address` unless that has been done, or is under way. */
+  /** The address to play from. Downloads the file from `address` unless that has begun already. */
   from(address: string): Promise<string> {
     this.url ??= this.read(address).catch((error) => {
       this.url = undefined;

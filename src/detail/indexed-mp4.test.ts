@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { recordTone } from '../core/media/recorded-tone.fixture';
 import { indexedMp4 } from './indexed-mp4';
 
-test('a recorder’s mp4 gets an index that leads to the same sound', async () => {
+test('the index added to a recorder’s mp4 leads to the same samples', async () => {
   const file = await record('audio/mp4;codecs=opus');
   const indexed = await new Blob(indexedMp4(file)).arrayBuffer();
   expect(new TextDecoder('latin1').decode(indexed.slice(0, indexed.byteLength - file.byteLength))).not.toMatch(/mvex|moof/);

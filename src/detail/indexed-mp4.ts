@@ -1,29 +1,29 @@
-// A recorder writes an mp4 as it goes: a head, then a row of fragments. Such a head says neither how long the sound is
-// nor where each moment stands, and some engines can't move in it. Here the fragments' own lists become one index in
-// the head, as in a file that was written at leisure. The old file stands behind it untouched, for the index to point into.
+// A recorder writes a fragmented mp4: a head without duration or index, then fragments with sample lists of their own.
+// Some engines can't seek in such a file. This module builds a new head whose index covers all fragments; the original
+// file follows it unchanged, and the index points into that.
 
 interface Box {
   type: string;
-  /** With its size and type. */
+  /** The offset of the box, which begins with its size and type. */
   start: number;
   body: number;
   end: number;
 }
 
-/** What is read of a fragment: its samples, each with its length in time and in bytes. */
+/** The samples of one fragment, each with its duration and its size in bytes. */
 interface Fragment {
   samples: { time: number; size: number }[];
-  /** Where its sound begins. */
+  /** The offset of its audio data. */
   start: number;
 }
 
 const HEAD = 8;
-/** What leads to the lists; the rest of the old head is taken over as it stands. */
+/** Boxes that contain the sample lists. All other boxes of the old head are copied. */
 const FOLDERS = ['moov', 'trak', 'mdia', 'minf', 'stbl'];
-/** They speak of fragments, or stretch over a length that wasn't known. */
+/** Boxes that describe fragments, or a duration that wasn't known when they were written. */
 const DROPPED = ['mvex', 'edts'];
 
-/** The parts of the new file; undefined for one that isn't a single sound in fragments. */
+/** The parts of the new file. Undefined if the file isn't a single track in fragments. */
 export function indexedMp4(file: ArrayBuffer): Uint8Array<ArrayBuffer>[] | undefined {
   const view = new DataView(file);
   const bytes = (from: number, to: number) => new Uint8Array(file, from, to - from);
@@ -47,13 +47,13 @@ export function indexedMp4(file: ArrayBuffer): Uint8Array<ArrayBuffer>[] | undef
   const [defaults] = inside(inside(moov, 'mvex')[0], 'trex');
   if (!type || !moov || !track || !defaults || otherTracks.length) return undefined;
 
-  /** Values that a list of samples leaves out stand in its fragment's head, else in the file's. */
+  /** Defaults for values that a sample list leaves out are in the fragment's head, else in the file's. */
   function samplesOf(moof: Box): Fragment['samples'] {
     const [traf] = inside(moof, 'traf');
     const [head] = inside(traf, 'tfhd');
     let at = head!.body + 8;
     const has = view.getUint32(head!.body);
-    /** Where the next field stands; it is only there when its flag is set. */
+    /** The offset of the next field, which exists only if its flag is set. */
     const next = (flag: number, flags: number, size = 4) => (flags & flag ? (at += size) - size : undefined);
     next(0x1, has, 8);
     next(0x2, has);
@@ -73,7 +73,7 @@ export function indexedMp4(file: ArrayBuffer): Uint8Array<ArrayBuffer>[] | undef
     });
   }
 
-  // The sound of a fragment follows its list. Some recorders write the last list twice: the first of them has none.
+  // Each sample list is followed by its audio data. Some recorders write the last list twice, the first time without data.
   const fragments = all.flatMap((box, place): Fragment[] => {
     const data = all[place + 1];
     return box.type === 'moof' && data?.type === 'mdat' ? [{ samples: samplesOf(box), start: data.body }] : [];
@@ -86,11 +86,11 @@ export function indexedMp4(file: ArrayBuffer): Uint8Array<ArrayBuffer>[] | undef
   const [sound] = inside(inside(track, 'mdia')[0], 'mdhd');
   const filmDuration = Math.round((duration / clockOf(sound!)) * clockOf(film!));
 
-  /** A copy whose length is filled in; newer versions of these boxes have wider fields. */
-  function lasting(box: Box, length: number, place: number, placeInNewer: number): Uint8Array {
+  /** A copy of a box with its duration filled in. Version 1 of these boxes has wider fields. */
+  function lasting(box: Box, length: number, place: number, offsetInVersion1: number): Uint8Array {
     const copy = bytes(box.start, box.end).slice();
-    const isNewer = view.getUint8(box.body) > 0;
-    new DataView(copy.buffer).setUint32(HEAD + (isNewer ? placeInNewer + 4 : place), length);
+    const isVersion1 = view.getUint8(box.body) > 0;
+    new DataView(copy.buffer).setUint32(HEAD + (isVersion1 ? offsetInVersion1 + 4 : place), length);
     return copy;
   }
 
@@ -121,7 +121,7 @@ export function indexedMp4(file: ArrayBuffer): Uint8Array<ArrayBuffer>[] | undef
   return [bytes(type.start, type.end), head(dataStart), boxHead('mdat', file.byteLength), bytes(0, file.byteLength)];
 }
 
-/** Equal values in a row count as one entry. */
+/** Run-length encoding, as the `stts` box wants it. */
 function runsOf(values: number[]): [count: number, value: number][] {
   const runs: [number, number][] = [];
   for (const value of values) {

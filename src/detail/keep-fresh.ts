@@ -11,8 +11,8 @@ let scope = new AbortController();
 export const isUnfinished = (record: Recording) => ['transcribing', 'summarizing'].includes(stateOf(record));
 
 /**
- * While a recording is on screen that the service still works on, its news are shown as they come. Recordings made
- * on this phone are followed anyway; this is for those of another one.
+ * Shows progress of the service's work while its recording is on screen. Recordings made on this device are followed by
+ * the pipeline; this is for recordings of other devices.
  */
 export function keepFresh(record: Recording | null): void {
   const wanted = record && isUnfinished(record) && !pending.has(record.id) ? record.id : '';
@@ -24,7 +24,7 @@ export function keepFresh(record: Recording | null): void {
   const { signal } = scope;
   const until = Date.now() + GIVE_UP_MS;
   const isNews = (now: Recording) => stateOf(now) !== stateOf(record!) || now.metadata?.summary_source !== record!.metadata?.summary_source;
-  // News must not take a text from under a person's hands: they wait until nobody is typing.
+  // A redraw could take away the field that somebody types into.
   void followRecord(wanted, (now) => isNews(now) && !isEditing(), { signal, pauseMs: () => PAUSE_MS, until }).then(async (end) => {
     if (signal.aborted || typeof end === 'string') return;
     await recordings.refresh(wanted);

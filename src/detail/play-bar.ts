@@ -6,15 +6,15 @@ import { hasAudio } from './content/minutes';
 import { repaint } from './shown';
 import './play-bar.css';
 
-/** Seconds that a key moves by. The browser's own steps are a share of the whole: minutes in a long recording. */
+/** Seconds to move per key. The browser's own step is a share of the duration: minutes in a long recording. */
 const STEPS: { [key: string]: number } = {
   ArrowLeft: -5, ArrowDown: -5, ArrowRight: 5, ArrowUp: 5, PageDown: -60, PageUp: 60, Home: -Infinity, End: Infinity,
 };
 
-/** Where the finger is on the track while it is being dragged. */
+/** The position under the finger while the slider is being dragged. */
 let dragged: number | undefined;
 
-// Whoever goes back in the middle of it never lets go of this track.
+// A view that is left during a drag gets no `change` event.
 on('view-entered', () => (dragged = undefined));
 
 export function playBar(record: Recording): TemplateResult {
@@ -29,7 +29,7 @@ export function playBar(record: Recording): TemplateResult {
   const drop = (event: Event) => {
     dragged = undefined;
     player.seek(record, Number((event.target as HTMLInputElement).value));
-    // Nothing is left to hear at its end, and nobody who went there wants to begin anew.
+    // Dragged to the end, playback would start again from the beginning.
     if (player.positionIn(record) < length) player.play(record).catch(() => undefined);
   };
   const press = (event: KeyboardEvent) => {

@@ -9,7 +9,7 @@ const openingMicrophone = () => {
   void openMicrophone(new AbortController().signal);
 };
 
-test('a recording that plays isn’t heard by a microphone', () => {
+test('opening the microphone pauses a playing recording', () => {
   const record = { id: 'a' } as Recording;
   player.play(record).catch(() => undefined);
   expect(player.isPlaying(record)).toBe(true);
@@ -17,7 +17,7 @@ test('a recording that plays isn’t heard by a microphone', () => {
   expect(player.isPlaying(record)).toBe(false);
 });
 
-test('nor is one that a headset’s key has set going again; what is gone can’t be had back by it', async () => {
+test('the microphone also pauses playback resumed by a headset, and a deleted recording can’t be resumed', async () => {
   vi.spyOn(KestroAuth, 'freshAccess').mockResolvedValue('');
   const started = vi.spyOn(HTMLMediaElement.prototype, 'play');
   const record = { id: 'b' } as Recording;
@@ -35,7 +35,7 @@ test('nor is one that a headset’s key has set going again; what is gone can’
   expect(element!.hasAttribute('src')).toBe(false);
 });
 
-test('a sound that ends before the time that its recording names is as long as it was heard to be', async () => {
+test('audio that ends before the recording’s stated duration counts with its real one', async () => {
   vi.spyOn(KestroAuth, 'freshAccess').mockResolvedValue('');
   const record = { id: 'c', duration_sec: 100 } as Recording;
   player.useLocalAudio(record.id, URL.createObjectURL(silence(0.25)));
@@ -46,7 +46,7 @@ test('a sound that ends before the time that its recording names is as long as i
   expect(player.positionIn(record)).toBeCloseTo(0.25);
 });
 
-/** A sound file of so many seconds. */
+/** A silent WAV file. */
 function silence(seconds: number): Blob {
   const rate = 8000;
   const length = seconds * rate;

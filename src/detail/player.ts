@@ -6,12 +6,12 @@ import { hasAudio } from './content/minutes';
 import { afterSilence } from './content/silence';
 import { DownloadedAudio } from './downloaded-audio';
 
-// One audio element for the whole detail: two recordings never sound at once, and playback goes on while another tab
-// or view is shown.
+// A single audio element plays all recordings, so two of them never play at once, and playback continues while another
+// tab or view is shown.
 
 declare module '../core/events' {
   interface AppEvents {
-    /** Playing, paused, moved, or at another speed. */
+    /** Playback has started, paused, moved or changed its speed. */
     'playback-changed': void;
   }
 }
@@ -22,23 +22,23 @@ const SKIP_SILENCE = 'kx_skip_silence';
 class Player {
   speed: number = SPEEDS[0];
   skipSilence = loadItem(SKIP_SILENCE) === '1';
-  /** The recording that the element belongs to. */
+  /** The recording loaded in the audio element. */
   private record: Recording | null = null;
-  /** Kept apart from the element, which forgets it whenever its address changes. */
+  /** The element loses its own position whenever its address changes. */
   private position = 0;
-  /** Set while the user wants to hear it, also while the address is being renewed: a new version waits that long. */
+  /** Set while the user wants playback, even if the address is being renewed. Holds back a reload for a new version. */
   private allowReload?: () => void;
   private starting = false;
-  /** Pausing, another recording or a newer start end a start that is under way. */
+  /** Pausing, another recording or a newer start cancels a start that is under way. */
   private readonly starts = latest();
-  /** Where the address was last renewed: a sound that can't be read there either is given up. */
+  /** The position at the last renewal of the address. If reading fails there again, playback is given up. */
   private renewedAt = -1;
   private readonly audio = new Audio();
-  /** Sound that is on this device, by recording. */
+  /** Addresses of audio on this device, by recording. */
   private readonly localAudio = new Map<string, string>();
-  /** How long the sound is, once it has been read or heard to its end: the service's figure may be wrong. */
+  /** The real duration, known once the file was downloaded or played to its end. The service's figure may be wrong. */
   private ownLength?: number;
-  /** In place of the streamed sound, once the user has gone where the engine can't follow in that. */
+  /** Replaces the stream after a seek beyond the part in which the engine can move. */
   private downloaded?: DownloadedAudio;
 
   constructor() {
@@ -53,12 +53,12 @@ class Player {
       emit('playback-changed');
     });
     audio.addEventListener('timeupdate', () => this.followTime());
-    // The system pauses too: a call, a headset that is pulled out. An ended sound pauses as well.
+    // The system pauses playback too, for a call or an unplugged headset. The end of the audio also fires `pause`.
     audio.addEventListener('pause', () => {
       if (audio.paused && !this.starting) this.wanted = false;
       emit('playback-changed');
     });
-    // It also plays on, as a headset's key or the lock screen wants it.
+    // Headset keys and the lock screen resume playback without the page.
     audio.addEventListener('play', () => {
       if (audio.paused || this.wanted) return;
       this.wanted = true;
@@ -78,7 +78,7 @@ class Player {
     if (!wanted) release?.();
   }
 
-  /** The recording that sounds. */
+  /** The recording that is playing. */
   get playing(): Recording | undefined {
     return this.wanted ? this.record! : undefined;
   }
@@ -87,7 +87,7 @@ class Player {
     return this.playing?.id === id;
   }
 
-  /** Somebody has started or moved it: it must be easy to stop wherever they go. */
+  /** True if the recording has been started or moved: its play bar is then shown on every tab. */
   isInUse(record: Recording): boolean {
     return this.isPlaying(record) || this.positionIn(record) > 0;
   }
@@ -96,7 +96,7 @@ class Player {
     return this.record?.id === id ? this.position : 0;
   }
 
-  /** A file whose head names no length is as long for its element as what has been read of it. */
+  /** For a file without a duration in its head, the element reports the part that it has read. */
   lengthOf(record: Recording): number {
     const said = record.duration_sec ?? 0;
     if (this.record?.id !== record.id) return said;
@@ -105,7 +105,7 @@ class Player {
     return Number.isFinite(known) && known > 0.9 * said ? known : said;
   }
 
-  /** Moves without starting or stopping. */
+  /** Moves the position; playback neither starts nor stops. */
   seek(record: Recording, second: number): void {
     this.select(record);
     this.position = Math.min(Math.max(0, second), this.lengthOf(record) || Math.max(0, second));
@@ -113,10 +113,10 @@ class Player {
     emit('playback-changed');
   }
 
-  /** Rejects when the sound can't be read; the next start then uses a fresh address. */
+  /** Rejects if the audio can't be read. The next start uses a fresh address. */
   async play(record: Recording): Promise<void> {
     this.select(record);
-    // From its end there is nothing to hear; without a length nobody knows where that is.
+    // At the end, playback starts from the beginning. An unknown duration (0) has no end.
     const length = this.lengthOf(record);
     if (length > 0 && this.position >= length) this.seek(record, 0);
     this.wanted = true;
@@ -136,7 +136,7 @@ class Player {
     if (!this.wanted) return;
     this.halt();
     this.audio.pause();
-    // No sound was coming: its line may be dead, so the next start asks anew.
+    // No audio was arriving: the connection may be dead, so the next start opens a new one.
     if (this.audio.readyState < HTMLMediaElement.HAVE_FUTURE_DATA) this.unload();
     emit('playback-changed');
   };
@@ -153,7 +153,7 @@ class Player {
     emit('playback-changed');
   }
 
-  /** Plays a recording from this phone until its sound is taken back; then the service has it. */
+  /** Plays a recording from this device until `dropLocalAudio`; afterwards from the service. */
   useLocalAudio(id: string, url: string): void {
     if (this.record?.id === id) this.reset();
     this.localAudio.set(id, url);
@@ -163,12 +163,12 @@ class Player {
     this.localAudio.delete(id);
   }
 
-  /** The user has left: what only waits for them isn't read on. */
+  /** Called when the screen is left: stops a download that no playback needs. */
   leave(): void {
     if (!this.wanted && !this.audio.getAttribute('src')) this.dropSound();
   }
 
-  /** Not even a headset's key can have it back. */
+  /** Unloads a recording, so that headset keys can't resume it either. */
   forget(id = this.record?.id): void {
     if (this.record?.id !== id) return;
     this.reset();
@@ -200,7 +200,7 @@ class Player {
     this.starting = true;
     try {
       if (audio.getAttribute('src')) {
-        // The address may have grown too old since the last pause.
+        // The address may have expired during the pause.
         await this.playElement().catch(() => this.startAnew(isNewest));
       } else {
         await this.startAnew(isNewest);
@@ -210,7 +210,7 @@ class Player {
     }
   }
 
-  /** The address carries the access token, which must be valid at this moment. */
+  /** Loads the audio from a fresh address, which contains the access token. */
   private async startAnew(isNewest: () => boolean): Promise<void> {
     const { audio, record } = this;
     await KestroAuth.freshAccess();
@@ -223,7 +223,7 @@ class Player {
     await this.playElement();
   }
 
-  /** The element leaves a start unanswered when reading fails at a place that it was just moved to. */
+  /** `play()` never settles if reading fails right after a seek: the `error` event then rejects the start. */
   private playElement(): Promise<void> {
     const { audio } = this;
     const answered = new AbortController();
@@ -233,7 +233,7 @@ class Player {
     return Promise.race([audio.play(), failed]).finally(() => answered.abort());
   }
 
-  /** iPhones know a recorder's file only as far as they have read it: whoever wants to go beyond that gets it whole. */
+  /** iPhones can seek in a recorder's file only as far as they have read. Beyond that, the file is downloaded completely. */
   private applyPosition(): void {
     const { audio, position, record } = this;
     const isBeyond = position > audio.duration && this.lengthOf(record!) > audio.duration;
@@ -263,7 +263,7 @@ class Player {
     emit('playback-changed');
   }
 
-  /** A token that ran out while playing: go on from the same place with a new one. */
+  /** Continues at the same position with a new address, because the token may have expired while playing. */
   private async recover(): Promise<void> {
     if (!this.wanted || this.starting) return;
     const isStuck = Math.abs(this.position - this.renewedAt) < 1;
@@ -298,11 +298,11 @@ const UNREADABLE = '暂时读不到这段音频，原音仍在';
 
 export const player = new Player();
 
-// A recording that is gone, or a user who has left, isn't heard any longer.
+// Deleted recordings, and those of a user who has signed out, stop playing.
 whenUserLeaves(() => player.forget());
 on('record-deleted', ({ id }) => player.forget(id));
 
-/** Starts or stops a recording, and says so when its sound can't be read. */
+/** Starts or pauses a recording, with a message if its audio can't be read. */
 export async function togglePlayback(record: Recording): Promise<void> {
   if (player.isPlaying(record)) player.pause();
   else await playOr(record, UNREADABLE);

@@ -7,7 +7,7 @@ const TEXTS = {
   transcript: ['转写可能不完整', ' · 原音完整保留'],
 } as const;
 
-/** Says that words are known to be missing, on the side that the user reads. */
+/** A warning that the transcript is incomplete. */
 export function qualityNote(record: Recording, side: keyof typeof TEXTS): TemplateResult | typeof nothing {
   if (!isIncomplete(record)) return nothing;
   const [bold, rest] = TEXTS[side];

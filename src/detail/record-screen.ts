@@ -15,7 +15,7 @@ import { keepFresh } from './keep-fresh';
 import { withTranslatedMinutes } from './language/apply-translation';
 import { playBar } from './play-bar';
 import { player } from './player';
-import { shownProgress, soundOf, takeUpOpened, type Progress } from './progress/progress';
+import { playableOf, shownProgress, takeUpOpened, type Progress } from './progress/progress';
 import { progressBody, progressHead } from './progress/progress-view';
 import { peopleCount } from './content/speakers';
 import { shown, type Tab } from './shown';
@@ -30,19 +30,19 @@ import { endSearch } from './transcript/search';
 import { transcriptTab } from './transcript/transcript-tab';
 import './record-screen.css';
 
-/** Whatever state a recording is in, the screen has one head, one row of tabs, one body and one player. */
-interface Face {
-  /** Another one begins on its first tab, at the top. */
+/** The content of the screen. It has the same parts in every state of a recording. */
+interface Content {
+  /** Identifies the recording. A new one starts on its first tab, at the top. */
   of: string;
   title?: string;
   facts: unknown;
-  /** What can be exported, and what else can be done with it; not before it has been read. */
+  /** The target of 导出 and 更多. Undefined until the recording has been read. */
   record?: Recording;
   tabs: readonly TabName[];
   body: TemplateResult;
   bodyClass?: string;
-  /** The recording that the play bar stands for. */
-  heard?: Recording;
+  /** The recording of the play bar. */
+  inPlayBar?: Recording;
 }
 
 type RecordTab = TabName & { content: (record: Recording) => TemplateResult };
@@ -59,11 +59,11 @@ const TALK_TABS: readonly RecordTab[] = [
   { id: 'chat', name: '问答', content: talkAskTab },
 ];
 
-/** Without what nobody knows. */
+/** Date, length and people, as far as they are known. */
 const factsOf = (record: Recording, people = '') =>
   dotted(dated(record, fmtDay(record.created_at)), record.duration_sec && markedLength(fmtLength(record.duration_sec)), people);
 
-function faceOfRecord(record: Recording): Face {
+function recordContent(record: Recording): Content {
   const isTalk = isArchivedTranslation(record);
   const tabs = isTalk ? TALK_TABS : TABS;
   const tab = tabs.find(({ id }) => id === shown.tab) ?? tabs[0]!;
@@ -75,26 +75,26 @@ function faceOfRecord(record: Recording): Face {
     tabs,
     body: tab.content(record),
     bodyClass: tab.id,
-    // A sound that was started elsewhere is easy to stop there too.
-    ...(!isTalk && (tab.id === 'transcript' || player.isInUse(record)) && { heard: record }),
+    // Playback can be stopped on every tab.
+    ...(!isTalk && (tab.id === 'transcript' || player.isInUse(record)) && { inPlayBar: record }),
   };
 }
 
-function faceOfProgress(progress: Progress): Face {
+function progressContent(progress: Progress): Content {
   return {
     ...progressHead(progress),
     of: `progress of ${progress.recId}`,
     tabs: TABS.map(({ id, name }) => ({ id, name, disabled: id === 'chat' })),
     body: progressBody(progress, shown.tab),
     bodyClass: 'gen',
-    ...((progress.hasSound || progress.kind !== 'import') && { heard: soundOf(progress) }),
+    ...((progress.hasSound || progress.kind !== 'import') && { inPlayBar: playableOf(progress) }),
   };
 }
 
-const none = () => (App.records.length ? '没有打开的录音' : '还没有录音');
+const emptyText = () => (App.records.length ? '没有打开的录音' : '还没有录音');
 
-/** Where the record will stand, with what the list knows of it. */
-function comingFace(id: string): Face {
+/** Shown while the record is being read, with the data from the list. */
+function loadingContent(id: string): Content {
   const listed = recordings.get(id);
   const tabs = listed && isArchivedTranslation(listed) ? TALK_TABS : TABS;
   return {
@@ -102,67 +102,67 @@ function comingFace(id: string): Face {
     title: listed?.title,
     facts: listed ? factsOf(listed) : '',
     tabs: tabs.map(({ id: tab, name }) => ({ id: tab, name, disabled: true })),
-    body: comingRecord(none()),
+    body: comingRecord(emptyText()),
   };
 }
 
-function currentFace(): Face | undefined {
+function currentContent(): Content | undefined {
   const progress = shownProgress();
-  if (progress) return faceOfProgress(progress);
-  if (App.activeRecord) return faceOfRecord(App.activeRecord);
-  return App.activeId ? comingFace(App.activeId) : undefined;
+  if (progress) return progressContent(progress);
+  if (App.activeRecord) return recordContent(App.activeRecord);
+  return App.activeId ? loadingContent(App.activeId) : undefined;
 }
 
-/** How a record is read: the tab that is on screen, and where its reader was in each of them. */
+/** The selected tab of a record, and the scroll position in each tab. */
 interface Reading {
   of: string;
   tab: Tab;
   places: Map<Tab, ScrollPosition>;
 }
 
-const begun = (of: string, tab: Tab): Reading => ({ of, tab, places: new Map() });
+const newReading = (of: string, tab: Tab): Reading => ({ of, tab, places: new Map() });
 
-let reading = begun('', shown.tab);
+let reading = newReading('', shown.tab);
 const readings = new Map<string, Reading>();
 
-/** Whoever steps back to a record finds it as they left it. */
-function turnTo({ of, tabs }: Face, visit: Visit): void {
+/** Switches to another record. After a step back, its tab and scroll positions are restored. */
+function switchTo({ of, tabs }: Content, visit: Visit): void {
   const before = visit.returning && visit.of === of ? readings.get(of) : undefined;
-  reading = before ?? begun(of, tabs[0]!.id);
+  reading = before ?? newReading(of, tabs[0]!.id);
   readings.set(of, reading);
   shown.tab = reading.tab;
 }
 
-function notePlace(view: HTMLElement): void {
+function noteScrollPosition(view: HTMLElement): void {
   const body = $('.kx-zdt-scr', view);
   if (body) reading.places.set(reading.tab, readScrollPosition(body));
 }
 
 function paint(visit: Visit): void {
   const { view } = visit;
-  let face = currentFace();
-  const isOther = face !== undefined && face.of !== reading.of;
+  let content = currentContent();
+  const isOther = content !== undefined && content.of !== reading.of;
   if (isOther) {
-    turnTo(face!, visit);
-    face = currentFace();
+    switchTo(content!, visit);
+    content = currentContent();
   }
-  // A search lasts as long as its tab is read.
+  // Leaving the transcript ends its search.
   if (shown.tab !== 'transcript') endSearch();
-  markShown(view, face !== undefined);
-  keepFresh(face && face.of === App.activeRecord?.id ? App.activeRecord : null);
-  if (!face) {
-    reading = begun('', shown.tab);
-    render(comingRecord(none()), view);
+  markShown(view, content !== undefined);
+  keepFresh(content && content.of === App.activeRecord?.id ? App.activeRecord : null);
+  if (!content) {
+    reading = newReading('', shown.tab);
+    render(comingRecord(emptyText()), view);
     return;
   }
   const isOtherTab = shown.tab !== reading.tab;
-  if (isOtherTab) notePlace(view);
+  if (isOtherTab) noteScrollPosition(view);
   reading.tab = shown.tab;
-  keepingFocus(view, () => keepingRowFocus(view, 'li, .card', () => render(layer(face!), view)));
+  keepingFocus(view, () => keepingRowFocus(view, 'li, .card', () => render(layer(content!), view)));
   const body = $('.kx-zdt-scr', view)!;
   if (isOther || isOtherTab) restoreScrollPosition(reading.places.get(shown.tab) ?? { top: 0 }, body);
   if (shown.tab === 'transcript' || shown.tab === 'duo') followPlayback(body);
-  if (shown.tab === 'chat' && !document.hidden) chatAbout(face.of).noteSeen();
+  if (shown.tab === 'chat' && !document.hidden) chatAbout(content.of).noteSeen();
 }
 
 /**
@@ -171,7 +171,7 @@ function paint(visit: Visit): void {
  */
 const another = (of: string, body: TemplateResult) => repeat([of], () => of, () => body);
 
-function layer({ of, title, facts, record, tabs, body, bodyClass = '', heard }: Face): TemplateResult {
+function layer({ of, title, facts, record, tabs, body, bodyClass = '', inPlayBar }: Content): TemplateResult {
   const tab = tabs.find(({ id }) => id === shown.tab) ?? tabs[0]!;
   return html`<div class="kx-zdt">
     <header class="kx-zdt-dh">
@@ -180,7 +180,7 @@ function layer({ of, title, facts, record, tabs, body, bodyClass = '', heard }: 
         <h1 class="t1" tabindex="-1">${title || '录音详情'}</h1>
         <p class="t2">${facts}</p>
       </div>
-      ${stopSound(heard)}
+      ${stopSound(inPlayBar)}
       ${another(
         of,
         html`<button type="button" class="act" data-zdt="export" ?disabled=${!record} @click=${() => openExport(record!)}>导出</button>
@@ -198,16 +198,16 @@ function layer({ of, title, facts, record, tabs, body, bodyClass = '', heard }: 
     </header>
     ${tabRow(tabs, tab.id)}
     <div class="kx-zdt-scr ${bodyClass}" role="tabpanel" aria-label=${tab.name}>${another(of, body)}</div>
-    ${heard ? playBar(heard) : nothing}
+    ${inPlayBar ? playBar(inPlayBar) : nothing}
   </div>`;
 }
 
-/** The detail has a head of its own: the frame's stands back while there is something to show. */
+/** Hides the frame's title bar while this screen shows its own. */
 function markShown(view: HTMLElement, isShown: boolean): void {
   for (const element of [view, document.documentElement]) element.classList.toggle('kx-zdt-on', isShown);
 }
 
-/** Back to where the user came from. */
+/** Returns to the previous view, or to a list if that view no longer exists. */
 function goBack(): void {
   player.pause();
   const previous = window.__kxNavPrev;
@@ -216,15 +216,15 @@ function goBack(): void {
   navigateBack(isGone ? home : previous);
 }
 
-const NEWS = ['record-changed', 'detail-changed', 'playback-changed', 'todos-changed', 'new-day'] as const;
+const REDRAW_ON = ['record-changed', 'detail-changed', 'playback-changed', 'todos-changed', 'new-day'] as const;
 
-/** Nothing is drawn or asked for a record that nobody looks at. */
+/** Draws the open record until the screen is left. */
 export function enterRecord(visit: Visit): void {
   const { view, signal } = visit;
-  for (const name of NEWS) on(name, () => paint(visit), signal);
+  for (const name of REDRAW_ON) on(name, () => paint(visit), signal);
   onReturn(() => paint(visit), signal);
   signal.addEventListener('abort', () => {
-    notePlace(view);
+    noteScrollPosition(view);
     markShown(view, false);
     keepFresh(null);
     endSearch();

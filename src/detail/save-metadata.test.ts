@@ -6,7 +6,7 @@ import { patchedFetch } from '../net/request';
 import { userLeaves } from '../net/user-change';
 import { saveMetadata } from './save-metadata';
 
-test('two changes of one recording both stay, however quickly they follow each other', async () => {
+test('two changes of one recording in quick succession are both stored', async () => {
   window.fetch = patchedFetch as typeof fetch;
   let metadata = {};
   service.reset(async ({ method, body }) => {
@@ -21,7 +21,7 @@ test('two changes of one recording both stay, however quickly they follow each o
   expect(metadata).toEqual({ user_note: 'a note', speaker_names: { A: '张三' } });
 });
 
-test('names that are saved after a reply without metadata take nothing from the recording', async () => {
+test('a reply without metadata never erases the stored metadata', async () => {
   const whole = { audio_url: '/sound', todo_status: { 0: 'done' } };
   recordings.put({ id: 'r2', metadata: whole as object });
   let metadata: object | null = whole;
@@ -32,13 +32,13 @@ test('names that are saved after a reply without metadata take nothing from the 
   });
   await saveMetadata('r2', () => ({ user_note: 'a' }));
   expect(metadata).toEqual({ ...whole, user_note: 'a' });
-  // A screen has asked meanwhile, and got as little.
+  // A screen has refreshed the recording in between, also without its metadata.
   await recordings.read('r2');
   await expect(saveMetadata('r2', () => ({ user_note: 'b' }))).rejects.toThrow();
   expect(metadata).toEqual({ ...whole, user_note: 'a' });
 });
 
-test('a change that waits for its turn is never sent as the next user', async () => {
+test('a queued change isn’t sent after its user has signed out', async () => {
   service.reset(() => new Promise(() => undefined));
   const saved = ['a note', 'another'].map((user_note) => saveMetadata('r1', () => ({ user_note })).then(() => 'saved', () => 'not saved'));
   await new Promise((resolve) => setTimeout(resolve));
@@ -47,7 +47,7 @@ test('a change that waits for its turn is never sent as the next user', async ()
   expect(service.to('r1')).toHaveLength(1);
 });
 
-test('a todo that is ticked while the speakers are being named stays ticked', async () => {
+test('a todo ticked while speakers are being named stays ticked', async () => {
   let metadata: object = {};
   service.reset(async ({ method, body }) => {
     const isTick = method === 'POST';

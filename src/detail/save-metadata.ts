@@ -6,8 +6,8 @@ import { API, send } from '../net';
 type Change = (now: RecordMetadata) => Partial<RecordMetadata>;
 
 /**
- * Changes some of a recording's metadata. The service takes it whole, so it is read first: a mind map, a language or
- * another device's changes may have come since the recording was opened.
+ * Changes part of a recording's metadata. The service replaces the metadata as a whole, so the current state is read
+ * first: it may contain changes that were made since the recording was opened.
  */
 export const saveMetadata = (id: string, change: Change): Promise<void> => inTurn(id, () => save(id, change));
 

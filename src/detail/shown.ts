@@ -1,15 +1,15 @@
 import { App, emit } from '../core';
 
-// What the detail shows: the open record, on one of its tabs.
+// The open record's selected tab, and redraws of its screen.
 
 declare module '../core/events' {
   interface AppEvents {
-    /** Something on the shown screen is different; it is drawn again. */
+    /** The record's screen must be redrawn. */
     'detail-changed': void;
   }
 }
 
-/** An archived translation has two of its own in place of the first two. */
+/** An archived translation has `talksum` and `duo` in place of the first two. */
 export type Tab = 'summary' | 'transcript' | 'chat' | 'talksum' | 'duo';
 
 export const shown: { tab: Tab } = { tab: 'summary' };

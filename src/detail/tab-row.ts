@@ -9,7 +9,7 @@ export interface TabName {
   disabled?: boolean;
 }
 
-/** One stop for the Tab key; the arrows lead from one tab to the next. */
+/** The Tab key stops once in the row; arrow keys move between its tabs. */
 export function tabRow(tabs: readonly TabName[], selected: Tab): TemplateResult {
   return html`<div class="kx-zdt-tabs" role="tablist" @keydown=${step}>
     ${tabs.map(

@@ -29,7 +29,7 @@ test('a summary is cut into sentences that can be looked up, and keeps its parag
   ]);
 });
 
-test('todos keep their order, take an id from their place and read old forms', () => {
+test('todos keep their order, and older formats are read', () => {
   const record: Recording = { id: 'r', todos: ['甲', { tid: 't9', title: '乙', owner: ' ', due: 'today' }, { task: '丙', owner: '小林' }] };
   expect(todosOf(record)).toEqual([
     { id: 'r:0', title: '甲', owner: '', due: '' },
@@ -45,7 +45,7 @@ const said = (speaker: string, start_sec: number, end_sec = start_sec + 5) => ({
   end_sec,
 });
 
-test('one speaker reads as paragraphs of about a minute', () => {
+test('a long speech is split into paragraphs of about a minute', () => {
   const segments = [said('甲', 0), said('甲', 30), said('甲', 61), said('乙', 66), said('甲', 70)];
   expect(turnsOf(segments).map(({ label, time, sentences }) => [label, time, sentences.length])).toEqual([
     ['甲', '00:00', 2],
@@ -55,7 +55,7 @@ test('one speaker reads as paragraphs of about a minute', () => {
   ]);
 });
 
-test.each([[-1, -1], [0, 0], [4.9, 0], [5, 1], [99, 2]])('at %s s sentence %s is heard', (position, index) => {
+test.each([[-1, -1], [0, 0], [4.9, 0], [5, 1], [99, 2]])('at %s s sentence %s is current', (position, index) => {
   expect(sentenceAt([said('甲', 0), said('甲', 5), said('甲', 20)], position)).toBe(index);
 });
 
@@ -76,7 +76,7 @@ test.each([
   [{}, 1],
 ])('people in %j: %i', (record, count) => expect(peopleCount({ id: 'r', ...record })).toBe(count));
 
-test('speakers stand in the order of how long they spoke', () => {
+test('speakers are sorted by talk time', () => {
   const record: Recording = { id: 'r', metadata: { diarization: { talk_time: { 甲: 10, 乙: 30 } } } };
   expect(speakersOf(record)).toEqual([{ label: '乙', seconds: 30, share: 75 }, { label: '甲', seconds: 10, share: 25 }]);
   expect(['说话人12', 'Anna', '😀', '?'].map(initialOf)).toEqual(['12', 'A', '😀', '?']);
@@ -89,7 +89,7 @@ test.each([
   ['at most three', '张三，李四，王五，赵六', '', ['张三', '李四', '王五']],
 ])('new words: %s', (_, after, before, words) => expect(newWords(before, after)).toEqual(words));
 
-test('the tree of the minutes takes names out of objects, and nothing out of the rest', () => {
+test('the mind map built from the minutes reads names from objects and ignores other values', () => {
   const record = { id: 'r', topics: [{ name: '版本' }, ' '], people: '小林', todos: ['写周报'] } as unknown as Recording;
   expect(treeOfMinutes(record)?.children).toEqual([
     { label: '核心议题', children: [{ label: '版本' }] },
@@ -97,7 +97,7 @@ test('the tree of the minutes takes names out of objects, and nothing out of the
   ]);
 });
 
-test('a mind map is placed to the unit', () => {
+test('the layout of a mind map', () => {
   const leaf = (...labels: string[]) => labels.map((label) => ({ label }));
   const drawing = drawMindMap({
     label: '周会',

@@ -1,11 +1,11 @@
 import type { MindNode, Recording } from '../../core';
 import { textOf, todosOf } from './minutes';
 
-// Places a mind map on a canvas: a tree that grows to the right, three levels deep.
+// Lays out a mind map: a tree that grows to the right, three levels deep.
 
 interface Level {
   font: number;
-  /** Characters in a line; a narrow one counts 0.56. */
+  /** Characters per line. A narrow character counts 0.56. */
   lineWidth: number;
   insetX: number;
   insetY: number;
@@ -30,7 +30,7 @@ export interface MindBox {
   font: number;
   colour: string;
   x: number;
-  /** The middle of its height. */
+  /** The vertical centre. */
   y: number;
   width: number;
   height: number;
@@ -38,7 +38,7 @@ export interface MindBox {
 }
 
 interface Measured extends MindBox {
-  /** The height that the box and everything below it need. */
+  /** The height of the box with all its descendants. */
   room: number;
   children: Measured[];
 }
@@ -49,7 +49,7 @@ export interface MindDrawing {
   root: MindBox;
 }
 
-/** Undefined when there is nothing to draw: the root has no text. */
+/** Undefined if the root has no text. */
 export function drawMindMap(tree: MindNode | undefined): MindDrawing | undefined {
   const root = tree && measure(tree, 0, '');
   if (!root) return undefined;
@@ -95,12 +95,13 @@ function widthOf(text: string): number {
 }
 
 /**
- * Breaks between Chinese characters and between the words of other languages; only what fills a line by itself is broken
- * inside. No line begins with a comma or a closing bracket.
+ * Wraps text between CJK characters and between other words. Only a word that is longer than a line is split. No line
+ * begins with a comma or a closing bracket.
  */
 function wrap(text: string, limit: number): string[] {
   const lines = [''];
-  const pieces = (text.match(/([^\s\u2e80-\uffff]+|\s+|.)[，。、；：！？）》」』”]*/gsu) ?? []).flatMap((piece) => (widthOf(piece) > limit ? [...piece] : piece));
+  const words = text.match(/([^\s\u2e80-\uffff]+|\s+|.)[，。、；：！？）》」』”]*/gsu) ?? [];
+  const pieces = words.flatMap((word) => (widthOf(word) > limit ? [...word] : word));
   for (const piece of pieces) {
     const line = lines.at(-1)!;
     if (line && widthOf(line + piece.trimEnd()) > limit) lines.push(piece.trimStart());
@@ -135,7 +136,7 @@ function place(box: Measured, top: number, columns: { x: number }[]): void {
 const leavesOf = (list: unknown): MindNode[] =>
   (Array.isArray(list) ? list : []).map(textOf).filter((label) => label.trim()).slice(0, 6).map((label) => ({ label }));
 
-/** A tree of what the minutes list, for when the service makes none; undefined when they list nothing. */
+/** A replacement for the service's mind map, built from the lists of the minutes. Undefined if these are empty. */
 export function treeOfMinutes(record: Recording): MindNode | undefined {
   const { metadata = {}, title } = record;
   const branches: [string, unknown][] = [

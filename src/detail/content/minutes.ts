@@ -1,11 +1,11 @@
 import type { Recording, RecordTodo } from '../../core';
 import { idInRecord, nameInRecord } from '../../core/todos';
 
-// What a recording's minutes say, and why there are none.
+// Data of a recording's minutes, and the reason if it has none.
 
 export type NoMinutes = 'pending' | 'no-audio' | 'no-transcript' | 'not-made';
 
-/** Why there is nothing to read yet; undefined once there are minutes. */
+/** The reason for missing minutes. Undefined if there are minutes. */
 export function noMinutes(record: Recording): NoMinutes | undefined {
   if (record.summary || record.decisions?.length || record.todos?.length) return undefined;
   const { metadata = {} } = record;
@@ -20,12 +20,12 @@ export function hasAudio({ metadata }: Recording): boolean {
   return Boolean(metadata?.audio_path);
 }
 
-/** True when the service knows that words are missing. */
+/** True if the service reports that the transcript has gaps. */
 export function isIncomplete({ metadata }: Recording): boolean {
   return ['low', 'collapse'].includes(metadata?.asr_quality?.level ?? '');
 }
 
-/** Lists of the minutes hold texts; older ones hold objects with a name. */
+/** The text of a list entry. Older minutes contain objects in place of texts. */
 export function textOf(entry: unknown): string {
   if (typeof entry !== 'object') return String(entry ?? '');
   const { title, name, label } = (entry ?? {}) as { [field: string]: unknown };
@@ -53,9 +53,9 @@ export function todosOf(record: Recording): TodoItem[] {
 
 export interface CitedSentence {
   text: string;
-  /** Follows a line break in the summary. */
+  /** The sentence follows a line break. */
   startsLine: boolean;
-  /** Long enough to be looked up in the transcript. */
+  /** The sentence is long enough to be found in the transcript. */
   traceable: boolean;
 }
 

@@ -1,10 +1,10 @@
 import type { TranscriptSegment } from '../../core';
 
 const LONG_GAP_SEC = 1.5;
-/** Nothing is cut right after a word or right before one. */
+/** This much of a pause is kept after a sentence and before the next one. */
 const MARGIN_SEC = 0.2;
 
-/** Where to go on playing when the position lies in a long pause between two sentences. */
+/** The end of the pause in which the position lies, if that pause is long. */
 export function afterSilence(segments: TranscriptSegment[], position: number): number | undefined {
   for (let index = 1; index < segments.length; index++) {
     const { end_sec, start_sec } = segments[index - 1]!;

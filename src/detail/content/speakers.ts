@@ -1,6 +1,6 @@
 import type { Recording, TranscriptSegment } from '../../core';
 
-// Who speaks in a recording. The service labels voices ("说话人1"); people give them names, kept beside the labels.
+// Speakers of a recording. The service labels voices ("说话人1"); names given by the user are stored by label.
 
 export function labelOf({ speaker }: TranscriptSegment): string {
   return speaker || '?';
@@ -10,12 +10,12 @@ export function nameOf(record: Recording, label: string): string {
   return String(record.metadata?.speaker_names?.[label] || label);
 }
 
-/** The number of a voice without a name, else the first letter of the name. */
+/** The number of an unnamed speaker, else the first letter of the name. */
 export function initialOf(name: string): string {
   return /^说话人(\d+)$/.exec(name)?.[1] ?? [...name][0] ?? '?';
 }
 
-/** Each label's place in the order of first appearance, which decides its colour. */
+/** The index of each label by first appearance, which determines its colour. */
 export function speakerOrder(segments: TranscriptSegment[]): Map<string, number> {
   const order = new Map<string, number>();
   for (const segment of segments) {
@@ -25,7 +25,7 @@ export function speakerOrder(segments: TranscriptSegment[]): Map<string, number>
   return order;
 }
 
-/** The class of the colour of the speaker at this place; four take turns. */
+/** The CSS class of a speaker's colour. There are four. */
 export function toneOf(place: number): string {
   return ['', 'b', 'c', 'd'][place % 4]!;
 }
@@ -40,11 +40,11 @@ export function peopleCount({ metadata, segments }: Recording): number {
 export interface Speaker {
   label: string;
   seconds: number;
-  /** Percent of all speaking time; 0 when no time is known. */
+  /** Percentage of the talk time; 0 if that is unknown. */
   share: number;
 }
 
-/** Everybody heard, longest speaking first. */
+/** All speakers, sorted by talk time. */
 export function speakersOf({ metadata, segments = [] }: Recording): Speaker[] {
   const talkTime = metadata?.diarization?.talk_time ?? {};
   const labels = Object.keys(talkTime).length ? Object.keys(talkTime) : [...speakerOrder(segments).keys()];
@@ -56,7 +56,7 @@ export function speakersOf({ metadata, segments = [] }: Recording): Speaker[] {
     .sort((one, other) => other.seconds - one.seconds);
 }
 
-/** How many voices the service told apart; 0 unless there were at least two. */
+/** The number of voices that the service has separated; 0 if there was only one. */
 export function separatedVoices({ metadata, segments = [] }: Recording): number {
   const count = Number(metadata?.diarization?.speakers) || 0;
   return count >= 2 && segments.length > 0 ? count : 0;
@@ -64,7 +64,7 @@ export function separatedVoices({ metadata, segments = [] }: Recording): number 
 
 export const MAX_NAME = 16;
 
-/** The longest thing that somebody said, to recognise them by. */
+/** The beginning of a speaker's longest sentence, to recognise them by. */
 export function sampleOf(segments: TranscriptSegment[], label: string): string {
   const longest = segments.reduce((best, { speaker, text = '' }) => (speaker === label && text.length > best.length ? text : best), '');
   return [...longest].slice(0, 18).join('');

@@ -1,6 +1,6 @@
 import type { Recording } from '../../core';
 
-/** The forms in which the service writes minutes. */
+/** The service's templates for minutes. */
 export const TEMPLATES = [
   { id: 'meeting', name: '会议纪要', text: '摘要·决策·待办·参会人' },
   { id: 'visit', name: '客户拜访', text: '诉求·关注点·跟进' },

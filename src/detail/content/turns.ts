@@ -1,14 +1,14 @@
 import { fmtPosition, type Recording, type TranscriptSegment } from '../../core';
 import { labelOf } from './speakers';
 
-// A transcript is read in paragraphs: what one person says without interruption, cut about every minute so that a
-// long speech keeps its times.
+// Groups the sentences of a transcript into turns: the uninterrupted speech of one person, split about every minute so
+// that a long speech still shows times.
 
 export interface Sentence {
-  /** Its place in the record's segments. */
+  /** The index in the record's segments. */
   index: number;
   text: string;
-  /** Where it can be played from; undefined when the service gave no time. */
+  /** The start in the audio. Undefined if the service gave no time. */
   second?: number;
 }
 
@@ -50,14 +50,14 @@ export function turnsOf(segments: TranscriptSegment[]): Turn[] {
   return turns;
 }
 
-/** The sentences that contain the words, each with its speaker and time; these count as its text. */
+/** The sentences whose text, translation, speaker or time contains the searched text. */
 export function findSentences(
   segments: TranscriptSegment[],
-  words: string,
+  query: string,
   nameOfLabel: (label: string) => string,
   translated: string[] = [],
 ): Turn[] {
-  const wanted = words.toLowerCase();
+  const wanted = query.toLowerCase();
   return segments.flatMap((segment, index) => {
     const turn = turnOf(segment, index);
     const text = `${nameOfLabel(turn.label)} ${turn.time} ${segment.text ?? ''} ${translated[index] ?? ''}`.toLowerCase();
@@ -65,14 +65,14 @@ export function findSentences(
   });
 }
 
-/** The words of a record: as sentences, or as the paragraphs of the live captions when there are no sentences. */
+/** The sentences of a record. Without these, the paragraphs of its live captions. */
 export function segmentsOf({ segments, transcript }: Recording): { segments: TranscriptSegment[]; areCaptions: boolean } {
   if (segments?.length) return { segments, areCaptions: false };
   const paragraphs = (transcript ?? '').split(/[\r\n]+/).map((text) => text.trim()).filter(Boolean);
   return { segments: paragraphs.map((text) => ({ text })), areCaptions: paragraphs.length > 0 };
 }
 
-/** The sentence that is heard at a moment: the last one that has begun. -1 before the first. */
+/** The index of the last sentence that has begun at this position; -1 before the first. */
 export function sentenceAt(segments: TranscriptSegment[], position: number): number {
   let [low, high] = [0, segments.length];
   while (low < high) {

@@ -5,7 +5,7 @@ import { listOf } from '../../net';
 import { languageOf, type Side } from './languages';
 import { translatedMinutes, translatedTranscript } from './translations';
 
-/** The recording with its minutes as they are to be read. Whatever is done to it is done to the recording itself. */
+/** The recording with its minutes in the chosen language, for display only. Changes are made to the recording itself. */
 export function withTranslatedMinutes(record: Recording): Recording {
   const texts = translatedMinutes(record);
   if (!texts) return record;
@@ -15,7 +15,7 @@ export function withTranslatedMinutes(record: Recording): Recording {
     title: texts.title || title,
     summary: texts.summary || summary,
     decisions: decisions?.map((decision, index) => texts.decisions?.[index] || decision),
-    // Only what a todo says: who does it and when may have changed since.
+    // Only the title is translated: owner and due date may have changed since.
     todos: todos?.map((todo, index) => {
       const own = typeof todo === 'string' ? { title: todo } : todo;
       return { ...own, title: texts.todos?.[index]?.title || own.title };
@@ -23,16 +23,16 @@ export function withTranslatedMinutes(record: Recording): Recording {
   });
 }
 
-/** The `lang` of what was laid over; until a translation has come, a text stands in its own. */
-export const langOf = (record: Recording, side: Side, isLaidOver: boolean) => (isLaidOver ? languageOf(record, side) : nothing);
+/** The `lang` attribute of a text. Until a translation has arrived, the original is shown. */
+export const langOf = (record: Recording, side: Side, isTranslated: boolean) => (isTranslated ? languageOf(record, side) : nothing);
 
-/** One translation for each sentence; undefined when there are others than sentences. */
+/** One translation per sentence; undefined if their number differs from the number of sentences. */
 export function translatedSentences(record: Recording): string[] | undefined {
   const items = translatedTranscript(record)?.items;
   return items && items.length === record.segments?.length ? items : undefined;
 }
 
-/** Titles are replaced together or not at all. */
+/** Replaces either all titles or none. */
 export function withTranslatedTitles<Chapter extends { title?: string }>(record: Recording, chapters: Chapter[]): Chapter[] {
   const titles = translatedTranscript(record)?.chapters;
   return titles?.length === chapters.length

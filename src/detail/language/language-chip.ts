@@ -6,7 +6,7 @@ import { languageName, offeredLanguages } from '../../core/ui/languages';
 import { chooseLanguage, isTranslated, languageOf, ownLanguage, spokenLanguage, type Side } from './languages';
 import { forgetFailures, isTranslating } from './translations';
 
-/** Says in which language a side of the recording is read, and leads to the others. */
+/** Shows the language in which minutes or transcript are displayed, and opens the choice. */
 export function languageChip(record: Recording, side: Side): TemplateResult {
   const isForeign = isTranslated(record, side);
   const isBusy = isTranslating(record, side);
@@ -42,7 +42,7 @@ function openLanguages(record: Recording, side: Side): void {
   });
 }
 
-/** What scripts outside the bundle ask. */
+/** Published for scripts outside the bundle. */
 export const viewLanguage = {
   get: (record: Recording) => languageOf(record, 'transcript'),
   set: chooseLanguage,

@@ -5,7 +5,7 @@ import { patchedFetch } from '../../net/request';
 import { saveMetadata } from '../save-metadata';
 import { chooseLanguage, languageOf, saveLanguage } from './languages';
 
-test('of two languages chosen in a row the last one is kept, however late the first choice arrives', async () => {
+test('the last of two language choices is stored, even if the first request takes longer', async () => {
   window.fetch = patchedFetch as typeof fetch;
   let kept = '';
   let delayMs = 60;
@@ -21,7 +21,7 @@ test('of two languages chosen in a row the last one is kept, however late the fi
   expect(kept).toBe('ja');
 });
 
-test('a language that is chosen while other metadata is being saved stays', async () => {
+test('a language chosen while other metadata is being saved isn’t overwritten', async () => {
   window.fetch = patchedFetch as typeof fetch;
   let metadata: object = {};
   service.reset(async ({ method, url, body }) => {
@@ -39,7 +39,7 @@ test('a language that is chosen while other metadata is being saved stays', asyn
   expect(metadata).toEqual({ speaker_names: { A: '张三' }, view_lang: 'en' });
 });
 
-test('a language stays when the recording was read again before the service had heard of the choice', async () => {
+test('a chosen language survives a refresh of the recording before the choice is saved', async () => {
   window.fetch = patchedFetch as typeof fetch;
   service.reset(() => Response.json({ ok: true, data: {} }));
   chooseLanguage(recordings.put({ id: 'r3' }), 'en');

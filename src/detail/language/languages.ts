@@ -5,41 +5,41 @@ import { API, send, whenUserLeaves } from '../../net';
 import { saveMetadata } from '../save-metadata';
 import { repaint } from '../shown';
 
-// In which language a recording is read. One choice holds for all of it; without one, its words stand as they were
-// spoken and its minutes as they were written, in Chinese.
+// The display language of a recording. One choice holds for minutes and transcript. Without a choice, the transcript is
+// shown in the spoken language and the minutes in Chinese, as they were written.
 
 export type Side = 'minutes' | 'transcript';
 
-const LOOKED_AT = 2000;
+const SAMPLE_LENGTH = 2000;
 
-/** The language that was spoken, as far as its letters tell: Chinese or English. */
+/** The spoken language, guessed from the characters: Chinese or English. */
 export function spokenLanguage({ segments, transcript = '' }: Recording): string {
   let text = segments?.length ? '' : transcript;
   for (const segment of segments ?? []) {
-    if (text.length >= LOOKED_AT) break;
+    if (text.length >= SAMPLE_LENGTH) break;
     text += segment.text ?? '';
   }
-  text = text.slice(0, LOOKED_AT);
+  text = text.slice(0, SAMPLE_LENGTH);
   const chinese = text.match(/[\u4e00-\u9fff]/g)?.length ?? 0;
   return !text || chinese >= 0.3 * text.length ? 'zh' : 'en';
 }
 
 export const ownLanguage = (record: Recording, side: Side) => (side === 'transcript' ? spokenLanguage(record) : 'zh');
 
-/** Choices that the service hasn't taken in: a record that is read again meanwhile doesn't know of them. */
+/** Choices that the service doesn't have yet, by recording. A refreshed record doesn't contain them. */
 const unsaved = new Map<string, string | undefined>();
 
 export function languageOf(record: Recording, side: Side): string {
   const { id, metadata } = record;
   const chosen = unsaved.has(id) ? unsaved.get(id) : metadata?.view_lang;
-  // An archived translation stands in both of its languages already.
-  const isReadIn = !isArchivedTranslation(record) && offeredLanguages.some(({ code }) => code === chosen);
-  return isReadIn ? chosen! : ownLanguage(record, side);
+  // An archived translation shows both of its languages anyway.
+  const isOffered = !isArchivedTranslation(record) && offeredLanguages.some(({ code }) => code === chosen);
+  return isOffered ? chosen! : ownLanguage(record, side);
 }
 
 export const isTranslated = (record: Recording, side: Side) => languageOf(record, side) !== ownLanguage(record, side);
 
-/** Holds for this recording alone, at once; the service keeps it for the next time. Without `lang` each side stands in its own. */
+/** Changes the display language of this recording at once, and stores it. Without `lang`, the originals are shown. */
 export function chooseLanguage({ id }: Recording, lang?: string): void {
   unsaved.set(id, lang);
   void saveLanguage(id);
@@ -48,14 +48,14 @@ export function chooseLanguage({ id }: Recording, lang?: string): void {
 
 const saving = new Map<string, Promise<boolean>>();
 
-/** Tells the service of a choice that it doesn't know yet. What can't be saved (false) still holds for as long as the page lives. */
+/** Stores an unsaved choice. False when that failed: the choice then holds until the page is closed. */
 export function saveLanguage(id: string): Promise<boolean> {
   const saved = saving.get(id) ?? sendChoices(id).finally(() => saving.delete(id));
   saving.set(id, saved);
   return saved;
 }
 
-/** One after another: on a bad line, the choice before would overtake the last one. */
+/** Sends choices one after another: otherwise a delayed request could overwrite the last choice. */
 async function sendChoices(id: string): Promise<boolean> {
   while (unsaved.has(id)) {
     const lang = unsaved.get(id);

@@ -4,7 +4,7 @@ import { $$, App, type Recording } from '../../core';
 import { cardOf, type Section } from './card-templates';
 import './card-stack.css';
 
-// Three cards in a fan. The top one is flung aside for the next, or tapped to open its recording.
+// A fan of three recordings as cards. The top card is flung aside for the next one, or tapped to open its recording.
 
 const FAN = ['none', 'translate(8px, 10px) rotate(-2.2deg) scale(0.965)', 'translate(-6px, 18px) rotate(2.8deg) scale(0.93)'];
 const TAP_PX = 8;
@@ -15,7 +15,7 @@ const FLING_SPEED = 0.45 / 16;
 
 let top = 0;
 
-/** Begins with the first card again. */
+/** Starts with the first card again. */
 export function deal(): void {
   top = 0;
 }
@@ -25,7 +25,7 @@ let dealt: Recording[] = [];
 
 const paint = () => host && render(cardStack(dealt, paint), host);
 
-/** Deals into an element of somebody else's. */
+/** Draws the cards into an element of a script outside the bundle. */
 export function mount(element: HTMLElement): void {
   host = element;
   paint();
@@ -107,7 +107,7 @@ function drag(event: PointerEvent, open: () => void, next: () => void): void {
       if (timeStamp - event.timeStamp < TAP_MS) open();
     } else if (isFlung) {
       const aside = pose(Math.sign(x) * (innerWidth + 200), y);
-      // Another swipe would fling it twice.
+      // A second swipe during the animation would skip a card.
       element.style.pointerEvents = 'none';
       const flight = element.animate([{ transform: pose(x, y) }, { transform: aside, opacity: 0.6 }], {
         duration: 320,
@@ -116,7 +116,7 @@ function drag(event: PointerEvent, open: () => void, next: () => void): void {
       });
       void flight.finished.then(() => {
         next();
-        // A single card is its own next one.
+        // With a single card, the same element is shown again.
         flight.cancel();
         element.style.pointerEvents = '';
       });
@@ -130,7 +130,7 @@ function drag(event: PointerEvent, open: () => void, next: () => void): void {
 
 const pose = (x: number, y: number) => `translate(${x}px, ${y}px) rotate(${x * 0.06}deg)`;
 
-/** The second card comes up as the first one leaves. */
+/** The second card's transform, which moves up as the first one leaves. */
 function risen(x: number): string {
   const left = 1 - Math.min(1, Math.abs(x) / 200);
   return `translate(${8 * left}px, ${10 * left}px) rotate(${-2.2 * left}deg) scale(${1 - 0.035 * left})`;

@@ -2,14 +2,14 @@ import { beginningOf, fmtDur, fmtTime, fmtWeekday, parseTime, type Recording } f
 import { textOf } from '../content/minutes';
 import { decisionsIn, todosIn } from './newest-minutes';
 
-// What a card says of a recording, by the kind of talk that it was.
+// The content of a recording's card, by type of talk.
 
 export interface Section {
   title: string;
   lines: string[];
-  /** Stands there when there are no lines. */
+  /** Shown when `lines` is empty. */
   none: string;
-  /** Topics to tap on, or somebody's own words, in place of a list. */
+  /** Tags or a quotation in place of a list. */
   as?: 'chips' | 'quote';
 }
 
@@ -23,7 +23,7 @@ export interface Card {
 }
 
 const joined = (...parts: (string | undefined | false)[]) => parts.filter(Boolean).join(' · ');
-/** The first of these that holds anything. */
+/** The first list that isn't empty. */
 const firstOf = (...lists: string[][]) => lists.find((list) => list.length > 0) ?? [];
 
 export function cardOf(record: Recording): Card {

@@ -9,17 +9,17 @@ import './draft.css';
 
 const MESSAGES = ['draft_external_email', 'draft_im_message'];
 
-/** Shows the draft that waits for the user's word in full. It sends nothing itself. */
+/** Shows a draft that awaits the user's decision in full. Sending it is left to the confirmation screen. */
 export async function showDraft(record?: Recording): Promise<void> {
-  const goOn = (why: string) => {
+  const leaveWith = (why: string) => {
     toast(why);
     navigateTo('confirm');
   };
-  if (!record?.id) return goOn('暂无待确认草稿');
+  if (!record?.id) return leaveWith('暂无待确认草稿');
   const found = await pendingDrafts(record.id).catch(() => undefined);
   if (!found) return toast('草稿加载失败，请重试');
   const draft = found.find(({ tool_name }) => MESSAGES.includes(tool_name)) ?? found[0];
-  if (!draft) return goOn('本次录音暂无待确认草稿');
+  if (!draft) return leaveWith('本次录音暂无待确认草稿');
 
   const { tool_name, risk } = draft;
   const { to, subject, body } = draftOf(draft);

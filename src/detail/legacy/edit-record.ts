@@ -6,7 +6,7 @@ import { textOf } from '../content/minutes';
 
 const LISTS = [['tags', '标签（逗号分隔）'], ['people', '参会人（逗号分隔）'], ['topics', '话题（逗号分隔）']] as const;
 
-const listOf = (text: string) => text.split(/[,，]/).map((piece) => piece.trim()).filter(Boolean);
+const splitList = (text: string) => text.split(/[,，]/).map((piece) => piece.trim()).filter(Boolean);
 
 export function editRecord(record: Recording): void {
   const sheet = openSheet(
@@ -32,7 +32,7 @@ export function editRecord(record: Recording): void {
     isSaving = true;
     const form = new FormData($<HTMLFormElement>('form', sheet.element)!);
     const text = (name: string) => String(form.get(name) ?? '').trim();
-    const lists = Object.fromEntries(LISTS.map(([name]) => [name, listOf(text(name))]));
+    const lists = Object.fromEntries(LISTS.map(([name]) => [name, splitList(text(name))]));
     try {
       await send('PATCH', API.record(record.id), { title: text('title'), summary: text('summary'), ...lists });
     } catch {

@@ -5,7 +5,7 @@ import './enrich-banner.css';
 
 const PATIENCE_MS = 150_000;
 
-/** Tells that the service still works on the open recording. The detail itself follows that work and shows its news. */
+/** A banner while the service still works on the open recording. The screen itself follows that work and shows its results. */
 export function enter(visit: Visit): void {
   let followed: string | undefined;
   let isLate = false;

@@ -7,7 +7,7 @@ import { blockHead } from '../summary/block-head';
 import { chaptersCard } from '../summary/chapters';
 import './insights.css';
 
-// Who spoke how long, with names that hold for this recording alone, and its chapters.
+// Talk time of each speaker, names for the speakers of this recording, and its chapters.
 
 interface SpeakerStat {
   speaker: string;
@@ -29,9 +29,9 @@ const LONGEST_NAME = 40;
 
 export function enter(visit: Visit): void {
   let of: string | undefined;
-  /** Undefined while they are being read. */
+  /** Undefined while loading. */
   let voices: Speakers | undefined;
-  /** The label whose name is being typed. */
+  /** The label of the speaker that is being renamed. */
   let renamed: string | undefined;
   let isSaving = false;
 
@@ -56,7 +56,7 @@ export function enter(visit: Visit): void {
       const { [label]: _, ...names } = speaker_names ?? {};
       if (name && name !== label) names[label] = name;
       await send('PUT', API.recordSpeakers(id), { names });
-      // The names stand on the recording too.
+      // The recording contains the names too.
       void recordings.refresh(id);
     } catch {
       return showError('network', { detail: '说话人改名保存失败' });

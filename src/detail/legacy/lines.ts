@@ -12,12 +12,12 @@ import { followPlayback } from '../transcript/follow';
 import { colourOf } from './colours';
 import './lines.css';
 
-// The words line by line: with the marks that were set while recording, and a speaker that can be corrected for each.
+// The transcript line by line, with the marks set while recording. Each line's speaker can be corrected.
 
 interface Line {
   index: number;
   text: string;
-  /** Empty when nobody is known. */
+  /** Empty if the speaker is unknown. */
   label: string;
   name: string;
   second?: number;
@@ -55,9 +55,9 @@ function linesOf(record: Recording): Line[] {
 }
 
 export function enter(visit: Visit): void {
-  let words = '';
+  let query = '';
   let at = 0;
-  /** The recording of which only what was marked is shown. */
+  /** The recording that is reduced to its marked lines. */
   let onlyMarkedOf = '';
   const { view } = visit;
 
@@ -65,7 +65,7 @@ export function enter(visit: Visit): void {
     const record = App.activeRecord;
     if (!record) return nothing;
     const lines = linesOf(record);
-    const found = words ? lines.filter(({ text, name }) => `${name} ${text}`.toLowerCase().includes(words.toLowerCase())) : [];
+    const found = query ? lines.filter(({ text, name }) => `${name} ${text}`.toLowerCase().includes(query.toLowerCase())) : [];
     const marks = marksOf(record);
     const onlyMarked = onlyMarkedOf === record.id;
     const canPlay = hasAudio(record);
@@ -79,7 +79,7 @@ export function enter(visit: Visit): void {
       if (by && canPlay && second !== undefined) player.seek(record, second);
     };
     const type = (event: Event) => {
-      words = (event.target as HTMLInputElement).value.trim();
+      query = (event.target as HTMLInputElement).value.trim();
       at = 0;
       draw();
     };
@@ -115,8 +115,8 @@ export function enter(visit: Visit): void {
     return html`<h2>${record.title ? `本次录音 · ${record.title}` : '本次录音'}</h2>
       ${canPlay ? html`${playBar(record)}<p class="kx-tx-hint">点任意一句可跳到对应录音位置（时间为 AI 估算）</p>` : nothing}
       <div class="kx-tx-search" role="search">
-        <input class="field" type="search" placeholder="搜索转写…" aria-label="搜索转写" .value=${words} @input=${type} />
-        <span>${told(words ? `${found.length ? at + 1 : 0}/${found.length}` : '')}</span>
+        <input class="field" type="search" placeholder="搜索转写…" aria-label="搜索转写" .value=${query} @input=${type} />
+        <span>${told(query ? `${found.length ? at + 1 : 0}/${found.length}` : '')}</span>
         <button type="button" class="icon-button" aria-label="上一个" @click=${() => go(-1)}>${icon('up')}</button>
         <button type="button" class="icon-button" aria-label="下一个" @click=${() => go(1)}>${icon('down')}</button>
       </div>
@@ -157,7 +157,7 @@ function actions(record: Recording, lines: Line[], hasSpeakers: boolean): Templa
   </div>`;
 }
 
-/** Says who spoke one sentence; the others keep theirs. */
+/** Changes the speaker of a single sentence. */
 function correct({ id, segments, metadata }: Recording, lines: Line[], { index, label: current }: Line): void {
   if (!countOf(segments)) return;
   const names = metadata?.speaker_names ?? {};

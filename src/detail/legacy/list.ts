@@ -8,7 +8,7 @@ import { decisionsIn, todosIn } from './newest-minutes';
 import { newestFirst } from './swipe';
 import './list.css';
 
-// All minutes, newest first: as a list, or as cards to leaf through.
+// The minutes of all recordings, newest first, as a list or as cards.
 
 const SHOWN_AS = 'kx7.summary.view';
 

@@ -21,7 +21,7 @@ import { decisionsIn, todosIn } from './newest-minutes';
 import { swipeBetweenRecords } from './swipe';
 import './minutes.css';
 
-// All of a recording on one long page, with what can be done to it at the top.
+// Everything about a recording on one long page, with its actions at the top.
 
 export function enter(visit: Visit): void {
   keepDrawn(
@@ -39,9 +39,9 @@ function page(record: Recording): TemplateResult {
   const { summary } = read;
   const [people, topics] = [read.people, read.topics].map((list = []) => list.map(textOf).filter(Boolean)) as [string[], string[]];
   const { related_records = [], user_links = [] } = record.metadata ?? {};
-  // A translation holds its minutes once.
-  const said = read === record ? record : { ...read, metadata: undefined };
-  const decisions = decisionsIn(said);
+  // Metadata may contain newer minutes, but only in the original language.
+  const shown = read === record ? record : { ...read, metadata: undefined };
+  const decisions = decisionsIn(shown);
   return html`<div class="phone-summary" data-id=${record.id}>
     <header class="kx-sm-hero">
       <p>${fmtWhen(record.created_at)} · ${fmtDur(record.duration_sec)} · ${record.language || 'zh'}</p>
@@ -54,7 +54,7 @@ function page(record: Recording): TemplateResult {
       ? html`<section class="card">${blockHead('spark', 'AI 摘要')}<p class="z-para">${summary}</p>
           <p class="note">${icon('warning')}转写与摘要由 AI 自动生成，可能存在错误或遗漏，仅供参考，请以原始录音为准。</p></section>`
       : nothing}
-    ${guard([record], () => words(record))}
+    ${guard([record], () => transcriptCard(record))}
     ${decisions.length
       ? html`<section class="card">
           ${blockHead('check', `关键决策 · ${decisions.length} 条`)}${decisions.map((decision, place) => html`<blockquote>
@@ -62,7 +62,7 @@ function page(record: Recording): TemplateResult {
           </blockquote>`)}
         </section>`
       : nothing}
-    ${board(todosIn(said))}
+    ${board(todosIn(shown))}
     ${people.length
       ? html`<section class="card">${blockHead('person', `参会人 · ${people.length} 人`)}<div class="chips">
           ${people.map((name) => html`<button
@@ -92,7 +92,7 @@ function page(record: Recording): TemplateResult {
 
 function actions(record: Recording): TemplateResult {
   const isPinned = record.metadata?.pinned === true;
-  // What was changed is shown at once, also while the list is still being read again.
+  // The new state appears at once, even while the list is still being reloaded.
   const pin = () => App.togglePin(record.id).then(() => recordings.refresh(record.id));
   const more = () =>
     openActions({ title: '更多操作', sub: '本条录音' }, [
@@ -109,7 +109,7 @@ function actions(record: Recording): TemplateResult {
   </div>`;
 }
 
-function words(record: Recording): TemplateResult | typeof nothing {
+function transcriptCard(record: Recording): TemplateResult | typeof nothing {
   const { segments = [], transcript } = record;
   if (!segments.length && !transcript) return nothing;
   const hasSpeakers = segments.some(({ speaker }) => speaker?.trim());
@@ -128,7 +128,7 @@ const COLUMNS = [
   ['L2', '重要', '重要需审批'],
 ] as const;
 
-/** Todos by what they need before they are carried out. */
+/** Todos, grouped by the confirmation that they need. */
 function board(todos: RecordTodo[]): TemplateResult | typeof nothing {
   if (todos.length === 0) return nothing;
   return html`<section class="card">${blockHead('list', '待办事项 · Kanban')}<div class="board">

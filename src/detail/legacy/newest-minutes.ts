@@ -1,7 +1,7 @@
 import type { Recording, RecordTodo } from '../../core';
 import { textOf } from '../content/minutes';
 
-// A recording can hold its minutes twice. Those in its metadata are newer, also when they are empty.
+// A recording can contain its minutes twice. Those in the metadata are newer, even if they are empty.
 
 const newest = <Entry>(...lists: (Entry[] | undefined)[]): Entry[] => lists.find(Array.isArray) ?? [];
 

@@ -7,16 +7,16 @@ import { hasAudio } from '../content/minutes';
 import { deleteAudio, storeAudio, storedAudio } from './stored-audio';
 import './offline-audio.css';
 
-// Keeps the sound of the open recording on the device: from then on the player takes it from there.
+// Stores the audio of the open recording on this device. From then on the player uses that copy.
 
 type State = { is: 'looking' | 'absent' | 'loading' } | { is: 'stored'; size: number } | { is: 'failed'; why: string };
 
-/** By recording: a download goes on while another one is open. */
+/** By recording, because a download continues while another recording is open. */
 const states = new Map<string, State>();
-/** The stored sound that the player has. */
-let lent: { id: string; url: string } | undefined;
+/** The stored audio that the player uses. */
+let inPlayer: { id: string; url: string } | undefined;
 
-/** Of the newest visit: a download may end after the visit in which it was begun. */
+/** The newest visit's `draw`. A download may end after the visit that started it. */
 let draw: () => void = () => undefined;
 
 export function enter(visit: Visit): void {
@@ -28,7 +28,7 @@ function content(): TemplateResult | typeof nothing {
   if (!record || !hasAudio(record)) return nothing;
   const { id } = record;
   const state = states.get(id);
-  if (!state || (state.is === 'stored' && lent?.id !== id)) {
+  if (!state || (state.is === 'stored' && inPlayer?.id !== id)) {
     states.set(id, { is: 'looking' });
     void look(id);
   }
@@ -42,7 +42,7 @@ function set(id: string, state: State): void {
 
 async function look(id: string): Promise<void> {
   const entry = await storedAudio(id);
-  if (entry && App.activeRecord?.id === id) lend(id, entry.blob);
+  if (entry && App.activeRecord?.id === id) giveToPlayer(id, entry.blob);
   set(id, entry ? { is: 'stored', size: entry.size } : { is: 'absent' });
 }
 
@@ -57,7 +57,7 @@ async function forget(id: string): Promise<void> {
   } catch {
     return toast('删除失败');
   }
-  takeBack(id);
+  takeFromPlayer(id);
   await look(id);
 }
 
@@ -85,21 +85,21 @@ function bar(state: State, store: () => void, forget: () => void): TemplateResul
   }
 }
 
-function lend(id: string, blob: Blob): void {
-  if (lent?.id === id) return;
-  if (lent) takeBack(lent.id);
-  lent = { id, url: URL.createObjectURL(blob) };
-  player.useLocalAudio(id, lent.url);
+function giveToPlayer(id: string, blob: Blob): void {
+  if (inPlayer?.id === id) return;
+  if (inPlayer) takeFromPlayer(inPlayer.id);
+  inPlayer = { id, url: URL.createObjectURL(blob) };
+  player.useLocalAudio(id, inPlayer.url);
 }
 
-function takeBack(id: string): void {
-  if (lent?.id !== id) return;
+function takeFromPlayer(id: string): void {
+  if (inPlayer?.id !== id) return;
   player.dropLocalAudio(id);
-  URL.revokeObjectURL(lent.url);
-  lent = undefined;
+  URL.revokeObjectURL(inPlayer.url);
+  inPlayer = undefined;
 }
 
 whenUserLeaves(() => {
-  if (lent) takeBack(lent.id);
+  if (inPlayer) takeFromPlayer(inPlayer.id);
   states.clear();
 });

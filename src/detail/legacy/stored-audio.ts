@@ -2,7 +2,7 @@ import { openDB, type DBSchema, type IDBPDatabase } from 'idb';
 import { API, dataOwner, fetchFile } from '../../net';
 import { KEPT_AUDIO } from '../../net/user-data';
 
-// Sound that the user has kept on the device, by recording.
+// Audio that the user has stored on this device, by recording.
 
 export interface OfflineAudioEntry {
   blob: Blob;
@@ -15,7 +15,7 @@ interface Schema extends DBSchema {
   audio: { key: string; value: OfflineAudioEntry };
 }
 
-/** Closed after each step: an open database couldn't be deleted when the user signs out. */
+/** Closes the database after each step: an open one couldn't be deleted at sign-out. */
 async function onDisk<Result>(step: (db: IDBPDatabase<Schema>) => Promise<Result>): Promise<Result> {
   const db = await openDB<Schema>(KEPT_AUDIO, 1, { upgrade: (db) => void db.createObjectStore('audio') });
   return step(db).finally(() => db.close());
@@ -31,7 +31,7 @@ export async function storeAudio(id: string): Promise<void> {
   if (!response.ok) throw new Error(`HTTP ${response.status}`);
   const blob = await response.blob();
   if (blob.size === 0) throw new Error('空音频');
-  // Whoever has signed out meanwhile leaves nothing behind.
+  // After a sign-out during the download, nothing is stored.
   if (dataOwner() !== owner) throw new Error('已退出登录');
   await onDisk((db) =>
     db.put('audio', { blob, size: blob.size, mime: response.headers.get('Content-Type') ?? '', savedAt: Date.now() }, id),

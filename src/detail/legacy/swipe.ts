@@ -7,7 +7,7 @@ const FOLLOW = 0.42;
 const TRIGGER = 60;
 const EASING = 'cubic-bezier(0.4, 0, 0.2, 1)';
 
-/** A swipe to the left leads to the next older recording, one to the right to the next newer one. */
+/** A swipe to the left opens the next older recording, a swipe to the right the next newer one. */
 export function swipeBetweenRecords({ view, signal }: Visit): void {
   let start: { x: number; y: number; isAcross: boolean } | undefined;
   const shift = (touch: Touch) => touch.clientX - start!.x;
@@ -15,7 +15,7 @@ export function swipeBetweenRecords({ view, signal }: Visit): void {
   view.addEventListener('touchstart', ({ touches, target }) => {
     const { clientX: x, clientY: y } = touches[0]!;
     const from = target as Element;
-    // Whoever moves the sound's position, marks a text or looks along the map doesn't want another recording.
+    // Sliders, text selection and scrollable areas use the same gesture.
     const isFree = touches.length === 1 && !from.closest('input, textarea') && !scrollsSideways(from, view);
     start = isFree ? { x, y, isAcross: false } : undefined;
   }, { passive: true, signal });

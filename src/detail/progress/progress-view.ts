@@ -36,7 +36,7 @@ function stepsCard(of: Progress): TemplateResult {
   </section>`;
 }
 
-/** From the same figures as the recording's row in the lists. */
+/** Estimated like the recording's row in the lists. */
 function secondsLeft({ recId, dur, since }: Progress): number {
   const entry = pending.get(recId);
   const total = entry ? totalSeconds(entry.durationSec, entry.etaSec) : Math.min(180, Math.max(5, 6 + 0.08 * dur));
@@ -56,7 +56,7 @@ function failureText(of: Progress, { reason, text }: NonNullable<Progress['failu
     <button type="button" class="button primary wide" ?disabled=${of.retry === 'running'} @click=${retry}>${label}</button>`;
 }
 
-/** Where the minutes will stand. An import shows no more than one: its form is not known yet. */
+/** Placeholders for the minutes. An import has a single one, since its template isn't known yet. */
 function comingCards({ kind, failure }: Progress): TemplateResult | typeof nothing {
   if (failure) return nothing;
   if (kind === 'import') return html`<section class="card gen-coming"><h2>纪要</h2><p>转写完成后自动整理</p></section>`;

@@ -4,8 +4,8 @@ import { player } from '../player';
 import { isShown, repaint, shown } from '../shown';
 import { reasonOf, type FailureReason } from './texts';
 
-// How far a recording has come whose minutes are being made: one more state of the detail. One at a time; leaving the
-// view ends it, the work goes on without it.
+// Progress of a recording whose minutes are being made, shown in place of its details. One at a time. Leaving the view
+// ends the display; the work continues.
 
 export interface ProgressOptions {
   recId?: string;
@@ -19,7 +19,7 @@ export interface ProgressOptions {
   source?: string;
   /** A line of reassurance above the steps. */
   safe?: string;
-  /** A fixed text in place of the countdown. */
+  /** Replaces the countdown. */
   eta?: string;
   onRetry?: () => unknown;
 }
@@ -33,11 +33,11 @@ export interface Progress extends ProgressOptions {
   pct: number | null;
   failure: { reason: FailureReason; text: string } | null;
   retry: 'offered' | 'running' | 'refused';
-  /** The minutes are there; the record is being opened. */
+  /** The minutes are ready and the record is being opened. */
   arrived: boolean;
-  /** When the service's work began; the countdown runs from there. */
+  /** The start of the service's work, from which the countdown runs. */
   since: number;
-  /** The recording's sound, from this phone or from the service. */
+  /** True if the audio can be played, from this device or from the service. */
   hasSound: boolean;
   scope: AbortController;
 }
@@ -46,8 +46,8 @@ let progress: Progress | null = null;
 
 export const shownProgress = () => progress;
 
-/** What the player needs to know of a recording that isn't there yet. */
-export function soundOf({ recId, title, dur, hasSound }: Progress): Recording {
+/** A stand-in for the recording, for the player. */
+export function playableOf({ recId, title, dur, hasSound }: Progress): Recording {
   return { id: recId, title, duration_sec: dur, ...(hasSound && { metadata: { audio_path: 'sound' } }) };
 }
 
@@ -84,7 +84,7 @@ function start(options: ProgressOptions = {}): void {
   navigateTo('summary');
 }
 
-/** Takes up the recording whose progress was asked for on the way here. */
+/** Shows the progress of the recording that the user has just opened from a list, if it isn't finished. */
 export function takeUpOpened(): void {
   const opened = pending.takeOpened();
   if (!opened) return;
@@ -95,7 +95,7 @@ export function takeUpOpened(): void {
   followQueue(opened.reached);
 }
 
-/** Gives the view back to the record itself. */
+/** Ends the display of progress; the record's own details appear. */
 function close(): void {
   if (!progress) return;
   const { scope, recId } = progress;
@@ -111,7 +111,7 @@ function followOpenRecord(record: Recording | null): void {
   else offerStoredSound(record);
 }
 
-/** After a restart the sound of the page is gone; the service has it. */
+/** After a restart only the service has the audio. */
 function offerStoredSound(record: Recording | null): void {
   if (!progress || progress.hasSound || record?.id !== progress.recId || !record.metadata?.audio_path) return;
   change({ hasSound: true, dur: record.duration_sec || progress.dur });
@@ -122,7 +122,7 @@ function followQueue({ recId, state, remainText, pct, data, expired }: PendingEv
   if (expired && pending.get(progress.recId)?.expiredAt) return fail('service_failed');
   if (recId !== progress.recId) return;
   if (state === 'gone') {
-    // Without an end of its work the record was deleted.
+    // An entry that disappears before its work has ended was deleted.
     if (!progress.failure && !progress.arrived) abort();
   } else if (remainText === undefined) {
     // A readable draft changes nothing here.
@@ -138,7 +138,7 @@ function change(now: Partial<Progress>): void {
   repaint();
 }
 
-/** Never moves back. */
+/** Advances to a step; steps never go back. */
 function step(index: number, note = '', pct?: number): void {
   if (progress) change({ step: Math.max(progress.step, Math.min(3, index)), note, pct: percent(pct), failure: null });
 }
@@ -155,16 +155,16 @@ function attachAudio(url: string, seconds?: number): void {
   change({ hasSound: true, dur: seconds || progress.dur });
 }
 
-/** The record's detail takes over, with the minutes. */
+/** Replaces the progress with the finished record. */
 async function done(recId?: string): Promise<void> {
   const finished = progress;
   if (finished) finished.arrived = true;
   const isOpen = () => !recId || isShown(recId);
-  // Scripts outside the bundle may have begun it without a recording.
+  // Scripts outside the bundle may show progress without a recording.
   if (!isOpen()) await App.setActive(recId!);
   if (progress !== finished) return;
   shown.tab = 'summary';
-  // The view must not show another recording's minutes in its place.
+  // If opening failed, the view would show another recording's minutes.
   if (isOpen()) close();
   else abort();
 }

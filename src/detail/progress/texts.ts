@@ -1,4 +1,4 @@
-// What the progress screen says, apart from how it looks.
+// Texts of the progress screen.
 
 import type { IconName } from '../../core';
 
@@ -6,7 +6,7 @@ export const STEPS = ['录音已保存', '上传音频', '生成转写', '生成
 
 export type FailureReason = 'no_valid_audio' | 'service_failed';
 
-/** Messages of the service never reach the screen; they are reduced to what the user can do. */
+/** The service's error messages are never shown. They are reduced to what the user can do. */
 export function reasonOf(message = ''): FailureReason {
   return /no_valid_audio|没识别到说话|empty transcript|silent|no_audio_track|有效音轨/i.test(message) ? 'no_valid_audio' : 'service_failed';
 }
@@ -17,9 +17,9 @@ export function stepLine(index: number, running: number, failed: boolean, note: 
   return failed ? { state: 'failed', mark: 'alert', text: '这次还没生成' } : { state: 'running', mark: 'dot', text: note || '进行中…' };
 }
 
-/** The first sentence of what was said stands for a missing title. */
-export function titleFrom(draft: string): string {
-  const text = draft.replace(/\s+/g, '');
+/** A title from the first sentence of the live captions. */
+export function titleFrom(captions: string): string {
+  const text = captions.replace(/\s+/g, '');
   const sentence = [...(text.split(/[。！？!?]/)[0] || text)];
   if (sentence.length === 0) return '新录音';
   return sentence.length > 14 ? `${sentence.slice(0, 14).join('')}…` : sentence.join('');

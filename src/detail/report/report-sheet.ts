@@ -22,11 +22,11 @@ const REASONS = [
 
 const MAX_NOTE = 500;
 
-/** Tells the operator of improper content. No sound is sent. */
+/** Reports improper content to the operator. No audio is sent. */
 export function openReportSheet({ ref_id = '', title, scene = 'user_report' }: ReportOptions = {}): void {
   let reason: (typeof REASONS)[number] = REASONS[0];
-  /** Kept until it is sent or given up, though the sheet is closed or the page killed. */
-  const written = `report ${ref_id}`;
+  /** The key of the typed note, which survives a closed sheet or page until it is sent or discarded. */
+  const noteKey = `report ${ref_id}`;
   let state: 'filling' | 'sending' | 'failed' = 'filling';
   let why = '';
   const sheet = openSheet({ title: '举报内容', sub: title || '未指定具体内容（通用举报）', icon: 'flag', name: 'report' }, nothing);
@@ -35,9 +35,9 @@ export function openReportSheet({ ref_id = '', title, scene = 'user_report' }: R
     now();
     paint();
   };
-  const write = (event: Event) => change(() => typed.keep(written)(event))();
-  const giveUp = () => {
-    typed.forget(written);
+  const write = (event: Event) => change(() => typed.keep(noteKey)(event))();
+  const discard = () => {
+    typed.forget(noteKey);
     sheet.close();
   };
   const paint = () => sheet.update(form());
@@ -66,14 +66,14 @@ export function openReportSheet({ ref_id = '', title, scene = 'user_report' }: R
       maxlength=${MAX_NOTE}
       aria-label="补充说明"
       placeholder="描述一下问题出在哪里，便于我们定位…"
-      .value=${typed.text(written)}
+      .value=${typed.text(noteKey)}
       @input=${write}
     ></textarea>
-    <p class="kx-rep-cnt">${typed.text(written).length} / ${MAX_NOTE}</p>
+    <p class="kx-rep-cnt">${typed.text(noteKey).length} / ${MAX_NOTE}</p>
     <p class="kx-rep-tip">提交后我们只记录<b>你填写的说明与这条内容的标识</b>用于核查，<b>不会因此上传录音原文</b>。</p>
     <p class="kx-exp-err" role="alert">${state === 'failed' ? why : nothing}</p>
     <div class="sheet-buttons">
-      <button type="button" class="button" data-act="cancel" @click=${giveUp}>取消</button>
+      <button type="button" class="button" data-act="cancel" @click=${discard}>取消</button>
       <button
         type="button"
         class="button primary"
@@ -87,7 +87,7 @@ export function openReportSheet({ ref_id = '', title, scene = 'user_report' }: R
   `;
 
   async function submit(): Promise<void> {
-    const report = { ref_id, reason: `【${reason[1]}】${typed.text(written).trim() || '（用户未填写补充说明）'}`, scene };
+    const report = { ref_id, reason: `【${reason[1]}】${typed.text(noteKey).trim() || '（用户未填写补充说明）'}`, scene };
     change(() => (state = 'sending'))();
     try {
       await create(API.reports, report);
@@ -95,11 +95,11 @@ export function openReportSheet({ ref_id = '', title, scene = 'user_report' }: R
       const isSignedOut = error instanceof ServiceError && (error.status === 401 || error.status === 403);
       state = 'failed';
       why = isSignedOut ? '请先登录后再提交举报。' : `提交没成功，请检查网络后重试；也可发邮件到 ${SUPPORT_EMAIL}。`;
-      // Whoever closed the sheet believes that it was sent.
+      // With the sheet closed, the user would believe that the report was sent.
       if (sheet.signal.aborted) return toast(why);
       return paint();
     }
-    typed.forget(written);
+    typed.forget(noteKey);
     sheet.update(thanks(), { title: '举报已提交', sub: '我们将尽快核查处理', icon: 'check' });
   }
 

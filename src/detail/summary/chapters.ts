@@ -16,14 +16,14 @@ interface Chapter {
   preview?: string;
 }
 
-/** The service's chapters by record, with the words that they divide: new words have others. */
-const known = new Map<string, { of?: string; chapters: Chapter[] }>();
-/** Each read of a record asks once, so that chapters that were late or couldn't be read come with the next one. */
+/** The service's chapters by record, and the transcript that they divide: a changed transcript has other chapters. */
+const known = new Map<string, { transcript?: string; chapters: Chapter[] }>();
+/** The time at which a record had been read when its chapters were requested. Each later read requests them once more. */
 const asked = new Map<string, number | undefined>();
 
 function chaptersOf(record: Recording): Chapter[] {
   const stored = known.get(record.id);
-  if (stored && stored.of === record.transcript) return stored.chapters;
+  if (stored && stored.transcript === record.transcript) return stored.chapters;
   if (asked.get(record.id) !== recordings.readAt(record.id)) void load(record);
   return [];
 }
@@ -36,7 +36,7 @@ async function load(record: Recording): Promise<void> {
     () => [],
   );
   if (chapters.length === 0) return;
-  known.set(id, { of: transcript, chapters });
+  known.set(id, { transcript, chapters });
   repaint();
 }
 
@@ -72,7 +72,7 @@ function row(
 
 const LONGEST_GUESS = 16;
 
-/** Until there are chapters: how the recording begins, goes on and ends. */
+/** Shown until there are chapters: the beginning, the middle and the end of the recording. */
 function guesses({ segments = [] }: Recording): TemplateResult[] {
   const places = new Set([0, Math.floor(segments.length / 2), segments.length - 1]);
   return [...places]

@@ -5,14 +5,14 @@ import { trace } from './trace';
 
 const AMOUNTS = /(\d[\d.,:%/]*\s*[件元人天周月号日轮分]?)/;
 
-/** Numbers stand out where a text is skimmed for them. */
+/** Emphasises amounts, for a text that is skimmed. */
 function withAmounts(text: string): (string | TemplateResult)[] {
   return text.split(AMOUNTS).map((piece, index) => (index % 2 ? html`<b>${piece}</b>` : piece));
 }
 
 /**
- * Behind each sentence a mark leads to the place in the recording that it came from. `shown` may be a translation of
- * the summary: its sentences lead where the original's do.
+ * A summary with a button after each sentence that leads to its source in the recording. `shown` may be a translation:
+ * its sentences lead to the sources of the corresponding original ones.
  */
 export function cited(record: Recording, shown: string, marksAmounts = false): TemplateResult[] {
   const own = sentencesOf(record.summary ?? '');
@@ -23,7 +23,7 @@ export function cited(record: Recording, shown: string, marksAmounts = false): T
     const set = marksAmounts ? withAmounts : (words: string) => words;
     if (!source?.traceable) return html`${start}${set(text)}`;
     const look = (event: Event) => trace(record, source.text.trim(), event.currentTarget as HTMLElement);
-    // The mark stays on the line of the sentence's last character.
+    // The button never wraps to a line of its own.
     const [, most, last] = /^(.*)(.)$/su.exec(text)!;
     const button = html`<button
       type="button"

@@ -6,7 +6,7 @@ import { API, listOf, read, whenUserLeaves } from '../../net';
 import { repaint } from '../shown';
 import { blockHead } from './block-head';
 
-// What the service's agents have drafted for a recording and may only send once the user has agreed.
+// Drafts that the service's agents have prepared for a recording. They are sent only after the user's approval.
 
 const KINDS: { [tool: string]: string } = {
   draft_external_email: '邮件',
@@ -17,9 +17,9 @@ const KINDS: { [tool: string]: string } = {
 
 const SHOWN = 3;
 
-/** As the service last listed them: nothing is shown that it hasn't just named. */
+/** Drafts by record, exactly as the service last listed them. */
 const drafts = new Map<string, Approval[]>();
-/** Each read of a record asks once. */
+/** The time at which a record had been read when its drafts were requested. Each later read requests them once more. */
 const asked = new Map<string, number | undefined>();
 
 export async function pendingDrafts(id: string): Promise<Approval[]> {

@@ -10,10 +10,10 @@ import { drawMindMap, LINE_HEIGHT, treeOfMinutes, type MindBox, type MindDrawing
 import { isShown, repaint, shown } from '../shown';
 import { blockHead } from './block-head';
 
-// The service draws up the map some time after the minutes. While the card is on screen the page asks for it.
+// The service makes the mind map some time after the minutes. The page polls for it while the card is on screen.
 
 interface Wait {
-  /** The record and how far the work on it was: more of it gives the map a new chance. */
+  /** The record and its state. A new state starts a new wait after a failed one. */
   key: string;
   state: 'waiting' | 'late' | 'failed';
 }
@@ -92,7 +92,7 @@ function content(record: Recording, root?: MindNode): TemplateResult {
     : html`<p class="kx-mind-loading">内容不足，暂无法生成导图</p>`;
 }
 
-/** Fitted to a phone, the map is an overview; a tap brings the place under the finger to a size at which it is read, and back. */
+/** Switches between an overview that fits the phone and a readable size, centred on the tapped place. */
 function enlarge(event: MouseEvent): void {
   const map = event.currentTarget as HTMLElement;
   const { left, width } = map.getBoundingClientRect();

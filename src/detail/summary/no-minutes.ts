@@ -18,7 +18,7 @@ const STEPS = [
   ['ring', '生成纪要与待办', '排队中'],
 ] as const;
 
-/** Why there is nothing to read, what is safe, and the one thing to do about it. */
+/** Replaces missing minutes: the reason, the data that are safe, and the next action. */
 export function noMinutesView(record: Recording, reason: NoMinutes): TemplateResult {
   const { title, text, kept } = TEXTS[reason];
   return html`<section class="card kx-zdt-c z-none">

@@ -8,9 +8,9 @@ import './template-sheet.css';
 const DEFAULT = 'od_tpl_default';
 
 export interface TemplateSheetOptions {
-  /** The template in use; without it the default one. */
+  /** The selected template. The default one if it is missing. */
   cur?: string;
-  /** The switch that makes the choice the default starts on. */
+  /** The initial state of the switch 设为默认模板. */
   defaultOn?: boolean;
   sub?: string;
   onApply?: (template: string, setDefault: boolean) => void;
@@ -18,7 +18,7 @@ export interface TemplateSheetOptions {
 
 const defaultTemplate = () => loadItem(DEFAULT) || 'meeting';
 
-/** How the minutes of a recording are divided up. */
+/** Chooses the template of a recording's minutes. */
 export function openTemplates({
   cur = defaultTemplate(),
   defaultOn = false,

@@ -11,7 +11,7 @@ async function choose(template: string): Promise<void> {
   await control('[data-a="apply"]');
 }
 
-test('a form that was chosen while another is being written isn’t asked for as the next user', async () => {
+test('a second template choice isn’t sent after its user has signed out', async () => {
   window.fetch = patchedFetch as typeof fetch;
   service.reset(({ method }) => (method === 'POST' ? new Promise(() => undefined) : Response.json({ ok: false })));
   await choose('classroom');

@@ -17,7 +17,7 @@ declare global {
 
 publish({ __odTplSheet: openTemplateSheet });
 
-/** The last choice for each recording whose minutes are being written anew. */
+/** The last chosen template of each recording whose minutes are being rewritten. */
 const wanted = new Map<string, string>();
 
 export function chooseTemplate(record: Recording): void {
@@ -25,10 +25,10 @@ export function chooseTemplate(record: Recording): void {
   openTemplateSheet({ cur, onApply: (template) => template !== cur && void applyTemplate(record.id, template) });
 }
 
-/** The service writes the minutes anew before it answers. */
+/** The reply comes after the minutes have been rewritten. */
 const WRITING_MS = 60_000;
 
-/** One after another, so that the last choice is the one that stays. */
+/** Sends choices one after another, so that the last one wins. */
 async function applyTemplate(id: string, template: string): Promise<void> {
   toast('正在按新模板生成…');
   const isWriting = wanted.has(id);
@@ -54,10 +54,10 @@ async function writeAnew(id: string, template: string): Promise<void> {
     const { cached, summary, decisions, todos } = reply;
     isCached = cached === true;
     recordings.amend(id, ({ metadata }) => ({ summary, decisions, todos, metadata: { ...metadata, template, todo_status: undefined } }));
-    // Its mind map belongs to the minutes of before, and so did the ticks of its todos.
+    // The mind map belonged to the previous minutes.
     void recordings.read(id).catch(() => undefined);
   } catch {
-    // Only the answer may have been lost.
+    // The service may have switched the template although its reply was lost.
     const now = await recordings.read(id).catch(() => undefined);
     if (wanted.get(id) !== template) return;
     if (now?.metadata?.template !== template) return tellFailure(id, '模板还没切换，当前模板已保留');

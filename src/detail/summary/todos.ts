@@ -8,7 +8,7 @@ import { blockHead } from './block-head';
 
 const WORDS: DayWord[] = ['今天', '明天', '本周'];
 
-/** `read` is the recording in the language in which it is read. */
+/** `read`: the recording in its display language. */
 export function todosCard(record: Recording, read: Recording): TemplateResult | typeof nothing {
   const { todo_status = {} } = record.metadata ?? {};
   const listed = todosOf(read)
@@ -22,7 +22,7 @@ export function todosCard(record: Recording, read: Recording): TemplateResult | 
   </section>`;
 }
 
-/** The todos of a recording in its own words. */
+/** The todos in the recording's own language. */
 const named = (record: Recording) => todosOf(record).map(({ id, title }) => ({ id, title, record_id: record.id }));
 
 function row(record: Recording, { id, title, owner, due, status }: TodoItem & TodoChange, lang: ReturnType<typeof langOf>): TemplateResult {

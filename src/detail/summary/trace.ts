@@ -7,18 +7,18 @@ import { hasAudio } from '../content/minutes';
 import { repaint } from '../shown';
 import { showMoment } from '../transcript/moments';
 
-// Where a sentence of the summary comes from: one card at a time, under the overview.
+// Shows the source of a summary's sentence in the transcript. One card at a time, below the overview.
 
 interface Trace {
   recordId: string;
-  /** The text that the sentence stands in: another one has other sentences. */
+  /** The summary that contains the sentence. The card disappears when that changes. */
   summary?: string;
   state: 'looking' | 'found' | 'unknown' | 'failed';
   segment?: TranscriptSegment;
 }
 
 let shownTrace: Trace | undefined;
-/** The mark behind the sentence: the reader goes on from there. */
+/** The tapped button, which gets the focus back. */
 let origin: HTMLElement | undefined;
 const looking = latest();
 

@@ -9,8 +9,8 @@ import { traceCard } from '../summary/trace';
 import { lazyBlocks } from '../transcript/lazy-blocks';
 import './talk.css';
 
-// An archived translation: what came out of it, what both sides said in both languages, and questions about it. It
-// has no sound of its own; its sentences are read aloud.
+// The tabs of an archived translation: its summary, the conversation in both languages, and questions about it. It has no
+// audio; its sentences are read aloud by speech synthesis.
 
 const isListening = ({ metadata }: Recording) => metadata?.source === 'listen';
 
@@ -48,32 +48,34 @@ export function talkSummaryTab(record: Recording): TemplateResult {
   `;
 }
 
-/** The recording whose translations alone are shown. */
+/** The recording that shows translations only. */
 let translationsOnly = '';
 
-/** With a line in each language. */
+/** The estimated height of a bubble with one line per language. */
 const BUBBLE_HEIGHT = 142;
 
 export function talkTranscriptTab(record: Recording): TemplateResult {
   const { id, segments = [] } = record;
-  const isShort = translationsOnly === id;
+  const isTranslationOnly = translationsOnly === id;
   const toggle = () => {
-    translationsOnly = isShort ? '' : id;
+    translationsOnly = isTranslationOnly ? '' : id;
     repaint();
   };
   return html`
     <div class="z-duohead">
       <span>对话原文 · ${segments.length} 轮</span>
-      <button type="button" data-zdt="duonly" aria-pressed=${isShort} @click=${toggle}>${isShort ? '显示原文' : '仅看译文'}</button>
+      <button type="button" data-zdt="duonly" aria-pressed=${isTranslationOnly} @click=${toggle}>
+        ${isTranslationOnly ? '显示原文' : '仅看译文'}
+      </button>
     </div>
     ${segments.length
-      ? html`<div class="z-duoflow ${isShort ? 'dst-only' : ''}">
-          ${guard([record.segments, isShort], () =>
+      ? html`<div class="z-duoflow ${isTranslationOnly ? 'dst-only' : ''}">
+          ${guard([record.segments, isTranslationOnly], () =>
           lazyBlocks(
             segments.map((segment, index) => ({
               from: index,
               likelyHeight: BUBBLE_HEIGHT,
-              draw: () => bubble(record, segment, index, isShort),
+              draw: () => bubble(record, segment, index, isTranslationOnly),
             })),
           ),
         )}
@@ -86,7 +88,7 @@ function bubble(
   record: Recording,
   { dir, speaker, start_sec, text = '', trans }: TranscriptSegment,
   index: number,
-  isShort: boolean,
+  isTranslationOnly: boolean,
 ): TemplateResult {
   const isMine = !isListening(record) && dir === 'me';
   const other = speaker && speaker !== '?' ? speaker : '对方';
@@ -103,13 +105,13 @@ function bubble(
   </button>`;
   return html`<section class="z-bub ${isMine ? 'me' : 'them'}" data-i=${index}>
     <p class="who">${name}${Number.isFinite(start_sec) ? ` · ${fmtPosition(start_sec!)}` : ''}</p>
-    ${isShort && trans ? nothing : html`<p class="src">${text}</p>`}
+    ${isTranslationOnly && trans ? nothing : html`<p class="src">${text}</p>`}
     ${trans ? html`<p class="dst">${trans}</p>` : nothing}
     <p class="z-bubops">${text ? aloud(text, 'src', '原文') : nothing}${trans ? aloud(trans, 'dst', '译文') : nothing}</p>
   </section>`;
 }
 
-/** Speech belongs to a later feature. */
+/** Uses the published function, because speech belongs to a later feature. */
 function readAloud(text: string, control: HTMLElement): void {
   if (window.__odTts) window.__odTts(text, undefined, control);
   else toast('朗读组件未就绪');
@@ -122,7 +124,7 @@ const QUESTIONS = [
 ] as const;
 
 export function talkAskTab(record: Recording): TemplateResult {
-  /** The question can still be changed before it is sent. */
+  /** Fills in the question, which can be edited before it is sent. */
   const suggest = (question: string) => {
     const field = $<HTMLTextAreaElement>('.kx-zchat-in')!;
     field.value = question;

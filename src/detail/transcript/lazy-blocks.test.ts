@@ -4,11 +4,11 @@ import { readScrollPosition, restoreScrollPosition } from './scroll-position';
 import { lazyBlocks } from './lazy-blocks';
 
 const SENTENCES = 2000;
-/** Twice as high as was likely. */
+/** Twice the estimated height. */
 const HEIGHT = 40;
 const painted = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
 
-test('hours of words stand at once where they are read, and drawn anew they stand there again', async () => {
+test('a redraw of a long transcript restores the reader’s position at once', async () => {
   const body = document.createElement('div');
   body.style.cssText = 'height: 600px; overflow: auto';
   document.body.append(body);
@@ -25,7 +25,7 @@ test('hours of words stand at once where they are read, and drawn anew they stan
   expect(inSight()).toHaveLength(600 / HEIGHT);
   await expect.poll(() => sentences().length).toBe(SENTENCES);
 
-  // Read on for a while, the sheets have got their real heights.
+  // Scrolling gives the blocks their real heights.
   for (let top = 0; top <= 4030; top += 310) {
     body.scrollTop = top;
     await painted();
@@ -41,10 +41,10 @@ test('hours of words stand at once where they are read, and drawn anew they stan
   body.remove();
 });
 
-test('who has come back to the middle stays there while the words above are drawn, on an older iPhone too', async () => {
+test('the text on screen doesn’t move while blocks above it are drawn, even on an older iPhone', async () => {
   const body = document.createElement('div');
   body.className = 'kx-zdt-scr';
-  // It can neither leave out what is off the screen nor keep the reader in place.
+  // Older iPhones support neither `content-visibility` nor scroll anchoring.
   body.style.cssText = 'height: 600px; overflow: auto; overflow-anchor: none';
   const style = document.createElement('style');
   style.textContent = '.turns { content-visibility: visible !important }';
@@ -61,7 +61,7 @@ test('who has come back to the middle stays there while the words above are draw
   await allDrawn();
   expect(top()).toBeCloseTo(place.top, 0);
 
-  // A speaker has got a name.
+  // As after renaming a speaker.
   draw();
   expect(body.querySelectorAll('[data-i]')).toHaveLength(0);
   await allDrawn();

@@ -4,27 +4,27 @@ import { $, $$, afterPaint } from '../../core';
 import { inBlocks } from '../../core/lists/in-blocks';
 import './lazy-blocks.css';
 
-// What was said is drawn in sheets of a few pieces. Hours of it take a phone seconds: what is on the screen stands at
-// once, the rest follows while that is looked at, or when it is wanted. (`inPieces` draws a list from its beginning; here
-// a reader may be led to any place, and finds it where it was.)
+// Draws a long transcript in blocks of a few turns. Drawing hours of speech takes a phone seconds, so visible blocks are
+// drawn at once, and the others in pauses or when they are needed. (`inPieces` draws a list from its beginning; here the
+// reader may start anywhere.)
 
-/** A paragraph, a bubble. */
+/** A turn or a chat bubble. */
 interface Piece {
-  /** Its first sentence's place among all of them. */
+  /** The index of its first sentence in the transcript. */
   from: number;
   likelyHeight: number;
   draw(): TemplateResult;
 }
 
-/** Each sheet costs the browser something in every frame, and each piece when it comes near. */
-const PIECES_A_SHEET = 16;
-/** As long as the page may let its user wait. */
+/** Each block costs the browser time in every frame, and each piece when it comes near the screen. */
+const PIECES_PER_BLOCK = 16;
+/** The longest time for which drawing may block the page. */
 const SLICE_MS = 25;
 
-/** What is still to be drawn, by the elements of the sheets, in their order. */
-const waiting = new Map<Element, Sheet>();
+/** The undrawn blocks by their elements, in document order. */
+const waiting = new Map<Element, Block>();
 
-class Sheet extends AsyncDirective {
+class Block extends AsyncDirective {
   private readonly element: Element;
   private pieces: Piece[] = [];
 
@@ -49,49 +49,49 @@ class Sheet extends AsyncDirective {
   }
 }
 
-const sheet = directive(Sheet);
+const block = directive(Block);
 
-/** The browser leaves a sheet alone until it comes near the screen; its likely height keeps the scrollbar still. */
+/** The browser doesn't lay out a block until it comes near the screen. An estimated height keeps the scrollbar steady. */
 export function lazyBlocks(pieces: Piece[]): TemplateResult[] {
-  // Drawn anew, with another name, say, they are as high as before: the reader stays in place. Behind another screen they have no height.
+  // In a redraw, blocks keep their previous heights, so that the reader stays in place. Behind another screen these are 0.
   const heights = new Map($$('.turns').map((element) => [Number(element.dataset.from), element.getBoundingClientRect().height]));
-  const sheets = inBlocks(pieces, PIECES_A_SHEET).map((own) => {
+  const blocks = inBlocks(pieces, PIECES_PER_BLOCK).map((own) => {
     const { from } = own[0]!;
     const height = heights.get(from) || own.reduce((sum, { likelyHeight }) => sum + likelyHeight, 0);
-    return html`<div class="turns" data-from=${from} style="--likely: ${height}px">${sheet(own)}</div>`;
+    return html`<div class="turns" data-from=${from} style="--likely: ${height}px">${block(own)}</div>`;
   });
-  // Once they stand in the page, and before that is painted.
+  // Runs after the blocks have been inserted, and before the next paint.
   queueMicrotask(drawInSight);
-  // Where some are waiting, somebody is at them already.
+  // If blocks were waiting already, `drawRest` is running.
   if (waiting.size === 0) void drawRest();
-  return sheets;
+  return blocks;
 }
 
 function drawInSight(): void {
   const inSight = [...waiting].filter(([element]) => {
     const { top, bottom } = element.getBoundingClientRect();
-    // They may turn out lower than was likely.
+    // The real heights may be smaller than estimated, so a second screen is drawn too.
     return bottom > 0 && top < 2 * innerHeight;
   });
-  for (const [, sheet] of inSight) sheet.draw();
+  for (const [, block] of inSight) block.draw();
 }
 
 async function drawRest(): Promise<void> {
   for (await afterPaint(); waiting.size > 0; await afterPaint()) {
     const end = performance.now() + SLICE_MS;
-    const returnToPlace = holdPlace();
-    // The reader may have gone on meanwhile.
+    const restorePosition = holdPosition();
+    // The reader may have scrolled on.
     drawInSight();
     for (const next of waiting.values()) {
       next.draw();
       if (performance.now() > end) break;
     }
-    returnToPlace();
+    restorePosition();
   }
 }
 
-/** iPhones before iOS 18 give a sheet its real height as soon as it is drawn: one above the screen would push away what is read. */
-function holdPlace(): () => void {
+/** iPhones before iOS 18 give a drawn block its real height at once, even off screen, which would shift the text on screen. */
+function holdPosition(): () => void {
   const body = $('.kx-zdt-scr');
   const read = body && $$('.turns', body).find((element) => element.getBoundingClientRect().bottom > body.getBoundingClientRect().top);
   if (!read) return () => undefined;
@@ -102,18 +102,18 @@ function holdPlace(): () => void {
   };
 }
 
-let aroundWanted: HTMLElement[] = [];
+let aroundTarget: HTMLElement[] = [];
 
-/** A sentence to scroll to; null when it isn't among what is shown. */
+/** Draws a sentence, to scroll to it. Null if it isn't in the transcript shown. */
 export function drawSentence(index: number, body = $('.kx-zdt-scr')!): HTMLElement | null {
-  const sheets = $$('.turns', body);
-  const place = sheets.filter(({ dataset }) => Number(dataset.from) <= index).length - 1;
-  for (const sheet of aroundWanted) sheet.style.contentVisibility = '';
-  aroundWanted = sheets.slice(Math.max(0, place - 1), place + 2);
-  for (const sheet of aroundWanted) {
-    waiting.get(sheet)?.draw();
-    // Their likely heights would give way to the real ones once they are on the screen, and move the sentence.
-    sheet.style.contentVisibility = 'visible';
+  const blocks = $$('.turns', body);
+  const place = blocks.filter(({ dataset }) => Number(dataset.from) <= index).length - 1;
+  for (const block of aroundTarget) block.style.contentVisibility = '';
+  aroundTarget = blocks.slice(Math.max(0, place - 1), place + 2);
+  for (const block of aroundTarget) {
+    waiting.get(block)?.draw();
+    // Switching from estimated to real heights on screen would move the sentence.
+    block.style.contentVisibility = 'visible';
   }
   return $(`[data-i="${index}"]`, body);
 }

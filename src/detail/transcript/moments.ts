@@ -9,7 +9,7 @@ import { drawSentence } from './lazy-blocks';
 
 const showTranscriptTab = (record: Recording) => showTab(isArchivedTranslation(record) ? 'duo' : 'transcript');
 
-/** Shows what was said at a moment, and lets playback begin there; a sound that is being heard goes on. */
+/** Shows the sentence at a moment and sets the playback position there, unless the recording is playing. */
 export function showMoment(record: Recording, second: number): void {
   const sentence = Math.max(0, sentenceAt(record.segments ?? [], second));
   endSearch();
@@ -19,12 +19,12 @@ export function showMoment(record: Recording, second: number): void {
   const spoken = drawSentence(sentence);
   if (!spoken) return;
   spoken.scrollIntoView({ block: 'center' });
-  // Thousands of them stand between the heading and this one: keys and screen readers go on from here.
+  // Keyboard and screen reader continue from this sentence, not from the heading thousands of sentences above.
   spoken.tabIndex = -1;
   spoken.focus({ preventScroll: true });
 }
 
-/** A moment that was found elsewhere, until its recording is on screen. */
+/** A moment requested by another feature, until its recording is on screen. */
 let wanted: AppEvents['moment-wanted'] | undefined;
 
 export function followMoments(): void {

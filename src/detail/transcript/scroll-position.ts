@@ -2,8 +2,8 @@ import { $$ } from '../../core';
 import { drawSentence } from './lazy-blocks';
 
 /**
- * Where somebody reads. Drawn anew, the words above have only estimated heights: there a sentence marks the place, and
- * how far below the top it stands.
+ * The reader's position in a scrolled body. After a redraw, content above has estimated heights only, so the position is
+ * kept as a sentence and its distance from the top.
  */
 export interface ScrollPosition {
   sentence?: number;

@@ -9,50 +9,50 @@ import { nameOf } from '../content/speakers';
 import { repaint } from '../shown';
 import { drawSentence } from './lazy-blocks';
 
-// Searching within one transcript: only the sentences found are listed; clearing leads back to where they stand.
+// Search within a transcript. Only matching sentences are listed; clearing the search scrolls to the selected one.
 
 interface Search {
   recordId: string;
-  /** As it stands in the field. */
+  /** The text in the field, untrimmed. */
   text: string;
-  words: string;
-  /** What was searched: it can be written anew or translated meanwhile. */
-  within: unknown[];
+  query: string;
+  /** The searched data. They change when the transcript is corrected or translated. */
+  sources: unknown[];
   found: Turn[];
-  /** The sentence that the arrows stand on; -1 before the first step. */
+  /** The index of the selected match; -1 before the first step. */
   at: number;
 }
 
-const none: Search = { recordId: '', text: '', words: '', within: [], found: [], at: -1 };
+const none: Search = { recordId: '', text: '', query: '', sources: [], found: [], at: -1 };
 let search = none;
 
 export function searchIn(record: Recording): Search {
   if (search.recordId !== record.id) return none;
-  const within = textsOf(record);
-  if (within.some((texts, place) => texts !== search.within[place])) {
-    const found = find(record, search.words);
-    search = { ...search, within, found, at: Math.min(search.at, found.length - 1) };
+  const sources = sourcesOf(record);
+  if (sources.some((source, index) => source !== search.sources[index])) {
+    const found = find(record, search.query);
+    search = { ...search, sources, found, at: Math.min(search.at, found.length - 1) };
   }
   return search;
 }
 
-const textsOf = (record: Recording) => [record.segments, record.transcript, record.metadata?.speaker_names, translatedSentences(record)];
+const sourcesOf = (record: Recording) => [record.segments, record.transcript, record.metadata?.speaker_names, translatedSentences(record)];
 
-const find = (record: Recording, words: string) =>
-  findSentences(segmentsOf(record).segments, words, (label) => nameOf(record, label), translatedSentences(record));
+const find = (record: Recording, query: string) =>
+  findSentences(segmentsOf(record).segments, query, (label) => nameOf(record, label), translatedSentences(record));
 
 export function endSearch(): void {
   search = none;
 }
 
 function look(record: Recording, text: string): void {
-  const words = text.trim();
+  const query = text.trim();
   const left = search.found[search.at]?.sentences[0]?.index;
-  search = words
-    ? { recordId: record.id, text, words, within: textsOf(record), found: find(record, words), at: -1 }
+  search = query
+    ? { recordId: record.id, text, query, sources: sourcesOf(record), found: find(record, query), at: -1 }
     : none;
   repaint();
-  if (!words && left !== undefined) drawSentence(left)?.scrollIntoView({ block: 'center' });
+  if (!query && left !== undefined) drawSentence(left)?.scrollIntoView({ block: 'center' });
 }
 
 function step(by: 1 | -1): void {
@@ -64,7 +64,7 @@ function step(by: 1 | -1): void {
 }
 
 export function searchRow(record: Recording): TemplateResult {
-  const { text, words, found, at } = searchIn(record);
+  const { text, query, found, at } = searchIn(record);
   const type = (event: Event) => look(record, (event.target as HTMLInputElement).value);
   const clear = (event: Event) => {
     const row = (event.target as Element).closest<HTMLElement>('.z-srch')!;
@@ -92,7 +92,7 @@ export function searchRow(record: Recording): TemplateResult {
       @input=${type}
       @keydown=${press}
     />
-    ${words
+    ${query
       ? html`<span class="z-srch-count" data-zdt-search-count>${told(at < 0 ? `${found.length}条` : `${at + 1}/${found.length}`)}</span>
           <button type="button" data-zdt-search-prev aria-label="上一个" @click=${() => step(-1)}>${icon('up')}</button>
           <button type="button" data-zdt-search-next aria-label="下一个" @click=${() => step(1)}>${icon('down')}</button>

@@ -11,22 +11,22 @@ interface Names {
   [label: string]: string;
 }
 
-/** Where a name is kept that was typed and not saved: neither a stray tap nor a killed page costs it, nor other names in another window. */
+/** The key of a typed name that isn't saved yet. Names from other windows have their own keys. */
 const unsavedOf = (id: string, label = '') => `speaker ${id} ${label}`;
 
 on('record-deleted', ({ id }) => typed.forgetAll(unsavedOf(id)));
 
-/** Recordings whose names are on their way: a second sheet would begin with neither the old nor the new ones. */
+/** Recordings whose names are being saved. A second sheet would start from outdated names. */
 const saving = new Set<string>();
 
-/** Names for the voices of one recording. Its sentences keep their labels. */
+/** Names the speakers of one recording. Its sentences keep their labels. */
 export function openSpeakerNames(record: Recording): void {
   const { id } = record;
   if (saving.has(id)) return toast('刚才的修改正在保存，请稍候');
-  /** As they are saved, or about to be. */
+  /** The names that are saved or being saved. */
   let names: Names = record.metadata?.speaker_names ?? {};
   const fields = () => $$<HTMLInputElement>('[data-spk]', sheet.element);
-  /** Only these are saved: the others may have been given elsewhere meanwhile. */
+  /** Only changed names are saved: the others may have been changed elsewhere. */
   const changed = () => Object.fromEntries(
     fields()
       .map((input) => [input.dataset.spk!, input.value.trim()] as const)
@@ -89,7 +89,7 @@ export function openSpeakerNames(record: Recording): void {
         return { speaker_names: Object.fromEntries(Object.entries(all).filter(([, name]) => name)) };
       });
       toast('说话人已更新');
-      // What was typed after the tap isn't saved yet, and keeps the sheet open.
+      // Names typed after the tap aren't saved yet and keep the sheet open.
       if (Object.keys(changed()).length === 0) sheet.close();
     } catch {
       names = before;

@@ -19,24 +19,24 @@ export function transcriptTab(record: Recording): TemplateResult {
   const { segments, areCaptions } = segmentsOf(record);
   const translated = translatedSentences(record);
   const languages = { spoken: spokenLanguage(record), read: languageOf(record, 'transcript') };
-  const { words, found, at } = searchIn(record);
-  // Captions aren't translated, but the rest of the recording may be: there must be a way back.
+  const { query, found, at } = searchIn(record);
+  // Captions aren't translated, but the minutes may be: the choice of the original must stay available.
   const hasLanguages = (segments.length > 0 && !areCaptions) || isTranslated(record, 'transcript');
-  // Thousands of sentences are drawn again only when they, their speakers' names or the search have changed.
+  // Redrawing thousands of sentences takes long: it happens only when these parts have changed.
   const parts = [record.segments, record.transcript, record.metadata?.speaker_names, translated, found, at];
   return html`
-    <div class="kx-zdt-langbar">${searchRow(record)}${hasLanguages && !words ? languageChip(record, 'transcript') : nothing}</div>
+    <div class="kx-zdt-langbar">${searchRow(record)}${hasLanguages && !query ? languageChip(record, 'transcript') : nothing}</div>
     ${segments.length ? qualityNote(record, 'transcript') : nothing}
     ${voicesCard(record)}
     <div class="kx-zdt-segwrap ${hasAudio(record) ? 'playable' : ''}" @click=${(event: Event) => seek(event, record)}>
       ${guard(parts, () => {
         if (segments.length === 0) return html`<p class="z-empty">暂无转写内容</p>`;
         const order = speakerOrder(segments);
-        const turns = words ? found : turnsOf(segments);
+        const turns = query ? found : turnsOf(segments);
         const view = (turn: Turn, index: number) =>
           turnView(
             turn,
-            { words, translated, languages },
+            { query, translated, languages },
             index === at,
             areCaptions ? undefined : { name: nameOf(record, turn.label), tone: toneOf(order.get(turn.label)!) },
           );
@@ -48,10 +48,10 @@ export function transcriptTab(record: Recording): TemplateResult {
   `;
 }
 
-/** What the sentences are shown with. */
-interface Reading {
-  words: string;
-  /** A line under each of them. */
+/** How the sentences are displayed. */
+interface Display {
+  query: string;
+  /** A translation of each sentence, shown below it. */
   translated?: string[];
   languages: { spoken: string; read: string };
 }
@@ -65,9 +65,9 @@ function likelyHeight({ sentences }: Turn): number {
  * Thousands of these are drawn, and each node costs time. So texts are set as properties, which need no marker nodes, and
  * no white space stands between the tags.
  */
-function turnView(turn: Turn, reading: Reading, isCurrent: boolean, speaker?: { name: string; tone: string }): TemplateResult {
+function turnView(turn: Turn, display: Display, isCurrent: boolean, speaker?: { name: string; tone: string }): TemplateResult {
   const current = isCurrent ? 'kx-zsrch-current' : '';
-  const text = paragraph(turn.sentences, reading);
+  const text = paragraph(turn.sentences, display);
   if (!speaker) {
     const heading = html`<p class="h"><b>实时转写稿</b><span class="t">未分段 · 录音时逐句识别</span></p>`;
     return html`<section class="turn captions ${current}">${heading}${text}</section>`;
@@ -80,7 +80,7 @@ function turnView(turn: Turn, reading: Reading, isCurrent: boolean, speaker?: { 
 }
 
 /** Built without a template: one for each of thousands of sentences would take four times as many nodes. */
-function paragraph(sentences: Sentence[], { words, translated, languages }: Reading): HTMLElement {
+function paragraph(sentences: Sentence[], { query, translated, languages }: Display): HTMLElement {
   const element = document.createElement('p');
   element.lang = languages.spoken;
   element.className = translated ? 'x bilingual' : 'x';
@@ -89,21 +89,21 @@ function paragraph(sentences: Sentence[], { words, translated, languages }: Read
     sentence.className = 'z-spk';
     sentence.dataset.i = String(index);
     if (second !== undefined) sentence.dataset.seek = String(second);
-    sentence.append(...marked(needsSpace(text) ? `${text} ` : text, words));
+    sentence.append(...marked(needsSpace(text) ? `${text} ` : text, query));
     element.append(sentence);
     const translation = translated?.[index];
     if (!translation) continue;
     const line = document.createElement('span');
     line.className = 'kx-tx-tr';
     line.lang = languages.read;
-    line.append(...marked(translation, words));
+    line.append(...marked(translation, query));
     element.append(line);
   }
   return element;
 }
 
-function marked(text: string, words: string): (string | HTMLElement)[] {
-  return splitAtMatches(text, words).map((piece, place) => {
+function marked(text: string, query: string): (string | HTMLElement)[] {
+  return splitAtMatches(text, query).map((piece, place) => {
     if (place % 2 === 0) return piece;
     const mark = document.createElement('mark');
     mark.textContent = piece;
@@ -111,12 +111,12 @@ function marked(text: string, words: string): (string | HTMLElement)[] {
   });
 }
 
-/** Chinese sentences follow each other closely; others need a space. */
+/** True if the sentence ends in a script that puts spaces between sentences. */
 function needsSpace(text: string): boolean {
   return /[!-~\u00c0-\u024f\u0400-\u04ff]$/.test(text);
 }
 
-/** A playing recording goes on from the sentence; a paused one only moves there. */
+/** Moves playback to the tapped sentence. A paused recording stays paused. */
 function seek(event: Event, record: Recording): void {
   const target = (event.target as Element).closest<HTMLElement>('[data-seek]');
   const isSelecting = getSelection()?.isCollapsed === false;
