@@ -95,3 +95,12 @@ test('news is told over an open sheet, and after the answer to a question', asyn
   await page.getByRole('button', { name: '取消' }).tap();
   await expect.poll(async () => (await heard()).said).toEqual(['表单之上', '问题之后']);
 });
+
+test('a translation that the phone can’t read aloud is told by the screen reader', async ({ page, person, site }) => {
+  const heard = await listen(page);
+  await person.open();
+  site.service.faults.add({ path: 'translate/tts', status: 503 });
+  await page.evaluate(() => window.__kxNavigateTo('talk-text'));
+  await page.getByLabel('原文').fill('今天天气很好');
+  await expect.poll(async () => (await heard()).said).toEqual(['朗读暂不可用', '[en] 今天天气很好']);
+});

@@ -168,8 +168,8 @@ function leave(own: OpenOverlay): void {
   setTimeout(() => element.remove(), FADE_MS);
   if (!wasTop) return;
   const target = cameFrom?.isConnected ? cameFrom : stack.at(-1)?.element;
-  // The opener may have been removed.
-  if (target && isVisible(target)) (target as HTMLElement).focus({ preventScroll: true });
+  // The opener may have been removed, or nothing had the focus.
+  if (target && target !== document.body && isVisible(target)) (target as HTMLElement).focus({ preventScroll: true });
   else focusHeading($('.phone-view.active') ?? document.body);
 }
 

@@ -1,4 +1,4 @@
-import { beginningOf, on, toast } from '../../core';
+import { announce, beginningOf, on, toast } from '../../core';
 import { beginSound } from '../../core/media';
 import { API, fetchFile } from '../../net';
 import { currentVoice, talkConfig } from '../settings';
@@ -63,7 +63,10 @@ async function readNext(): Promise<void> {
     control?.classList.add('od-speaking');
     await play(speech, job.language, own.signal);
   } catch {
-    if (!own.signal.aborted) toast('朗读暂不可用');
+    if (!own.signal.aborted) {
+      toast('朗读暂不可用');
+      announce(job.text, job.language);
+    }
   }
   clearTimeout(tooLong);
   made();
