@@ -13,7 +13,7 @@ interface TranslateSessionHit {
 
 const KIND_LABELS: { [kind: string]: string } = { conversation: '对话', listen: '同传', text: '文本' };
 
-/** What global search finds among the saved translations. */
+/** Saved translations in global search. */
 export const foundTranslations: ResultKind = {
   type: 'translate',
   heading: '翻译',
@@ -27,7 +27,7 @@ export const foundTranslations: ResultKind = {
   },
 };
 
-/** The segment that fits, in both languages. */
+/** Source and translation of the first matching segment. */
 function snippetOf(segments: TranslateSessionHit['segments'], query: string): string {
   const all = listOf(segments);
   const found = all.find((segment) => contains(JSON.stringify(segment), query)) ?? all[0];

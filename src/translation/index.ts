@@ -8,13 +8,13 @@ import { readAloud } from './aloud/reading';
 import { installInterpretation } from './interpretation';
 import { odJoinSeg } from '../core/speech/join-segments';
 import { talkLanguages } from './languages';
-import { pickLanguage, pickVoice } from './parts';
+import { pickLanguage, pickVoice } from './pickers';
 import { changeTalkConfig, talkConfig, voiceName } from './settings';
 import { openTyping } from './text/open';
 
 export { detectLanguage } from './interpretation/detect-language';
 export { languageOf, talkLanguages } from './languages';
-export { pickLanguage, pickVoice } from './parts';
+export { pickLanguage, pickVoice } from './pickers';
 export { changeTalkConfig, talkConfig, voiceName } from './settings';
 export { Interpreter } from './speech/interpreter';
 export type { Pair } from './speech/subtitles';
@@ -25,7 +25,7 @@ export { VoiceKey } from './text/voice-key';
 let shownSheet: { close(): void } | undefined;
 
 const talkUi = {
-  /** One at a time: a second takes the place of the first. */
+  /** A second sheet replaces the first. */
   sheet(content: Parameters<typeof openSheet>[1], wire?: (panel: HTMLElement, close: () => void) => void) {
     shownSheet?.close();
     const { element: el, close } = openSheet({ title: '' }, content);
@@ -52,7 +52,7 @@ declare global {
   }
 }
 
-/** The page was closed in the middle of a talk, or there was no network when it ended. */
+/** Saves talks that were left on the device by a closed page or a missing network. */
 async function saveLost(): Promise<void> {
   if (!loadItem('od_talk_unsaved')) return;
   const { saveLostTalks } = await import('./sessions/save-talk');

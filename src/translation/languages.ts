@@ -2,7 +2,7 @@ import { languages } from '../core/ui/languages';
 
 interface TalkLanguage {
   v: string;
-  /** Its own name. */
+  /** The name in the language itself. */
   nm: string;
   /** For narrow places. */
   short: string;
@@ -13,7 +13,7 @@ const SHORT: { [code: string]: string } = {
   ko: '韩', ru: '俄', it: '意', th: '泰', nl: '荷', ms: '马来', vi: '越', pl: '波', da: '丹', uk: '乌', sv: '瑞典',
 };
 
-/** Also those that nobody can choose: they are heard all the same. */
+/** Including languages that can't be chosen: they may be detected. */
 const known: TalkLanguage[] = languages.map(({ code, nativeName }) => ({ v: code, nm: nativeName, short: SHORT[code] ?? code }));
 
 export const talkLanguages = known.filter((_, place) => languages[place]!.enabled);
@@ -25,12 +25,12 @@ export function languageOf(code: string): TalkLanguage {
   return known.find(({ v }) => v === code) ?? known[0]!;
 }
 
-/** Its name in a Chinese sentence. */
+/** The Chinese name. */
 export function chineseName(code: string): string {
   return languages.find((entry) => entry.code === code)?.zhName ?? languageOf(code).nm;
 }
 
-/** One character where there is one, all Chinese: 中↔英. */
+/** The shortest Chinese name: 中↔英. */
 export function chineseShort(code: string): string {
   return code === 'en' ? '英' : languageOf(code).short;
 }

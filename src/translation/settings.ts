@@ -1,11 +1,11 @@
 import { loadJson, saveJson } from '../net';
 
-/** The user's choices for all kinds of translation, stored as one object. */
+/** The user's settings for all kinds of translation. */
 interface TalkConfig {
-  /** What the user speaks in a conversation, and what the other person does. */
+  /** The languages of a conversation: the user's and the other person's. */
   langMe: string;
   langThem: string;
-  /** Translations are shown and never spoken by themselves. */
+  /** Subtitles only: translations are never spoken automatically. */
   subOnly: boolean;
   outThem: string;
   outMe: string;
@@ -14,10 +14,10 @@ interface TalkConfig {
   speed: number;
   archiveConv: string;
   archiveListen: string;
-  /** What is heard when listening along, and what it is translated into. */
+  /** Source and target language of a lecture. */
   listenSrc: string;
   listenDst: string;
-  /** Kept for the settings page. */
+  /** Used by the settings page alone. */
   flipMode?: 'auto' | 'ptt';
 }
 
@@ -41,7 +41,7 @@ export const talkConfig: TalkConfig = load();
 
 function load(): TalkConfig {
   const config = { ...DEFAULTS, ...loadJson<Partial<TalkConfig>>(KEY) };
-  // Older versions could ask before archiving, or never do it.
+  // Earlier versions had other modes of archiving.
   let migrated = false;
   for (const field of ['archiveConv', 'archiveListen'] as const) {
     if (!config[field] || config[field] === 'auto') continue;
@@ -54,7 +54,7 @@ function load(): TalkConfig {
 
 export function changeTalkConfig(change: Partial<TalkConfig>): void {
   Object.assign(talkConfig, change);
-  // Another window may have changed something else.
+  // Another window may have changed other fields.
   saveJson(KEY, { ...talkConfig, ...loadJson<Partial<TalkConfig>>(KEY), ...change });
 }
 
@@ -62,7 +62,7 @@ interface Voice {
   v: string;
   nm: string;
   sub: string;
-  /** The speech service's own name for it. */
+  /** The name of the voice at the speech service. */
   tts: string;
   sample: string;
 }

@@ -1,6 +1,6 @@
 import { API, send, ServiceError, type AskOptions } from '../net';
 
-/** Translates one text. An empty translation is a failure too. */
+/** Fails for an empty translation too. */
 export async function translateText(text: string, from: string, to: string, options?: Omit<AskOptions, 'retries'>): Promise<string> {
   const reply = await send<{ translated?: string }>('POST', API.translateText, { text, source_lang: from, target_lang: to }, options);
   const translated = String(reply.translated ?? '').trim();

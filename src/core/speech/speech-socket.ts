@@ -153,7 +153,7 @@ export class SpeechSocket {
 
   private sendWaiting(): void {
     clearTimeout(this.sendTimer);
-    if (!this.readyAt) return;
+    if (!this.readyAt || this.socket.state === 'ended') return;
     const isSilent = !this.guess.source && !this.socket.isBehind;
     for (const frame of this.audio.takeNext(isSilent)) this.socket.send(frame);
     if (!this.audio.isAllSent) this.sendTimer = setTimeout(() => this.sendWaiting(), NEXT_FRAMES_MS);

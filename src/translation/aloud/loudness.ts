@@ -1,11 +1,10 @@
-// Synthetic voices come at very different levels. They are brought to one inside the page; the phone's own volume is
-// never touched.
+// Synthetic voices differ in loudness. The page brings them to one level, and leaves the volume of the phone alone.
 
 const TARGET_RMS = 0.28;
 const MIN_GAIN = 0.85;
 const MAX_GAIN = 6;
 const SILENCE = 0.0001;
-/** However long a sound is, about this many samples of each channel are read. */
+/** The number of samples that are measured of each channel. */
 const READ_SAMPLES = 120_000;
 
 interface Loudness {

@@ -12,9 +12,11 @@ test.each(['suspended', 'interrupted'])('a touch starts an engine again that is 
 
 test('a voice that the system stops, as for a phone call, has ended', async () => {
   const seconds = 10;
-  const header = Uint32Array.of(0x46464952, 36 + 8000 * seconds, 0x45564157, 0x20746d66, 16, 0x10001, 8000, 8000, 0x80001, 0x61746164, 8000 * seconds);
+  const size = 8000 * seconds;
+  const header = Uint32Array.of(0x46464952, 36 + size, 0x45564157, 0x20746d66, 16, 0x10001, 8000, 8000, 0x80001, 0x61746164, size);
+  const silence = new Blob([header, new Uint8Array(size).fill(128)], { type: 'audio/wav' });
   const play = vi.spyOn(HTMLMediaElement.prototype, 'play');
-  const played = playElement(new Blob([header, new Uint8Array(8000 * seconds).fill(128)], { type: 'audio/wav' }), new AbortController().signal);
+  const played = playElement(silence, new AbortController().signal);
   await play.mock.results[0]!.value;
   const began = performance.now();
   (play.mock.contexts[0] as HTMLMediaElement).pause();

@@ -1,7 +1,7 @@
 import { measureLoudness } from './loudness';
 
-// One audio engine for everything that the translation says. It is never closed: platforms allow few of them, and
-// only a touch may start one.
+// One audio context for all translated speech. It is never closed: platforms allow few of them, and only a touch may start
+// one.
 
 declare global {
   interface Window {
@@ -9,25 +9,25 @@ declare global {
   }
 }
 
-/** For speech that can't be measured before it plays. */
+/** For a media element, whose loudness can't be measured before it plays. */
 const UNMEASURED_GAIN = 2.2;
 const LATE_END_MS = 1500;
 
-/** Call it inside a touch: from then on sound may play by itself. */
+/** To be called during a touch: from then on, sound may play at any time. */
 export function unlockSound(): AudioContext | undefined {
   try {
     window.__odAC ??= new AudioContext();
-    // An iPhone calls it interrupted after a phone call.
+    // After a phone call, the state on an iPhone is "interrupted".
     if (window.__odAC.state !== 'running') window.__odAC.resume().catch(() => undefined);
   } catch {
-    // without an engine, a media element plays
+    // a media element plays instead
   }
   return window.__odAC;
 }
 
 export const soundMayPlay = () => window.__odAC?.state === 'running';
 
-/** Plays an encoded sound at the common loudness. Resolves at its end, or when the signal stops it; fails when it can't be read. */
+/** Plays an encoded sound at the common level. Resolves at its end or with the signal, and fails when it can't be decoded. */
 export async function playSound(encoded: ArrayBuffer, signal: AbortSignal): Promise<void> {
   const context = unlockSound()!;
   const sound = await context.decodeAudioData(encoded);
@@ -36,7 +36,7 @@ export async function playSound(encoded: ArrayBuffer, signal: AbortSignal): Prom
   const source = new AudioBufferSourceNode(context, { buffer: sound });
   connect(context, source, gain);
   await new Promise<void>((resolve) => {
-    // An engine that the system puts to sleep never reports the end.
+    // A context that the system suspends never reports the end.
     const timer = setTimeout(resolve, Math.ceil((sound.duration || 1) * 1000) + LATE_END_MS);
     const end = () => {
       clearTimeout(timer);
@@ -50,14 +50,14 @@ export async function playSound(encoded: ArrayBuffer, signal: AbortSignal): Prom
   source.disconnect();
 }
 
-/** The same through a media element. Resolves at the end, however that comes. */
+/** Plays a sound through a media element. Resolves at its end, after a failure, or with the signal. */
 export async function playElement(content: Blob, signal: AbortSignal): Promise<void> {
   const address = URL.createObjectURL(content);
   const element = new Audio(address);
-  // In an engine that stands still the element would be silent, which is worse than quiet.
+  // Connected to a suspended context, the element would be silent.
   if (soundMayPlay()) connect(window.__odAC!, new MediaElementAudioSourceNode(window.__odAC!, { mediaElement: element }), UNMEASURED_GAIN);
   await new Promise<void>((resolve) => {
-    // The system stops it for a phone call, or when a headset is gone, and may never go on.
+    // The system may pause it for a phone call or a lost headset, and never resume.
     element.onended = element.onerror = element.onpause = () => resolve();
     signal.addEventListener('abort', () => resolve(), { once: true });
     element.play().catch(() => resolve());
@@ -66,7 +66,7 @@ export async function playElement(content: Blob, signal: AbortSignal): Promise<v
   URL.revokeObjectURL(address);
 }
 
-/** The limiter only catches peaks; it doesn't shape the loudness. */
+/** The compressor only limits peaks. */
 function connect(context: AudioContext, source: AudioNode, gain: number): void {
   const limiter = new DynamicsCompressorNode(context, { threshold: -3, knee: 4, ratio: 4, attack: 0.003, release: 0.18 });
   source.connect(new GainNode(context, { gain })).connect(limiter).connect(context.destination);

@@ -6,13 +6,13 @@ import './aloud.css';
 import { playElement, playSound, soundMayPlay } from './playback';
 
 interface ReadOptions {
-  /** The speech service's name of a voice; the chosen one without it. */
+  /** The name of a voice at the speech service; without it, the user's voice. */
   voice?: string;
-  /** Of the text. */
+  /** The language of the text. */
   language?: string;
-  /** Waits for what is being read in place of interrupting it. */
+  /** Waits for the current reading in place of interrupting it. */
   queue?: boolean;
-  /** The control that asked: it shows that the voice is being made, and later that it speaks. */
+  /** Shows the progress: `od-making` while the speech is requested, then `od-speaking`. */
   control?: HTMLElement;
 }
 
@@ -27,7 +27,7 @@ const MAKING_MS = 8000;
 let waiting: Job[] = [];
 let current: AbortController | null = null;
 
-/** Reads a text aloud. Resolves when it has been read, or when something else took its place. */
+/** Reads a text aloud. Resolves at its end, or when the reading is stopped. */
 export function readAloud(text: string, options: ReadOptions = {}): Promise<void> {
   return new Promise((done) => {
     if (!options.queue) stopReading();
@@ -36,7 +36,7 @@ export function readAloud(text: string, options: ReadOptions = {}): Promise<void
   });
 }
 
-/** Silence at once: whoever speaks now must not be talked over. */
+/** Stops at once, and drops the waiting texts. */
 export function stopReading(): void {
   const dropped = waiting;
   waiting = [];
@@ -45,7 +45,7 @@ export function stopReading(): void {
   for (const { done } of dropped) done();
 }
 
-// A voice belongs to the screen that it was asked for on.
+// A reading ends with its screen.
 on('view-entered', ({ view, previous }) => view !== previous && stopReading());
 
 async function readNext(): Promise<void> {
@@ -88,7 +88,7 @@ async function requestSpeech({ text, voice, language = '' }: Job, signal: AbortS
   return response.blob();
 }
 
-/** Decoders of some web views cut off speech in other languages; an element plays it to its real end. */
+/** Some web views decode only the beginning of speech in other languages; a media element plays all of it. */
 async function play(speech: Blob, language = '', signal: AbortSignal): Promise<void> {
   signal.throwIfAborted();
   const decodes = !language || /^(zh|en)([-_]|$)/i.test(language);

@@ -1,13 +1,13 @@
 import { beginSound } from '../../core/media';
 import { playSound, soundMayPlay, unlockSound } from './playback';
 
-/** Plays the pieces of a running translation one after another, until its signal aborts. */
+/** Plays the sounds of a spoken translation one after another, until the signal aborts. */
 export class SoundQueue {
   private pieces: string[] = [];
   private current: AbortController | undefined;
   private blocked = false;
 
-  /** `onBlocked`: the platform wants a touch before it lets sound play; nothing is dropped meanwhile. */
+  /** `onBlocked`: the platform plays no sound before a touch. The sounds wait for `unlock`. */
   constructor(private readonly onBlocked: () => void, signal: AbortSignal) {
     signal.addEventListener('abort', this.clear, { once: true });
   }
@@ -17,13 +17,13 @@ export class SoundQueue {
     void this.play();
   }
 
-  /** Silence at once; what comes from now on is played. */
+  /** Stops at once. Later sounds are played. */
   readonly clear = (): void => {
     this.pieces = [];
     this.current?.abort();
   };
 
-  /** Call it inside a touch. */
+  /** To be called during a touch. */
   async unlock(): Promise<void> {
     this.blocked = false;
     await unlockSound()?.resume().catch(() => undefined);
@@ -35,7 +35,7 @@ export class SoundQueue {
     beginSound(this.clear);
     while (this.pieces.length > 0) {
       const { signal } = (this.current = new AbortController());
-      // A resume that isn't allowed never answers.
+      // Without a touch, `resume` may never settle.
       await Promise.race([unlockSound()?.resume(), new Promise((resolve) => setTimeout(resolve, 300))]).catch(() => undefined);
       if (!soundMayPlay()) {
         if (!this.blocked) this.onBlocked();

@@ -20,7 +20,7 @@ interface BubbleActions {
 export function bubbles({ turns, speaking }: Conversation, actions: BubbleActions): TemplateResult {
   const shown = turns.filter((turn) => !turn.isEmpty);
   const newest = shown.at(-1);
-  // Only those that change are drawn again.
+  // Only changed bubbles are drawn again.
   return html`${repeat(shown, (turn) => turn, (turn) => {
     const { complete, text: { src, dst } } = turn;
     return guard([src, dst, complete, turn === newest, turn === speaking], () => bubble(turn, turn === newest, turn === speaking, actions));
@@ -30,11 +30,16 @@ export function bubbles({ turns, speaking }: Conversation, actions: BubbleAction
 function bubble(turn: Turn, isNewest: boolean, isSpoken: boolean, { replay, edit }: BubbleActions): TemplateResult {
   const { dir, complete, languages, text: { src, dst } } = turn;
   const live = !complete;
-  return html`<article class="od-bub ${dir} ${live ? 'live' : ''}" aria-busy=${live} @pointerdown=${() => dst && !live && flipSoon(dst, languages.to)} @pointerup=${dontFlip} @pointercancel=${dontFlip} @pointerleave=${dontFlip}>
+  const press = () => dst && !live && flipSoon(dst, languages.to);
+  return html`<article class="od-bub ${dir} ${live ? 'live' : ''}" aria-busy=${live}
+    @pointerdown=${press} @pointerup=${dontFlip} @pointercancel=${dontFlip} @pointerleave=${dontFlip}>
     <header><small class="who">${dir === 'me' ? '我' : '对方'} · ${live ? '正在说' : languageOf(languages.from).nm}</small>
-      ${isNewest && !live && src ? html`<button type="button" class="icon-button" aria-label="编辑重译" @click=${() => edit(turn)}>${icon('edit')}</button>` : nothing}
+      ${isNewest && !live && src
+        ? html`<button type="button" class="icon-button" aria-label="编辑重译" @click=${() => edit(turn)}>${icon('edit')}</button>`
+        : nothing}
       ${dst && !live
-        ? html`<button type="button" class="icon-button" aria-label="给对方看" @click=${() => showFlipped(dst, languages.to)}>${icon('eye')}</button>
+        ? html`<button type="button" class="icon-button" aria-label="给对方看"
+              @click=${() => showFlipped(dst, languages.to)}>${icon('eye')}</button>
             <button type="button" class="icon-button rpl ${isSpoken ? 'playing' : ''}" aria-label=${isSpoken ? '停止播报' : '重播译文'}
             @click=${({ currentTarget }: Event) => replay(turn, currentTarget as HTMLElement)}>${icon('speaker')}</button>`
         : nothing}</header>
@@ -55,12 +60,15 @@ function flipSoon(text: string, language: string): void {
 function showFlipped(text: string, language: string): void {
   const { element, close } = openOverlay({ name: 'od-flipcard', layer: LAYER.page, label: '给对方看' });
   element.id = 'od-flipcard';
-  render(html`<button type="button" class="od-flip" @click=${close}><b lang=${language}>${text}</b><small>给对方看 · 点击任意处返回</small></button>`, element);
+  const card = html`<button type="button" class="od-flip" @click=${close}>
+    <b lang=${language}>${text}</b><small>给对方看 · 点击任意处返回</small>
+  </button>`;
+  render(card, element);
 }
 
 export const GUIDED = 'od_conv_guided';
 
-/** Tells both people, each in their language, how to begin. Shown until the first words. */
+/** Explains the keys in both languages, until the first turn has been sent. */
 export function guide(): TemplateResult | typeof nothing {
   if (loadItem(GUIDED) === '1') return nothing;
   const { langMe, langThem } = talkConfig;

@@ -7,45 +7,45 @@ import type { UnheardSpeech } from '../sessions/unheard-speech';
 import { talkConfig } from '../settings';
 import type { Troubles } from '../speech/banner';
 import { TalkMicrophone } from '../speech/talk-microphone';
-import { watchHeadset } from '../speech/watch-headset';
+import { talkThroughHeadset } from '../speech/follow-headset';
 import { Turn, type Side } from './turn';
 
 type Release = 'sent' | 'cancelled' | 'too-short';
 
 const SHORTEST_MS = 500;
-/** After this the speaker is told that nothing was understood; on a slow line the words may still come. */
+/** The speaker is told by then that nothing was understood. On a slow line the words may still come. */
 const NOT_HEARD_MS = 2200;
-/** After the last translated words: more may follow, and a sentence is best spoken whole. */
+/** After the last translated text: more may follow, and a sentence is best spoken whole. */
 const SPEAK_AFTER_MS = 800;
 const RETRY_MS = 1600;
 const OFFLINE_MS = 60_000;
 const OFFLINE_RETRY_MS = 8000;
 
 /**
- * Two people and one phone: whoever holds a key is heard, and what they said is spoken in the other language once the
- * key is free. The microphone opens at the first press and stays open until the signal aborts.
+ * A conversation of two people with one phone. Each has a push-to-talk key; the translation is spoken after its release. The
+ * microphone opens at the first press, and stays open until the signal aborts.
  */
 export class Conversation implements SpokenTalk {
   readonly turns: Turn[] = [];
   held: Turn | null = null;
   private readonly microphone: TalkMicrophone;
   troubles: Troubles = {};
-  /** What is being spoken. */
+  /** The turn whose translation is being spoken. */
   speaking: Turn | null = null;
-  /** The other person's words are heard in it; empty without one. */
+  /** The name of the headset; empty without one. */
   headset = '';
   private heldAt = 0;
-  /** Released a moment ago. The end of what was said is still on its way here, ahead of whatever the next one says. */
+  /** Released turns whose last audio hasn't been delivered. It comes before the audio of the next turn. */
   private readonly trailing: Turn[] = [];
-  private lastPiece = Promise.resolve();
+  private lastDelivery = Promise.resolve();
   private speakTimer = 0;
 
   constructor(private readonly changed: () => void, private readonly signal: AbortSignal) {
     this.microphone = new TalkMicrophone({
       onFrame: (frame) => (this.trailing[0] ?? this.held)?.send(frame),
       onLost: () => this.held && void this.openMicrophone(),
-      // No longer than the microphone is open: a recording that begins next mustn't lose its own to the headset's.
-      onBegin: (open) => void watchHeadset((headset) => {
+      // Ends with the microphone: the voice link of a headset would take the microphone from the next recording.
+      onBegin: (open) => void talkThroughHeadset((headset) => {
         this.headset = headset;
         this.changed();
       }, open),
@@ -56,7 +56,7 @@ export class Conversation implements SpokenTalk {
     }, { once: true });
   }
 
-  /** Whoever holds a key is heard. */
+  /** The microphone is open. */
   get listening(): boolean {
     return this.microphone.isOpen;
   }
@@ -65,7 +65,7 @@ export class Conversation implements SpokenTalk {
     return this.turns.some(({ offlineSince }) => offlineSince > 0);
   }
 
-  /** No connection for so long that nobody should go on speaking. */
+  /** The outage is so long that no new turn may begin. */
   get isOffline(): boolean {
     return this.turns.some(({ offlineSince }) => offlineSince > 0 && Date.now() - offlineSince > OFFLINE_MS);
   }
@@ -80,13 +80,13 @@ export class Conversation implements SpokenTalk {
 
   press(side: Side): void {
     if (this.held || this.signal.aborted) return;
-    this.hush();
+    this.stopSpeaking();
     this.troubles = {};
     this.heldAt = Date.now();
     const turn = new Turn(side, Math.round(this.microphone.seconds), {
-      onText: () => this.note(turn.isEmpty ? {} : { complaint: undefined, isUnheard: false }),
+      onText: () => this.note(turn.isEmpty ? {} : { complaint: undefined, isNotUnderstood: false }),
       onTranslated: (text) => {
-        // Once the next one speaks, nobody waits for the voice any more.
+        // Only the newest turn is spoken.
         if (this.turns.at(-1) !== turn) return;
         turn.unspoken = odJoinSeg(turn.unspoken, text);
         this.speakSoon(turn, SPEAK_AFTER_MS);
@@ -112,15 +112,15 @@ export class Conversation implements SpokenTalk {
       return cancelled ? 'cancelled' : tooShort ? 'too-short' : undefined;
     }
     this.trailing.push(turn);
-    this.lastPiece = this.microphone.delivered();
-    void this.lastPiece.then(() => this.complete(turn));
+    this.lastDelivery = this.microphone.delivered();
+    void this.lastDelivery.then(() => this.complete(turn));
     this.speakSoon(turn, SPEAK_AFTER_MS);
     setTimeout(() => turn.isEmpty && this.missed(turn), NOT_HEARD_MS);
     this.changed();
     return 'sent';
   }
 
-  /** Reads a turn once more, or stops reading it. */
+  /** Speaks a turn again, or stops speaking it. */
   async replay(turn: Turn, control: HTMLElement): Promise<void> {
     if (this.speaking === turn) return stopReading();
     await this.speak(turn, turn.text.dst, { control });
@@ -128,9 +128,9 @@ export class Conversation implements SpokenTalk {
 
   async end(): Promise<void> {
     this.release(false);
-    await this.lastPiece;
+    await this.lastDelivery;
     this.microphone.close();
-    this.hush();
+    this.stopSpeaking();
     const open = this.turns.filter(({ complete }) => !complete);
     await Promise.all(open.map((turn) => this.complete(turn)));
   }
@@ -160,10 +160,10 @@ export class Conversation implements SpokenTalk {
       if (this.microphone.signal.aborted) return;
       const turn = this.held;
       this.held = null;
-      // What was said before a call or a headset took the microphone away counts.
+      // Words before a phone call or a lost headset count.
       if (turn?.hasSound) void this.complete(turn);
       else if (turn) this.drop(turn);
-      this.note({ isDeaf: true });
+      this.note({ hasNoMicrophone: true });
     }
   }
 
@@ -176,7 +176,7 @@ export class Conversation implements SpokenTalk {
       this.missed(turn);
       this.drop(turn);
     } else {
-      // What is spoken aloud would be heard twice at once.
+      // A spoken translation would be heard twice.
       if (talkConfig.subOnly) announce(turn.text.dst, turn.languages.to);
       if (isNewest) this.speakSoon(turn, 0);
     }
@@ -185,9 +185,9 @@ export class Conversation implements SpokenTalk {
 
   private missed(turn: Turn): void {
     if (this.turns.at(-1) !== turn || this.microphone.signal.aborted) return;
-    // Nobody has heard it yet.
+    // The audio hasn't been sent yet.
     if (turn.offlineSince > 0) return this.lost(turn);
-    this.note({ isUnheard: true });
+    this.note({ isNotUnderstood: true });
   }
 
   private drop(turn: Turn): void {
@@ -196,8 +196,8 @@ export class Conversation implements SpokenTalk {
     this.note(this.isCut ? {} : { line: undefined });
   }
 
-  /** Whoever speaks now must not be talked over, nor hear the phone's own voice recorded. */
-  private hush(): void {
+  /** The microphone would hear the voice of the phone. */
+  private stopSpeaking(): void {
     clearTimeout(this.speakTimer);
     for (const turn of this.turns) turn.unspoken = '';
     stopReading();

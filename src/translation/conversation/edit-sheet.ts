@@ -4,7 +4,7 @@ import { openSheet } from '../../core/ui/sheet';
 import { translateText } from '../translate-text';
 import type { Turn } from './turn';
 
-/** Lets the user correct what was recognised; the translation follows. The sheet stays until there is one. */
+/** Lets the user correct the recognised text. The sheet closes once the correction is translated. */
 export function correctTurn(turn: Turn, changed: () => void): void {
   const sheet = openSheet({ title: '编辑原文重译', sub: '识别不准可改字 · 仅最新一条' }, nothing);
   const paint = (busy = false) =>

@@ -2,7 +2,7 @@ interface HoldTexts {
   hold: string;
   listen: string;
   cancel: string;
-  /** How to begin; {k} stands for the key's name. */
+  /** `{k}` stands for the name of the key. */
   guide: string;
 }
 
@@ -13,7 +13,7 @@ const ENGLISH: HoldTexts = {
   guide: 'Hold the “{k}” key and speak — it translates for both of us.',
 };
 
-/** The keys speak the language of whoever presses them. */
+/** Each key has texts in the language of its speaker. */
 const TEXTS: { [language: string]: HoldTexts } = {
   zh: { hold: '按住说话', listen: '正在收音 · 松开即译', cancel: '松开手指，取消发送', guide: '' },
   en: ENGLISH,

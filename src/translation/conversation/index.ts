@@ -4,7 +4,7 @@ import { screenHead } from '../../core/ui/screen-head';
 import { saveItem } from '../../net';
 import { injected } from '../../shell';
 import { languageOf } from '../languages';
-import { pickLanguage } from '../parts';
+import { pickLanguage } from '../pickers';
 import { ENDING, TalkScreen } from '../sessions/talk-screen';
 import { changeTalkConfig, talkConfig } from '../settings';
 import { banner } from '../speech/banner';
@@ -15,11 +15,11 @@ import { Conversation } from './conversation';
 import './conversation.css';
 import { correctTurn } from './edit-sheet';
 import { hint, keys, type KeyState } from './keys';
-import type { Side } from './turn';
+import type { Side, Turn } from './turn';
 
 declare global {
   interface Window {
-    /** The conversation on screen, and its keys for whoever drives it from outside. */
+    /** The conversation on screen and its keys, for scripts outside the bundle. */
     __odConv?: Conversation;
     __odConvHold?(side: Side): void;
     __odConvRelease?(): void;
@@ -51,7 +51,7 @@ export function enter(visit: Visit): void {
   const actions = {
     press(side: Side): void {
       if (screen.isEnding) return;
-      // Who presses the other key takes the word, though the first one hasn't let go yet.
+      // A press of the other key changes the speaker, even before the first key is released.
       if (conversation.held && conversation.held.dir !== side) conversation.release(keyState.cancelling);
       if (conversation.isOffline) return say('网络不可用，恢复后自动继续');
       flash = '';
@@ -108,6 +108,12 @@ export function enter(visit: Visit): void {
 
   function draw(): void {
     const { turns, mayHaveWords: hasBegun, headset, troubles } = conversation;
+    const endButton = () => html`<button type="button" id="od-cv-endbtn" class="chip danger" @click=${end}>
+      ${screen.isWaiting ? html`<span class="od-spin"></span>` : '结束'}</button>`;
+    const bubbleActions = {
+      replay: (turn: Turn, control: HTMLElement) => void conversation.replay(turn, control),
+      edit: (turn: Turn) => correctTurn(turn, screen.changed),
+    };
     const shown = turns.filter((turn) => !turn.isEmpty).length;
     render(
       html`<div id="od-talk-live-root" class="od-scr" ?inert=${screen.isWaiting}>
@@ -116,18 +122,16 @@ export function enter(visit: Visit): void {
           sub: hasBegun ? (headset ? `🎧 ${headset}` : '双向互译') : '按住即开始',
           back: end,
           actions: html`<button type="button" class="icon-button" aria-label="耳机与输出" @click=${openOutput}>${icon('headset')}</button>
-            ${hasBegun ? html`<button type="button" id="od-cv-endbtn" class="chip danger" @click=${end}>${screen.isWaiting ? html`<span class="od-spin"></span>` : '结束'}</button>` : nothing}`,
+            ${hasBegun ? endButton() : nothing}`,
         })}
-        <div id="od-cv-flow" class="od-scroll">${shown > 0
-          ? bubbles(conversation, { replay: (turn, control) => void conversation.replay(turn, control), edit: (turn) => correctTurn(turn, screen.changed) })
-          : guide()}</div>
+        <div id="od-cv-flow" class="od-scroll">${shown > 0 ? bubbles(conversation, bubbleActions) : guide()}</div>
         <div class="od-hdock">
           ${newest.button('od-cv-newpill', shown)}
           <div id="od-cv-banner">${flash
             ? html`<p class="od-flash">${flash}</p>`
             : banner(troubles, dismiss, html`<p id="od-cv-hint">${screen.isEnding ? ENDING : hint(conversation, keyState)}</p>`)}</div>
           ${screen.isEnding
-            ? nothing // Whoever held a key now would speak to nobody.
+            ? nothing // The microphone is closed.
             : html`${keys(conversation, keyState, actions)}
               <button type="button" class="chip" @click=${chooseLanguages}>${icon('swap')}切换语言</button>`}
         </div>
@@ -151,6 +155,6 @@ function vibrate(): void {
     void injected()?.vibrate?.(30)?.catch(() => undefined);
     navigator.vibrate?.(30);
   } catch {
-    // only a hint
+    // the vibration isn't essential
   }
 }

@@ -1,13 +1,13 @@
 import { html, type TemplateResult } from 'lit-html';
 import { unlockSound } from '../aloud/playback';
-import { onHoldKey, onTapOfReader, tellsPressed } from '../hold';
+import { onHoldKey, onScreenReaderTap, tellsPressed } from '../hold-key';
 import { languageOf } from '../languages';
 import { talkConfig } from '../settings';
 import type { Conversation } from './conversation';
 import { holdTexts } from './hold-texts';
 import type { Side } from './turn';
 
-/** Sliding this far up before letting go takes back what was said. */
+/** A release this far above the press cancels the turn. */
 const CANCEL_PX = 70;
 
 export interface KeyState {
@@ -18,18 +18,22 @@ export interface KeyState {
 
 interface KeyActions {
   press(side: Side): void;
-  /** The finger has moved into, or out of, taking it back. */
+  /** The finger has moved into or out of the area that cancels. */
   slide(cancelling: boolean): void;
   release(cancelled: boolean): void;
 }
 
-/** Two keys side by side, one for each person, and what can be done with them now. */
+const SIDES: Side[] = ['me', 'them'];
+
+/** One key for each person. */
 export function keys({ held, listening }: Conversation, state: KeyState, actions: KeyActions): TemplateResult {
   const side = held?.dir;
-  return html`<div class="od-hkeys ${side ? 'holding' : ''}">${(['me', 'them'] as const).map((own) => key(own, side === own, listening, state, actions))}</div>`;
+  return html`<div class="od-hkeys ${side ? 'holding' : ''}">
+    ${SIDES.map((own) => key(own, side === own, listening, state, actions))}
+  </div>`;
 }
 
-/** What the line above the keys says, in the language of whoever holds one. */
+/** The line above the keys, in the language of the speaker. */
 export function hint({ held, listening }: Conversation, { cancelling }: KeyState): string {
   const { langMe, langThem } = talkConfig;
   const side = held?.dir;
@@ -43,7 +47,8 @@ function key(side: Side, on: boolean, listening: boolean, state: KeyState, { pre
   const language = side === 'me' ? talkConfig.langMe : talkConfig.langThem;
   const texts = holdTexts(side === 'me' ? 'zh' : language);
   const line = !on || !listening ? texts.hold : state.cancelling ? (side === 'me' ? '松开取消' : texts.cancel) : texts.listen;
-  return html`<button type="button" class="od-hkey ${side} ${on ? 'on' : ''} ${on && listening ? 'hears' : ''} ${on && state.cancelling ? 'cancel' : ''}" data-hk=${side} aria-pressed=${tellsPressed(on)} ?data-hears=${on}
+  const classes = ['od-hkey', side, on && 'on', on && listening && 'hears', on && state.cancelling && 'cancel'].filter(Boolean).join(' ');
+  return html`<button type="button" class=${classes} data-hk=${side} aria-pressed=${tellsPressed(on)} ?data-hears=${on}
     @contextmenu=${(event: Event) => event.preventDefault()}
     @pointerdown=${(event: PointerEvent) => {
       if (on && state.pointer !== undefined) return;
@@ -63,8 +68,8 @@ function key(side: Side, on: boolean, listening: boolean, state: KeyState, { pre
       release(state.cancelling);
     }}
     @keydown=${onHoldKey(() => press(side))} @keyup=${onHoldKey(() => release(false))}
-    @click=${onTapOfReader(() => {
-      // A tap on the other key passes the word on.
+    @click=${onScreenReaderTap(() => {
+      // A tap on the other key changes the speaker.
       release(false);
       if (!on) press(side);
     })}

@@ -6,31 +6,31 @@ import { talkConfig } from '../settings';
 
 export type Side = 'me' | 'them';
 
-/** What one side speaks, and what the other reads. */
+/** The language that one side speaks, and the one that the other side reads. */
 function languagesOfSide(side: Side): { from: string; to: string } {
   const { langMe, langThem } = talkConfig;
   return side === 'me' ? { from: langMe, to: langThem } : { from: langThem, to: langMe };
 }
 
-/** Sound that couldn't be sent yet waits for the network this long. */
+/** How long unsent audio waits for a connection. */
 const CONNECT_MS = 86_400_000;
 const LAST_WORDS_MS = 1800;
-/** On a slow line they come later, and still belong here. */
+/** The extra time on a slow line. */
 const SLOW_WORDS_MS = 10_000;
 
 /**
- * What one person says while holding a key. Each has a connection of its own, so that its last words find it, however
- * quickly the other one speaks.
+ * The speech during one press of a key. Each turn has its own connection, so that late texts belong to the right turn when
+ * the speakers change quickly.
  */
 export class Turn {
   readonly languages: { from: string; to: string };
-  /** Since when it has had no connection; 0 while there is one, or none is needed any more. */
+  /** When the connection was lost; 0 while there is one, or none is needed. */
   offlineSince = Date.now();
-  /** False until the microphone is open: nothing can have been said. */
+  /** False until the first audio comes. */
   hasSound = false;
-  /** Translated but not yet spoken. */
+  /** The translation that hasn't been spoken yet. */
   unspoken = '';
-  /** Once the last words are in; the user may change it by hand. */
+  /** The complete text. The user may correct it. */
   private whole: Pair | undefined;
   private corrections = 0;
   private ending: Promise<void> | undefined;
@@ -50,7 +50,7 @@ export class Turn {
     return this.whole !== undefined;
   }
 
-  /** How many of its pieces are finished; a correction counts as one more. */
+  /** The number of finished texts, for `SpokenTalk`; a correction counts as one more. */
   get finished(): number {
     return this.interpreter.subtitles.pairs.length + Number(this.complete) + this.corrections;
   }
@@ -75,7 +75,7 @@ export class Turn {
     return this.ending;
   }
 
-  /** At once: what is there stays as it is. */
+  /** Ends at once, with the text so far. */
   close(): void {
     this.whole ??= this.text;
     this.offlineSince = 0;

@@ -3,38 +3,37 @@ import { icon, iconInText, navigateTo, opener, type Visit } from '../../core';
 import { typed } from '../../core/ui/typed';
 import { grow } from '../../core/ui/growing-field';
 import { unlockSound } from '../aloud/playback';
-import { pairPill } from '../parts';
+import { pairPill } from '../pickers';
 import { listState, SessionList } from '../sessions/session-list';
-import { draft, openDictation, openText } from '../text/open';
+import { textScreen, openDictation, openText } from '../text/open';
 import { pickTextPair, textPair } from '../text/pair';
 import './home.css';
 
 const SHOWN = 6;
-/** A few more than are shown, so that one deleted leaves no gap. */
+/** Loads more sessions than are shown: a deleted row is replaced at once. */
 const list = new SessionList(8);
 
-/** What is typed here and not handed over yet. */
-const BEGUN = 'text begun';
+/** The key of text that is typed here and not translated yet. */
+const NOT_SENT = 'text begun';
 
 const openCamera = opener(() => import('../photo').then(({ openPhoto }) => openPhoto));
 
-/** The tab's first screen: the ways to translate, and what was translated last. */
+/** The first screen of the translation tab: all ways to translate, and the latest translations. */
 export function enter({ view, signal }: Visit): void {
-  /** Handed over, the text leaves its field; until then it stays there, whatever else is looked at. */
   const translate = () => {
     const field = view.querySelector<HTMLTextAreaElement>('#od-home-text')!;
-    // One that still waits for its translation isn't lost to an empty field.
-    openText(field.value.trim() || draft.owed);
+    // With an empty field, a text that still waits for its translation is shown again.
+    openText(field.value.trim() || textScreen.untranslated);
     field.value = '';
-    typed.forget(BEGUN);
+    typed.forget(NOT_SENT);
     grow(field);
   };
   const type = (event: Event) => {
-    typed.keep(BEGUN)(event);
+    typed.keep(NOT_SENT)(event);
     grow(event.target as HTMLElement);
   };
   const start = (target: string) => () => {
-    // Inside this touch, sound may be allowed for later.
+    // Browsers unlock sound only during a touch.
     unlockSound();
     navigateTo(target);
   };
@@ -48,7 +47,8 @@ export function enter({ view, signal }: Visit): void {
           <div class="od-txtools">
             ${pairPill(textPair.sl, textPair.tl, () => pickTextPair('文本/拍照共用 · 支持自动检测', paint))}
             <span class="od-home-keys">
-              <button type="button" class="icon-button od-hold" aria-label="语音输入" @pointerdown=${openDictation} @contextmenu=${(event: Event) => event.preventDefault()}
+              <button type="button" class="icon-button od-hold" aria-label="语音输入"
+                @pointerdown=${openDictation} @contextmenu=${(event: Event) => event.preventDefault()}
                 @click=${({ detail }: MouseEvent) => detail === 0 && openText()}>${icon('microphone')}</button>
               <button type="button" class="icon-button" aria-label="拍照翻译" @click=${openCamera}>${icon('camera')}</button>
               <button type="button" class="icon-button primary od-send" aria-label="翻译输入文字" @click=${translate}>${icon('send')}</button>
@@ -59,7 +59,8 @@ export function enter({ view, signal }: Visit): void {
           <button type="button" class="card" @click=${start('talk-live')}>${icon('chat')}<b>对话翻译</b><small>按住说话 · 双向</small></button>
           <button type="button" class="card" @click=${start('talk-listen')}>${icon('headset')}<b>同声传译</b><small>讲座 · 会议</small></button>
         </div>
-        <div class="desk-head"><h3>翻译记录</h3><button type="button" @click=${() => navigateTo('talk-records')}>查看全部${iconInText('forward')}</button></div>
+        <div class="desk-head"><h3>翻译记录</h3>
+          <button type="button" @click=${() => navigateTo('talk-records')}>查看全部${iconInText('forward')}</button></div>
         ${list.filters()}
         <div id="od-home-recent" class="od-scroll">
           ${listState(list, list.isFiltered ? '该分类暂无记录' : html`<strong>还没有翻译记录</strong><span>从上方选择对话 / 同传 / 文本开始</span>`)}
@@ -71,6 +72,6 @@ export function enter({ view, signal }: Visit): void {
   }
 
   paint();
-  typed.showIn(view.querySelector<HTMLTextAreaElement>('#od-home-text')!, BEGUN, signal);
+  typed.showIn(view.querySelector<HTMLTextAreaElement>('#od-home-text')!, NOT_SENT, signal);
   list.show(paint, signal);
 }

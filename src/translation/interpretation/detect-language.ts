@@ -1,4 +1,4 @@
-// Which language a text is in, told on the phone from its letters and its smallest words.
+// Detects the language of a text by its letters and its most frequent words.
 
 const KANA = /[\u3040-\u30FF]/;
 const HANGUL = /[\uAC00-\uD7A3]/;
@@ -9,7 +9,7 @@ const IDEOGRAPHS = /[\u4E00-\u9FFF]/g;
 const LATIN = /[a-z]/gi;
 /** Letters that Vietnamese shares with no other language here. */
 const VIETNAMESE = /[ạảấầẩẫậắằẳẵặẹẻẽếềểễệịỉọỏốồổỗộớờởỡợụủứừửữựỳỵỷỹđơư]/i;
-/** One sentence with such a letter is enough. */
+/** One sentence with such a letter proves that the language isn't English. */
 const TELLING = /[ñ¿¡ßłąężźæøåạảấầẩẫậắằẳẵặẹẻẽếềểễệịỉọỏốồổỗộớờởỡợụủứừửữựỳỵỷỹơư]/i;
 
 const LETTERS: [letters: RegExp, points: { [language: string]: number }][] = [
@@ -25,7 +25,7 @@ const LETTERS: [letters: RegExp, points: { [language: string]: number }][] = [
   [/å.*[äö]|[äö].*å/is, { sv: 1 }],
 ];
 
-/** In this order: of equal ones the first wins. */
+/** With equal scores, the first language wins. */
 const WORDS: { [language: string]: string[] } = {
   es: ['el', 'los', 'las', 'que', 'es', 'por', 'para', 'una', 'de la'],
   fr: ['le', 'les', 'des', 'est', 'vous', 'nous', 'une', 'pour', 'dans'],
@@ -40,7 +40,7 @@ const WORDS: { [language: string]: string[] } = {
   vi: ['không', 'của', 'là', 'và', 'có', 'được', 'người', 'này'],
 };
 
-/** Scripts that belong to one language. */
+/** The language of a script that only one language uses. */
 function ownScript(text: string): string {
   if (KANA.test(text)) return 'ja';
   if (HANGUL.test(text)) return 'ko';
@@ -52,15 +52,15 @@ function ownScript(text: string): string {
 const count = (text: string, letters: RegExp) => text.match(letters)?.length ?? 0;
 
 /**
- * The language of speech that is still being recognised, when its script settles that; else empty. Latin letters tell
- * nothing yet: a recogniser's first guess at other languages may be an English word.
+ * The language of an unfinished sentence, when its script is proof; otherwise empty. Latin letters are none: the first guess of
+ * a recogniser at another language may be an English word.
  */
 export function fastLanguage(text: string): string {
   const own = ownScript(text) || (VIETNAMESE.test(text) ? 'vi' : '');
   return own || (count(text, LATIN) === 0 && count(text, IDEOGRAPHS) >= 4 ? 'zh' : '');
 }
 
-/** The language of a sentence; empty for one without letters. */
+/** The language of a sentence; empty without letters. */
 export function detectLanguage(text: string): string {
   const own = ownScript(text);
   if (own) return own;
@@ -72,7 +72,7 @@ export function detectLanguage(text: string): string {
 
 function latinLanguage(text: string): string {
   const words = ` ${text.toLowerCase()} `;
-  // English is what remains; another language has to show itself twice.
+  // English needs no proof; another language needs a score of 2.
   let [best, bar] = ['en', 1];
   for (const [language, own] of Object.entries(WORDS)) {
     const letters = LETTERS.reduce((sum, [pattern, points]) => sum + (pattern.test(text) ? (points[language] ?? 0) : 0), 0);

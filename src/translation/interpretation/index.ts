@@ -5,6 +5,7 @@ import { languageItems } from '../../core/ui/language-items';
 import { languageName, offeredLanguages } from '../../core/ui/languages';
 import { loadItem, saveItem } from '../../net';
 import { captions, currentRecording } from '../../recording';
+import type { Pcm } from '../../core/media';
 import { chineseName, chineseShort } from '../languages';
 import { odJoinSeg } from '../../core/speech/join-segments';
 import { Interpreter } from '../speech/interpreter';
@@ -13,12 +14,12 @@ import { detectLanguage, fastLanguage } from './detect-language';
 import './interpretation.css';
 import { voteOn, type LanguageVotes } from './language-votes';
 
-// A recording's captions with a translation beside them. The user chooses what to read; what is spoken is found out.
-// Nothing here may disturb the recording: it only listens to what is captured anyway.
+// Translates the captions of a recording. The user chooses the target language; the source is detected. It uses the audio that
+// the captions capture, so that a fault here never disturbs the recording.
 
 declare global {
   interface Window {
-    /** How the language of the last recording was found. */
+    /** The detected language of the last recording, with its votes. */
     __kxAstLid?: LanguageVotes;
     __kxLidDetect: typeof detectLanguage;
     __kxLidFast: typeof fastLanguage;
@@ -30,14 +31,14 @@ const LOOK_MS = 1000;
 
 const COMMON: { [code: string]: string } = { zh: '自动识别对方语言 · 出中文字幕（推荐）', en: '出英文字幕', ja: '出日语字幕' };
 
-/** The interpretation of one recording. Off until the user wants it. */
+/** The interpretation of one recording. Off until the user chooses a language. */
 class Interpretation {
   private readonly scope = new AbortController();
   private readonly found: LanguageVotes = { last: 0, votes: [], src: '' };
   private readonly chip = document.createElement('div');
   private target = '';
   private source = '';
-  /** Ends when the user switches it off. */
+  /** Aborts when the user switches the interpretation off. */
   private stream = new AbortController();
   private interpreter: Interpreter | undefined;
 
@@ -56,8 +57,7 @@ class Interpretation {
   }
 
   private look(): void {
-    // The recording's view may have been drawn anew.
-    if (!this.chip.isConnected) $('.kx-s11-head', viewElement('transcript'))?.append(this.chip);
+    this.showChip();
     const { finalText, partialText } = captions._state;
     const language = voteOn(this.found, finalText, partialText);
     if (!language) return;
@@ -70,7 +70,7 @@ class Interpretation {
     this.paint();
   }
 
-  /** Somebody who reads Chinese listens to English, unless another language has been heard. */
+  /** The detected language; before that, English for a Chinese reader and Chinese for others. */
   private sourceFor(target: string): string {
     const { src } = this.found;
     if (src && src !== target) return src;
@@ -105,10 +105,12 @@ class Interpretation {
       },
       onComplaint: () => this.giveUp(),
     }, this.stream.signal, earlier?.passOn());
-    if (!earlier && !captions.listen((frame, sampleRate) => this.interpreter?.send(to16k(frame, sampleRate)), this.stream.signal)) this.giveUp();
+    if (earlier) return;
+    const hear = (frame: Pcm, sampleRate: number) => this.interpreter?.send(to16k(frame, sampleRate));
+    if (!captions.listen(hear, this.stream.signal)) this.giveUp();
   }
 
-  /** The service is told that this was all; what it still says is read by nobody. */
+  /** Tells the service that no more audio comes, without waiting for the last texts. */
   private close(): void {
     this.target = '';
     void this.interpreter?.finish(0, 0);
@@ -139,7 +141,13 @@ class Interpretation {
   }
 
   private paint(): void {
-    render(html`<button type="button" class="chip kx-langsel ${this.target ? 'accent on' : ''}" @click=${() => this.ask()}>${icon('globe')}${this.label()}</button>`, this.chip);
+    const classes = `chip kx-langsel ${this.target ? 'accent on' : ''}`;
+    render(html`<button type="button" class=${classes} @click=${() => this.ask()}>${icon('globe')}${this.label()}</button>`, this.chip);
+    this.showChip();
+  }
+
+  /** The head of the recording screen may have been drawn anew, without the chip. */
+  private showChip(): void {
     if (!this.chip.isConnected) $('.kx-s11-head', viewElement('transcript'))?.append(this.chip);
   }
 
@@ -156,7 +164,7 @@ class Interpretation {
       items: [{ v: '', nm: '关', on: !this.target }, ...items],
       onPick: (language) => this.choose(language),
     });
-    // The recording may end by the shell's own button.
+    // The recording may be ended in the notification of the shell.
     this.scope.signal.addEventListener('abort', close, { once: true });
   }
 }
@@ -174,6 +182,6 @@ export function installInterpretation(): void {
   };
   on('captions-started', begin);
   on('captions-stopping', end);
-  // A recording may have begun before this was loaded.
+  // A recording may have begun before this module was loaded.
   if (currentRecording()) begin();
 }

@@ -1,8 +1,8 @@
 import { detectLanguage, fastLanguage, isTelling } from './detect-language';
 
-/** How the language of one recording was found. */
+/** The detected language of one recording, with its votes. */
 export interface LanguageVotes {
-  /** How much of the final text has been looked at. */
+  /** The length of the final text that has been counted. */
   last: number;
   /** The languages of the last sentences. */
   votes: string[];
@@ -12,7 +12,7 @@ export interface LanguageVotes {
 
 const KEPT_VOTES = 5;
 
-/** Looks at what was said since the last time. Gives the language when it is another one than before. */
+/** Counts the text since the last call. Returns the language when it has changed. */
 export function voteOn(found: LanguageVotes, finalText: string, partialText: string): string | undefined {
   const language = (found.src === '' && fastLanguage(partialText)) || languageOfFinals(found, finalText);
   if (!language || language === found.src) return undefined;
@@ -37,7 +37,7 @@ function languageOfFinals(found: LanguageVotes, finalText: string): string {
   if (telling || !voted) return telling;
   found.votes = found.votes.slice(-KEPT_VOTES);
   const votesFor = (language: string) => found.votes.filter((vote) => vote === language).length;
-  // Of equal ones the first that was heard.
+  // With equal votes, the first language wins.
   const leader = found.votes.reduce((best, language) => (votesFor(language) > votesFor(best) ? language : best));
   return votesFor(leader) >= 2 ? leader : '';
 }

@@ -8,6 +8,7 @@ test('after hours of a lecture, a browser has only some dozens of blocks to plac
   const pane = document.body.appendChild(document.createElement('div'));
   render(cardBlocks(cards), pane);
   expect([...pane.querySelectorAll('.src')].map(({ textContent }) => Number(textContent))).toEqual(cards.map(({ t0 }) => t0));
-  expect([...pane.querySelectorAll('*')].filter((element) => getComputedStyle(element).contentVisibility === 'auto').length).toBeLessThan(100);
+  const placed = [...pane.querySelectorAll('*')].filter((element) => getComputedStyle(element).contentVisibility === 'auto');
+  expect(placed.length).toBeLessThan(100);
   expect(pane.childElementCount).toBeLessThan(100);
 });

@@ -8,16 +8,18 @@ import type { Card } from './cards';
 
 const BLOCK_SIZE = 32;
 
-/** At each new word a browser looks where everything in the pane stands: after hours, at some dozens of blocks and not at thousands of cards. */
+/** Groups the cards into blocks: the layout at each new word then costs some dozens of elements, not thousands. */
 export function cardBlocks(cards: Card[]): TemplateResult[] {
   return inBlocks(cards, BLOCK_SIZE).map((block) => html`<div class="od-ltsegs">${repeat(block, (card) => card, cardView)}</div>`);
 }
 
-/** Only the one that changes is drawn again: the others keep the languages in which they were spoken and read. */
+/** Only changed cards are drawn again. The others keep their languages after a change of languages. */
 function cardView({ pairs }: Card) {
   const letters = pairs.reduce((sum, { src, dst }) => sum + src.length + dst.length, 0);
   return guard([letters, pairs.at(-1)?.src, pairs.at(-1)?.dst], () => {
     const { src, dst } = joined(pairs);
-    return html`<article class="od-ltseg"><p class="src" lang=${talkConfig.listenSrc}>${src}</p><p class="dst" lang=${talkConfig.listenDst}>${dst}</p></article>`;
+    return html`<article class="od-ltseg">
+      <p class="src" lang=${talkConfig.listenSrc}>${src}</p><p class="dst" lang=${talkConfig.listenDst}>${dst}</p>
+    </article>`;
   });
 }

@@ -2,7 +2,7 @@ import { joined, type Pair } from '../speech/subtitles';
 
 /** One block of subtitles. */
 export interface Card {
-  /** Each may still grow a little: a late source, a late translation. */
+  /** The texts of a pair may still change. */
   pairs: Pair[];
   /** Seconds since the lecture began. */
   t0: number;
@@ -15,7 +15,7 @@ const LONGEST = 260;
 
 const lengthOf = ({ src, dst }: Pair) => src.length + dst.length;
 
-/** A recogniser takes every breath for the end of a sentence; what belongs together stays in one card. */
+/** A recogniser ends a sentence at every short pause: short pieces are put together in one card. */
 export function addToCards(cards: Card[], pair: Pair, t0: number, now: number): void {
   if (!pair.src && !pair.dst) return;
   const last = cards.at(-1);

@@ -2,7 +2,7 @@ import { html, nothing, render } from 'lit-html';
 import { fmtDur, icon, publish, type Visit } from '../../core';
 import { screenHead } from '../../core/ui/screen-head';
 import { languageOf } from '../languages';
-import { pairPill, pickLanguage } from '../parts';
+import { pairPill, pickLanguage } from '../pickers';
 import { ENDING, TalkScreen } from '../sessions/talk-screen';
 import { changeTalkConfig, talkConfig } from '../settings';
 import { banner } from '../speech/banner';
@@ -14,13 +14,13 @@ import './listening.css';
 
 declare global {
   interface Window {
-    /** The lecture on screen, and a way to add to its subtitles, for whoever looks at it from outside. */
+    /** The lecture on screen, and a way to add subtitles, for scripts outside the bundle. */
     __odListenState?(): Lecture;
     __odListenAppendFinal?(src: string, dst: string): void;
   }
 }
 
-/** Listening begins when the screen is entered, and ends with it. */
+/** Starts listening at once. The lecture ends with the screen. */
 export function enter(visit: Visit): void {
   const { view } = visit;
   const screen = new TalkScreen(visit, Lecture, draw);
@@ -54,18 +54,26 @@ export function enter(visit: Visit): void {
   const subtitles = () => {
     const { cards, live } = lecture;
     const speaking = live.src || live.dst;
-    if (cards.length === 0 && !speaking) return html`<div class="state od-ls-empty">${icon('microphone')}<span>聆听中…原文与译文会显示在这里</span></div>`;
+    if (cards.length === 0 && !speaking) {
+      return html`<div class="state od-ls-empty">${icon('microphone')}<span>聆听中…原文与译文会显示在这里</span></div>`;
+    }
     return html`${cardBlocks(cards)}${speaking
-      ? html`<article id="od-ls-live" class="od-ltseg live" aria-busy="true"><p class="src" lang=${talkConfig.listenSrc}>${live.src}<i class="od-cur"></i></p>${live.dst ? html`<p class="dst" lang=${talkConfig.listenDst}>${live.dst}</p>` : nothing}</article>`
+      ? html`<article id="od-ls-live" class="od-ltseg live" aria-busy="true">
+          <p class="src" lang=${talkConfig.listenSrc}>${live.src}<i class="od-cur"></i></p>
+          ${live.dst ? html`<p class="dst" lang=${talkConfig.listenDst}>${live.dst}</p>` : nothing}
+        </article>`
       : nothing}`;
   };
 
   const body = () => {
     const { hasBegun, troubles } = lecture;
-    if (!hasBegun && troubles.isDeaf) return html`<div class="state">${icon('microphone')}<strong>无法访问麦克风</strong><button type="button" class="button primary" @click=${() => lecture.listen()}>重试</button></div>`;
+    if (!hasBegun && troubles.hasNoMicrophone) {
+      return html`<div class="state">${icon('microphone')}<strong>无法访问麦克风</strong>
+        <button type="button" class="button primary" @click=${() => lecture.listen()}>重试</button></div>`;
+    }
     if (!hasBegun) return html`<div class="state"><span class="od-spin"></span>正在开启同声传译…</div>`;
     const pair = `${languageOf(talkConfig.listenSrc).short} → ${languageOf(talkConfig.listenDst).short}`;
-    const dismiss = () => (troubles.isDeaf ? void lecture.listen() : lecture.note({ complaint: undefined }));
+    const dismiss = () => (troubles.hasNoMicrophone ? void lecture.listen() : lecture.note({ complaint: undefined }));
     return html`<div id="od-ls-flow" class="od-scroll">${subtitles()}</div>
       <div class="od-tstate">${newest.button('od-ls-newpill', lecture.cards.length)}
         ${banner(troubles, dismiss, screen.isEnding

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { Lecture } from './lecture';
 
-/** Lines to a service that says nothing. */
+/** Connections to a service that sends nothing. */
 const lines: { onclose?(event: object): void; onopen?: () => void }[] = [];
 
 vi.stubGlobal('WebSocket', class {
@@ -19,7 +19,7 @@ vi.stubGlobal('WebSocket', class {
   close() {}
 });
 
-test('whose microphone a phone call has taken says so, whatever its line does, and hears again once the user is back', async () => {
+test('a lecture whose microphone is taken says so, also after a reconnect, and listens again once the user is back', async () => {
   const ask = vi.spyOn(navigator.mediaDevices, 'getUserMedia');
   const scope = new AbortController();
   const lecture = new Lecture(() => undefined, scope.signal);
@@ -27,13 +27,13 @@ test('whose microphone a phone call has taken says so, whatever its line does, a
   const stream = (await ask.mock.results[0]!.value) as MediaStream;
   ask.mockRejectedValue(new Error('in use'));
   stream.getAudioTracks()[0]!.dispatchEvent(new Event('ended'));
-  await vi.waitFor(() => expect(lecture.troubles.isDeaf).toBe(true));
+  await vi.waitFor(() => expect(lecture.troubles.hasNoMicrophone).toBe(true));
   lines[0]!.onclose!({ code: 1006 });
   await vi.waitFor(() => expect(lines).toHaveLength(2), 5000);
   await vi.waitFor(() => expect(lecture.troubles.line).toBeUndefined());
-  expect(lecture.troubles.isDeaf).toBe(true);
+  expect(lecture.troubles.hasNoMicrophone).toBe(true);
   ask.mockRestore();
   document.dispatchEvent(new Event('visibilitychange'));
-  await vi.waitFor(() => expect(lecture.troubles.isDeaf).toBe(false));
+  await vi.waitFor(() => expect(lecture.troubles.hasNoMicrophone).toBe(false));
   scope.abort();
 });

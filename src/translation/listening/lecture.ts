@@ -10,44 +10,43 @@ import { connectedHeadset } from '../speech/headset';
 import { Interpreter } from '../speech/interpreter';
 import { joined, type Pair } from '../speech/subtitles';
 import { TalkMicrophone } from '../speech/talk-microphone';
-import { followHeadset } from '../speech/watch-headset';
+import { followHeadset } from '../speech/follow-headset';
 import { addToCards, type Card } from './cards';
 
 const RETRY_MS = 1500;
-/** What is said after so long an outage is no longer kept. */
+/** After an outage of this length, no more audio is kept. */
 const OFFLINE_MS = 180_000;
 const LAST_WORDS_MS = 1800;
-/** On a slow line they come later. */
+/** The extra time on a slow line. */
 const SLOW_WORDS_MS = 4000;
-/** Sound that couldn't be sent yet waits for the network this long. */
+/** How long unsent audio waits for a connection. */
 const CONNECT_MS = 3_600_000;
 
-/** Somebody else speaks, for hours if need be; this listens and translates until it ends or the signal aborts. */
+/** Translates a speaker, for hours if need be, until `end` or until the signal aborts. */
 export class Lecture implements SpokenTalk {
   readonly cards: Card[] = [];
-  /** The translation is spoken into it. Without one the phone stays silent: it is among other people. */
+  /** The name of the headset that the translation is spoken into. Without one, the translation is only shown. */
   headset = '';
   readonly troubles: Troubles = {};
   private lostAt = 0;
   private readonly microphone: TalkMicrophone;
-  /** One for each pair of languages, one after another. */
+  /** Replaced when the languages or the headset change. */
   private interpreter!: Interpreter;
   private readonly sounds: SoundQueue;
 
   constructor(private readonly changed: () => void, private readonly signal: AbortSignal) {
     this.microphone = new TalkMicrophone({
       onFrame: (frame) => this.interpreter.send(frame),
-      // The lecture goes on.
       onLost: () => void this.listen(),
       onBegin: (open) => void followHeadset((headset, isFirst) => this.follow(headset, isFirst), open),
     }, signal);
-    // After a phone call, nobody thinks of the microphone.
-    onReturn(() => this.troubles.isDeaf && this.listen(), this.microphone.signal);
+    // After a phone call, the microphone opens again by itself.
+    onReturn(() => this.troubles.hasNoMicrophone && this.listen(), this.microphone.signal);
     this.sounds = new SoundQueue(() => this.askForTouch(), this.microphone.signal);
     this.connect();
   }
 
-  /** What is being said at this moment. */
+  /** The sentence under way. */
   get live(): Pair {
     return this.interpreter.subtitles.live;
   }
@@ -70,13 +69,13 @@ export class Lecture implements SpokenTalk {
   }
 
   async listen(): Promise<void> {
-    this.note({ isDeaf: false });
+    this.note({ hasNoMicrophone: false });
     try {
       await this.microphone.open();
       this.changed();
     } catch {
       if (this.microphone.signal.aborted) return;
-      this.note({ isDeaf: true });
+      this.note({ hasNoMicrophone: true });
       toast('无法访问麦克风，请授权后重试');
     }
   }
@@ -86,7 +85,7 @@ export class Lecture implements SpokenTalk {
     this.changed();
   }
 
-  /** The languages have changed: from now on it hears and translates in the new ones. */
+  /** Connects again with the current languages and headset. */
   reconnect(): void {
     this.connect(this.interpreter.passOn());
     this.changed();
@@ -119,10 +118,10 @@ export class Lecture implements SpokenTalk {
     const { listenSrc: from, listenDst: to } = talkConfig;
     const aloud = async () => Boolean((this.headset = await connectedHeadset()));
     this.interpreter = new Interpreter({ from, to, aloud }, {
-      // Refusing, a service may hang up and answer the next call all the same; that it hears again only words tell.
+      // Only a new text proves that the service works again: after an error it may still accept a connection.
       onText: () => this.note({ complaint: undefined }),
       onPair: (pair) => this.add(pair),
-      // In the headset it is spoken already.
+      // The headset speaks the translation already.
       onTranslated: (text) => this.headset || announce(text, to),
       onAudio: (sound) => this.headset && this.sounds.add(sound),
       onComplaint: (complaint) => this.note({ complaint }),

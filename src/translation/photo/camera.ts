@@ -1,4 +1,4 @@
-/** Shows the rear camera in the element until the signal aborts. Fails when it can't be had. */
+/** Shows the rear camera until the signal aborts. Fails without access to it. */
 export async function showCamera(video: HTMLVideoElement, signal: AbortSignal): Promise<void> {
   const stream = await navigator.mediaDevices.getUserMedia({ video: { facingMode: 'environment' }, audio: false });
   const stop = () => {
@@ -13,7 +13,7 @@ export async function showCamera(video: HTMLVideoElement, signal: AbortSignal): 
 
 const MAX_WIDTH = 1280;
 
-/** The picture of this moment as a data address; undefined while the camera has none. */
+/** The current picture as a data address; undefined while the camera has none. */
 export function takePicture(video: HTMLVideoElement): string | undefined {
   const { videoWidth, videoHeight } = video;
   if (!videoWidth || !videoHeight) return undefined;
@@ -24,7 +24,7 @@ export function takePicture(video: HTMLVideoElement): string | undefined {
   return canvas.toDataURL('image/jpeg', 0.85);
 }
 
-/** Fails for a file that is no picture. */
+/** Fails when the file can't be read as a picture. */
 export async function loadPicture(address: string): Promise<HTMLImageElement> {
   const image = new Image();
   image.src = address;

@@ -3,7 +3,7 @@ import type { PhotoLine } from './lines';
 
 const MARGIN = 12;
 
-/** The picture with its translation written over it. */
+/** Draws the translation over the picture. */
 export async function composite(picture: string, lines: PhotoLine[]): Promise<Blob> {
   const image = await loadPicture(picture);
   const canvas = document.createElement('canvas');

@@ -4,8 +4,18 @@ import { changeCrop, cutOf, FULL_CROP, turnCrop } from './crop';
 const whole = changeCrop(FULL_CROP, { cw: 1, ch: 1 });
 
 test.each([
-  ['a large picture is made smaller', { width: 4000, height: 3000 }, whole, { x: 0, y: 0, width: 4000, height: 3000, sent: { width: 1600, height: 1200 } }],
-  ['a turned one changes its sides', { width: 1000, height: 500 }, turnCrop(whole, 90), { x: 0, y: 0, width: 500, height: 1000, sent: { width: 500, height: 1000 } }],
+  [
+    'a large picture is made smaller',
+    { width: 4000, height: 3000 },
+    whole,
+    { x: 0, y: 0, width: 4000, height: 3000, sent: { width: 1600, height: 1200 } },
+  ],
+  [
+    'a turned picture has its sides exchanged',
+    { width: 1000, height: 500 },
+    turnCrop(whole, 90),
+    { x: 0, y: 0, width: 500, height: 1000, sent: { width: 500, height: 1000 } },
+  ],
   [
     'a piece dragged over the edge stays inside',
     { width: 1000, height: 1000 },

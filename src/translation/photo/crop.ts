@@ -1,8 +1,8 @@
-/** What is cut out of a picture that has been turned. All parts are shares of the turned picture's sides. */
+/** The chosen area of a turned picture. Lengths are shares of the sides of the turned picture. */
 export interface Crop {
   /** Degrees, clockwise. */
   rotation: 0 | 90 | 180 | 270;
-  /** The middle and the size. */
+  /** Centre and size. */
   cx: number;
   cy: number;
   cw: number;
@@ -15,7 +15,7 @@ const MAX_SIDE = 1600;
 
 const within = (value: number, size: number) => Math.min(1 - size / 2, Math.max(size / 2, value));
 
-/** Changes it; it never leaves the picture. */
+/** Keeps the area inside the picture. */
 export function changeCrop(crop: Crop, change: Partial<Crop>): Crop {
   const next = { ...crop, ...change };
   return { ...next, cx: within(next.cx, next.cw), cy: within(next.cy, next.ch) };
@@ -34,7 +34,7 @@ export function turnedSize({ width, height }: Size, { rotation }: Crop): Size {
   return rotation % 180 ? { width: height, height: width } : { width, height };
 }
 
-/** The piece in pixels of the turned picture, and how large it is sent. */
+/** The area in pixels of the turned picture, and the size in which it is sent. */
 export function cutOf(picture: Size, crop: Crop): { x: number; y: number } & Size & { sent: Size } {
   const turned = turnedSize(picture, crop);
   const width = Math.max(1, Math.round(crop.cw * turned.width));

@@ -1,12 +1,23 @@
 import { html, type TemplateResult } from 'lit-html';
 import { changeCrop, cutOf, FULL_CROP, turnCrop, turnedSize, type Crop } from './crop';
 
-/** Lets the user turn a picture and choose the part that matters. */
+interface Place {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** Lets the user turn and crop a picture. */
 export class CropEditor {
   private crop: Crop = FULL_CROP;
   private canvas: HTMLCanvasElement | undefined;
 
-  constructor(private readonly image: HTMLImageElement, private readonly done: (picture: string) => void, private readonly chooseAnother: () => void) {}
+  constructor(
+    private readonly image: HTMLImageElement,
+    private readonly done: (picture: string) => void,
+    private readonly chooseAnother: () => void,
+  ) {}
 
   readonly view = (): TemplateResult => html`
     <canvas class="od-ph-crop" aria-label="图片裁剪预览" @pointerdown=${(event: PointerEvent) => {
@@ -21,7 +32,7 @@ export class CropEditor {
       <button type="button" class="button primary" @click=${() => this.done(this.cut())}>使用此区域</button>
     </div>`;
 
-  /** Call it once its view is on the page. */
+  /** To be called once the view is on the page. */
   draw(canvas: HTMLCanvasElement): void {
     this.canvas = canvas;
     const { width, height } = canvas.getBoundingClientRect();
@@ -44,8 +55,11 @@ export class CropEditor {
   }
 
   private slider(name: string, side: 'cw' | 'ch'): TemplateResult {
-    return html`<input type="range" min="45" max="100" .value=${String(this.crop[side] * 100)} aria-label=${name}
-      @input=${({ target }: InputEvent) => this.change(changeCrop(this.crop, { [side]: Number((target as HTMLInputElement).value) / 100 }))} />`;
+    const slide = ({ target }: InputEvent) => {
+      const share = Number((target as HTMLInputElement).value) / 100;
+      this.change(changeCrop(this.crop, { [side]: share }));
+    };
+    return html`<input type="range" min="45" max="100" .value=${String(this.crop[side] * 100)} aria-label=${name} @input=${slide} />`;
   }
 
   private change(crop: Crop): void {
@@ -59,8 +73,8 @@ export class CropEditor {
     this.change(changeCrop(this.crop, { cx: (offsetX * ratio - x) / width, cy: (offsetY * ratio - y) / height }));
   }
 
-  /** Where the turned picture lies in the canvas. */
-  private place(): { x: number; y: number; width: number; height: number } {
+  /** The place of the turned picture in the canvas. */
+  private place(): Place {
     const { width: room, height: tall } = this.canvas!;
     const turned = turnedSize(sizeOf(this.image), this.crop);
     const scale = Math.min(room / turned.width, tall / turned.height);
@@ -68,7 +82,7 @@ export class CropEditor {
     return { x: (room - width) / 2, y: (tall - height) / 2, width, height };
   }
 
-  private paint(pen: CanvasRenderingContext2D, { x, y, width, height }: { x: number; y: number; width: number; height: number }): void {
+  private paint(pen: CanvasRenderingContext2D, { x, y, width, height }: Place): void {
     const { rotation } = this.crop;
     const [wide, high] = rotation % 180 ? [height, width] : [width, height];
     pen.save();

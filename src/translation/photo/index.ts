@@ -6,8 +6,8 @@ import { screenHead } from '../../core/ui/screen-head';
 import { keepingFocus } from '../../core/ui/keeping-focus';
 import { featureEnabled } from '../../net';
 import { injected, plugin } from '../../shell';
-import { onHoldKey } from '../hold';
-import { pairPill } from '../parts';
+import { onHoldKey } from '../hold-key';
+import { pairPill } from '../pickers';
 import { pickTextPair, textPair } from '../text/pair';
 import { translateText } from '../translate-text';
 import { loadPicture, showCamera, takePicture } from './camera';
@@ -21,7 +21,7 @@ type Step =
   | { name: 'crop'; editor: CropEditor }
   | { name: 'picture'; picture: string; state: 'working' | 'done' | 'failed'; lines: PhotoLine[] };
 
-/** Translates the text in a picture, over everything else on the screen. */
+/** Opens the translation of pictures over the current screen. */
 export function openPhoto(): void {
   const { element, close, signal } = openOverlay({ name: 'od-photo', layer: LAYER.page, label: '拍照翻译' });
   element.id = 'od-photo';
@@ -110,7 +110,7 @@ export function openPhoto(): void {
     const [file] = input.files ?? [];
     input.value = '';
     if (!file) return;
-    // A picture that is only in the cloud can't be read without a network.
+    // A picture in the cloud can't be read without a network.
     const content = await base64Of(file).catch(() => undefined);
     if (signal.aborted) return;
     if (content) await prepare(`data:${file.type || 'image/jpeg'};base64,${content}`);
@@ -146,6 +146,8 @@ export function openPhoto(): void {
       <button type="button" class="od-ph-shutter" aria-label="拍照" @click=${shoot}></button><span></span>
     </div>`;
 
+  const copyAll = (lines: PhotoLine[]) => copyText(lines.map(({ src, dst }) => [dst, src].filter(Boolean).join('\n')).join('\n\n'));
+
   const result = ({ picture, state, lines }: Extract<Step, { name: 'picture' }>) => html`
     <div class="od-ph-stage">
       <img class="od-ph-shot" src=${picture} alt="" />
@@ -155,7 +157,7 @@ export function openPhoto(): void {
         @keydown=${onHoldKey(() => element.classList.add('peeks'))} @keyup=${onHoldKey(unpeek)} @blur=${unpeek}>按住看原图</button>` : nothing}
     </div>
     ${state === 'working' ? nothing : html`<div id="od-ph-acts">
-      ${lines.length > 0 ? html`<button type="button" class="button" @click=${() => copyText(lines.map(({ src, dst }) => [dst, src].filter(Boolean).join('\n')).join('\n\n'))}>复制全文</button>
+      ${lines.length > 0 ? html`<button type="button" class="button" @click=${() => copyAll(lines)}>复制全文</button>
         <button type="button" class="button" @click=${() => save(picture, lines)}>保存图片</button>` : nothing}
       <button type="button" class="button" @click=${() => translate(picture)}>重试识别</button>
       <button type="button" class="button primary" @click=${startCamera}>换图/重拍</button>
@@ -164,10 +166,13 @@ export function openPhoto(): void {
   const unpeek = () => element.classList.remove('peeks');
 
   const lineView = (line: PhotoLine, index: number): TemplateResult => html`<article class="od-ph-line">
-    <button type="button" class="dst" lang=${line.dst ? textPair.tl : nothing} title="复制译文" ?disabled=${!line.dst} @click=${() => copyText(line.dst)}>${line.dst || '翻译失败 · 原文已保留'}</button>
-    <textarea rows="1" lang=${textPair.sl === 'auto' ? nothing : textPair.sl} aria-label="编辑第${index + 1}行原文" .value=${line.src}></textarea>
+    <button type="button" class="dst" lang=${line.dst ? textPair.tl : nothing} title="复制译文" ?disabled=${!line.dst}
+      @click=${() => copyText(line.dst)}>${line.dst || '翻译失败 · 原文已保留'}</button>
+    <textarea rows="1" lang=${textPair.sl === 'auto' ? nothing : textPair.sl} aria-label="编辑第${index + 1}行原文"
+      .value=${line.src}></textarea>
     <div><button type="button" class="chip" @click=${() => copyText(line.src)}>复制原文</button>
-      <button type="button" class="chip" @click=${({ currentTarget }: Event) => retranslate(line, currentTarget as HTMLButtonElement)}>重新翻译</button></div>
+      <button type="button" class="chip"
+        @click=${({ currentTarget }: Event) => retranslate(line, currentTarget as HTMLButtonElement)}>重新翻译</button></div>
   </article>`;
 
   function paint(): void {
@@ -184,7 +189,7 @@ export function openPhoto(): void {
     camera.abort();
     runs.begin();
   });
-  // The picture that is cut fills its part of the screen, however the phone is held.
+  // The canvas of the crop editor has to be drawn in its new size.
   addEventListener('resize', paint, { signal });
   document.addEventListener('visibilitychange', () => {
     if (document.hidden) camera.abort();

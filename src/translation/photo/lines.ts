@@ -7,14 +7,14 @@ import { translateText } from '../translate-text';
 /** One line of text in a picture. */
 export interface PhotoLine {
   src: string;
-  /** Empty when it couldn't be translated. */
+  /** Empty after a failed translation. */
   dst: string;
   translation_error: boolean;
 }
 
 const SAVED_LINES = 40;
 
-/** The lines in reading order, each translated by itself: one that fails doesn't take the others along. */
+/** The lines in reading order. Each is translated on its own, so that one failure leaves the others. */
 export async function translatePicture(picture: string, signal: AbortSignal): Promise<PhotoLine[]> {
   const { sl, tl } = textPair;
   const body = { image_b64: picture.slice(picture.indexOf(',') + 1), source_lang: sl, target_lang: tl, mode: 'ocr_only' };
@@ -26,11 +26,12 @@ export async function translatePicture(picture: string, signal: AbortSignal): Pr
   }));
 }
 
-/** A picture that was translated whole is found again among the records. */
+/** Adds a picture to the saved translations, if all its lines are translated. */
 export function savePicture(lines: PhotoLine[]): void {
   if (lines.length === 0 || lines.some(({ translation_error }) => translation_error)) return;
   const { sl, tl } = textPair;
-  const session = { kind: 'text', lang_pair: `${sl}:${tl}`, title: `📷 ${beginningOf(lines[0]!.dst, 26)}`, segments: lines.slice(0, SAVED_LINES) };
-  // The translation is on screen; only the list lacks it.
+  const title = `📷 ${beginningOf(lines[0]!.dst, 26)}`;
+  const session = { kind: 'text', lang_pair: `${sl}:${tl}`, title, segments: lines.slice(0, SAVED_LINES) };
+  // A failure is silent: only the list of saved translations lacks the picture.
   create(API.translateSessions, session).catch(() => undefined);
 }

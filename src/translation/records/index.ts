@@ -7,19 +7,22 @@ import './records.css';
 
 const list = new SessionList();
 
-/** Everything that was translated, by day. */
+/** All saved translations by day. */
 export function enter({ view, signal }: Visit): void {
   function paint(): void {
     if (signal.aborted) return;
     const { items, isCut } = list;
+    const count = items ? `${isCut ? '最近' : '共'} ${items.length} 条` : list.failed ? '' : '加载中…';
     render(
       html`<div id="od-talk-records-root" class="od-scr">
-        ${screenHead({ title: '翻译记录', sub: html`<span id="od-rc-count">${items ? `${isCut ? '最近' : '共'} ${items.length} 条` : list.failed ? '' : '加载中…'}</span>`, back: () => navigateBack('talk') })}
+        ${screenHead({ title: '翻译记录', sub: html`<span id="od-rc-count">${count}</span>`, back: () => navigateBack('talk') })}
         ${list.filters()}
         <div id="od-rc-list" class="od-scroll od-lib">
           ${listState(list, '暂无记录')}
           ${items?.length
-            ? html`${byDay(items).map(([day, sessions]) => html`<section><h3 class="od-lib-sec">${day}</h3>${list.rows(sessions)}</section>`)}
+            ? html`${byDay(items).map(
+                ([day, sessions]) => html`<section><h3 class="od-lib-sec">${day}</h3>${list.rows(sessions)}</section>`,
+              )}
                 <p class="od-foot">· ${isCut ? '仅显示最近的记录' : '没有更多了'} ·</p>`
             : ''}
         </div>

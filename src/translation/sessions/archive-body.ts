@@ -4,7 +4,7 @@ import { languagesOf, type TranslateSession } from './session';
 const MAX_TEXT = 100_000;
 const MAX_TITLE = 80;
 
-/** The whole of a spoken translation as plain text. */
+/** A spoken translation as plain text. */
 export function textOf({ kind, segments = [] }: TranslateSession): string {
   const spoken = kind === 'conversation';
   return segments
@@ -12,7 +12,7 @@ export function textOf({ kind, segments = [] }: TranslateSession): string {
     .join('\n');
 }
 
-/** The recording that a spoken translation becomes; the service writes its minutes in both languages. */
+/** The recording for a spoken translation. The service writes its minutes in both languages. */
 export function archiveBody(session: TranslateSession): Omit<Recording, 'id'> {
   const { id, kind, title, created_at, duration_sec = 0, segments = [] } = session;
   const spoken = kind === 'conversation';

@@ -4,15 +4,15 @@ import { create } from '../../net/create';
 import { archiveBody, textOf } from './archive-body';
 import type { TranslateSession } from './session';
 
-/** Sessions that are being archived. Asking again joins the first attempt. */
+/** By the id of the session. A second request joins the first. */
 const underWay = new Map<string, Promise<string | undefined>>();
-/** Recordings whose session doesn't know of them yet: another attempt must not make a second one. */
+/** Ids of recordings that aren't noted in their session yet: another attempt must not create a second recording. */
 const created = new Map<string, string>();
 
-/** Sessions that the service has just made: nobody can have archived them yet. */
+/** Sessions that were created just now: no earlier attempt can have archived them. */
 export const isNewlySaved = new WeakSet<TranslateSession>();
 
-/** Makes a recording of a spoken translation. Gives the recording's id, nothing when that failed. */
+/** Archives a spoken translation as a recording. Returns the recording's id, or undefined after a failure. */
 export function archiveSession(session: TranslateSession, say: (message: string) => void = toast): Promise<string | undefined> {
   const { id, archived, record_id } = session;
   if (archived && record_id) return Promise.resolve(record_id);
@@ -21,7 +21,7 @@ export function archiveSession(session: TranslateSession, say: (message: string)
   return attempt;
 }
 
-/** Its recording is gone. */
+/** The recording of the session has been deleted. */
 export function forgetArchive(session: TranslateSession): void {
   created.delete(session.id);
   Object.assign(session, { archived: false, record_id: null });
@@ -48,7 +48,7 @@ async function archive(session: TranslateSession, say: (message: string) => void
 }
 
 async function createRecording(session: TranslateSession): Promise<string> {
-  // The answer to an earlier attempt may have been lost, or the page closed before the session heard of it.
+  // An earlier attempt may have created the recording, and failed before the session was changed.
   const earlier = isNewlySaved.delete(session) ? undefined : await findRecording(session.id);
   const { id } = earlier ?? (await create<Partial<Recording>>(API.records, archiveBody(session)));
   if (!id) throw new ServiceError('建档失败', 200, 'NO_RECORD');
@@ -61,7 +61,7 @@ async function findRecording(sessionId: string): Promise<Partial<Recording> | un
   return Array.isArray(recent) ? recent.find((record) => record?.metadata?.translate_session_id === sessionId) : undefined;
 }
 
-/** From an end screen, to which nobody wants to go back. */
+/** The way back leads to the translation tab, not to the end screen. */
 export function leaveForMinutes(recordId: string): void {
   navigateTo('talk');
   void openRecord(recordId);

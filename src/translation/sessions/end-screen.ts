@@ -10,15 +10,21 @@ import type { SessionDraft } from './session';
 
 export interface EndTexts {
   title: string;
-  /** The headline when it isn't archived. */
+  /** The headline until the talk is archived. */
   done: string;
   about: string;
   figures: [value: string, caption: string][];
   excerpt: TemplateResult;
 }
 
-/** What follows a conversation or a lecture: it is saved and archived by itself, and what fails can be tried again. */
-export async function showEnd(view: HTMLElement, talk: OwnTalk, draft: SessionDraft, texts: EndTexts, signal: AbortSignal): Promise<void> {
+/** Saves and archives a talk, and shows its summary. After a failure, the user can try again. */
+export async function showEnd(
+  view: HTMLElement,
+  talk: OwnTalk,
+  draft: SessionDraft,
+  texts: EndTexts,
+  signal: AbortSignal,
+): Promise<void> {
   let state: 'working' | 'archived' | 'failed' = 'working';
   let recordId: string | undefined;
   const root = document.documentElement;
@@ -50,12 +56,18 @@ export async function showEnd(view: HTMLElement, talk: OwnTalk, draft: SessionDr
         <div class="od-scroll">
           <div class="od-done">${state === 'working' ? html`<span class="od-spin"></span>` : icon('check')}
             <strong>${archived ? '已自动存档' : texts.done}</strong><span>${texts.about}${archived ? ' · 见 翻译记录' : ''}</span></div>
-          <dl class="od-stats">${texts.figures.map(([value, caption]) => html`<div class="card"><dt>${caption}</dt><dd>${value}</dd></div>`)}</dl>
-          ${archived ? html`<p class="od-enrich"><span class="od-spin"></span>双语纪要生成中 · 摘要 / 决策 / 待办自动提取，完成后消息中心通知</p>` : nothing}
+          <dl class="od-stats">${texts.figures.map(
+            ([value, caption]) => html`<div class="card"><dt>${caption}</dt><dd>${value}</dd></div>`,
+          )}</dl>
+          ${archived
+            ? html`<p class="od-enrich"><span class="od-spin"></span>双语纪要生成中 · 摘要 / 决策 / 待办自动提取，完成后消息中心通知</p>`
+            : nothing}
           <div class="card">${texts.excerpt}</div>
         </div>
         <div class="od-end-acts">
-          ${archived ? html`<button type="button" class="button primary wide" @click=${() => leaveForMinutes(recordId!)}>查看纪要</button>` : nothing}
+          ${archived
+            ? html`<button type="button" class="button primary wide" @click=${() => leaveForMinutes(recordId!)}>查看纪要</button>`
+            : nothing}
           ${state === 'working' ? html`<button type="button" class="button primary wide" disabled>存档中…</button>` : nothing}
           ${state === 'failed'
             ? html`<button type="button" class="button primary wide" @click=${save}>保存存档</button>
@@ -68,7 +80,7 @@ export async function showEnd(view: HTMLElement, talk: OwnTalk, draft: SessionDr
   };
   onReturn(() => state === 'failed' && save(), signal);
   const saving = save();
-  // What had it rested while the last words were awaited.
+  // The focused control of the talk screen may be gone.
   if (document.activeElement === document.body) focusHeading(view);
   await saving;
 }

@@ -1,15 +1,15 @@
 import { openDB } from 'idb';
 import { expect, test } from 'vitest';
 import { takeTurnsOnDisk } from '../../net/one-disk.fixture';
-import { forgetTalksOf, keep, keptTalks } from './kept-talks';
+import { forgetTalksOf, keptTalks, storeTalk } from './kept-talks';
 import { UnheardCopy } from './unheard-speech';
 
 takeTurnsOnDisk();
 
-test('whoever deletes their account leaves none of their talks on the device, nor what they said in them', async () => {
+test('a deleted account leaves neither talks nor their audio on the device', async () => {
   const speech = { at: 0, understood: { src: '', dst: '' }, languages: { from: 'zh', to: 'en' }, frames: [Int16Array.of(1)] };
   for (const owner of ['anna', 'ben']) {
-    keep({ id: `of ${owner}`, owner, draft: { kind: 'listen', segments: [{ src: '你好', dst: 'hello' }] } });
+    storeTalk({ id: `of ${owner}`, owner, draft: { kind: 'listen', segments: [{ src: '你好', dst: 'hello' }] } });
     await new UnheardCopy(`of ${owner}`).keep([speech]);
   }
   await forgetTalksOf('anna');

@@ -4,27 +4,27 @@ import { saveWithCopy } from '../../net/own';
 import type { SessionDraft } from './session';
 import { dropUnheard } from './unheard-speech';
 
-// A spoken translation exists only in the page until it is saved. A copy is kept on the device until then, so that a killed
-// page or a lost network costs nothing that was said. Without a network there may be several.
+// A spoken translation exists only in the page until the service has saved it. Until then a copy is on the device, so that
+// nothing is lost with a killed page or without a network.
 
 const UNSAVED = 'od_talk_unsaved';
 
 const LONGEST_END_MS = 10_000;
 
-/** Which talk it is, and whose: it never goes to another account. */
+/** A talk and its owner: it is never saved for another account. */
 export interface OwnTalk {
   /** Begins with the time at which the talk began. */
   id: string;
   owner?: string;
-  /** It was sent once, and the service may have it although no answer came. */
+  /** It has been sent. Without an answer, the service may have it all the same. */
   sent?: boolean;
 }
 
 export interface KeptTalk extends OwnTalk {
   draft: SessionDraft;
-  /** The id that the service gave it; it only has to be archived. */
+  /** The id that the service gave it. It only has to be archived. */
   session?: string;
-  /** Since when the service answers, but can't hear the rest of it. */
+  /** Since when the service answers, but doesn't take the audio that is left. */
   deafSince?: number;
 }
 
@@ -35,62 +35,62 @@ export function keptTalks(): KeptTalk[] {
 
 const othersThan = (id: string) => keptTalks().filter((talk) => talk.id !== id);
 
-function store(talks: KeptTalk[]): void {
+function storeAll(talks: KeptTalk[]): void {
   saveWithCopy(UNSAVED, talks.length > 0 ? JSON.stringify(talks) : null);
 }
 
-export const keep = (talk: KeptTalk) => store([...othersThan(talk.id), talk]);
-const removeCopy = (id: string) => store(othersThan(id));
+export const storeTalk = (talk: KeptTalk) => storeAll([...othersThan(talk.id), talk]);
+const removeCopy = (id: string) => storeAll(othersThan(id));
 
-/** Call it as the talk changes; a newer state takes the place of the older one. What was taken back is gone from it. */
-export function keepTalk(talk: OwnTalk, draft: SessionDraft): void {
-  if (draft.segments?.length) keep({ ...talk, draft });
+/** Replaces the stored copy. A talk whose only turn was taken back has no copy. */
+export function updateStoredTalk(talk: OwnTalk, draft: SessionDraft): void {
+  if (draft.segments?.length) storeTalk({ ...talk, draft });
   else removeCopy(talk.id);
 }
 
-/** The talks that this page runs or saves, and how it lets go of them. */
-const held = new Map<string, { over: Promise<void>; letGo(): void }>();
+/** The talks that this page runs or saves. Each holds a lock, so that no other window saves it too. */
+const held = new Map<string, { released: Promise<void>; release(): void }>();
 
-export const isHeld = (id: string): boolean => held.has(id);
+export const isTalkHeld = (id: string): boolean => held.has(id);
 
-/** Resolves once this page has let go of those that it has now. False when there are none. */
-export async function ownTalksAreOver(): Promise<boolean> {
+/** Resolves once this page has released the talks that it holds now. False when there are none. */
+export async function waitForOwnTalks(): Promise<boolean> {
   const own = [...held.values()];
-  await Promise.all(own.map(({ over }) => over));
+  await Promise.all(own.map(({ released }) => released));
   return own.length > 0;
 }
 
-/** Makes a talk this page's own: no window takes it for a lost one, or saves it a second time. False when another one has it. */
-export function hold(id: string, ifFree = false): Promise<boolean> {
-  let letGo = () => {};
-  const over = new Promise<void>((resolve) => (letGo = resolve));
-  held.set(id, { over, letGo });
+/** Takes the lock of a talk. With `ifFree`, false when another window has it; otherwise it waits for the lock. */
+export function holdTalk(id: string, ifFree = false): Promise<boolean> {
+  let release = () => {};
+  const released = new Promise<void>((resolve) => (release = resolve));
+  held.set(id, { released, release });
   return new Promise((resolve) => {
     void withLock(`od-talk-${id}`, (isOurs) => {
       if (!isOurs) held.delete(id);
       resolve(isOurs);
-      return isOurs ? over : undefined;
+      return isOurs ? released : undefined;
     }, ifFree);
   });
 }
 
-/** It stays on the device, for whoever saves it later. */
-export function letGo(id: string): void {
-  held.get(id)?.letGo();
+/** The stored copy stays, and may be saved later or by another window. */
+export function releaseTalk(id: string): void {
+  held.get(id)?.release();
   held.delete(id);
 }
 
-/** Nothing of it is left to be saved. */
+/** The talk is saved, or has no text: removes everything that is stored of it. */
 export function forgetTalk({ id }: OwnTalk): void {
   removeCopy(id);
   dropUnheard(id).catch(() => undefined);
-  letGo(id);
+  releaseTalk(id);
 }
 
-/** They have deleted their account: what was said goes too, and its sound. */
+/** For a deleted account: removes the texts and the audio of its talks. */
 export async function forgetTalksOf(user: string): Promise<void> {
-  // What this page still has of them would be kept again.
-  await within(LONGEST_END_MS, ownTalksAreOver()).catch(() => undefined);
+  // A talk that this page still runs would be stored again.
+  await within(LONGEST_END_MS, waitForOwnTalks()).catch(() => undefined);
   const talks = keptTalks().filter(({ owner }) => owner === user);
   await Promise.all(talks.map(({ id }) => dropUnheard(id)));
   talks.forEach(forgetTalk);
@@ -99,6 +99,6 @@ export async function forgetTalksOf(user: string): Promise<void> {
 /** A new talk of the signed-in user. This page holds it until it is saved or forgotten. */
 export function ownTalk(): OwnTalk {
   const id = `${Date.now()}-${Math.random()}`;
-  void hold(id);
+  void holdTalk(id);
   return { id, owner: dataOwner() };
 }

@@ -16,20 +16,20 @@ type Filter = (typeof FILTERS)[number][0];
 const WEEK_MS = 7 * 86_400_000;
 const LIMIT = 50;
 
-/** One list of saved translations with its filter. It lives as long as the page, so that a screen has it at once. */
+/** A filtered list of saved translations. It outlives its screen, which shows the last state at once. */
 export class SessionList {
   failed = false;
-  /** The service may have older ones, and doesn't give more at once. */
+  /** The service may have more sessions than it returns. */
   isCut = false;
   private loaded: TranslateSession[] | null = null;
-  /** Above 0 while a talk that was just left, or that an earlier visit couldn't save, is on its way to the service. */
+  /** Above 0 while talks are being saved that may belong into the list. */
   private saving = 0;
   private filter: Filter = 'all';
   private readonly loads = latest();
-  /** Draws the screen that shows it now: what an earlier one has asked for may end here. */
+  /** Draws the current screen. A request of an earlier screen may end here too. */
   private changed = () => {};
 
-  /** `unfiltered`: how many the first look needs. */
+  /** `unfiltered`: how many sessions to load without a filter. */
   constructor(private readonly unfiltered = LIMIT) {
     whenUserLeaves(() => {
       this.loads.begin();
@@ -37,7 +37,7 @@ export class SessionList {
     });
   }
 
-  /** Null while it isn't known. Nobody is told that there is nothing while their talk is being saved. */
+  /** Null while unknown. An empty list counts as unknown while talks are being saved. */
   get items(): TranslateSession[] | null {
     return this.saving > 0 && this.loaded?.length === 0 ? null : this.loaded;
   }
@@ -46,7 +46,7 @@ export class SessionList {
     return this.filter !== 'all';
   }
 
-  /** Shows it until the signal aborts, as new as the service has it. */
+  /** Loads the list now and at each return, until the signal aborts. */
   show(changed: () => void, signal: AbortSignal): void {
     this.changed = changed;
     const look = () => {
@@ -69,32 +69,35 @@ export class SessionList {
     const isNewest = this.loads.begin();
     const kind = this.filter === 'all' || this.filter === 'recent7' ? undefined : this.filter;
     const since = this.filter === 'recent7' ? Date.now() - WEEK_MS : -Infinity;
-    const reply = await read<{ items?: TranslateSession[] }>(API.translateSessionsOf(this.isFiltered ? LIMIT : this.unfiltered, kind), { retries: 1 }).catch(() => undefined);
+    const address = API.translateSessionsOf(this.isFiltered ? LIMIT : this.unfiltered, kind);
+    const reply = await read<{ items?: TranslateSession[] }>(address, { retries: 1 }).catch(() => undefined);
     if (!isNewest()) return;
     if (reply) {
       const sessions = sessionsOf(reply);
       this.isCut = sessions.length >= LIMIT;
       this.loaded = sessions.filter(({ created_at }) => (parseTime(created_at)?.getTime() ?? 0) >= since);
     }
-    // An old list is better than none.
     this.failed = !this.loaded;
     this.changed();
   };
 
   filters(): TemplateResult {
-    return html`<div class="chip-line" role="group" aria-label="筛选">${FILTERS.map(
-      ([filter, name]) => html`<button type="button" class="chip ${filter === this.filter ? 'accent' : ''}" aria-pressed=${filter === this.filter} @click=${() => {
-        this.filter = filter;
-        this.loaded = null;
-        this.failed = false;
-        this.changed();
-        void this.load();
-      }}>${name}</button>`,
-    )}</div>`;
+    const choose = (filter: Filter) => () => {
+      this.filter = filter;
+      this.loaded = null;
+      this.failed = false;
+      this.changed();
+      void this.load();
+    };
+    return html`<div class="chip-line" role="group" aria-label="筛选">${FILTERS.map(([filter, name]) => {
+      const on = filter === this.filter;
+      return html`<button type="button" class="chip ${on ? 'accent' : ''}" aria-pressed=${on} @click=${choose(filter)}>${name}</button>`;
+    })}</div>`;
   }
 
   rows(sessions: TranslateSession[]): TemplateResult {
-    return html`<ul class="desk-rows">${repeat(sessions, ({ id }) => id, (session) => row(session, { changed: this.load, deleted: () => this.drop(session) }))}</ul>`;
+    const events = (session: TranslateSession) => ({ changed: this.load, deleted: () => this.drop(session) });
+    return html`<ul class="desk-rows">${repeat(sessions, ({ id }) => id, (session) => row(session, events(session)))}</ul>`;
   }
 
   private drop({ id }: TranslateSession): void {
@@ -115,7 +118,8 @@ function row(session: TranslateSession, events: SessionEvents): TemplateResult {
   const [name, picture] = KINDS[kind] ?? KINDS.conversation!;
   const [source, target] = languagesOf(session).map(chineseShort);
   const isText = kind === 'text';
-  const about = [fmtWhen(created_at), duration_sec ? fmtDur(duration_sec) : '', isText ? '文本' : '', `${source}${kind === 'conversation' ? '↔' : '→'}${target}`];
+  const pair = `${source}${kind === 'conversation' ? '↔' : '→'}${target}`;
+  const about = [fmtWhen(created_at), duration_sec ? fmtDur(duration_sec) : '', isText ? '文本' : '', pair];
   return html`<li><button type="button" class="desk-row od-r" @click=${() => openSession(session, events)}>
     <span class="od-ric">${icon(picture)}</span>
     <span class="body">
@@ -126,7 +130,7 @@ function row(session: TranslateSession, events: SessionEvents): TemplateResult {
   </button></li>`;
 }
 
-/** What stands in place of the rows. */
+/** The failure, loading or empty state; nothing when there are rows. */
 export function listState(list: SessionList, empty: unknown): TemplateResult | typeof nothing {
   if (list.failed) {
     const reason = loadTokens().access ? '翻译记录没有加载出来' : '登录后可查看翻译记录';

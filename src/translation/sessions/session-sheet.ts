@@ -11,7 +11,7 @@ export interface SessionEvents {
   deleted(): void;
 }
 
-/** What a tap on a saved translation opens. */
+/** Opens the recording of an archived session, a text in the text screen, or the actions for any other session. */
 export function openSession(session: TranslateSession, events: SessionEvents): void {
   const { kind, title, archived, record_id, segments, created_at, duration_sec } = session;
   if (archived && record_id) return void openArchived(session, record_id, events);
@@ -41,7 +41,7 @@ export function openSession(session: TranslateSession, events: SessionEvents): v
   );
 }
 
-/** Once its recording has been deleted, it is a talk like one that was never archived. */
+/** When the recording has been deleted, the session is shown as not archived. */
 async function openArchived(session: TranslateSession, recordId: string, events: SessionEvents): Promise<void> {
   const from = activeView();
   if (await openRecord(recordId)) return;

@@ -1,11 +1,11 @@
 import { beginningOf } from '../../core';
 import { asText, listOf } from '../../net';
 
-/** A saved translation. Spoken ones can become recordings with minutes. */
+/** A saved translation. Spoken translations can be archived as recordings. */
 export interface TranslateSession {
   id: string;
   kind: 'conversation' | 'listen' | 'text';
-  /** "zh:en"; the first may be "auto". */
+  /** Source and target, such as "zh:en". The source may be "auto". */
   lang_pair?: string;
   title?: string;
   created_at: number | string;
@@ -22,29 +22,27 @@ export interface TranslateSegment {
   /** Seconds from the beginning. */
   t0?: number;
   t1?: number;
-  /** Who spoke, in a conversation. */
+  /** The speaker of a conversation. */
   dir?: 'me' | 'them';
   translation_error?: boolean;
 }
 
 export type SessionDraft = Omit<TranslateSession, 'id' | 'created_at' | 'archived' | 'record_id'>;
 
-/** A spoken translation is called by its first words. */
 function titleOf(kind: SessionDraft['kind'], [first]: TranslateSegment[]): string {
   if (kind === 'listen') return `同传 · ${beginningOf(first?.dst ?? '', 20)}`;
   return `对话 · ${beginningOf(first?.dst || first?.src || '', 18)}`;
 }
 
-/** A spoken translation as it is saved. */
+/** A spoken translation with its title and number of turns. */
 export function spokenDraft({ segments = [], ...talk }: Omit<SessionDraft, 'title' | 'turns'>): SessionDraft {
   return { ...talk, title: titleOf(talk.kind, segments), turns: segments.length, segments };
 }
 
-/** The same without the segments in which nothing was understood. */
+/** The draft without empty segments. */
 export const withoutGaps = (draft: SessionDraft): SessionDraft =>
   spokenDraft({ ...draft, segments: draft.segments?.filter(({ src, dst }) => src || dst) });
 
-/** The sessions of a list from the service. */
 export const sessionsOf = (reply: { items?: TranslateSession[] }): TranslateSession[] =>
   listOf(reply.items).map((session) => ({ ...session, segments: listOf(session.segments) }));
 

@@ -3,47 +3,47 @@ import { navigateBack, navigateTo, toast, type Visit } from '../../core';
 import { holdReload, whenUserLeaves } from '../../net';
 import { holdKeepAlive } from '../../shell/keep-alive';
 import { showEnd, type EndTexts } from './end-screen';
-import { forgetTalk, keepTalk, letGo, ownTalk } from './kept-talks';
+import { forgetTalk, ownTalk, releaseTalk, updateStoredTalk } from './kept-talks';
 import { saveQuietly } from './save-talk';
 import type { SessionDraft } from './session';
 import { UnheardCopy, type UnheardSpeech } from './unheard-speech';
 
 /** A conversation or a lecture. */
 export interface SpokenTalk {
-  /** How many of its pieces are finished. */
+  /** The number of finished texts. */
   readonly finished: number;
-  /** Somebody may have said something. */
+  /** False while nothing can have been said. */
   readonly mayHaveWords: boolean;
-  /** All that was said so far. */
+  /** The text so far. */
   draft(): SessionDraft;
-  /** What was said without a connection, and where it belongs in the draft. */
+  /** Audio captured without a connection, with its position in the draft. */
   unheardSpeech(): UnheardSpeech[];
-  /** Nobody speaks any more. Resolves when the last words are in, which may need a connection first. */
+  /** Closes the microphone. Resolves when the last texts have come, which may need a connection first. */
   end(): Promise<void>;
 }
 
-/** Nearly always the last words are in by then. */
+/** Nearly always the last texts have come by then. */
 const END_MS = 6000;
-/** After an outage they may still be had: so long they are waited for, whoever looks at the talk. */
+/** After an outage the last texts may take this long, also when the screen has been left. */
 const LONGEST_END_MS = 600_000;
 
 const COPY_MS = 2000;
 
-/** Stands where the screen otherwise says that it listens. */
+/** Shown in place of the listening state. */
 export const ENDING = '正在整理最后几句…';
 
 type TalkClass<Talk> = new (changed: () => void, signal: AbortSignal) => Talk;
 
-/** How to end each talk whose last words aren't in yet. */
+/** Ends each talk whose last texts haven't come. */
 const unfinished = new Set<() => void>();
 whenUserLeaves(() => unfinished.forEach((end) => end()));
 
-/** A talk on its screen. What was said is kept on the device as it grows, and saved however the screen is left. */
+/** A talk on its screen. Its text is stored as it grows, and saved however the screen is left. */
 export class TalkScreen<Talk extends SpokenTalk> {
   readonly talk: Talk;
-  /** The last words are awaited; then the end screen follows. */
+  /** Waiting for the last texts; the end screen follows. */
   isEnding = false;
-  /** They take so long that the user may go on without them. */
+  /** The wait is so long that the user may leave. */
   private mayLeave = false;
   private hurry: () => void = () => undefined;
   private readonly scope = new AbortController();
@@ -51,16 +51,16 @@ export class TalkScreen<Talk extends SpokenTalk> {
   private readonly unheard = new UnheardCopy(this.own.id);
   private frame = 0;
   private kept = 0;
-  /** Words have come since the last regular copy: a sentence may last long. */
+  /** The text has changed since the last copy. */
   private hasNews = false;
-  /** The user may choose other languages while the last words are awaited. */
+  /** As they were at the end: the user may choose other languages during the wait. */
   private languages: Pick<SessionDraft, 'lang_pair'> = {};
 
   constructor(private readonly visit: Visit, Kind: TalkClass<Talk>, private readonly draw: () => void) {
     this.talk = new Kind(this.changed, this.signal);
     visit.signal.addEventListener('abort', () => {
       void this.leave();
-      // The next talk doesn't begin with the sight of this one.
+      // Otherwise the next talk would begin with the view of this one.
       render(nothing, visit.view);
     }, { once: true });
     unfinished.add(this.endAtOnce);
@@ -74,16 +74,16 @@ export class TalkScreen<Talk extends SpokenTalk> {
     return this.scope.signal;
   }
 
-  /** Nothing can be done on the screen meanwhile. */
+  /** The screen takes no input. */
   get isWaiting(): boolean {
     return this.isEnding && !this.mayLeave;
   }
 
-  /** Words come many times a second; the screen shows them once a frame. */
+  /** Texts change many times a second; the screen is drawn once a frame. */
   readonly changed = (): void => {
     this.hasNews = true;
     const { finished } = this.talk;
-    // A page out of sight gets no frames, and may never come back.
+    // A hidden page gets no frames, and may be killed.
     if (finished !== this.kept && !this.signal.aborted) void this.copy();
     this.kept = finished;
     this.frame ||= requestAnimationFrame(this.paint);
@@ -98,18 +98,18 @@ export class TalkScreen<Talk extends SpokenTalk> {
     return { ...this.talk.draft(), ...this.languages };
   }
 
-  /** True when something has to be heard later. */
+  /** Stores text and unheard audio. True when there is unheard audio. */
   private async copy(): Promise<boolean> {
     const speech = this.talk.unheardSpeech();
-    if (speech.length > 0 || this.hasNews) keepTalk(this.own, this.draftNow());
+    if (speech.length > 0 || this.hasNews) updateStoredTalk(this.own, this.draftNow());
     this.hasNews = false;
     return this.unheard.keep(speech).then(() => speech.length > 0, () => false);
   }
 
-  /** The user ends the talk. `nothing` is said when it has no words. */
+  /** The user ends the talk. `nothing` is the message for a talk without text. */
   async end(nothing: string, textsOf: (draft: SessionDraft) => EndTexts): Promise<void> {
     if (this.isEnding) return this.mayLeave ? this.goOn() : undefined;
-    // Whoever has opened it by mistake is gone at once. What may still be understood is saved behind.
+    // Opened by mistake. Text that may still come is saved later.
     if (!this.talk.mayHaveWords) return navigateBack('talk');
     const draft = await this.lastWords();
     const { view, signal } = this.visit;
@@ -121,7 +121,7 @@ export class TalkScreen<Talk extends SpokenTalk> {
     navigateTo('talk');
   }
 
-  /** Without waiting any longer: the last words still come into the talk, which is saved then. */
+  /** Leaves without the last texts. They still come into the talk, which is saved then. */
   private goOn(): void {
     toast('最后几句稍后补齐，见 翻译记录');
     navigateBack('talk');
@@ -132,16 +132,16 @@ export class TalkScreen<Talk extends SpokenTalk> {
     this.hurry();
   };
 
-  /** One that is ending already saves itself. */
+  /** A talk that is ending already saves itself. */
   private async leave(): Promise<void> {
     if (this.signal.aborted || this.isEnding) return;
-    // The page may be closed before the last words are in.
-    keepTalk(this.own, this.draftNow());
+    // The page may be closed before the last texts have come.
+    updateStoredTalk(this.own, this.draftNow());
     const draft = await this.lastWords();
     if (draft) await saveQuietly(this.own, draft);
   }
 
-  /** The whole talk. Nothing when its end can't be heard for long: it is on the device, and has its turn with the talks that a killed page leaves. */
+  /** The whole talk. Undefined when its last audio couldn't be sent: it is stored, and saved later by `saveLostTalks`. */
   private async lastWords(): Promise<SessionDraft | undefined> {
     this.isEnding = true;
     this.languages = { lang_pair: this.talk.draft().lang_pair };
@@ -161,7 +161,7 @@ export class TalkScreen<Talk extends SpokenTalk> {
     const draft = this.draftNow();
     this.scope.abort();
     for (const release of releases) release();
-    if (isOwedWords) letGo(this.own.id);
+    if (isOwedWords) releaseTalk(this.own.id);
     return isOwedWords ? undefined : draft;
   }
 }

@@ -7,7 +7,8 @@ takeTurnsOnDisk();
 
 test('what takes the place of speech that was taken back is kept, though it is as long', async () => {
   const copy = new UnheardCopy('talk');
-  const speech = (sample: number) => [{ at: 0, understood: { src: '', dst: '' }, languages: { from: 'zh', to: 'en' }, frames: [Int16Array.of(sample)] }];
+  const segment = { at: 0, understood: { src: '', dst: '' }, languages: { from: 'zh', to: 'en' } };
+  const speech = (sample: number) => [{ ...segment, frames: [Int16Array.of(sample)] }];
   await copy.keep(speech(1));
   await copy.keep(speech(2));
   const stored = await (await openDB('od_unheard_speech')).getAll('speech', IDBKeyRange.bound(['talk'], ['talk', []]));

@@ -6,13 +6,14 @@ import { joined, type Pair } from '../speech/subtitles';
 import { translateText } from '../translate-text';
 import { languagesOf, type SessionDraft, type TranslateSegment } from './session';
 
-// What is said without a connection is heard once there is one. Until then it is on the device too, for the page may
-// not live that long.
+// Audio that was recorded without a connection is sent once there is one. Until then it is stored on the device, because the
+// page may be closed before.
 
-/** Speech that continues one segment of a talk. */
+/** Audio that continues one segment of a talk. */
 export interface UnheardSpeech {
-  /** Which segment, and how much of it is understood. */
+  /** The index of the segment. */
   at: number;
+  /** The final texts of the segment before this audio. */
   understood: Pair;
   languages: { from: string; to: string };
   frames: Pcm[];
@@ -26,15 +27,15 @@ const open = databaseOf<Schema>('od_unheard_speech', (db) => void db.createObjec
 
 const ofTalk = (talk: string) => IDBKeyRange.bound([talk], [talk, []]);
 
-/** The copy on the device of what one talk still has to be heard of. */
+/** The stored audio of one talk. */
 export class UnheardCopy {
-  /** What is there of each segment. */
+  /** By the index of the segment. */
   private stored = new Map<number, Pcm[]>();
   private writing = Promise.resolve();
 
   constructor(private readonly talk: string) {}
 
-  /** Call it again and again; only what has changed is written. Fails with a disk that refuses. */
+  /** Writes the changes since the last call. Fails when the disk refuses. */
   keep(all: UnheardSpeech[]): Promise<void> {
     const write = () => this.write(all);
     return (this.writing = this.writing.then(write, write));
@@ -45,12 +46,14 @@ export class UnheardCopy {
     const gone = [...this.stored.keys()].filter((at) => !all.some((one) => one.at === at));
     if (changed.length + gone.length === 0) return;
     const { store, done } = (await open()).transaction('speech', 'readwrite');
-    await Promise.all([...changed.map((one) => store.put({ ...one, talk: this.talk })), ...gone.map((at) => store.delete([this.talk, at])), done]);
+    const puts = changed.map((one) => store.put({ ...one, talk: this.talk }));
+    const deletions = gone.map((at) => store.delete([this.talk, at]));
+    await Promise.all([...puts, ...deletions, done]);
     this.stored = new Map(all.map(({ at, frames }) => [at, frames]));
   }
 }
 
-/** One that was taken back may have been as long as what has its place now. */
+/** The new audio of a segment may be as long as audio that was taken back. */
 const isSame = (frames: Pcm[], stored: Pcm[] = []) => frames.length === stored.length && frames.at(-1) === stored.at(-1);
 
 export async function dropUnheard(talk: string): Promise<void> {
@@ -61,7 +64,7 @@ const CONNECT_MS = 15_000;
 const LAST_WORDS_MS = 1800;
 const SLOW_WORDS_MS = 10_000;
 
-/** The talk with all that its page couldn't have heard any more. Fails while the service doesn't listen. */
+/** The talk with the text of its stored audio. Fails while the service doesn't take the audio. */
 export async function hearRest(talk: string, draft: SessionDraft): Promise<SessionDraft> {
   const segments = [...(draft.segments ?? [])];
   const rest = await open().then((db) => db.getAll('speech', ofTalk(talk))).catch(() => []);
@@ -72,7 +75,7 @@ export async function hearRest(talk: string, draft: SessionDraft): Promise<Sessi
   return { ...draft, segments: await Promise.all(segments.map((segment) => translated(segment, languagesOf(draft)))) };
 }
 
-/** The page may have ended between the words and their translation. */
+/** The page may have been closed before a text was translated. */
 async function translated(segment: TranslateSegment, [mine, theirs]: [string, string]): Promise<TranslateSegment> {
   const { src, dst, dir } = segment;
   if (!src || dst) return segment;
@@ -85,6 +88,6 @@ async function hear(speech: Pcm[], languages: { from: string; to: string }): Pro
   const interpreter = new Interpreter(languages, { onText: () => undefined }, scope.signal, { speech });
   const isHeard = await interpreter.finish(LAST_WORDS_MS, CONNECT_MS, SLOW_WORDS_MS);
   scope.abort();
-  if (!isHeard) throw new Error('nobody listens');
+  if (!isHeard) throw new Error('the service took no audio');
   return interpreter.subtitles.text;
 }

@@ -4,7 +4,7 @@ const RULES: [pattern: RegExp, text: string][] = [
   [/http\s\d|fetch|network|timeout|连接|网络|超时/i, '网络暂时不可用 · 已译内容已保留，恢复后自动继续'],
 ];
 
-/** What the user reads in place of the translation service's own words. */
+/** The text that is shown for an error message of the translation service. */
 export function friendlyStreamError(raw: string): string {
   return RULES.find(([pattern]) => pattern.test(raw))?.[1] ?? '翻译服务暂时不可用 · 已译内容已保留，请稍后重试';
 }

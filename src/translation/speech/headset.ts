@@ -19,24 +19,24 @@ interface Subscription {
 
 declare global {
   interface Window {
-    /** Takes the place of the shell's plugin. */
+    /** Replaces the plugin of the shell. */
     __odAudioRouteBridge?: AudioRoute;
   }
 }
 
-/** Every phone has an earpiece of its own, which some browsers call a headset's. */
+/** The earpiece of the phone itself: some browsers name it "Headset earpiece". */
 const EARPIECE = /earpiece|听筒/i;
 const HEADSET = /airpod|headphone|headset|earbud|buds|耳机|蓝牙|w[hfi]-\d|soundcore|bose|beats|bluetooth/i;
 const ANSWER_MS = 1500;
 
-/** The shell's view of the audio devices; it sees more than the page does. */
+/** The audio devices as the shell knows them: it sees more than the page does. */
 export function audioRoute(): AudioRoute | undefined {
   if (window.__odAudioRouteBridge) return window.__odAudioRouteBridge;
   const route = loadItem('od_n1') === '0' ? undefined : (plugin('AudioRoute') as AudioRoute | undefined);
   return route?.setPlaybackRoute ? route : undefined;
 }
 
-/** The name of the connected headset; empty without one. Never fails, and never keeps anybody waiting for long. */
+/** The name of the connected headset, or an empty text. Never fails, and answers in time. */
 export async function connectedHeadset(): Promise<string> {
   const route = audioRoute();
   if (!route?.listAudioDevices) return headsetOfPage();
@@ -49,12 +49,12 @@ export async function connectedHeadset(): Promise<string> {
   }
 }
 
-/** Names are empty until the microphone has been allowed once. */
+/** Device names are empty until the user has allowed the microphone. */
 async function headsetOfPage(): Promise<string> {
   try {
     const devices = await within(ANSWER_MS, navigator.mediaDevices.enumerateDevices());
     const found = devices.find(({ kind, label }) => kind.startsWith('audio') && HEADSET.test(label) && !EARPIECE.test(label));
-    // What follows in brackets is the system's own remark.
+    // Without the remark in brackets that the system adds.
     return found ? found.label.replace(/\s*\(.*\)\s*$/, '') || '耳机' : '';
   } catch {
     return '';

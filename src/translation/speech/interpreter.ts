@@ -6,19 +6,19 @@ import { Untranslated } from './untranslated';
 export interface InterpreterEvents extends Omit<SpeechEvents, 'onTranslation'> {
   /** Some text has changed. */
   onText(): void;
-  /** A piece of speech is complete; its translation may still come. */
+  /** A sentence is complete. Its translation may still come. */
   onPair?(pair: Pair): void;
   onTranslated?(text: string): void;
 }
 
-/** What one interpreter leaves to the next. */
+/** Unfinished work that one interpreter passes on to the next. */
 interface Unfinished {
-  /** The sentence under way, which is heard anew. */
+  /** The audio of the sentence under way. */
   speech: Pcm[];
   untranslated: Untranslated;
 }
 
-/** Speech of one language on its way into another, and the text of both. */
+/** Translates the speech of one language, and holds the text of both. */
 export class Interpreter {
   readonly subtitles = new Subtitles();
   private readonly socket: SpeechSocket;
@@ -65,7 +65,7 @@ export class Interpreter {
     this.socket.send(frame);
   }
 
-  /** Nobody speaks any more. Resolves when the last words are in; false when the service couldn't hear everything. */
+  /** Resolves when the last texts have come. False when the service didn't get all the audio. */
   async finish(wordsMs: number, connectMs: number, slowMs = 0): Promise<boolean> {
     const isHeard = await this.socket.finish(wordsMs, connectMs, slowMs);
     this.setRestAside();
@@ -73,7 +73,7 @@ export class Interpreter {
     return isHeard;
   }
 
-  /** The languages have changed: ends at once, and leaves the rest to another one. */
+  /** Ends at once, and returns the unfinished work for an interpreter of other languages. */
   passOn(): Unfinished {
     const speech = this.socket.passOn();
     this.setRestAside();
@@ -87,7 +87,6 @@ export class Interpreter {
     this.events.onPair?.(pair);
   }
 
-  /** It is tried at each connection, and at the end. */
   private translateRest(): Promise<void> {
     return this.untranslated.translate(({ dst }) => {
       this.events.onTranslated?.(dst);

@@ -1,22 +1,24 @@
 import { on, telemetry } from '../../core';
-import { capturePcm, endSound, listenToShell, NEAR_SPEECH, openMicrophone, rememberRawCapture, SpeechLevel, type Pcm } from '../../core/media';
+import {
+  capturePcm, endSound, listenToShell, NEAR_SPEECH, openMicrophone, rememberRawCapture, SpeechLevel, type Pcm,
+} from '../../core/media';
 import { within } from '../../net';
 import { currentRecording } from '../../recording';
 import { injected } from '../../shell';
 import { SPEECH_RATE, to16k } from './resample';
 
 const FIRST_FRAME_MS = 2000;
-/** An engine that stands still delivers nothing more. */
+/** A suspended audio engine delivers nothing. */
 const LAST_FRAME_MS = 1000;
 
-/** Resolves when all sound up to this moment has been handed over. Call it before the microphone closes, or the last word is lost. */
+/** Resolves when all audio up to now has been delivered. Call it before the microphone closes, or the last word is lost. */
 export type Delivered = () => Promise<void>;
 
 type Hear = (frame: Pcm, sampleRate?: number) => void;
 
 /**
- * Listens for a translation until the signal aborts: frames of about 100 ms at 16 kHz. Resolves when sound flows; fails
- * when the microphone can't be opened. `onEnded`: it is gone, and may be asked for again.
+ * Delivers the microphone's audio for a translation until the signal aborts: frames of about 100 ms at 16 kHz. Resolves with
+ * the first frame, and fails when the microphone can't be opened. `onEnded`: the microphone is gone, and may be opened again.
  */
 export async function listenToMicrophone(onFrame: (frame: Pcm) => void, signal: AbortSignal, onEnded: () => void): Promise<Delivered> {
   signal.throwIfAborted();
@@ -40,13 +42,13 @@ export async function listenToMicrophone(onFrame: (frame: Pcm) => void, signal: 
     throw error;
   });
   on('recording-changed', () => shellHears() !== isShells && end(), own.signal);
-  // Whoever is told to speak before the sound flows loses the first word. An engine that waits for a touch says nothing.
+  // Words before the first frame would be lost. An audio engine that waits for a touch delivers none.
   await within(FIRST_FRAME_MS, flowing).catch(() => undefined);
   own.signal.throwIfAborted();
   return () => within(LAST_FRAME_MS, delivered()).catch(() => undefined);
 }
 
-/** While the shell records, a microphone that the page opens may leave the recording silent; its sound is passed on instead. */
+/** While the shell records, a microphone opened by the page may silence the recording. The shell passes its audio on instead. */
 function shellHears(): boolean {
   const recording = currentRecording();
   return injected()?.nativePcmStream === true && recording?.kind === 'native' && recording.isRunning;
@@ -59,13 +61,13 @@ function hearShell(hear: Hear, signal: AbortSignal): Delivered {
     hear(frame, sampleRate);
     came();
   }, signal);
-  // What was said until now comes with the next piece.
+  // The next frame has the audio up to now.
   return () => new Promise((resolve) => (came = resolve));
 }
 
 async function hearPage(hear: Hear, signal: AbortSignal, end: () => void): Promise<Delivered> {
   const { stream, raw } = await openMicrophone(signal);
-  // Another app took it, or the headset that it belongs to is gone.
+  // Another app has taken the microphone, or its headset is gone.
   stream.getAudioTracks()[0]?.addEventListener('ended', end, { signal });
   const level = new SpeechLevel(raw, ({ ratio, peak }) => {
     rememberRawCapture();

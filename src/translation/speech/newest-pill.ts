@@ -2,18 +2,18 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { iconInText } from '../../core';
 import { followNewest } from '../../core/ui/follow-newest';
 
-/** Keeps the newest of a growing list in sight and counts what a reader further up hasn't seen yet. */
+/** Keeps the end of a growing list in sight, and counts the new entries for a reader further up. */
 export class NewestPill {
   private pane: HTMLElement | undefined;
   private follow: () => void = () => undefined;
   private following = true;
-  /** How many there were when the reader left the end. */
+  /** The number of entries when the reader left the end. */
   private seen = 0;
   private count = 0;
 
   constructor(private readonly changed: () => void) {}
 
-  /** Call it after each change of the list. */
+  /** To be called after each change of the list. */
   update(pane: HTMLElement, count: number): void {
     this.count = count;
     if (this.pane !== pane) {
@@ -27,10 +27,11 @@ export class NewestPill {
     this.follow();
   }
 
-  /** Takes the number of the list's entries that is about to be shown. */
+  /** `count`: the entries that this drawing shows. */
   button(id: string, count: number): TemplateResult | typeof nothing {
     const unseen = this.following ? 0 : count - this.seen;
     if (unseen <= 0) return nothing;
-    return html`<button type="button" id=${id} class="od-newpill" @click=${() => (this.pane!.scrollTop = this.pane!.scrollHeight)}>${iconInText('down')} 最新 · +${unseen} 段</button>`;
+    const showEnd = () => (this.pane!.scrollTop = this.pane!.scrollHeight);
+    return html`<button type="button" id=${id} class="od-newpill" @click=${showEnd}>${iconInText('down')} 最新 · +${unseen} 段</button>`;
   }
 }

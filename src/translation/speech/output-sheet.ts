@@ -5,15 +5,16 @@ import { readAloud, stopReading } from '../aloud/reading';
 import { changeTalkConfig, talkConfig } from '../settings';
 import { connectedHeadset } from './headset';
 
-/** Where the voice comes out, shared by the conversation and by what is read aloud of texts. */
+/** The audio output of conversations and of texts that are read aloud. */
 export function openOutput(): void {
   const sheet = openSheet({ title: '耳机与输出', sub: '对话翻译 · 文本朗读 共用此配置', onClose: stopReading }, '');
-  /** Undefined until it is known. */
+  /** Undefined while unknown. */
   let headset: string | undefined;
   const device = () => {
     if (headset === undefined) return html`<span>正在查找耳机…</span>`;
     if (!headset) return html`<span><b>未连接耳机</b><small>连接后对方的话将从耳机播报</small></span>`;
-    return html`<span><b>${headset}</b><small>已连接 · 音频跟随设备</small></span><button type="button" class="chip accent" @click=${test}>试音</button>`;
+    return html`<span><b>${headset}</b><small>已连接 · 音频跟随设备</small></span>
+      <button type="button" class="chip accent" @click=${test}>试音</button>`;
   };
   const test = ({ currentTarget }: Event) =>
     void readAloud('试音：如果你能听到这句话，说明耳机输出正常。', { control: currentTarget as HTMLElement });

@@ -2,7 +2,7 @@ import type { Pcm } from '../../core/media';
 
 export const SPEECH_RATE = 16_000;
 
-/** What the translation hears has 16 kHz, whatever the device gives. The nearest sample does for speech. */
+/** Converts a frame to the 16 kHz of the translation service. The nearest sample is good enough for speech. */
 export function to16k(frame: Pcm, sampleRate: number): Pcm {
   if (sampleRate === SPEECH_RATE) return frame;
   const ratio = sampleRate / SPEECH_RATE;

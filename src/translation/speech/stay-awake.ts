@@ -1,10 +1,7 @@
 import { holdReload } from '../../net';
 import { holdKeepAlive } from '../../shell/keep-alive';
 
-/**
- * While somebody is being translated, the app stays alive in the background, the screen stays on and the page isn't
- * exchanged for a newer one.
- */
+/** Until the signal aborts, the app stays alive in the background, the screen stays on, and no new build is loaded. */
 export function stayAwake(signal: AbortSignal): void {
   const releases = [holdKeepAlive(), holdReload('translation')];
   let screen: WakeLockSentinel | undefined;
@@ -13,7 +10,7 @@ export function stayAwake(signal: AbortSignal): void {
     screen = await navigator.wakeLock?.request('screen').catch(() => undefined);
     if (signal.aborted) void screen?.release();
   };
-  // The system takes the lock back whenever the page is hidden.
+  // The system releases the lock when the page is hidden.
   document.addEventListener('visibilitychange', () => void keepScreenOn(), { signal });
   void keepScreenOn();
   signal.addEventListener('abort', () => {

@@ -5,7 +5,11 @@ import { Subtitles } from './subtitles';
 type Said = [kind: 's' | 'S' | 't' | 'T', text: string];
 
 test.each<[string, Said[], [string, string][]]>([
-  ['a guess is replaced, never joined on', [['s', 'How'], ['t', '你'], ['s', 'How are'], ['S', 'How are you?'], ['t', '你好'], ['T', '你好吗？']], [['How are you?', '你好吗？']]],
+  [
+    'a guess is replaced, never joined on',
+    [['s', 'How'], ['t', '你'], ['s', 'How are'], ['S', 'How are you?'], ['t', '你好'], ['T', '你好吗？']],
+    [['How are you?', '你好吗？']],
+  ],
   ['pieces keep their spaces', [['S', 'the'], ['S', 'people\n'], ['T', '人们']], [['the people', '人们']]],
   ['a final text sent twice counts once', [['S', 'Hi.'], ['S', 'Hi.'], ['T', '嗨。'], ['T', '嗨。']], [['Hi.', '嗨。']]],
   ['what is said twice counts twice', [['S', 'Yes.'], ['T', '是。'], ['S', 'Yes.'], ['T', '是。']], [['Yes.', '是。'], ['Yes.', '是。']]],
@@ -14,7 +18,11 @@ test.each<[string, Said[], [string, string][]]>([
     [['s', 'Good mor'], ['T', '早上好'], ['s', 'Good morning'], ['S', 'Good morning.'], ['S', 'Next.'], ['T', '下一个。']],
     [['Good morning.', '早上好'], ['Next.', '下一个。']],
   ],
-  ['the next sentence may begin before the translation is there', [['S', 'One.'], ['s', 'Tw'], ['T', '一。'], ['S', 'Two.'], ['T', '二。']], [['One.', '一。'], ['Two.', '二。']]],
+  [
+    'the next sentence may begin before the translation is there',
+    [['S', 'One.'], ['s', 'Tw'], ['T', '一。'], ['S', 'Two.'], ['T', '二。']],
+    [['One.', '一。'], ['Two.', '二。']],
+  ],
   ['one sentence may be translated in two pieces', [['S', 'Long one.'], ['T', '长'], ['T', '的。']], [['Long one.', '长'], ['', '的。']]],
 ])('%s', (_, said, expected) => {
   const subtitles = new Subtitles();

@@ -1,37 +1,37 @@
 import { odCleanSeg, odJoinSeg } from '../../core/speech/join-segments';
 
-/** A piece of speech with its translation. Either side may still grow. */
+/** A sentence with its translation. Both may still change. */
 export interface Pair {
   src: string;
   dst: string;
 }
 
 /**
- * Puts together what the service says of one speaker. Source and translation come on their own: each as guesses, then
- * as a final text, which the service may send twice, and in no fixed order.
+ * Pairs the source texts of one speaker with their translations. Both come as guesses and then as a final text, in no fixed
+ * order, and a final text may come twice.
  */
 export class Subtitles {
-  /** What has its translation, and what will never have one from this connection. */
+  /** Sentences with a translation, and sentences that lost their translation with the connection. */
   readonly pairs: Pair[] = [];
   /** Final source text that waits for its translation. */
   private source = '';
   private guess: Pair = { src: '', dst: '' };
-  /** Translated before its source was final. */
+  /** A pair whose translation was final before its source. */
   private early: Pair | undefined;
   private lastSource = '';
   private lastTranslation = '';
 
-  /** What is still being spoken or translated. */
+  /** The sentence that is being spoken or translated. */
   get live(): Pair {
     return { src: odJoinSeg(this.source, this.guess.src), dst: this.guess.dst };
   }
 
-  /** The part of it that is final, and waits for its translation. */
+  /** The final source text that waits for its translation. */
   get settled(): Pair {
     return { src: this.source, dst: '' };
   }
 
-  /** Everything so far, as it would be read now. */
+  /** The whole text so far. */
   get text(): Pair {
     return joined([...this.pairs, this.live]);
   }
@@ -49,7 +49,7 @@ export class Subtitles {
     this.lastSource = text;
   }
 
-  /** Gives the pair that a final translation closes. */
+  /** Returns the pair that a final translation completes. */
   takeTranslation(raw: string, final: boolean): Pair | undefined {
     const text = odCleanSeg(raw).trim();
     this.guess.dst = final ? '' : text;
@@ -68,7 +68,7 @@ export class Subtitles {
     return pair;
   }
 
-  /** The connection is gone: gives the final source text whose translation went with it. */
+  /** After a lost connection: returns the source text that gets no translation any more. */
   takeUntranslated(): Pair | undefined {
     if (!this.source) return undefined;
     const pair = { src: this.source, dst: '' };
@@ -80,5 +80,5 @@ export class Subtitles {
 }
 
 export function joined(pairs: Pair[]): Pair {
-  return { src: pairs.reduce((text, { src }) => odJoinSeg(text, src), ''), dst: pairs.reduce((text, { dst }) => odJoinSeg(text, dst), '') };
+  return pairs.reduce((text, { src, dst }) => ({ src: odJoinSeg(text.src, src), dst: odJoinSeg(text.dst, dst) }), { src: '', dst: '' });
 }

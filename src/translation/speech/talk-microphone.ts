@@ -5,18 +5,20 @@ import { stayAwake } from './stay-awake';
 
 interface TalkEvents {
   onFrame(frame: Pcm): void;
-  /** A call or a headset took it away; it may be opened again. */
+  /** A phone call or a headset has taken the microphone. It may be opened again. */
   onLost(): void;
-  /** It is open for the first time. Only now does every browser tell a headset's name. The signal aborts when it closes for good. */
+  /**
+   * The microphone is open for the first time; before, some browsers hide the name of a headset. The signal aborts when it
+   * closes for good.
+   */
   onBegin(signal: AbortSignal): void;
 }
 
-/** The microphone of one talk, from its first words to the last, however often it is taken away meanwhile. */
+/** The microphone of one talk. It can be opened again after an interruption. */
 export class TalkMicrophone {
   hasBegun = false;
-  /** Whoever speaks is heard. */
   isOpen = false;
-  /** While it was open. A phone that sleeps has heard nobody. */
+  /** The length of the captured audio. A sleeping phone captures none. */
   seconds = 0;
   delivered: Delivered = async () => undefined;
   private opening: Promise<void> | undefined;
@@ -30,7 +32,7 @@ export class TalkMicrophone {
     return this.scope.signal;
   }
 
-  /** Fails when it can't be had. Whoever asks for it while it is open, or opens, has the same. */
+  /** Fails without access to the microphone. A second call joins the first. */
   open(): Promise<void> {
     if (this.opening) return this.opening;
     const opening = this.listen();

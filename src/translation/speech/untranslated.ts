@@ -1,22 +1,22 @@
 import { translateText } from '../translate-text';
 import type { Pair } from './subtitles';
 
-interface Understood {
+interface Waiting {
   pair: Pair;
   from: string;
   to: string;
 }
 
-/** Understood before a connection broke, which took the translation along. It isn't heard again; its text is enough. */
+/** Sentences whose connection broke before the translation came. They are translated as text. */
 export class Untranslated {
-  private waiting: Understood[] = [];
+  private waiting: Waiting[] = [];
   private underWay = Promise.resolve();
 
   add(pair: Pair, { from, to }: { from: string; to: string }): void {
     this.waiting.push({ pair, from, to });
   }
 
-  /** Until then the source stands alone. One that fails has its turn the next time. Resolves when nothing is under way any more. */
+  /** Failed sentences wait for the next call. Resolves when no request is running. */
   translate(done: (pair: Pair) => void, signal: AbortSignal): Promise<void> {
     return (this.underWay = this.underWay.then(async () => {
       const now = this.waiting;

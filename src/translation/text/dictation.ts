@@ -13,7 +13,7 @@ const CONNECT_MS = 5000;
 
 const inChosenPair = (): SpeechTask => ({ from: textPair.sl === 'auto' ? talkConfig.langMe || 'zh' : textPair.sl, to: textPair.tl });
 
-/** One hold of a microphone key, and what is said in it. */
+/** The speech during one press of a microphone key. */
 export class Dictation {
   private readonly capture = new AbortController();
   private readonly scope = new AbortController();
@@ -33,7 +33,7 @@ export class Dictation {
     }, this.scope.signal);
   }
 
-  /** False when the microphone can't be had. */
+  /** False without access to the microphone. */
   async start(): Promise<boolean> {
     try {
       await this.listen();
@@ -47,12 +47,12 @@ export class Dictation {
 
   private async listen(): Promise<void> {
     this.delivered = await listenToMicrophone((frame: Pcm) => this.speech.send(frame), this.capture.signal, () => {
-      // A headset took it along, or a recording has ended: the speaker goes on.
+      // A headset was disconnected, or a recording has ended: another microphone is opened.
       this.listen().catch(() => this.capture.signal.aborted || toast(LOST));
     });
   }
 
-  /** The key is released. Resolves when the last words are in. */
+  /** The key is released. Resolves when the last words have come. */
   async finish(): Promise<void> {
     await this.delivered();
     this.capture.abort();

@@ -19,7 +19,7 @@ const loads = latest();
 /** Newest first. */
 export const textHistory = () => items.slice(0, STORED);
 
-/** What is stored here is there at once; the service's own list follows. */
+/** Shows the stored list at once, and adds the texts of the service. */
 export async function loadTextHistory(changed: () => void): Promise<void> {
   const isNewest = loads.begin();
   const stored = loadJson<unknown>(KEY);
@@ -34,7 +34,7 @@ export async function loadTextHistory(changed: () => void): Promise<void> {
     }
     changed();
   } catch {
-    // without the service, the stored list has to do
+    // the stored list is shown alone
   }
 }
 
@@ -42,7 +42,7 @@ export function addToTextHistory(src: string, dst: string, lang_pair: string): v
   items = [{ src, dst, when: new Date().toISOString() }, ...items].slice(0, KEPT);
   saveJson(KEY, items.slice(0, STORED));
   const session = { kind: 'text', lang_pair, title: beginningOf(src, 30), segments: [{ src, dst }] };
-  // The list among the records may lack it; the translation itself is there.
+  // A failure is silent: only the list of saved translations lacks the text.
   create(API.translateSessions, session).catch(() => undefined);
 }
 

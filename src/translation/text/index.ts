@@ -9,12 +9,12 @@ import { unlockSound } from '../aloud/playback';
 import { currentRecording } from '../../recording';
 import { readAloud } from '../aloud/reading';
 import { languageOf } from '../languages';
-import { pairPill } from '../parts';
+import { pairPill } from '../pickers';
 import { talkConfig } from '../settings';
 import { openOutput } from '../speech/output-sheet';
 import { cleanTextInput } from './clean-text';
 import { clearTextHistory, loadTextHistory, textHistory } from './history';
-import { draft } from './open';
+import { textScreen } from './open';
 import { pickTextPair, textPair } from './pair';
 import './text.css';
 import { Translation } from './translation';
@@ -23,7 +23,7 @@ import { VoiceKey } from './voice-key';
 
 declare global {
   interface Window {
-    /** The microphone key of the text screen, for whoever drives it from outside. */
+    /** The microphone key of the text screen, for scripts outside the bundle. */
     __odTextVoice?: { hold(): void; release(wanted?: boolean): void; state(): { holding: boolean; text: string } };
   }
 }
@@ -33,7 +33,7 @@ export function enter({ view, signal }: Visit): void {
     readAloud(text, { ...options, language: textPair.tl, ...(textPair.tl === 'zh' && { voice: 'longxiaochun' }) });
 
   const translation = new Translation(paint, (text) => {
-    // A microphone that is open would take it for somebody's words. Whoever wants it in a meeting asks for it.
+    // An open microphone or a running recording would hear the voice. The user can still start it.
     if (!talkConfig.subOnly && !voice.isHeld && !currentRecording()) void read(text, { queue: true });
     else announce(text, textPair.tl);
   }, signal);
@@ -43,35 +43,36 @@ export function enter({ view, signal }: Visit): void {
       translation.wait();
       unlockSound();
     },
-    written: () => draft.text,
+    written: () => textScreen.text,
     onText(text, isLate) {
-      draft.text = draft.owed = text;
+      textScreen.text = textScreen.untranslated = text;
       if (isLate) translation.soon();
       paint();
     },
     onDone() {
-      if (draft.text) void translation.now();
+      if (textScreen.text) void translation.now();
       else toast(navigator.onLine ? '没有识别到清晰语音 · 请重新说一次' : '网络异常，请稍后重试');
     },
     changed: paint,
   }, signal);
 
   const type = ({ target, isComposing }: InputEvent) => {
-    draft.text = (target as HTMLTextAreaElement).value;
+    textScreen.text = (target as HTMLTextAreaElement).value;
     voice.takeOver();
     translation.typed(isComposing ? PAUSE_IN_WORD_MS : undefined);
   };
 
   const field = () => html`
     <div class="od-txtin ${translation.error ? 'is-error' : ''}">
-      <textarea id="od-tt-in" maxlength="5000" aria-label="原文" aria-invalid=${translation.error !== ''} .value=${live(draft.text)} @input=${type} @compositionend=${type}
+      <textarea id="od-tt-in" maxlength="5000" aria-label="原文" aria-invalid=${translation.error !== ''}
+        .value=${live(textScreen.text)} @input=${type} @compositionend=${type}
         placeholder=${voice.listening ? '正在聆听，松开后翻译…' : '输入文字，立即翻译…'}></textarea>
       ${translation.error ? html`<p class="od-field-error" role="alert">${icon('warning')}${translation.error}</p>` : nothing}
       <div class="od-txtools">
         ${voiceButton(voice, { className: `od-txtop ${voice.isHeld ? 'held' : ''}`, label: voice.listening ? '正在语音输入，松开结束' : '按住语音输入' })}
-        ${draft.text
+        ${textScreen.text
           ? html`<button type="button" class="icon-button" aria-label="清空" @click=${() => {
-              draft.text = '';
+              textScreen.text = '';
               voice.takeOver();
               translation.forget();
               view.querySelector('textarea')!.focus();
@@ -85,45 +86,50 @@ export function enter({ view, signal }: Visit): void {
     if (result.state === 'none') return nothing;
     if (result.state === 'failed') return failureCard();
     const { nm } = languageOf(textPair.tl);
-    if (result.state !== 'done') return html`<div class="card od-txr"><small>${nm}</small><p class="od-waits"><span class="od-spin"></span>翻译中…</p></div>`;
+    if (result.state !== 'done') {
+      return html`<div class="card od-txr"><small>${nm}</small><p class="od-waits"><span class="od-spin"></span>翻译中…</p></div>`;
+    }
     const { text } = result;
+    const readIt = ({ currentTarget }: Event) => read(text, { control: currentTarget as HTMLElement });
     return html`
       <div class="card od-txr">
         <small>${nm}</small>
         <p id="od-tt-dst" lang=${textPair.tl}>${text}</p>
         <div class="od-txacts">
-          <button type="button" class="chip" @click=${({ currentTarget }: Event) => read(text, { control: currentTarget as HTMLElement })}>${icon('speaker')}朗读</button>
+          <button type="button" class="chip" @click=${readIt}>${icon('speaker')}朗读</button>
           <button type="button" class="chip" @click=${() => copyText(text)}>${icon('copy')}复制</button>
           <button type="button" class="chip" @click=${() => shareText(text)}>${icon('share')}分享</button>
         </div>
       </div>
       ${word.text === undefined
         ? nothing
-        : html`<div class="card od-txr od-tt-dict"><small>词义</small><p>${word.text || html`<span class="od-spin"></span> 查询中…`}</p></div>`}`;
+        : html`<div class="card od-txr od-tt-dict"><small>词义</small>
+            <p>${word.text || html`<span class="od-spin"></span> 查询中…`}</p></div>`}`;
   };
 
   const failureCard = () => html`<div class="card od-recover" role="alert">
     ${icon('warning')}<div><b>这次翻译没有完成</b><p>可能是网络波动或翻译服务暂时不可用。原文仍在输入框中，可直接重试。</p></div>
     <div class="od-txacts">
-      <button type="button" class="button" @click=${() => copyText(draft.text)}>复制原文</button>
+      <button type="button" class="button" @click=${() => copyText(textScreen.text)}>复制原文</button>
       <button type="button" class="button primary" @click=${() => translation.now()}>重新翻译</button>
     </div>
   </div>`;
 
   const history = () => {
     const items = textHistory();
+    const pair = `${languageOf(textPair.sl).short}→${languageOf(textPair.tl).short}`;
     if (items.length === 0) return html`<p class="od-foot">暂无历史记录</p>`;
     return html`<ul class="desk-rows">${items.map(
       ({ src, dst, when }) => html`<li><button type="button" class="desk-row od-r" @click=${() => {
         voice.takeOver();
         translation.forget();
-        draft.text = src;
+        textScreen.text = src;
         if (dst) translation.show({ state: 'done', text: dst });
         view.querySelector('.od-scroll')!.scrollTop = 0;
         paint();
       }}>
         <span class="body"><span class="t">${beginningOf(src, 80)}</span>
-          <span class="d">${languageOf(textPair.sl).short}→${languageOf(textPair.tl).short} · ${fmtWhen(when)}</span></span>${icon('forward')}
+          <span class="d">${pair} · ${fmtWhen(when)}</span></span>${icon('forward')}
       </button></li>`,
     )}</ul>`;
   };
@@ -137,9 +143,9 @@ export function enter({ view, signal }: Visit): void {
           back: () => navigateBack(window.__kxNavPrev === 'talk-records' ? 'talk-records' : 'talk'),
           actions: html`<button type="button" class="icon-button" aria-label="耳机与输出" @click=${openOutput}>${icon('headset')}</button>
             ${pairPill(textPair.sl, textPair.tl, () => pickTextPair('支持自动检测', () => {
-              const isOwed = draft.owed !== '';
+              const isUntranslated = textScreen.untranslated !== '';
               translation.forget();
-              if (isOwed) void translation.now();
+              if (isUntranslated) void translation.now();
             }))}`,
         })}
         ${field()}
@@ -162,17 +168,17 @@ export function enter({ view, signal }: Visit): void {
     __odTextVoice: {
       hold: () => void voice.hold(),
       release: (wanted = true) => void voice.release(wanted),
-      state: () => ({ holding: voice.isHeld, text: draft.text }),
+      state: () => ({ holding: voice.isHeld, text: textScreen.text }),
     },
   });
   paint();
   void loadTextHistory(paint);
   onReturn(() => translation.result.state === 'failed' && translation.now(), signal);
-  if (draft.holding) {
-    draft.holding = false;
+  if (textScreen.holding) {
+    textScreen.holding = false;
     void voice.hold();
-    // The finger is still on the key of the screen before.
+    // The finger is still on the key of the previous screen.
     for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => void voice.release(true), { once: true, signal });
   }
-  if (draft.owed && cleanTextInput(draft.owed) === cleanTextInput(draft.text)) void translation.now();
+  if (textScreen.untranslated && cleanTextInput(textScreen.untranslated) === cleanTextInput(textScreen.text)) void translation.now();
 }

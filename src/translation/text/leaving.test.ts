@@ -2,7 +2,7 @@ import { service } from '../../net/service.fixture';
 import { expect, test } from 'vitest';
 import { userLeaves } from '../../net/user-change';
 import { enter } from '.';
-import { draft, openText } from './open';
+import { textScreen, openText } from './open';
 
 test('the next user finds nothing of a text, even if its translation comes late', async () => {
   let answer = (): void => undefined;
@@ -18,6 +18,6 @@ test('the next user finds nothing of a text, even if its translation comes late'
   visit.abort();
   answer();
   await new Promise((resolve) => setTimeout(resolve, 50));
-  expect([draft.text, draft.translation, localStorage.getItem('od_text_history')]).toEqual(['', '', null]);
+  expect([textScreen.text, textScreen.translation, localStorage.getItem('od_text_history')]).toEqual(['', '', null]);
   expect(service.to('translate-sessions').filter(({ method }) => method === 'POST')).toEqual([]);
 });

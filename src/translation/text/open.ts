@@ -4,43 +4,43 @@ import { whenUserLeaves } from '../../net';
 
 const FOCUS_MS = 60;
 
-/** Kept until it is translated: a killed page doesn't lose it. */
-const OWED = 'text to translate';
+/** The key of a text without a translation: it survives a killed page. */
+const UNTRANSLATED = 'text to translate';
 
-/** What the text screen shows when it is entered: it is all there again after a look at another screen. */
-export const draft = {
-  text: typed.text(OWED),
+/** The state of the text screen. It outlives the screen. */
+export const textScreen = {
+  text: typed.text(UNTRANSLATED),
   translation: '',
-  /** The text whose translation is still to come, also when the screen is left meanwhile. */
-  get owed() {
-    return typed.text(OWED);
+  /** The text whose translation is still to come. */
+  get untranslated() {
+    return typed.text(UNTRANSLATED);
   },
-  set owed(text: string) {
-    if (text) typed.set(OWED, text);
-    else if (typed.has(OWED)) typed.forget(OWED);
+  set untranslated(text: string) {
+    if (text) typed.set(UNTRANSLATED, text);
+    else if (typed.has(UNTRANSLATED)) typed.forget(UNTRANSLATED);
   },
-  /** Listens at once: the microphone key of the tab's first screen is being held. */
+  /** The microphone key of another screen is being held: dictation begins with the text screen. */
   holding: false,
 };
 
-whenUserLeaves(() => Object.assign(draft, { text: '', translation: '' }));
+whenUserLeaves(() => Object.assign(textScreen, { text: '', translation: '' }));
 
 export function openText(text = '', translation = ''): void {
-  Object.assign(draft, { text, translation, owed: translation ? '' : text, holding: false });
+  Object.assign(textScreen, { text, translation, untranslated: translation ? '' : text, holding: false });
   navigateTo('talk-text');
 }
 
-/** For somebody who will go on typing; nothing is translated before that. */
+/** Opens the text for editing. It isn't translated before the first change. */
 export function openTyping(text = ''): void {
-  Object.assign(draft, { text, translation: '', owed: '', holding: false });
+  Object.assign(textScreen, { text, translation: '', untranslated: '', holding: false });
   navigateTo('talk-text');
   setTimeout(() => $('#od-tt-in')?.focus(), FOCUS_MS);
 }
 
-/** For a held microphone key elsewhere; the release is heard on the whole page. */
+/** For a microphone key on another screen. */
 export function openDictation(): void {
-  Object.assign(draft, { text: '', translation: '', owed: '', holding: true });
-  // Who lets go before the screen is there doesn't want to be heard any more.
-  for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => (draft.holding = false), { once: true });
+  Object.assign(textScreen, { text: '', translation: '', untranslated: '', holding: true });
+  // Released before the text screen is shown: nothing is dictated.
+  for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => (textScreen.holding = false), { once: true });
   navigateTo('talk-text');
 }

@@ -1,9 +1,9 @@
-import { pickLanguage } from '../parts';
+import { pickLanguage } from '../pickers';
 
-/** The languages of typed and photographed text, as long as the page lives. The source may be "auto". */
+/** The languages of typed and photographed text. The source may be "auto". */
 export const textPair = { sl: 'zh', tl: 'en' };
 
-/** Asks for both, one after the other. The source counts at once, even if the second question is dismissed. */
+/** Asks for both languages. The source is changed even if the second question is dismissed. */
 export function pickTextPair(sub: string, onDone: () => void): void {
   pickLanguage({ title: '原文语言', sub, current: textPair.sl, auto: true }, (sl) => {
     textPair.sl = sl;

@@ -1,21 +1,21 @@
 import { odJoinSeg } from '../../core/speech/join-segments';
 
 /**
- * What a field holds while it is dictated into. Over a slow line, the words of one hold of the key may still come while
- * the next one is under way: each keeps its place.
+ * The text of a field that is dictated into. On a slow line, the last words of one press of the key may come during the next
+ * press: each press has its own place in the text.
  */
 export class SpokenText {
   private pieces: string[] = [];
   private shown = '';
 
-  /** A new hold. The result takes what was said in it, and gives the field's new text unless the user has taken over. */
+  /** Begins a press of the key. The result takes its words, and returns the new text of the field unless the user has edited it. */
   begin(written: string): (said: string, written: string, isLate: boolean) => string | undefined {
     if (written !== this.shown) this.pieces = [written.trim()];
     this.shown = written;
     const { pieces } = this;
     const own = pieces.push('') - 1;
     return (said, now, isLate) => {
-      // Late words don't undo what the user has changed since.
+      // Late words don't undo the user's edits.
       if (pieces !== this.pieces || (isLate && now !== this.shown)) return undefined;
       pieces[own] = said;
       return (this.shown = pieces.reduce((text, piece) => odJoinSeg(text, piece), ''));

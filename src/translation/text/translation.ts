@@ -3,7 +3,7 @@ import { whenUserLeaves } from '../../net';
 import { translateText } from '../translate-text';
 import { cleanTextInput, isPhrase } from './clean-text';
 import { addToTextHistory, clearTextHistory } from './history';
-import { draft } from './open';
+import { textScreen } from './open';
 import { textPair } from './pair';
 import { WordCard } from './word-card';
 
@@ -13,61 +13,65 @@ const TYPING_PAUSE_MS = 450;
 
 const NOTHING = '请输入要翻译的内容';
 
-/** One that was begun on an earlier visit may still be under way. */
+/** Shared by all visits of the screen: a request of the last visit may still be running. */
 const requests = latest();
 
-/** What comes late mustn't be kept, nor sent, as the next user's. */
+/** A late translation must not be stored for the next user. */
 whenUserLeaves(() => {
   requests.begin();
   clearTextHistory();
 });
 
-/** The draft on its way into the other language, as one visit of the screen shows it. */
+/** Translates the text of the text screen, for one visit. */
 export class Translation {
-  result: Result = draft.translation ? { state: 'done', text: draft.translation } : { state: 'none' };
-  /** What is wrong with the text itself. */
+  result: Result = textScreen.translation ? { state: 'done', text: textScreen.translation } : { state: 'none' };
+  /** A fault of the text itself. */
   error = '';
   readonly word = new WordCard(() => this.changed());
   private pause = 0;
-  /** What the result is of, or will be. */
+  /** The text of the result, or of the running request. */
   private asked = '';
 
-  constructor(private readonly changed: () => void, private readonly onTranslated: (translation: string) => void, private readonly signal: AbortSignal) {
+  constructor(
+    private readonly changed: () => void,
+    private readonly onTranslated: (translation: string) => void,
+    private readonly signal: AbortSignal,
+  ) {
     signal.addEventListener('abort', () => {
       this.wait();
       this.word.clear();
     });
   }
 
-  /** The text goes on; nothing is sent before `soon` or `now`. */
+  /** Cancels a translation that was planned by `soon`. */
   wait(): void {
     clearTimeout(this.pause);
   }
 
   /** The user has changed the text. */
   typed(pauseMs?: number): void {
-    if (cleanTextInput(draft.text)) {
+    if (cleanTextInput(textScreen.text)) {
       this.error = '';
       this.soon(pauseMs);
     } else {
       this.forget();
-      if (draft.text) this.error = NOTHING;
+      if (textScreen.text) this.error = NOTHING;
     }
     this.changed();
   }
 
   soon(pauseMs = TYPING_PAUSE_MS): void {
     this.wait();
-    if (cleanTextInput(draft.text) !== this.asked) draft.owed = draft.text;
+    if (cleanTextInput(textScreen.text) !== this.asked) textScreen.untranslated = textScreen.text;
     this.pause = window.setTimeout(() => void this.now(), pauseMs);
   }
 
   async now(): Promise<void> {
     this.wait();
-    const text = cleanTextInput(draft.text);
+    const text = cleanTextInput(textScreen.text);
     this.error = text ? '' : NOTHING;
     if (!text || text === this.asked) return this.changed();
-    draft.owed = this.asked = text;
+    textScreen.untranslated = this.asked = text;
     const isNewest = requests.begin();
     this.show({ state: 'pending' });
     const { sl, tl } = textPair;
@@ -75,7 +79,7 @@ export class Translation {
       const translation = await translateText(text, sl, tl);
       if (!isNewest()) return;
       addToTextHistory(text, translation, `${sl}:${tl}`);
-      if (cleanTextInput(draft.text) === text) Object.assign(draft, { translation, owed: '' });
+      if (cleanTextInput(textScreen.text) === text) Object.assign(textScreen, { translation, untranslated: '' });
       if (this.signal.aborted) return;
       this.show({ state: 'done', text: translation });
       this.onTranslated(translation);
@@ -88,18 +92,18 @@ export class Translation {
     }
   }
 
-  /** Whatever is still under way belongs to a text that is gone. */
+  /** The text is gone, and so is the result of a running request. */
   forget(): void {
     this.wait();
     requests.begin();
-    this.asked = draft.owed = '';
+    this.asked = textScreen.untranslated = '';
     this.error = '';
     this.show({ state: 'none' });
   }
 
   show(next: Result): void {
     this.result = next;
-    draft.translation = next.state === 'done' ? next.text : '';
+    textScreen.translation = next.state === 'done' ? next.text : '';
     this.word.clear();
     this.changed();
   }

@@ -6,18 +6,18 @@ import { SpokenText } from './spoken-text';
 interface VoiceKeyEvents {
   onHold?(): void;
   onRelease?(): void;
-  /** What the field holds. */
+  /** The text of the field. */
   written(): string;
-  /** `isLate`: the key is free again, and the last words are still coming. */
+  /** `isLate`: the key has been released. */
   onText(text: string, isLate: boolean): void;
-  /** The last words are in, of a hold that was released with `wanted`. */
+  /** The last words have come after a release with `wanted`. */
   onDone?(): void;
   changed(): void;
 }
 
-/** The key that is held to dictate into a field. */
+/** A push-to-talk key that dictates into a field. */
 export class VoiceKey {
-  /** The microphone is open. Until then nobody is told to speak: the first word would be lost. */
+  /** The microphone is open. Words spoken before would be lost. */
   listening = false;
   private held: Dictation | null = null;
   private ending: Dictation | null = null;
@@ -48,12 +48,12 @@ export class VoiceKey {
     if (!opened) toast(navigator.mediaDevices ? '未开启麦克风权限，请在系统设置开启后重试' : '当前环境不支持语音输入');
   }
 
-  /** The user has changed the text: its translation doesn't wait for last words any more. */
+  /** The user has edited the text: `onDone` isn't called for words that are still to come. */
   takeOver(): void {
     this.ending = null;
   }
 
-  /** What was said stays in the field; `wanted`: something is to be done with it. */
+  /** The words stay in the field. `wanted`: `onDone` follows. */
   async release(wanted: boolean): Promise<void> {
     const own = this.held;
     if (!own) return;

@@ -1,9 +1,9 @@
 import { API } from '../../net';
 import { streamEvents } from '../../net/event-stream';
 
-/** The dictionary's entry for a word, growing as it is written. */
+/** The dictionary entry of a word. It grows while it is streamed. */
 export class WordCard {
-  /** Undefined when there is none, empty while it is looked up. */
+  /** Undefined without an entry, empty while loading. */
   text: string | undefined;
   private own = new AbortController();
 

@@ -8,7 +8,7 @@ type Changed = (headset: string, isFirst: boolean) => void;
 
 const quietly = (call: () => Promise<unknown> | undefined) => void (async () => call())().catch(() => undefined);
 
-/** Follows the headset until the signal aborts. `changed` hears its name, or an empty one, at once and with each change. */
+/** Calls `changed` with the name of the headset, or with an empty text, at once and after each change. */
 export async function followHeadset(changed: Changed, signal: AbortSignal): Promise<void> {
   let headset = await connectedHeadset();
   if (signal.aborted) return;
@@ -28,7 +28,7 @@ export async function followHeadset(changed: Changed, signal: AbortSignal): Prom
   quietly(async () => {
     const subscription = await route.addListener?.('audioDeviceChanged', ({ degraded, hasHeadset }) => {
       clearTimeout(timer);
-      // A headset that comes or goes reports several times.
+      // Each change is reported several times.
       timer = window.setTimeout(() => (degraded || hasHeadset === false ? tell('') : void look()), SETTLE_MS);
     });
     const remove = () => quietly(async () => subscription?.remove?.());
@@ -38,10 +38,10 @@ export async function followHeadset(changed: Changed, signal: AbortSignal): Prom
 }
 
 /**
- * The same for people who talk through it: its voice link is kept open meanwhile, unless something is recorded. With the
- * link the phone hears through the headset, and a recorder that loses its microphone pauses.
+ * The same for a conversation. It opens the voice link of the headset, which makes its microphone the input of the phone.
+ * Not during a recording: the recorder would lose its microphone, and pause.
  */
-export async function watchHeadset(changed: (headset: string) => void, signal: AbortSignal): Promise<void> {
+export async function talkThroughHeadset(changed: (headset: string) => void, signal: AbortSignal): Promise<void> {
   await followHeadset((headset, isFirst) => {
     if (!isFirst) toast(headset ? `已连接 ${headset}，对方的话将从耳机播报` : '🎧 耳机已断开 · 译文改为外放');
     else if (headset && !currentRecording()) openVoiceLink(signal);

@@ -7,11 +7,12 @@ import { stopReading, readAloud } from './aloud/reading';
 import { AUTOMATIC, languageOf, talkLanguages } from './languages';
 import { changeTalkConfig, currentVoice, talkConfig, VOICES } from './settings';
 import '../core/ui/desk.css';
-import './parts.css';
+import './translation.css';
 
 export function pairPill(from: string, to: string, choose: () => void): TemplateResult {
   const [source, target] = [languageOf(from), languageOf(to)];
-  return html`<button type="button" class="chip od-lp" aria-label="语言：${source.nm} 译成 ${target.nm}（${source.short} ${target.short}）" @click=${choose}>
+  const label = `语言：${source.nm} 译成 ${target.nm}（${source.short} ${target.short}）`;
+  return html`<button type="button" class="chip od-lp" aria-label=${label} @click=${choose}>
     ${source.short}${icon('forward')}${target.short}
   </button>`;
 }
@@ -20,7 +21,7 @@ interface LanguageQuestion {
   title: string;
   sub?: string;
   current: string;
-  /** The service may find the language out by itself. */
+  /** Offers automatic detection. */
   auto?: boolean;
 }
 
@@ -31,7 +32,7 @@ export function pickLanguage({ title, sub, current, auto }: LanguageQuestion, on
 
 const SPEEDS = ['0.8', '1', '1.2'].map((speed) => [speed, `${speed}x`] as const);
 
-/** The voice and the speed of spoken translations; each tap on a voice lets it speak. */
+/** Voice and speed of spoken translations. Each tap on a voice plays a sample. */
 export function pickVoice(onDone: () => void = () => undefined): void {
   const sheet = openSheet({ title: '译文音色', sub: '对话与同传的语音播报 · 点击试听', onClose: stopReading }, '');
   const choose = (change: Partial<typeof talkConfig>) => {
