@@ -54,7 +54,7 @@ if (new URLSearchParams(location.search).get('embed') === '1') {
   });
 }
 </script>
-<style>${read('../../src/core/styles/tokens.css')}${read('page.css')}</style>
+<style>${read('../../src/core/styles/tokens.css')}${read('page.css')}${name === 'terms' ? '' : read('narrow-tables.css')}</style>
 </head>
 <body>
 <header class="bar">
