@@ -101,6 +101,7 @@ test('a todo that was put off can be taken back, also when the service refuses a
   await go(page, 'todohub');
   await page.getByRole('button', { name: '写周报', exact: true }).tap();
   await page.getByRole('button', { name: '推迟处理' }).tap();
+  await expect(page.getByText('已推迟')).toBeVisible();
   await expect(page.getByRole('checkbox', { name: '写周报' })).toHaveCount(0);
   site.service.faults.add({ path: 'workspace/todos/*', method: 'POST', status: 500, times: 1 });
   await page.getByRole('button', { name: '撤销' }).tap();
