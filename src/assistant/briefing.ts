@@ -4,14 +4,14 @@ import { isOpen, todos, type Todo } from '../core/todos';
 import { API, dataOwner, listOf, loadJson, read, saveJson, whenUserLeaves } from '../net';
 import type { RunSummary } from './runs/agent-run';
 
-// What the service knows of the user's affairs: who they meet, what about, what is promised and what waits for them.
-// The assistant's tab and the memory screens draw from the same copy; entering them asks again only once it is old.
-// The todos themselves are in the store of todos and are kept fresh along with the rest.
+// The service's overview of the user's affairs: people, topics, follow-ups, runs and drafts. The assistant's tab and the memory
+// screens share this copy, and read it again only when it is older than a minute. Todos are read along with it, into their
+// own store.
 
 declare module '../core/events' {
   interface AppEvents {
     'briefing-changed': void;
-    /** Several names turned out to be one person's; the service knows it by now. */
+    /** The user has merged several names of one person, and the service has accepted it. */
     'people-merged': { name: string; aliases: string[] };
   }
 }
@@ -44,7 +44,7 @@ export interface TopicStat {
   salience?: number;
 }
 
-/** Something to follow up: a promise that is due, a question that keeps being put off. */
+/** A suggested follow-up, such as a promise that is due, or a question that keeps being put off. */
 export interface Initiative {
   id: string;
   kind?: string;
@@ -61,9 +61,9 @@ export interface Initiative {
   owner?: string;
 }
 
-/** Lists are in the service's order. The names are those of the copy on the device. */
+/** Lists are in the service's order. The names of the fields are also those of the stored snapshot. */
 export interface Briefing {
-  /** Actions that wait for the user's approval, also those of runs that `runs` doesn't reach back to. */
+  /** The number of drafts that wait for approval, including those of runs too old to be in `runs`. */
   pending: number;
   runs: RunSummary[];
   /** Pending follow-ups. */
@@ -80,15 +80,15 @@ const NOTHING: Briefing = { pending: 0, runs: [], inits: [], people: [], topics:
 const FRESH_MS = 60_000;
 const LIMIT_MS = 15_000;
 
-/** Nothing before the first answer, unless the device had a copy. */
+/** Undefined before the first answer, unless the device has a snapshot. */
 let known: Briefing | undefined;
-/** When the reads began that everything in `known` is from; 0 when some of it is older. */
+/** When the reads of everything in `known` began; 0 when a part is older. */
 let readAt = 0;
-/** When something happened that earlier questions' answers don't know of. */
+/** When the service's data last changed: answers to earlier reads are outdated. */
 let changedAt = 0;
 let reading: Promise<boolean> | undefined;
-/** Grows when answers to earlier questions are of no use any more: they are somebody else's, or from before a change. */
-let era = 0;
+/** Grows when answers to reads under way must be discarded: those for another user, or from before people were merged. */
+let generation = 0;
 
 type Read = (anew?: boolean) => Promise<Partial<Briefing>>;
 
@@ -104,7 +104,7 @@ async function readInitiatives(anew?: boolean): Promise<Partial<Briefing>> {
   return { inits: listOf(data.initiatives ?? data.items) };
 }
 
-/** What has to be done now is shown together; the rest may come later. */
+/** These parts are shown together; the rest may come later. */
 const URGENT: Read[] = [readRuns, readInitiatives, () => todos.load().then(() => ({}))];
 
 const readPeople: Read = async () => ({ people: listOf((await ask<{ people?: PersonStat[] }>(API.aggPeople)).people).filter(({ name }) => name) });
@@ -119,16 +119,16 @@ const REST: Read[] = [
   },
 ];
 
-/** Whether the service has answered a read at last, and which question that answer belongs to. */
+/** The latest outcome of each read, with the number of the call it belongs to. */
 const outcomes = new Map<Read, { isRead: boolean; asked: number }>();
 let questions = 0;
 
-/** A read that fails leaves what was known, and so does the late answer to an older question. False when one failed. */
-async function take(reads: Read[], anew?: boolean): Promise<boolean> {
-  const asking = era;
+/** Reads parts and shows them. A part that fails, or whose answer is older than the shown one, stays. False when one has failed. */
+async function readParts(reads: Read[], anew?: boolean): Promise<boolean> {
+  const current = generation;
   const asked = ++questions;
   const answers = await Promise.allSettled(reads.map((readPart) => readPart(anew)));
-  if (asking !== era) return false;
+  if (current !== generation) return false;
   const parts = answers.flatMap((answer, index) => {
     const part = reads[index]!;
     if (asked < (outcomes.get(part)?.asked ?? 0)) return [];
@@ -144,15 +144,15 @@ async function take(reads: Read[], anew?: boolean): Promise<boolean> {
 /** Follow-ups that the user has sent or dismissed. */
 const settled = new Set<string>();
 
-/** The service may still name what the user has just settled, or what belongs to a recording that was deleted. */
-function withoutPast(about: Briefing): Briefing {
+/** The service may still list follow-ups that were just settled, and entries of deleted recordings. */
+function withoutSettled(about: Briefing): Briefing {
   const isThere = ({ record_id }: { record_id?: string }) => !recordings.isHidden(record_id);
   const isOpen = (initiative: Initiative) => isThere(initiative) && !settled.has(initiative.id);
   return { ...about, runs: about.runs.filter(isThere), inits: about.inits.filter(isOpen), recents: about.recents.filter(({ id }) => !recordings.isHidden(id)) };
 }
 
-/** After a change: an answer that is already on its way, which reads share otherwise, doesn't know of it. */
-const takeAnew = (part: Read) => take([part], true).finally(keep);
+/** Reads a part after a change. `anew`: the answer to a read under way, which would be shared otherwise, may lack the change. */
+const readAgain = (part: Read) => readParts([part], true).finally(saveSnapshot);
 
 type Outcome = 'loading' | 'failed' | 'read';
 
@@ -163,34 +163,34 @@ function outcomeOf(...reads: Read[]): Outcome {
 
 async function readAll(): Promise<boolean> {
   const began = Date.now();
-  const asking = era;
-  const isWhole = (await Promise.all([take(URGENT), take(REST)])).every(Boolean);
-  if (asking !== era) return false;
+  const current = generation;
+  const isWhole = (await Promise.all([readParts(URGENT), readParts(REST)])).every(Boolean);
+  if (current !== generation) return false;
   if (isWhole && began >= changedAt) readAt = began;
-  keep();
+  saveSnapshot();
   return isWhole;
 }
 
-function startAnew(): void {
-  era++;
+function discardReads(): void {
+  generation++;
   reading = undefined;
   readAt = 0;
 }
 
 export const briefing = {
-  /** Undefined until something is known. 'briefing-changed' tells of anything new. */
+  /** Undefined until something is known. 'briefing-changed' follows each change. */
   get now(): Briefing | undefined {
-    return known && withoutPast(known);
+    return known && withoutSettled(known);
   },
 
-  /** Whether an empty list means that there is nothing. */
+  /** Only when it is 'read' does an empty list mean that there is nothing. */
   get outcome(): { matters: Outcome; drafts: Outcome; people: Outcome } {
     return { matters: outcomeOf(...URGENT), drafts: outcomeOf(readRuns), people: outcomeOf(readPeople) };
   },
 
   /**
-   * Asks the service unless everything is from the last minute, or `anew` in any case. Never rejects: what fails stays as it was, and the
-   * answer is false.
+   * Reads everything that is older than a minute; with `anew`, everything. Never rejects: a part that fails stays as it was,
+   * and the result is false.
    */
   refresh(anew = false): Promise<boolean> {
     if (!anew && Date.now() - readAt < FRESH_MS) return Promise.resolve(true);
@@ -199,23 +199,23 @@ export const briefing = {
     return (reading = own);
   },
 
-  /** Asks again what waits for the user's approval, after one of them was decided. */
+  /** Reads the runs and the number of drafts again, after a decision. */
   async refreshRuns(): Promise<void> {
-    await takeAnew(readRuns);
+    await readAgain(readRuns);
   },
 
-  /** Asks again what there is to follow up. False when that failed. */
-  refreshInitiatives: (): Promise<boolean> => takeAnew(readInitiatives),
+  /** Reads the follow-ups again. False when that fails. */
+  refreshInitiatives: (): Promise<boolean> => readAgain(readInitiatives),
 
-  /** A follow-up was sent or dismissed: it is gone, whether or not the service can be asked again. */
+  /** Hides a follow-up that was sent or dismissed, also while the service still lists it. */
   settle(id: string): void {
     settled.add(id);
-    keep();
+    saveSnapshot();
     emit('briefing-changed');
   },
 };
 
-// The copy on the device, so that the tab is there at once on the next start. It is short: storage is small.
+// A short snapshot is stored, so that the tab is there at once after the next start.
 
 const SNAPSHOT = 'od_ag_cache_v1';
 
@@ -225,9 +225,9 @@ interface Snapshot {
   data: Briefing & { todos: Todo[] };
 }
 
-function keep(): void {
+function saveSnapshot(): void {
   if (!known) return;
-  const about = withoutPast(known);
+  const about = withoutSettled(known);
   const recents = about.recents.slice(0, 30).map(({ id, title, created_at, metadata }) => ({ id, title, created_at, metadata: metadata?.source ? { source: metadata.source } : {} }));
   const data = {
     ...about,
@@ -241,7 +241,7 @@ function keep(): void {
   saveJson(SNAPSHOT, { at: readAt, uid: dataOwner() ?? '', data } satisfies Snapshot);
 }
 
-/** Somebody else's copy is left alone. */
+/** Shows the snapshot, if it is the user's own. */
 export function showSnapshot(): void {
   const kept = loadJson<Snapshot>(SNAPSHOT);
   if (!kept?.data || known || kept.uid !== (dataOwner() ?? '')) return;
@@ -251,9 +251,9 @@ export function showSnapshot(): void {
   emit('briefing-changed');
 }
 
-// It shows at once; then everything is asked again.
+// The merged names are shown at once, then everything is read again.
 on('people-merged', ({ name, aliases }) => {
-  startAnew();
+  discardReads();
   if (known) {
     const renamed = known.people.map((person) => (aliases.includes(person.name) ? { ...person, name } : person));
     known = { ...known, people: eachOnce(renamed, ({ name }) => name) };
@@ -262,33 +262,33 @@ on('people-merged', ({ name, aliases }) => {
   void briefing.refresh();
 });
 
-function outdate(): void {
+function markOutdated(): void {
   changedAt = Date.now();
   readAt = 0;
 }
 
 on('record-deleted', () => {
-  outdate();
+  markOutdated();
   emit('briefing-changed');
 });
 on('record-kept', () => emit('briefing-changed'));
 
 on('drafts-changed', () => void briefing.refreshRuns());
 
-on('assistant-worked', outdate);
+on('assistant-worked', markOutdated);
 
-// New minutes bring new matters.
-on('pending-changed', ({ state }) => state === 'done' && outdate());
+// New minutes bring new todos and follow-ups.
+on('pending-changed', ({ state }) => state === 'done' && markOutdated());
 
-let keeping = 0;
-// A todo that was ticked a moment ago isn't open again on the next start.
+let saving = 0;
+// A ticked todo must not be open again after the next start.
 on('todos-changed', () => {
-  clearTimeout(keeping);
-  keeping = window.setTimeout(keep, 500);
+  clearTimeout(saving);
+  saving = window.setTimeout(saveSnapshot, 500);
 });
 
 whenUserLeaves(() => {
-  startAnew();
+  discardReads();
   known = undefined;
   settled.clear();
   outcomes.clear();

@@ -19,7 +19,7 @@ interface ArtifactHit {
   kind?: string;
 }
 
-/** What global search finds among the todos of all recordings. */
+/** Results of the global search: todos of all recordings. */
 export const foundTodos: ResultKind = {
   type: 'todo',
   heading: '待办',
@@ -29,7 +29,7 @@ export const foundTodos: ResultKind = {
       .filter(({ title, owner, record_title }) => contains([title, owner, record_title].join(''), query))
       .slice(0, 5)
       .map(({ title, risk_level, record_id, record_title, due }) => ({
-        // One that belongs to no recording has nothing to open.
+        // A todo without a recording has nothing to open.
         open: record_id ? () => openRecord(record_id) : undefined,
         title: markedText(title, query),
         sub: dotted(risk_level, record_title && markedText(record_title, query), due && `截止 ${due}`),
@@ -37,7 +37,7 @@ export const foundTodos: ResultKind = {
   },
 };
 
-/** What global search finds among the files that the assistant has made. */
+/** Results of the global search: documents that the assistant has written. */
 export const foundArtifacts: ResultKind = {
   type: 'artifact',
   heading: '产出',
@@ -46,6 +46,10 @@ export const foundArtifacts: ResultKind = {
     return listOf(artifacts)
       .filter(({ filename }) => contains(filename, query))
       .slice(0, 6)
-      .map(({ filename, path, kind }) => ({ open: () => App._openArtifactSheet(path, kind), title: markedText(filename || path, query), sub: ['产出 · ', kind] }));
+      .map(({ filename, path, kind }) => ({
+        open: () => App._openArtifactSheet(path, kind),
+        title: markedText(filename || path, query),
+        sub: ['产出 · ', kind],
+      }));
   },
 };

@@ -1,6 +1,6 @@
 import { askAssistant } from '../../core/answers/ask-controls';
 
-/** The chat shows its visitor where to speak. */
+/** Whether the chat points out its microphone when it opens next. */
 export const hint = { isWanted: false };
 
 export function askAloud(): void {

@@ -5,7 +5,7 @@ import { hint } from './ask-aloud';
 const HINT_AFTER_MS = 450;
 const HINT_MS = 2400;
 
-/** Held, it writes what is said into the question's field. Nothing is sent by it: the user looks it over first. */
+/** The microphone button of the chat. While it is held, spoken text is written into the field, to be sent by hand. */
 export class AskKey {
   private readonly voice: VoiceKey;
   private isHinting = false;

@@ -18,7 +18,7 @@ export function questionBubble({ label }: Exchange): TemplateResult {
 
 export function answerBubble(exchange: Exchange, isCurrent: boolean): TemplateResult {
   const { state, answer, tries } = exchange;
-  // Answers that are there already cost nothing while the newest one grows.
+  // `guard`: while the newest answer grows, the others aren't drawn again.
   return html`<div class="kx-chat-msg kx-chat-asst" id=${isCurrent ? 'kx-chat-cur' : nothing} aria-busy=${state === 'answering'}>
     ${guard([state, answer, tries, awaitsDecision(answer), ...answer.steps.map(documentOf)], () => (state === 'unanswered' ? failed(exchange) : answered(exchange)))}
   </div>`;
@@ -46,7 +46,7 @@ export function toolChip({ name, risk, output }: Step): TemplateResult {
   return html`<span class="chip kx-chat-tool kx-chat-tool-${risk.toLowerCase()}">${name} ${output === undefined ? '…' : iconInText('check')}</span>`;
 }
 
-/** The service names documents time__kind__title__id. */
+/** Kind and title of a document, whose file is named time__kind__title__id. */
 function documentLabel(path: string): string {
   const name = (path.split('/').at(-1) || '生成的内容').replace(/\.(md|txt|json|html)$/i, '');
   const parts = name.split('__');

@@ -23,19 +23,18 @@ const QUICK = [
 
 const TIP = '直接问问题，或让 AI 帮你做点事。它会查你的记忆、整理纪要、起草内容（外发类只生成草稿，待你确认）。无需先选录音。';
 
-/** A question that isn't sent yet outlives the page. */
-const QUESTION = 'question';
+/** The name under which a question is kept until it is sent. */
+const QUESTION_KEY = 'question';
 
 declare module '../../core/app' {
   interface AppOperations {
-    /** Draws the chat before anybody has been there. */
+    /** Draws the chat before its first visit. */
     initChat(): void;
   }
 }
 
 const field = (view?: HTMLElement) => $<HTMLTextAreaElement>('#kx-chat-input', view);
 
-/** What somebody has begun to type isn't shown to the next one. */
 whenUserLeaves(() => {
   const input = field();
   if (input) input.value = '';
@@ -49,7 +48,7 @@ export function enter({ view, signal }: Visit): void {
     keepingRowFocus(view, '.kx-chat-asst', () => render(chat(voice), view));
     const messages = $('#kx-chat-msgs', view)!;
     follow ??= followNewest(messages);
-    // A new question is always in sight, wherever the reader was.
+    // Scroll to a new question, even when the user has scrolled up.
     if (generalChat().exchanges.at(-1) !== newest) messages.scrollTop = messages.scrollHeight;
     newest = generalChat().exchanges.at(-1);
     follow();
@@ -60,7 +59,7 @@ export function enter({ view, signal }: Visit): void {
   on('chat-changed', paintSoon, signal);
   onReturn(paintSoon, signal);
   paint();
-  typed.showIn(field(view)!, QUESTION, signal);
+  typed.showIn(field(view)!, QUESTION_KEY, signal);
   grow(field(view)!);
 }
 
@@ -90,7 +89,7 @@ function chat(voice: AskKey): TemplateResult {
 }
 
 function type(event: Event): void {
-  typed.keep(QUESTION)(event);
+  typed.keep(QUESTION_KEY)(event);
   grow(event.target as HTMLElement);
 }
 
@@ -101,6 +100,6 @@ function submit(event: Event): void {
   if (!question) return;
   input.value = '';
   grow(input);
-  typed.forget(QUESTION);
+  typed.forget(QUESTION_KEY);
   void generalChat().ask(question);
 }

@@ -14,14 +14,14 @@ import { isAwaiting, type RunSummary } from '../runs/agent-run';
 import { openToday } from '../todos/hub';
 import { todoRow } from '../todos/row';
 import './feed.css';
-import { firstTodos, initiativeDue, initiativeText, peopleLine, personOf, runTitle, topicLine, topicOf } from './says';
+import { firstTodos, initiativeDue, initiativeText, peopleLine, personOf, runTitle, topicLine, topicOf } from './texts';
 
 const MOST_ROWS = 3;
 
 const RECENT = '请先调用 search_memory 检索我最近一周（since=7天前, until=今天）的记录，再基于检索结果回答，不要仅凭已有摘要作答。输出分两段：【待办】逐条列出未完成事项，标注负责人与截止时间；【要点】概括这一周的关键结论。每段都要标明信息来自哪条录音。若检索后确实没有有效待办，就如实说明「没有检索到有效待办」，不要编造。';
 const DRAFT = '根据最近需要跟进的待办，帮我起草一封简洁、可直接确认的跟进回复';
 
-/** What the user has to do now, and who and what they deal with. */
+/** The assistant's tab: due todos, drafts and follow-ups, then people and topics. */
 export function enter({ view, signal }: Visit): void {
   const keepSteady = steadyTaps();
   const paint = () => {
@@ -34,7 +34,7 @@ export function enter({ view, signal }: Visit): void {
   on('todos-changed', paint, signal);
   paint();
   void briefing.refresh();
-  // Reads that began without a network may still be on their way to failing.
+  // A read that began without a network may still be under way, and fail: then the next one counts.
   onReturn(async () => (await briefing.refresh()) || briefing.refresh(), signal);
   on('new-day', () => briefing.refresh(true), signal);
   on('assistant-worked', () => void briefing.refresh(), signal);
@@ -74,7 +74,7 @@ function feed(about: Briefing | undefined): TemplateResult {
 
 const LOADING = html`<p class="desk-none">加载中…</p>`;
 
-/** What couldn't be read isn't called nothing. */
+/** Shown in place of an empty list, by the outcome of its reads. */
 const NO_MATTERS = {
   loading: LOADING,
   failed: html`<button type="button" class="desk-none" @click=${() => void withLoaderBar('正在加载', briefing.refresh(true))}>待处理事项没有加载出来 · 点此重试</button>`,
@@ -85,7 +85,7 @@ function matters(about: Briefing): TemplateResult {
   const run = about.runs.find(isAwaiting);
   const initiative = about.inits.find(initiativeText);
   const rows = [run && runRow(run, about), initiative && initiativeRow(initiative, about, run ? 1 : 0)].filter(Boolean);
-  // Whoever ticks a todo sees it ticked until the list is read again.
+  // A ticked todo stays in the list, ticked, until the list is read again.
   const first = firstTodos(todos.list ?? [], MOST_ROWS - rows.length);
   if (rows.length + first.length === 0) return NO_MATTERS[briefing.outcome.matters];
   return html`${rows}<ul>${repeat(first, ({ id }) => id, (todo) => todoRow(todos.now(todo)))}</ul>`;

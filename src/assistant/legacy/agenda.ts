@@ -5,7 +5,7 @@ import '../../core/ui/desk.css';
 import { week, type CalendarEvent } from '../workspace/calendar';
 import { kxWhenLite } from './spoken-date';
 
-/** Events by their day, the earliest first; last those that nobody has given a day. */
+/** Events by day, the earliest first, those without a day last. */
 export function byDay(events: CalendarEvent[], now = new Date()): [day: string, events: CalendarEvent[]][] {
   const days = new Map<string, CalendarEvent[]>();
   for (const event of events) {
@@ -28,7 +28,7 @@ export function agenda(events: CalendarEvent[]): TemplateResult {
     </section>`)}`;
 }
 
-/** A day that no month has rolls over into the next one. */
+/** An invalid day, such as 31 February, rolls over into the next month. */
 function dateOf(day: string): Date {
   const [year, month, date] = (/\d{4}-\d{2}-\d{2}/.exec(day)?.[0] ?? isoDay(new Date())).split('-').map(Number);
   return new Date(year!, month! - 1, date);

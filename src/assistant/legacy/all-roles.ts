@@ -13,7 +13,7 @@ type All = { [role: string]: RunProgress };
 
 const STATES: { [status: string]: string } = { done: '完成', awaiting_approval: '等确认', error: '错误' };
 
-/** All roles work on the open recording at once. */
+/** Runs all roles on the open recording at once. */
 export async function launchMultiRuns(): Promise<void> {
   const record = App.activeRecord;
   if (!record) return toast('先选一条录音');
@@ -23,15 +23,15 @@ export async function launchMultiRuns(): Promise<void> {
     address: API.agentMultiRun,
     request: { record_id: record.id, roles: ROLES },
     begin: {},
-    fold: told,
+    fold: foldByRole,
     content: (all) => html`<ul class="desk-rows run-timeline" id="kx-multi-box">${ROLES.map((role) => cell(role, all[role]))}</ul>`,
     hasFailed: (all) => ROLES.some((role) => all[role] && statusOf(all[role]) === 'error'),
   });
   if (ended) toast('6 角色并发跑完');
 }
 
-/** Each event says whose it is. */
-function told(all: All, event: StreamEvent): All {
+/** Each event names its role. */
+function foldByRole(all: All, event: StreamEvent): All {
   const { role = '' } = (event.data ?? {}) as { role?: string };
   return ROLES.includes(role) ? { ...all, [role]: fold(all[role] ?? nothingYet, event) } : all;
 }

@@ -8,17 +8,17 @@ import { awaitsApproval, conclude, fold, nothingYet, statusOf } from '../../core
 import { timeline } from './timeline';
 import { workInSheet } from './work-sheet';
 
-// The assistant at work on many recordings at once.
+// Runs of the assistant on many recordings at once.
 
 const WEEK_MS = 7 * 86_400_000;
 
-/** This week's, unless that is too little to tell of. */
+/** The recordings of the last seven days; with fewer than three, the latest ten. */
 export function ofThisWeek(records: Recording[], now = Date.now()): Recording[] {
   const recent = records.filter((record) => timeOf(record) >= now - WEEK_MS);
   return recent.length < 3 ? records.slice(0, 10) : recent.slice(0, 20);
 }
 
-/** Those with todos that need nobody's consent; all, when there are none. */
+/** The recordings with todos of risk L0, which need no approval; without any, all. */
 export function withSimpleTodos(records: Recording[], all: Todo[]): { records: Recording[]; count: number } {
   const known = new Set(records.map(({ id }) => id));
   const simple = all.filter((todo) => riskOf(todo) === 'L0' && known.has(todo.record_id ?? ''));
@@ -37,11 +37,11 @@ interface CrossAction {
   icon?: IconName;
   endpoint: string;
   body: object;
-  /** Runs once the work has ended, however it went; not when it broke off. */
+  /** Runs after the end of the stream, also of a failed run; not when the connection broke off. */
   onDone?(report: { runStatus: string; toolN: number; artiN: number; closedTodoIds: string[] | null }): void;
 }
 
-/** Has the service work on many recordings, and shows it in a sheet. */
+/** Starts a run on many recordings, and follows it in a sheet. */
 export async function streamCrossAction({ title, icon: sign = 'spark', endpoint, body, onDone }: CrossAction): Promise<void> {
   if ((await loaded()).length === 0) return;
   let closedTodoIds: string[] | null = null;
@@ -63,7 +63,7 @@ export async function streamCrossAction({ title, icon: sign = 'spark', endpoint,
       return html`${timeline((!isRunning && conclude(run)) || run, { isRunning, recordId: run.snapshot?.record_id })}
         ${!isRunning && awaitsApproval(run) ? html`<button type="button" class="button wide" @click=${decide}>${icon('warning')}查看待确认</button>` : nothing}`;
     },
-    // What the service complained of last came after its last word.
+    // The final message clears earlier warnings: any left came after it.
     hasFailed: (run) => ['error', 'aborted'].includes(statusOf(run) ?? '') || run.warnings.length > 0,
   });
   if (!ended) return;
@@ -113,7 +113,7 @@ export async function launchBatchL0(): Promise<void> {
 const ACTS = { weekly: launchWeeklyReport, archive: launchKnowledgeArchive, cross: () => launchCrossRun(), 'batch-todos': launchBatchL0 };
 export type CrossAct = keyof typeof ACTS;
 
-/** Started a moment ago: a double tap starts one. */
+/** Actions started a moment ago, to ignore the second tap of a double tap. */
 const starting = new Set<string>();
 const DOUBLE_TAP_MS = 1500;
 

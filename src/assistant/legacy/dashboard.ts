@@ -16,17 +16,17 @@ import { rolePane } from './role-pane';
 
 const MOST_TODOS = 8;
 
-/** The role whose work is shown; stays while the page lives. */
+/** The role whose run is shown. Kept until the page is reloaded. */
 let role = 'pm';
 
-/** Everything that the recordings have left to do, what the assistant can do with all of them, and with the open one. */
+/** The todos of all recordings, and actions of the assistant on all of them or on the open one. */
 export function enter(visit: Visit): void {
   let lists: Lists = {};
   const choose = (chosen: string) => {
     role = chosen;
     draw();
   };
-  /** What a card further down has started is seen at work. */
+  /** For cards further down: scrolls up to the run that they start. */
   const chooseAndShow = (chosen: string) => {
     choose(chosen);
     $('.kx-agx-chips', visit.view)?.scrollIntoView();
@@ -44,7 +44,7 @@ export function enter(visit: Visit): void {
   void briefing.refresh();
 }
 
-/** What is still to do, the riskiest first, then by the newest recording. */
+/** Open todos, the riskiest first, then by the newest recording. */
 function inbox(all: Todo[]): Todo[] {
   const madeAt = ({ record_id: id = '', created_at }: Todo) => timeOf(recordings.get(id) ?? { id, created_at });
   return all

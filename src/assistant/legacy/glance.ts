@@ -10,14 +10,14 @@ import { eventRow, eventsOf, type CalendarEvent } from '../workspace/calendar';
 import { documentRow, documentsOf, type DocumentEntry } from '../workspace/documents';
 import { runRow } from '../workspace/runs';
 
-// The beginning of what the assistant has made, with the way to the whole lists.
+// The first entries of events, documents and runs, with links to the whole lists.
 
 export interface Lists {
   events?: CalendarEvent[] | 'failed';
   documents?: DocumentEntry[] | 'failed';
 }
 
-/** `show` hears of each list by itself: one that fails keeps no other back. */
+/** Calls `show` for each list on its own: a failure of one doesn't delay the others. */
 export function readLists(show: (lists: Lists) => void): void {
   read<{ events?: CalendarEvent[] }>(API.wsCalendar)
     .then(({ events }) => show({ events: eventsOf(events) }), () => show({ events: 'failed' }));
@@ -53,7 +53,7 @@ export function glance({ events, documents }: Lists): TemplateResult {
     ${section({ icon: 'spark', title: 'Agent 运行历史', entries: briefing.now?.runs, row: runRow, unit: '条', none: '还没跑过 agent', view: 'runs', most: 6 })}`;
 }
 
-/** Leads to what needs the user's second look; nothing when nothing does. */
+/** Leads to the drafts when there are todos of risk L2 or drafts that wait. */
 export function importantBanner(): TemplateResult | typeof nothing {
   const important = (todos.list ?? []).filter((todo) => riskOf(todo) === 'L2').length;
   const waiting = (briefing.now?.runs ?? []).filter(isAwaiting).length;

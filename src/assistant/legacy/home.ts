@@ -8,7 +8,7 @@ import { briefing } from '../briefing';
 import '../../core/ui/desk.css';
 import { pendingOf } from '../runs/agent-run';
 import { documentsOf, type DocumentEntry } from '../workspace/documents';
-import { inShort, isNew, priorities, type Affairs } from './home-says';
+import { inShort, isNew, priorities, type Affairs } from './home-texts';
 import { latestRuns } from './latest-runs';
 import './home.css';
 
@@ -25,14 +25,14 @@ const CHIPS = [
   { label: '跨会串联', question: '把我最近几次会议里同一主题的讨论串联起来，理出脉络和结论。' },
 ];
 
-/** What only this page asks for; the rest is known to the whole assistant. */
+/** Data that only this page reads; the rest comes from the briefing. */
 interface Own {
   documents: DocumentEntry[];
   meetings: number;
   overdue: number;
 }
 
-/** The assistant's earlier home: what waits for the user, and what can be asked. */
+/** The assistant's earlier home: a summary, priorities and suggested questions. */
 export function enter(visit: Visit): void {
   let own: Own | 'loading' | 'failed' = 'loading';
   const draw = keepDrawn(visit, () => home(own, () => void load()), 'briefing-changed', 'todos-changed');
@@ -89,7 +89,7 @@ function feature(sign: IconName, name: string, about: string, view: string, coun
 
 const featureName = (sign: IconName, name: string, about: string, count = 0) => html`${icon(sign)}<span>${name}<small>${about}</small></span>${count ? html`<span class="badge">${count > 99 ? '99+' : count}</span>` : nothing}`;
 
-/** The chat opens with the beginning of a request; what the user has already written there stays. */
+/** Opens the chat with the beginning of a request, unless the user has typed a question there. */
 function beginDraft(): void {
   navigateTo('chat');
   whenAvailable(() => $<HTMLTextAreaElement>('#kx-chat-input') ?? undefined, (input) => {
@@ -122,7 +122,7 @@ function first(affairs: Affairs): TemplateResult | typeof nothing {
     </div>`;
 }
 
-/** The recording whose actions wait for the user's word; without one, everything that was made. */
+/** Opens the drafts of the first recording that has some; without any, the list of documents. */
 async function openApprovals(): Promise<void> {
   const run = briefing.now?.runs.find((one) => pendingOf(one) > 0);
   if (!run?.record_id || !(await openRecord(run.record_id, 'confirm'))) navigateTo('outputhub');

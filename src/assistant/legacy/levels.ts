@@ -1,4 +1,4 @@
-// How much of the user's consent an action takes.
+// Risk levels of actions, which decide whether the user's approval is needed.
 
 const LEVELS: { [level: string]: { label: string; long: string; about: string; tone: string } } = {
   L0: { label: '自动', long: '自动执行', about: '直接执行', tone: 'accent' },

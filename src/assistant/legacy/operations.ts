@@ -4,9 +4,9 @@ import { nothingYet } from '../../core/answers/progress';
 import { readHub } from '../todos/hub';
 import { dispatchCrossAct } from './cross-actions';
 import { openStep } from './step-sheet';
-import { momentsOf, type RecordedRun } from './timeline';
+import { entriesOf, type RecordedRun } from './timeline';
 
-// What other code may ask of the legacy surfaces.
+// Published operations of the legacy surfaces.
 
 export { launchMultiRuns } from './all-roles';
 export { approve as _approve, renderConfirm as _renderConfirm } from './approve';
@@ -27,7 +27,7 @@ export const __kxTodoHubLoad = () => {
 };
 export const __kxDispatchCrossAct = (tile?: HTMLElement) => dispatchCrossAct(tile?.dataset.crossAct);
 
-/** One tool call of a run that the service has on record. */
+/** Opens one tool call of a recorded run. */
 export function _openToolDetail(run: RecordedRun, { id }: { id: string }): void {
-  for (const moment of momentsOf({ ...nothingYet, snapshot: run })) if ('step' in moment && moment.step.id === id) return openStep(moment.step, run.record_id);
+  for (const entry of entriesOf({ ...nothingYet, snapshot: run })) if ('step' in entry && entry.step.id === id) return openStep(entry.step, run.record_id);
 }

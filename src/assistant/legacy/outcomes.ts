@@ -2,14 +2,14 @@ import { html, type TemplateResult } from 'lit-html';
 import { icon, type IconName } from '../../core';
 import { launchOutcomeRun } from './role-runs';
 
-// What a user may want of a recording; each is a wish to one of the assistant's roles.
+// Results that a user can order for a recording; each is a prompt for one of the assistant's roles.
 
 interface Outcome {
   icon: IconName;
   title: string;
   desc: string;
   role: string;
-  /** About how long it takes. */
+  /** Estimated duration. */
   seconds: number;
   prompt: string;
 }
@@ -72,7 +72,7 @@ export async function launchOutcome(key: string): Promise<void> {
   if (outcome) await launchOutcomeRun(outcome.role, outcome.title, outcome.prompt);
 }
 
-/** `choose` shows the role that is going to work. */
+/** `choose` shows the role that the run belongs to. */
 export function outcomeCards(choose: (role: string) => void): TemplateResult {
   return html`<div id="kx-oc-grid">
     ${Object.entries(CATEGORIES).map(([category, keys]) => html`<h3>${category}</h3>

@@ -10,7 +10,7 @@ import { agenda } from './agenda';
 import { documentRow, projectCards } from './output-rows';
 import './output-hub.css';
 
-// Everything that the assistant has made, in one archive with three tabs.
+// Documents, projects and events that the assistant has made, in three tabs.
 
 interface Output extends Projects {
   artifacts?: DocumentEntry[];
@@ -21,7 +21,7 @@ interface Tab {
   label: string;
   icon: IconName;
   address: string;
-  /** Which list of the answer is shown. */
+  /** The list of the answer that is shown. */
   list: 'artifacts' | 'projects' | 'events';
   content(output: Output): TemplateResult | undefined;
   empty: [title: string, line: string];
@@ -54,7 +54,7 @@ const TABS: { [name: string]: Tab } = {
   },
 };
 
-/** Stays as it was chosen while the page lives. */
+/** Kept until the page is reloaded. */
 let shown = 'content';
 const counts: { [list: string]: number } = {};
 
@@ -75,7 +75,7 @@ export const enter = listScreen<Output>({
   </div>`,
   content(output) {
     const { list, content, icon: sign, empty: [title, line] } = TABS[shown]!;
-    // The answer for a tab that was left meanwhile isn't shown.
+    // An answer for a tab that was left lacks the list, and leaves its count as it is.
     const count = listOf<object>(output[list]).length;
     if (list in output) counts[list] = count;
     return count ? html`${content(output)}<p class="total">共 ${count} 条</p>` : emptyState({ icon: sign, title, lines: [line] });

@@ -5,8 +5,6 @@ import { openDocument } from '../workspace/document-sheet';
 import type { DocumentEntry } from '../workspace/documents';
 import type { Projects } from '../workspace/projects';
 
-// What the archive says of a document and of a project.
-
 const KINDS: { [kind: string]: string } = { notes: '笔记', draft_im: '草稿·IM', draft_email: '草稿·邮件', sent_im: '已发·IM', sent_email: '已发·邮件' };
 
 export function documentRow({ path, filename = path, kind = '', size = 0, mtime }: DocumentEntry): TemplateResult {

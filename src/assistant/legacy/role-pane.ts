@@ -4,7 +4,7 @@ import '../../core/ui/desk.css';
 import { statusOf } from '../../core/answers/progress';
 import { roleName } from '../runs/agent-run';
 import { continueAgentRun, launchAgentRun, roleRun, ROLES, type RoleRun } from './role-runs';
-import { momentsOf, stepCounts, timeline, type RecordedRun } from './timeline';
+import { entriesOf, stepCounts, timeline, type RecordedRun } from './timeline';
 import { keepUnfinished } from './unfinished';
 
 const STATES: { [status: string]: { label: string; tone: string } } = {
@@ -16,7 +16,7 @@ const STATES: { [status: string]: { label: string; tone: string } } = {
   aborted: { label: '已中止', tone: '' },
 };
 
-/** The roles that can work on a recording, and the work of the chosen one. */
+/** The roles that can run on a recording, and the run of the chosen one. */
 export function rolePane(record: Recording | null, chosen: string, choose: (role: string) => void): TemplateResult {
   const launch = (role: string) => {
     choose(role);
@@ -34,7 +34,7 @@ function runView(run: RoleRun): TemplateResult {
   const status = statusOf(progress) ?? (isRunning ? 'running' : 'error');
   const { label, tone } = STATES[status] ?? { label: status, tone: '' };
   const mayAsk = !isRunning && (status === 'done' || status === 'awaiting_approval');
-  // An outcome is looked for on record first; until then nobody knows whether it has failed.
+  // A lost run with an order is looked up at the service first: until then, its problem isn't final.
   const isLost = problem !== undefined && !(isRunning && wish);
   return html`<div class="kx-run-hero">
       <span class="od-ava role-${role}" aria-hidden="true">${roleName(role).slice(0, 1)}</span>
@@ -43,7 +43,7 @@ function runView(run: RoleRun): TemplateResult {
     </div>
     <p class="kx-run-facts">${factsOf(progress)}</p>
     ${isLost ? html`<p class="kx-run-problem" role="alert">${icon('warning')}${problem}${isRunning ? ' · 降级用 buffered POST' : ''}</p>` : nothing}
-    ${isLost && !momentsOf(progress).length ? nothing : timeline(progress, { isRunning, recordId })}
+    ${isLost && !entriesOf(progress).length ? nothing : timeline(progress, { isRunning, recordId })}
     ${asking ? html`<p class="desk-none">你：${asking}<br />AI · 再次思考…</p>` : nothing}
     ${mayAsk ? followUp(role, asking !== undefined) : nothing}`;
 }
@@ -55,7 +55,7 @@ function factsOf(run: RoleRun['progress']): string {
   return `${iteration} 轮 · ${all} 工具调用 · ${made} 产出${pending ? ` · ${pending} 待确认` : ''}${tokens ? ` · ${tokens} tokens` : ''}`;
 }
 
-/** What was typed stays until the assistant has taken it. */
+/** A form for a further instruction. The text is cleared once the assistant has taken it. */
 function followUp(role: string, isBusy: boolean): TemplateResult {
   const ask = async (event: Event) => {
     event.preventDefault();

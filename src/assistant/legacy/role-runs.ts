@@ -6,10 +6,10 @@ import type { AgentRun } from '../runs/agent-run';
 import { followRun } from '../runs/follow';
 import { reasonOf } from '../runs/reason';
 import { conclude, fold, nothingYet, statusOf, type RunProgress } from '../../core/answers/progress';
-import { momentsOf, stepCounts } from './timeline';
+import { entriesOf, stepCounts } from './timeline';
 
-// The assistant at work on the open recording, in one of its roles. Of each recording and role the latest run is kept
-// while the page lives.
+// Runs of the assistant on the open recording, each in one of its roles. The latest run of each recording and role is kept until
+// the page is reloaded.
 
 declare module '../../core/events' {
   interface AppEvents {
@@ -22,14 +22,14 @@ export const ROLES = ['pm', 'dev', 'designer', 'ops', 'marketing', 'founder'];
 export interface RoleRun {
   recordId: string;
   role: string;
-  /** What the user wants of it; without one it does what its role does. */
+  /** The result that the user has ordered; without one, the role works on its own tasks. */
   wish?: { outcome: string; prompt: string };
   isRunning: boolean;
   progress: RunProgress;
   problem?: string;
-  /** When the service was asked for it. */
+  /** When the run was requested. */
   askedAt?: number;
-  /** What the user has asked it further, while it works on that. */
+  /** A further instruction that the run is working on. */
   asking?: string;
 }
 
@@ -46,7 +46,7 @@ const change = (run: RoleRun, changed: Partial<RoleRun>) => {
 
 const hasFailed = ({ isRunning, problem, progress }: RoleRun) => !isRunning && (problem !== undefined || ['error', 'aborted'].includes(statusOf(progress) ?? ''));
 
-/** A run that goes on or has ended well isn't started again. */
+/** Starts a run, unless the role has one that goes on or has succeeded. */
 export async function launchAgentRun(role: string): Promise<void> {
   const recordId = App.activeRecord?.id;
   if (!recordId) return;
@@ -54,7 +54,7 @@ export async function launchAgentRun(role: string): Promise<void> {
   if (!known || hasFailed(known)) await start(known?.problem && !known.wish ? known : { recordId, role, isRunning: true, progress: nothingYet });
 }
 
-/** Always a new run, but the second tap of a double tap starts none. */
+/** Starts a new run for each order, but only one for a double tap. */
 export async function launchOutcomeRun(role: string, outcome: string, prompt: string): Promise<void> {
   const recordId = App.activeRecord?.id;
   if (!recordId) return toast('请先选一条录音');
@@ -68,13 +68,13 @@ export async function launchOutcomeRun(role: string, outcome: string, prompt: st
   toast(`${outcome} · ${made} 产出${pending ? ` · ${pending} 待确认` : ''}`);
 }
 
-/** Starts a run, or goes on with one whose connection was lost. */
+/** Starts a run, or follows one whose connection was lost. */
 async function start(run: RoleRun): Promise<void> {
   const signal = userSignal();
   runs.set(keyOf(run), run);
   change(run, { isRunning: true, problem: undefined });
   try {
-    if (!run.askedAt || !(await isFound(run, signal))) await ask(run, signal);
+    if (!run.askedAt || !(await recoverRun(run, signal))) await request(run, signal);
   } catch (error) {
     if (!signal.aborted) change(run, { problem: problemOf(run, error) });
   }
@@ -85,22 +85,22 @@ async function start(run: RoleRun): Promise<void> {
 
 const problemOf = ({ wish }: RoleRun, error: unknown) => `${wish ? `「${wish.outcome}」启动失败` : '流式连接失败'}: ${reasonOf(error)}`;
 
-/** Told of by a stream or found on record: none of them is taken for another one. */
-const told = new Set<string>();
+/** Ids of runs that belong to an entry here: none of them is taken for a lost run of another entry. */
+const knownIds = new Set<string>();
 
-async function ask(run: RoleRun, signal: AbortSignal): Promise<void> {
+async function request(run: RoleRun, signal: AbortSignal): Promise<void> {
   const { recordId, role, wish } = run;
   change(run, { askedAt: Date.now(), progress: nothingYet });
   try {
     for await (const event of streamEvents(API.agentRunStream, { record_id: recordId, role, ...wish }, { signal })) {
       change(run, { progress: fold(run.progress, event) });
-      if (run.progress.id) told.add(run.progress.id);
+      if (run.progress.id) knownIds.add(run.progress.id);
     }
     if (!run.progress.snapshot && !conclude(run.progress)) throw new Error('the answer broke off');
   } catch (error) {
     if (signal.aborted) return;
     change(run, { problem: problemOf(run, error) });
-    if (await isFound(run, signal)) return;
+    if (await recoverRun(run, signal)) return;
     if (wish || run.progress.id) throw error;
     const snapshot = await send<AgentRunSnapshot>('POST', API.agentRuns, { record_id: recordId, role });
     change(run, { progress: { ...nothingYet, snapshot }, problem: undefined });
@@ -110,29 +110,29 @@ async function ask(run: RoleRun, signal: AbortSignal): Promise<void> {
 const CLOCKS_DIFFER_MS = 60_000;
 
 /**
- * Whether the service has begun a run whose connection was lost; it is followed to its end. One that has begun is never
- * begun again, or everything that it enters or drafts would be there twice.
+ * Looks for a lost run at the service, and follows it to its end. False when the service has not begun the run: only then may it
+ * be started again, or its todos and drafts would exist twice.
  */
-async function isFound(run: RoleRun, signal: AbortSignal): Promise<boolean> {
+async function recoverRun(run: RoleRun, signal: AbortSignal): Promise<boolean> {
   let isThere = false;
-  for await (const snapshot of followRun(run.recordId, (one) => isRecordOf(run, one), signal)) {
+  for await (const snapshot of followRun(run.recordId, (one) => isSameRun(run, one), signal)) {
     isThere = true;
-    told.add(snapshot.id);
+    knownIds.add(snapshot.id);
     change(run, { progress: { ...run.progress, id: snapshot.id, snapshot }, problem: undefined });
   }
   return isThere;
 }
 
-/** A run that was lost before it had an id is known by its role and its time. */
-function isRecordOf({ role, askedAt = 0, progress }: RoleRun, { id, role: itsRole, created_at }: AgentRun): boolean {
+/** A run that was lost before it had an id is recognised by its role and its time. */
+function isSameRun({ role, askedAt = 0, progress }: RoleRun, { id, role: itsRole, created_at }: AgentRun): boolean {
   if (progress.id) return id === progress.id;
   const age = askedAt - (parseTime(created_at)?.getTime() ?? 0);
-  return itsRole === role && !told.has(id) && Math.abs(age) < CLOCKS_DIFFER_MS;
+  return itsRole === role && !knownIds.has(id) && Math.abs(age) < CLOCKS_DIFFER_MS;
 }
 
-const timesAsked = ({ progress }: RoleRun) => momentsOf(progress).filter((moment) => 'asked' in moment).length;
+const timesAsked = ({ progress }: RoleRun) => entriesOf(progress).filter((entry) => 'asked' in entry).length;
 
-/** Has a run that has stopped go on. False when it didn't. */
+/** Continues an ended run with a further instruction. False when that fails. */
 export async function continueAgentRun(role: string, instruction: string): Promise<boolean> {
   const run = App.activeRecord && roleRun(App.activeRecord.id, role);
   if (!App.activeRecord || !instruction.trim() || run?.asking) return false;
@@ -151,9 +151,9 @@ export async function continueAgentRun(role: string, instruction: string): Promi
     emit('drafts-changed');
     return true;
   } catch (error) {
-    // Only the answer may have been lost; asked once more, the run would do it all again.
+    // Perhaps only the answer was lost: repeating the instruction would carry it out twice.
     const isRefused = error instanceof ServiceError && error.isRefusal;
-    if (!isRefused) await isFound(run, signal).catch(() => false);
+    if (!isRefused) await recoverRun(run, signal).catch(() => false);
     change(run, { asking: undefined });
     if (timesAsked(run) > before) return true;
     if (!signal.aborted) toast(`追问失败: ${reasonOf(error)}`);
@@ -161,7 +161,7 @@ export async function continueAgentRun(role: string, instruction: string): Promi
   }
 }
 
-/** Once the user has decided on its actions, a run no longer waits. */
+/** Decisions change the state of their run. */
 on('approvals-changed', () => {
   if (shown.state !== 'ready') return;
   for (const run of runs.values()) {
@@ -173,5 +173,5 @@ on('approvals-changed', () => {
 
 whenUserLeaves(() => {
   runs.clear();
-  told.clear();
+  knownIds.clear();
 });

@@ -1,16 +1,16 @@
 import { isoDay } from '../../core/todos';
 
-// Reads the day and the time out of the words in which an appointment was made: "下周三 15:00", "明早", "6月9号".
+// Parses the day and the time of an appointment from its text: "下周三 15:00", "明早", "6月9号".
 
-interface Moment {
+interface DateAndTime {
   /** YYYY-MM-DD */
   date?: string;
   /** HH:MM */
   time?: string;
 }
 
-export function kxWhenLite(words: unknown, now = new Date()): Moment {
-  const text = String(words || '');
+export function kxWhenLite(when: unknown, now = new Date()): DateAndTime {
+  const text = String(when || '');
   const date = dateIn(text, now);
   const time = timeIn(text);
   return { ...(date && { date }), ...(time && { time }) };
@@ -27,7 +27,7 @@ function dateIn(text: string, now: Date): string | undefined {
   const [, ownMonth, ownDay] = /(\d{1,2})月(\d{1,2})/.exec(text) ?? [];
   if (ownMonth) {
     const date = new Date(now.getFullYear(), Number(ownMonth) - 1, Number(ownDay));
-    // Nobody makes an appointment for a day that has passed.
+    // A past day is meant for next year.
     if (isoDay(date) < inDays(0)) date.setFullYear(now.getFullYear() + 1);
     return isoDay(date);
   }

@@ -7,10 +7,10 @@ import { approvalCard } from '../confirm/screen';
 import type { Step } from '../../core/answers/progress';
 import { openDocument, readDocument } from '../workspace/document-sheet';
 import { levelOf } from './levels';
-import { argumentsOf, markOf } from './step-says';
+import { argumentsOf, markOf } from './step-texts';
 import './timeline.css';
 
-/** One finished step of a run: what it was called with, what came of it, and the user's word where it waits for that. */
+/** Shows a finished step of a run: its arguments, its output and, where it waits for approval, its draft. */
 export function openStep(step: Step, recordId?: string): void {
   const { name, risk, path } = step;
   let text = '加载中…';
@@ -45,7 +45,7 @@ function details({ args, output, path }: Step): TemplateResult {
     ${path ? html`<button type="button" class="button wide" @click=${() => void openDocument(path)}>${icon('document')}打开已保存的文档</button>` : nothing}`;
 }
 
-/** The same card as among all that waits: what is approved is the text that it shows. */
+/** The card of the confirm screen: exactly the text that it shows is approved. */
 function approval({ id }: Step, recordId: string): TemplateResult | undefined {
   if (shown.recordId !== recordId) return undefined;
   if (shown.state === 'failed') return html`<p class="state">加载确认项失败<button type="button" class="button" @click=${() => void load(recordId)}>重试</button></p>`;

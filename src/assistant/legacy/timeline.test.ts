@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { nothingYet } from '../../core/answers/progress';
-import { momentsOf, type RecordedRun } from './timeline';
+import { entriesOf, type RecordedRun } from './timeline';
 
 test("the service's record of a run tells its steps, with the results that came later", () => {
   const snapshot: RecordedRun = {
@@ -15,7 +15,7 @@ test("the service's record of a run tells its steps, with the results that came 
       { type: 'assistant_message', text: '好了' },
     ],
   };
-  const told = momentsOf({ ...nothingYet, text: '旧的', snapshot }).map((moment) =>
-    'step' in moment ? `${moment.step.id} ${moment.step.output ?? 'running'} ${moment.step.isPending}` : moment);
+  const told = entriesOf({ ...nothingYet, text: '旧的', snapshot }).map((entry) =>
+    'step' in entry ? `${entry.step.id} ${entry.step.output ?? 'running'} ${entry.step.isPending}` : entry);
   expect(told).toEqual(['1 running false', '2 备好 true', '3  false', { asked: '短一点' }, { said: '好了' }]);
 });

@@ -6,10 +6,10 @@ import type { Approval, RiskLevel } from '../../core/drafts/draft';
 import type { RunProgress, Step } from '../../core/answers/progress';
 import { levelOf } from './levels';
 import { openStep } from './step-sheet';
-import { argumentsInShort, markOf } from './step-says';
+import { argumentsInShort, markOf } from './step-texts';
 import './timeline.css';
 
-// What a run has done, step by step: as its stream tells it, or as the service has put it on record.
+// The steps and texts of a run, from its stream or from the service's record.
 
 /** One entry of the service's record of a run. */
 export type Turn =
@@ -24,11 +24,11 @@ export interface RecordedRun extends AgentRunSnapshot {
   usage?: { tokens_in?: number; tokens_out?: number };
 }
 
-export type Moment = { asked: string } | { said: string } | { failed: string } | { step: Step };
+export type TimelineEntry = { asked: string } | { said: string } | { failed: string } | { step: Step };
 
 const FOLLOW_UP = '__USER_FOLLOWUP__:';
 
-export function momentsOf(run: RunProgress): Moment[] {
+export function entriesOf(run: RunProgress): TimelineEntry[] {
   const { turns = [], pending_approvals = [] } = (run.snapshot ?? {}) as RecordedRun;
   const waiting = pending_approvals.map((approval) => approval.id);
   if (turns.length) return turns.flatMap((turn, place) => recorded(turn, turns.slice(place), waiting));
@@ -36,8 +36,8 @@ export function momentsOf(run: RunProgress): Moment[] {
   return [...run.steps.map((step) => ({ step })), ...said, ...run.warnings.map((failed) => ({ failed }))];
 }
 
-/** `waiting`: the ids of the approvals that the user hasn't given or refused yet. */
-function recorded(turn: Turn, later: Turn[], waiting: string[]): Moment[] {
+/** `waiting`: ids of the drafts without a decision. */
+function recorded(turn: Turn, later: Turn[], waiting: string[]): TimelineEntry[] {
   if (turn.type !== 'assistant_message') return [];
   const { text = '', tool_calls = [] } = turn;
   if (text.startsWith(FOLLOW_UP)) return [{ asked: text.slice(FOLLOW_UP.length) }];
@@ -50,28 +50,28 @@ function recorded(turn: Turn, later: Turn[], waiting: string[]): Moment[] {
 }
 
 export function stepCounts(run: RunProgress): { all: number; made: number; pending: number } {
-  const steps = momentsOf(run).flatMap((moment) => ('step' in moment ? moment.step : []));
+  const steps = entriesOf(run).flatMap((entry) => ('step' in entry ? entry.step : []));
   return { all: steps.length, made: steps.filter(({ path }) => path).length, pending: steps.filter(({ isPending }) => isPending).length };
 }
 
-/** What the run is at while there is nothing else to show. */
+/** The phase of a run without any entries. */
 function phaseOf({ id, iteration }: RunProgress): string {
   if (iteration !== undefined) return `第 ${iteration + 1} 轮推理…`;
   return id ? '已建立 · 调用大模型…' : '连接中…';
 }
 
-/** `recordId`: the recording whose approvals the steps wait for. */
+/** `recordId`: the recording that the drafts of the steps belong to. */
 export function timeline(run: RunProgress, { isRunning, recordId }: { isRunning: boolean; recordId?: string }): TemplateResult {
-  const moments = momentsOf(run);
-  if (moments.length === 0) return html`<p class="state">${isRunning ? phaseOf(run) : 'AI 还没产生输出'}</p>`;
-  return html`<ol class="desk-rows run-timeline">${moments.map((moment) => {
-    if ('step' in moment) return stepRow(moment.step, recordId);
-    if ('failed' in moment) return wordsRow(html`${iconInText('warning')} 出错`, moment.failed);
-    return 'asked' in moment ? wordsRow('你的追问', moment.asked) : wordsRow('总结', moment.said);
+  const entries = entriesOf(run);
+  if (entries.length === 0) return html`<p class="state">${isRunning ? phaseOf(run) : 'AI 还没产生输出'}</p>`;
+  return html`<ol class="desk-rows run-timeline">${entries.map((entry) => {
+    if ('step' in entry) return stepRow(entry.step, recordId);
+    if ('failed' in entry) return textRow(html`${iconInText('warning')} 出错`, entry.failed);
+    return 'asked' in entry ? textRow('你的追问', entry.asked) : textRow('总结', entry.said);
   })}</ol>`;
 }
 
-const wordsRow = (title: TemplateResult | string, text: string) =>
+const textRow = (title: TemplateResult | string, text: string) =>
   html`<li class="desk-row"><div class="body"><b>${title}</b><p class="said">${text}</p></div></li>`;
 
 function stepRow(step: Step, recordId?: string): TemplateResult {

@@ -1,6 +1,6 @@
 import { isForInputMethod } from '../../core/ui/input-method';
 
-/** With an input method, Enter takes a candidate; the question isn't finished yet. */
+/** Enter that only picks a candidate of an input method must not submit the form. */
 export function keepUnfinished(event: KeyboardEvent): void {
   if (event.key === 'Enter' && isForInputMethod(event)) event.preventDefault();
 }

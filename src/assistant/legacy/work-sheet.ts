@@ -17,7 +17,7 @@ interface Work<State> {
   hasFailed: (state: State) => boolean;
 }
 
-/** Follows a long work of the assistant in a sheet. Closing the sheet doesn't stop it. Gives nothing when it broke off. */
+/** Follows a run in a sheet. Closing the sheet doesn't stop the run. Resolves with undefined when the connection broke off. */
 export async function workInSheet<State>({ title, icon, address, request, begin, fold, content, hasFailed }: Work<State>): Promise<State | undefined> {
   const signal = userSignal();
   let state = begin;
@@ -33,7 +33,7 @@ export async function workInSheet<State>({ title, icon, address, request, begin,
     if (signal.aborted) return sheet.close(), undefined;
     const hasBegun = state !== begin;
     const isRefused = error instanceof StreamRefused;
-    // A lost connection doesn't tell whether the service has begun.
+    // After a lost connection, the run may have begun or not.
     const problem = hasBegun ? '连接中断，AI 仍在处理，结果会出现在「AI 任务记录」' : `启动失败: ${reasonOf(error)}${isRefused ? '' : '。重试前请先看「AI 任务记录」，AI 可能已经开始'}`;
     sheet.update(html`<p class="kx-run-problem" role="alert">${problem}</p>${hasBegun ? shown(false) : nothing}`, { sub: '失败' });
     toast(problem);

@@ -1,6 +1,6 @@
 import type { Approval } from '../../core/drafts/draft';
 
-// A task that the service carries out for the user, and the actions in it that wait for the user's word.
+// A run: one piece of work by the assistant, with the drafts in it that wait for the user's decision.
 
 export type RunStatus = 'queued' | 'running' | 'awaiting_approval' | 'done' | 'error' | 'aborted';
 
@@ -13,7 +13,7 @@ export interface AgentRun {
   created_at?: string | number;
   updated_at?: number;
   pending_approvals?: Approval[];
-  /** What its actions have written; `sent` is false while one waits for the user. */
+  /** Documents that its actions have written. `sent` is false while an action waits for approval. */
   artifacts?: { tool_name?: string; sent?: boolean }[];
   final_message?: string;
 }
@@ -28,7 +28,7 @@ export interface RunSummary {
   status?: RunStatus;
   tool_calls?: number;
   artifacts?: number;
-  /** Actions that wait for the user: a number, or the actions themselves. */
+  /** The drafts that wait for approval, or their number. */
   pending?: number | unknown[];
   created_at?: string | number;
   final_message?: string;

@@ -5,8 +5,8 @@ const LOOK_AGAIN_MS = 3000;
 const MOST_LOOKS = 100;
 
 /**
- * A run whose connection was lost goes on at the service: gives its record, again and again until the run has ended.
- * Gives nothing when the service knows of none.
+ * Follows a run whose connection was lost, and which goes on at the service: yields its state every few seconds until the run
+ * has ended. Yields nothing when the service has no such run.
  */
 export async function* followRun(recordId: string, isIt: (run: AgentRun) => boolean, signal: AbortSignal): AsyncGenerator<AgentRun> {
   for (let looks = 0; looks < MOST_LOOKS; looks++) {

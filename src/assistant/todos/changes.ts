@@ -5,14 +5,14 @@ import { undoToast } from './undo-toast';
 
 export const FAILED = '操作失败，请重试';
 
-/** Changes a todo and says how it went. The list may have moved on since the todo was seen. */
+/** Changes a todo and shows the outcome as a toast. */
 export async function changeTodo(todo: Todo, fields: TodoChange, done: string, failed = FAILED): Promise<void> {
   try {
     await todos.change(todo, fields);
   } catch {
     return toast(todo.record_id ? await failureText(todo.record_id, failed) : failed);
   }
-  // It stands in no list of what is open any longer: only here can a slip of the finger be mended, also at a second try.
+  // The todo leaves the lists of open ones: the toast is the way to undo a slip. It comes back when undoing fails.
   const reopen = () => todos.change(todo, { status: 'open' }).catch(() => undoToast(FAILED, reopen));
   if (fields.status === 'done' || fields.status === 'snoozed') undoToast(done, reopen);
   else toast(done);

@@ -23,39 +23,39 @@ const KINDS: { [tool: string]: string } = {
 
 const opening = latest();
 
-/** Shows a draft that waits for the user: to copy, to go on with in the chat, or to drop. It sends nothing. */
+/** Shows a draft that waits for a decision: to copy it, to change it in the chat, or to refuse it. It can't be approved here. */
 export async function openDraft(summary: RunSummary): Promise<void> {
   const { record_id: recordId = '' } = summary;
   const isNewest = opening.begin();
   const runs = await withLoaderBar('正在打开草稿', readRuns(recordId, { timeoutMs: 15_000 })).catch(() => undefined);
-  // A second tap has asked again, or the user has gone on.
+  // The draft was opened again by a second tap, or the user has left the list.
   if (!isNewest() || activeView() !== 'todohub' || hasOverlay()) return;
   if (!runs) return toast('加载失败，请重试');
   const waiting = waitingIn(runs).filter((draft) => isOffered(recordId, idOf(draft)));
-  // The list of runs names none by an id; without a match the recording's first draft is the best guess.
-  const waits = waiting.find(({ run }) => run.role === summary.role && isSameTime(run.created_at, summary.created_at)) ?? waiting[0];
-  if (!waits) {
+  // Runs in the list have no ids. Without a match by role and time, the first draft of the recording is the best guess.
+  const pending = waiting.find(({ run }) => run.role === summary.role && isSameTime(run.created_at, summary.created_at)) ?? waiting[0];
+  if (!pending) {
     toast('该草稿已处理或已过期');
     emit('drafts-changed');
     return;
   }
-  const { run, approval } = waits;
+  const { run, approval } = pending;
   const { to, subject } = draftOf(approval);
-  const draft = { to, subject: subject || '待确认草稿', body: decisionOn(recordId, idOf(waits))?.body ?? textOf(waits) };
-  const drop = async () => {
-    const word = await decide(recordId, { ...waits, duplicates: [] }, false);
-    // Whoever has gone on may be reading another one.
-    const which = page.signal.aborted ? `「${draft.subject}」` : '';
+  const draft = { to, subject: subject || '待确认草稿', body: decisionOn(recordId, idOf(pending))?.body ?? textOf(pending) };
+  const refuse = async () => {
+    const decision = await decide(recordId, { ...pending, duplicates: [] }, false);
+    // With this page closed, the toast names its draft: another one may be open.
+    const name = page.signal.aborted ? `「${draft.subject}」` : '';
     page.close();
-    if (word) toast(`${which}已拒绝该草稿`);
+    if (decision) toast(`${name}已拒绝该草稿`);
   };
   const leaveFor = (next: () => unknown) => () => {
     page.close();
     next();
   };
-  /** Its user may have decided on it elsewhere, and then come here. */
-  const state = () => (isLocked(recordId, idOf(waits)) ? '处理中…' : isOffered(recordId, idOf(waits)) ? '需确认' : '已处理');
-  const waitsStill = () => state() === '需确认';
+  /** The draft may have been decided on elsewhere, while this page was open. */
+  const state = () => (isLocked(recordId, idOf(pending)) ? '处理中…' : isOffered(recordId, idOf(pending)) ? '需确认' : '已处理');
+  const isPending = () => state() === '需确认';
   const content = () => html`<div class="draft-page">
       ${addressee(approval, draft, state())}
       <h3>正文预览 · ${draft.subject}</h3>
@@ -64,7 +64,7 @@ export async function openDraft(summary: RunSummary): Promise<void> {
       <button type="button" class="button primary wide" @click=${() => void copyText(`${draft.subject}\n\n${draft.body}`, '已复制 · 可粘贴到邮件/IM 发送')}>复制文本</button>
       <div class="two">
         <button type="button" class="button" @click=${leaveFor(() => askAssistant({ question: `继续编辑刚才起草的「${draft.subject}」，我想调整一下内容。`, returnView: 'todohub' }))}>继续编辑</button>
-        <button type="button" class="button quiet" aria-disabled=${!waitsStill()} @click=${() => waitsStill() && decline(waits, () => void drop())}>不再需要</button>
+        <button type="button" class="button quiet" aria-disabled=${!isPending()} @click=${() => isPending() && decline(pending, () => void refuse())}>不再需要</button>
       </div>
     </div>`;
   const page = openPage({ title: '发送前确认', sub: 'AI 起草 · 经确认后方可发送' }, content());

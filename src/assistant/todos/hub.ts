@@ -17,20 +17,20 @@ import { openDraft } from './draft-page';
 import './hub.css';
 import { todoRow } from './row';
 
-// All todos from all recordings, by when they are due, with the drafts that wait for the user's word.
+// The todos of all recordings by due day, with the drafts that wait for a decision.
 
 type Filter = 'today' | 'week' | 'later' | 'done';
 
-/** Stays as it was chosen while the page lives. */
+/** Kept until the page is reloaded. */
 let filter: Filter = 'today';
 let isLoading = false;
-/** Of today's, what goes beyond the first few is shown when it is asked for. */
+/** Whether all of today's todos are shown, not only the first few. */
 let isAllShown = false;
 
 const FIRST_TODAY = 5;
 const MOST_DONE = 30;
 
-/** Opens the list that holds what waits for the user now. */
+/** Opens the list of today, which includes the drafts. */
 export function openToday(): void {
   filter = 'today';
   navigateTo('todohub');
@@ -86,7 +86,7 @@ export function enter(visit: Visit): void {
 function hub(choose: (filter: Filter) => void, showAll: () => void, retry: () => void): TemplateResult {
   const all = todos.list;
   const { today = 0, overdue = 0, week = 0, later = 0, undated = 0 } = todos.counts;
-  /** Figures that aren't known are left out. */
+  /** Before the first read, the counts are unknown. */
   const counted = (word: string, count: number) => (todos.areWhole ? `${word} ${count}` : word);
   // What is overdue is on today's list and in its chip's figure.
   const figures = `${overdue ? `逾期 ${overdue} 件 · ` : ''}今天 ${today} 件 · 待办共 ${(all ?? []).map(todos.now).filter(isOpen).length}`;

@@ -8,13 +8,13 @@ import './todos.css';
 /** 1:15, 60:00 */
 const fmtQuote = (ms: number) => fmtPosition(Math.round(ms / 1000)).replace(/^0(?=\d)/, '');
 
-/** A todo wherever todos are listed; a read-only one can still be opened. */
+/** A todo in a list. A read-only one can't be ticked, but opened. */
 export function todoRow(known: Todo, { readonly = false } = {}): TemplateResult {
   const title = nameOf(known);
   const todo = { ...known, title };
   const { id, status, bucket } = todo;
   const isDone = status === 'done' && !readonly;
-  // The whole row belongs to the todo, except for what else can be tapped there.
+  // A tap anywhere in the row opens the todo, except on another button.
   const open = ({ target }: Event) => (target as Element).closest('button:not(.open)') || openTodoSheet(todo);
   return html`<li class="desk-row od-r od-tr ${isDone ? 'done' : ''}" data-td=${id} @click=${open}>
     ${readonly
@@ -35,7 +35,6 @@ function facts(todo: Todo & { title: string }, readonly: boolean): unknown {
     const assign = () => void changeTodo(todo, { owner: '我' }, '已指给自己');
     parts.push(html`<b>未指派</b> · <button type="button" data-assign=${id} aria-label=${`指给我：${title}`} @click=${assign}>指给我</button>`);
   }
-  // Everything on today's list is due today, or says that it was.
   if (bucket !== 'today' && due) parts.push(`${due} 到期`);
   if (typeof at === 'number') {
     parts.push(html`<button type="button" data-quote=${id} aria-label=${`听原话：${title}`} @click=${() => openQuote(todo)}>${iconInText('play')} ${fmtQuote(at)}</button>`);
@@ -44,7 +43,7 @@ function facts(todo: Todo & { title: string }, readonly: boolean): unknown {
   return parts.map((part, index) => (index ? html` · ${part}` : part));
 }
 
-/** Where the todo was said. */
+/** Opens the recording where the todo was said. */
 async function openQuote({ record_id, at = 0 }: Todo): Promise<void> {
   if (record_id && (await openRecord(record_id))) emit('moment-wanted', { id: record_id, second: at / 1000 });
 }

@@ -7,11 +7,11 @@ import '../../core/ui/action-row.css';
 import { changeTodo, FAILED } from './changes';
 import './todos.css';
 
-// What can be done with a todo. A sheet stays until the service has answered, and offers nothing meanwhile.
+// Sheets with the actions on a todo. After a choice, a sheet is inert until the service has answered.
 
 type Choose = (fields: TodoChange, done: string, failed?: string) => () => void;
 
-/** `content` draws the sheet's choices; after one was taken the sheet waits for its outcome and closes. */
+/** Opens a sheet of choices, drawn by `content`. It closes once the chosen change has ended. */
 function openChoices(todo: Todo, head: { title: string; sub?: string }, content: (choose: Choose, close: () => void) => TemplateResult): void {
   const draw = (busy: boolean) => html`<div class="todo-sheet" ?inert=${busy} aria-busy=${busy}>${content(choose, () => sheet.close())}</div>`;
   const choose: Choose = (fields, done, failed = FAILED) => () => {
@@ -60,7 +60,7 @@ const REMINDERS = [
   { value: 'prev_18', label: '到期前一天 18:00', note: '提前一晚提醒' },
 ] as const;
 
-/** Why a reminder can't come before the todo has another day: nobody is to rely on it. */
+/** Why a reminder wouldn't come as the todo is; undefined when it would. */
 function obstacle(reminder: (typeof REMINDERS)[number]['value'], due?: string): string | undefined {
   if (reminder === 'none') return undefined;
   const time = reminderTime(reminder, due);

@@ -12,7 +12,7 @@ let remove: () => void = () => undefined;
 whenUserLeaves(() => remove());
 keepFromRenewal(() => document.querySelector('.od-undo') !== null);
 
-/** Says what was done and takes it back with one tap, for a while. The newest takes the place of the one before. */
+/** A toast with a button that undoes the action. A new one replaces the one before. */
 export function undoToast(text: string, undo: () => unknown): void {
   remove();
   const element = document.createElement('div');
@@ -24,7 +24,7 @@ export function undoToast(text: string, undo: () => unknown): void {
     undo();
   };
   document.body.append(element);
-  // It comes over a list: a tap that was meant for what lies there takes nothing back.
+  // The toast appears over a list: ignore a tap that was meant for a row below.
   steadyTaps()(element, text);
   render(html`<span>${text}</span><button type="button" data-od-undo @click=${take}>撤销</button>`, element);
   announce(text);

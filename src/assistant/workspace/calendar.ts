@@ -6,13 +6,13 @@ import { listed, listScreen, readAnew } from './list-screen';
 
 export interface CalendarEvent {
   title?: string;
-  /** In the words of the user: "周四下午 3:30". */
+  /** As it was said: "周四下午 3:30". */
   when?: string;
-  /** YYYY-MM-DD; older events have only words. */
+  /** YYYY-MM-DD; older events have only `when`. */
   date?: string;
   /** HH:MM */
   time?: string;
-  /** It is the last day for something. */
+  /** The event is a deadline. */
   due?: boolean;
   overdue?: boolean;
   with_who?: string[] | string;
@@ -32,18 +32,18 @@ export const enter = listScreen<{ events?: CalendarEvent[] }>({
 
 define({ loadCalendar: () => readAnew('calendar', enter) });
 
-/** The week of a day, by default today, Monday first. `of` names the class of each of its days. */
-export function week(today = new Date(), of = (day: Date): string => (day.getDate() === today.getDate() ? 'today' : '')): TemplateResult {
+/** The week of a day, Monday first. `classOf` gives the class of each day. */
+export function week(today = new Date(), classOf = (day: Date): string => (day.getDate() === today.getDate() ? 'today' : '')): TemplateResult {
   const monday = today.getDate() - ((today.getDay() + 6) % 7);
   return html`<div class="week" aria-hidden="true">
     ${Array.from('一二三四五六日', (name, index) => {
       const day = new Date(today.getFullYear(), today.getMonth(), monday + index);
-      return html`<span class=${of(day)}>${name}<b>${String(day.getDate()).padStart(2, '0')}</b></span>`;
+      return html`<span class=${classOf(day)}>${name}<b>${String(day.getDate()).padStart(2, '0')}</b></span>`;
     })}
   </div>`;
 }
 
-/** 03:05 in "周四下午3：05"; without a time the beginning of the words. */
+/** 03:05 for "周四下午3：05"; without a time, the beginning of the text. */
 function timeIn(when = ''): string {
   const [, hour, minute] = /(\d{1,2})[:：](\d{2})/.exec(when) ?? [];
   return hour ? `${hour.padStart(2, '0')}:${minute}` : when.slice(0, 4) || '待定';

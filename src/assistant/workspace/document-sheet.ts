@@ -12,10 +12,10 @@ const opening = latest();
 
 whenUserLeaves(() => opening.begin());
 
-/** An edited text that hasn't been saved: neither a tap beside the sheet nor a killed page loses it. */
-const editOf = (path: string) => `document:${path}`;
-/** What the document said when it was edited: the service may write it anew before the edit is saved. */
-const editedOf = (path: string) => `document-before:${path}`;
+/** The name under which an edited text is kept until it is saved. */
+const editKey = (path: string) => `document:${path}`;
+/** The name of the text that was edited: the assistant may rewrite the document before the edit is saved. */
+const originalKey = (path: string) => `document-before:${path}`;
 
 const nameOf = (path: string) => path.split('/').at(-1) ?? path;
 
@@ -27,7 +27,7 @@ export async function readDocument(path: string): Promise<string> {
   return content;
 }
 
-/** Shows a document that the assistant wrote. A draft can be edited; `saved` runs once the service has the new text. */
+/** Shows a document of the assistant. A draft can be edited; `saved` runs after it has been saved. */
 export async function openDocument(path: string, kind = '', saved?: () => unknown): Promise<void> {
   const isNewest = opening.begin();
   const from = activeView();
@@ -38,7 +38,7 @@ export async function openDocument(path: string, kind = '', saved?: () => unknow
     toast(error instanceof ServiceError && error.isRefusal ? '打开失败' : '加载失败');
     return;
   }
-  // A second tap has asked again, or the user has gone on.
+  // Another document was opened, or the user has left the screen.
   if (!isNewest() || activeView() !== from) return;
   const isDraft = kind.startsWith('draft');
   const sheet: Sheet = openSheet(
@@ -53,28 +53,28 @@ function reader(path: string, content: string): TemplateResult {
 }
 
 function editor(path: string, content: string, sheet: () => Sheet, saved?: () => unknown): TemplateResult {
-  const corrected = typed.text(editedOf(path), content);
-  const { text: first, corrects } = takenUp({ text: typed.text(editOf(path), corrected), corrects: corrected }, content);
+  const original = typed.text(originalKey(path), content);
+  const { text, corrects } = takenUp({ text: typed.text(editKey(path), original), corrects: original }, content);
   const keep = ({ target }: Event) => {
-    typed.set(editedOf(path), corrects);
-    typed.set(editOf(path), (target as HTMLTextAreaElement).value);
+    typed.set(originalKey(path), corrects);
+    typed.set(editKey(path), (target as HTMLTextAreaElement).value);
   };
-  const forget = () => typed.forget(editOf(path), editedOf(path));
+  const forget = () => typed.forget(editKey(path), originalKey(path));
   const save = async () => {
     const { value } = $<HTMLTextAreaElement>('textarea', sheet().element)!;
-    // Not the sheet itself: that can be reached again once the question above it is answered.
+    // Only the body is made inert: a question that opens above the sheet resets `inert` of the sheet itself.
     const body = $('.sheet-body', sheet().element)!;
     body.inert = true;
     try {
-      // The service may have written it anew while it was being edited.
-      const text = await withChangesElsewhere({ text: value, corrects }, await readDocument(path));
-      if (text === undefined) {
+      // The assistant may have rewritten the document during the edit.
+      const merged = await withChangesElsewhere({ text: value, corrects }, await readDocument(path));
+      if (merged === undefined) {
         body.inert = false;
         return;
       }
-      const { size = text.length } = await send<{ size?: number }>('PUT', API.artifactWrite(path), { content: text });
-      // Closed and opened again meanwhile, the sheet may have taken further words.
-      if (typed.text(editOf(path), value) === value) forget();
+      const { size = merged.length } = await send<{ size?: number }>('PUT', API.artifactWrite(path), { content: merged });
+      // The sheet may have been closed and opened again, and its text edited further.
+      if (typed.text(editKey(path), value) === value) forget();
       toast(`保存成功 · ${size} 字符`);
       sheet().close();
       saved?.();
@@ -87,7 +87,7 @@ function editor(path: string, content: string, sheet: () => Sheet, saved?: () =>
     forget();
     sheet().close();
   };
-  return html`<textarea class="field" aria-label="正文" .value=${first} @input=${keep}></textarea>
+  return html`<textarea class="field" aria-label="正文" .value=${text} @input=${keep}></textarea>
     <div class="sheet-buttons">
       <button type="button" class="button" @click=${cancel}>取消</button>
       <button type="button" class="button primary" @click=${save}>保存</button>

@@ -23,7 +23,7 @@ const KINDS: { [kind: string]: { label: string; icon: IconName } } = {
 
 const CATEGORIES = { all: '全部', notes: '笔记', draft: '草稿', sent: '已发' };
 
-/** Stays as it was chosen while the page lives. */
+/** Kept until the page is reloaded. */
 let category = 'all';
 
 export const documentsOf = (documents?: DocumentEntry[]) => listOf(documents).filter(({ path }) => path);

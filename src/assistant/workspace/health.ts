@@ -3,7 +3,7 @@ import { define, fmtDur } from '../../core';
 import { API } from '../../net';
 import { listScreen, readAnew } from './list-screen';
 
-/** The service leaves out a figure while it doesn't know it. */
+/** The service omits figures that it doesn't know yet. */
 const known = (figure?: string | number) => figure ?? '-';
 
 type Figures<Name extends string> = { [name in Name]?: number };

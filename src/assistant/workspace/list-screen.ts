@@ -18,16 +18,15 @@ declare module '../../core/app' {
   }
 }
 
-/** A screen that only shows what the service holds, read anew at each visit. */
+/** A read-only list of the service, read at each visit. */
 export interface ListScreen<Data extends object> {
   id: string;
-  /** What the loader bar says meanwhile. */
+  /** Shown in the loader bar. */
   loading: string;
   address(): string;
-  /** Undefined when there is nothing to show. Throws for an answer that makes no sense. `load` reads it again. */
+  /** Undefined when there is nothing to show. Throws for a malformed answer. `load` reads the list again. */
   content(data: Data, load: () => void): TemplateResult | undefined;
   empty?: { icon: IconName; title: string; lines: string[] };
-  /** What stands above the list. */
   above?(load: () => void): TemplateResult;
 }
 
@@ -55,12 +54,12 @@ export function listScreen<Data extends object>({ id, loading, address, content,
   };
 }
 
-/** Reads a list anew without a visit to its view. */
+/** Reads a list again without a visit to its view. */
 export const readAnew = (view: string, enter: (visit: Visit) => Promise<void>) => enter({ view: viewElement(view), signal: new AbortController().signal });
 
 export function emptyState({ icon: name, title, lines }: NonNullable<ListScreen<object>['empty']> = { icon: 'list', title: '', lines: [] }): TemplateResult {
   return html`<div class="state">${icon(name)}<strong>${title}</strong>${lines.map((line) => html`<span>${line}</span>`)}</div>`;
 }
 
-/** What shows a list; undefined for an empty one. */
+/** Draws a list; undefined for an empty one. */
 export const listed = <Entry>(all: Entry[], draw: (all: Entry[]) => TemplateResult) => (all.length ? draw(all) : undefined);

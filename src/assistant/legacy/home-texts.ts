@@ -1,13 +1,13 @@
 import { isOpen, isoDay, type Todo } from '../../core/todos';
 import type { DocumentEntry } from '../workspace/documents';
 
-// What the assistant's home says of the user's affairs.
+// Texts of the assistant's earlier home.
 
 export interface Affairs {
   meetings: number;
-  /** Promises that are past their day. */
+  /** The number of overdue promises. */
   overdue: number;
-  /** Actions that wait for the user's word. */
+  /** The number of drafts that wait for approval. */
   pending: number;
   todos: Todo[];
   documents: DocumentEntry[];
@@ -16,7 +16,7 @@ export interface Affairs {
 
 export const isNew = ({ meetings, pending, todos, documents, runs }: Affairs) => !meetings && !pending && !todos.some(isOpen) && !documents.length && !runs;
 
-/** All of it in one sentence. */
+/** The summary in one sentence. */
 export function inShort({ meetings, overdue, pending, todos }: Affairs): string {
   const open = todos.filter(isOpen).length;
   const work = [pending && `${pending} 条待确认`, open && `${open} 个待办`].filter(Boolean).join('、');
@@ -29,7 +29,7 @@ export interface Priority {
   text: string;
   action: string;
   tone: 'danger' | 'warn' | 'accent';
-  /** The view that it leads to, or the actions that wait. */
+  /** The view that it leads to, or the drafts. */
   to: 'initiatives' | 'todohub' | 'approvals';
 }
 

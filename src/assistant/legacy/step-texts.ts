@@ -5,7 +5,7 @@ export function markOf({ output, isPending }: Step): string {
   return isPending ? '待批准' : '已完成';
 }
 
-/** The arguments of a call; none when they are no JSON, as while they are still being written. */
+/** The arguments of a call. Empty while their JSON is incomplete. */
 export function argumentsOf(args = ''): { [name: string]: unknown } {
   try {
     const read: unknown = JSON.parse(args || '{}');

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Todo } from '../../core/todos';
-import { inShort, priorities, type Affairs } from './home-says';
+import { inShort, priorities, type Affairs } from './home-texts';
 
 const affairs = (some: Partial<Affairs>): Affairs => ({ meetings: 0, overdue: 0, pending: 0, todos: [], documents: [], runs: 0, ...some });
 const open = (count: number): Todo[] => Array.from({ length: count }, (_, index) => ({ id: String(index) }));

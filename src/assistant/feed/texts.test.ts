@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Todo } from '../../core/todos';
 import type { Briefing } from '../briefing';
-import { firstTodos, initiativeDue, peopleLine, personOf, runTitle, topicLine } from './says';
+import { firstTodos, initiativeDue, peopleLine, personOf, runTitle, topicLine } from './texts';
 
 const about: Briefing = { pending: 0, runs: [], inits: [], people: [{ name: '小林' }, { name: '王总' }], topics: [], stats: {}, recents: [] };
 

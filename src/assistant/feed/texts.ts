@@ -3,7 +3,7 @@ import { isOpen, type Todo } from '../../core/todos';
 import type { Briefing, Initiative, PersonStat, TopicStat } from '../briefing';
 import type { RunSummary } from '../runs/agent-run';
 
-// What the assistant's tab says of the user's affairs. People and topics are recognised by their names in the texts.
+// Texts of the assistant's tab. People and topics are recognised by their names in titles.
 
 type People = Pick<Briefing, 'people'>;
 
@@ -14,22 +14,22 @@ interface Item {
   record_title?: string;
 }
 
-/** Texts are taken as they come: one that is a number must not cost the user the screen. */
+/** A title may come as a number. */
 const textOf = ({ title, content }: Pick<Item, 'title' | 'content'>, fallback = '') => String(title || content || fallback);
 
-const wordsOf = (item: Item) => `${textOf(item)} ${item.record_title ?? ''}`;
+const fullTextOf = (item: Item) => `${textOf(item)} ${item.record_title ?? ''}`;
 
 const namedIn = <Named extends { name: string }>(all: Named[], text: string) => all.find(({ name }) => name && text.includes(name))?.name;
 
-/** Who an item is about; without a person the first character of what it says. */
+/** The person that an item is about, or else the first character of its text. */
 export function personOf({ people }: People, item: Item): string {
   const owner = String(item.owner ?? '').trim();
   if (owner && owner !== '我' && owner !== 'me') return owner;
   const matter = textOf(item, '办').replace(/^(承诺|待办|回复)[:：]?\s*/, '').trim();
-  return namedIn(people, wordsOf(item)) ?? (Array.from(matter)[0] || '办');
+  return namedIn(people, fullTextOf(item)) ?? (Array.from(matter)[0] || '办');
 }
 
-export const topicOf = ({ topics }: Pick<Briefing, 'topics'>, item: Item): string => namedIn(topics, wordsOf(item)) ?? '';
+export const topicOf = ({ topics }: Pick<Briefing, 'topics'>, item: Item): string => namedIn(topics, fullTextOf(item)) ?? '';
 
 export function runTitle({ people }: People, { record_title = '' }: RunSummary): string {
   const title = String(record_title).trim();
@@ -47,7 +47,7 @@ export function initiativeDue({ due, due_at }: Initiative): { text: string; tone
   return { text: day ? `${day}前` : '进行中', tone: 'accent' };
 }
 
-/** How many open matters name a person. */
+/** The number of open todos and follow-ups that name a person. */
 function openCountOf({ inits }: Pick<Briefing, 'inits'>, todos: Todo[], name: string): number {
   const names = ({ owner, title = '', record_title = '' }: Todo) => owner === name || `${title}${record_title}`.includes(name);
   return (
@@ -56,20 +56,20 @@ function openCountOf({ inits }: Pick<Briefing, 'inits'>, todos: Todo[], name: st
   );
 }
 
-/** The todos to show first: those due, else any, in the service's order. */
+/** The todos that are due, or else all open ones, in the service's order. */
 export function firstTodos(todos: Todo[], most: number): Todo[] {
   const open = todos.filter(isOpen);
   const due = open.filter(({ bucket }) => bucket === 'overdue' || bucket === 'today');
   return (due.length ? due : open).slice(0, most);
 }
 
-/** Who the user is in touch with, in one line. */
+/** The people with open matters, or else those met most often, in one line. */
 export function peopleLine(about: Briefing, todos: Todo[]): string {
   const busy: string[] = [];
   for (const { name } of about.people) {
     const count = openCountOf(about, todos, name);
     if (count) busy.push(`${name} ${count} 件进行中`);
-    // Each costs a look at every todo.
+    // Each count searches all todos.
     if (busy.length === 3) break;
   }
   if (busy.length) return busy.join(' · ');
