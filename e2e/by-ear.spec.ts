@@ -76,6 +76,23 @@ test('a todo that was ticked by keyboard can be taken back by keyboard, however 
   }
   await page.keyboard.press('Enter');
   await expect(page.getByRole('heading', { name: '待办中心' })).toBeFocused();
+  // Nor does it lie on the keys of a conversation.
+  await tick.press('Space');
+  await expect(undo).toBeVisible();
+  await page.evaluate(() => window.__kxNavigateTo('talk-live'));
+  await expect(undo).toHaveCount(0);
+});
+
+test('whoever deletes a recording hears which one has taken its place', async ({ page, person }) => {
+  const heard = await listen(page);
+  person.has({ title: '甲会' }, { title: '乙会' });
+  await person.open();
+  await page.getByRole('button', { name: /甲会/ }).press('Enter');
+  await page.getByRole('button', { name: '更多' }).press('Enter');
+  await page.getByRole('button', { name: '删除录音' }).press('Enter');
+  await page.getByRole('button', { name: '删除', exact: true }).press('Enter');
+  await expect.poll(async () => (await heard()).said.slice(-2)).toEqual(['已删除', '乙会']);
+  await expect(page.getByRole('heading', { name: '乙会' })).toBeFocused();
 });
 
 test('news is told over an open sheet, and after the answer to a question', async ({ page, person }) => {

@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html';
-import { announce } from '../../core';
+import { announce, on } from '../../core';
+import { viewOf } from '../../core/places/views';
 import { leaveAfter } from '../../core/ui/leave-after';
 import { steadyTaps } from '../../core/ui/steady-taps';
 import { whenUserLeaves } from '../../net';
@@ -10,6 +11,8 @@ const SHOWN_MS = 5000;
 
 let remove: () => void = () => undefined;
 whenUserLeaves(() => remove());
+// It would lie on the keys of a conversation.
+on('view-entered', ({ view }) => viewOf(view)?.talking && remove());
 keepFromRenewal(() => document.querySelector('.od-undo') !== null);
 
 /** A toast with a button that undoes the action. A new one replaces the one before. */

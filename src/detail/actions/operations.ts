@@ -1,5 +1,6 @@
-import { define, kxConfirmDialog, toast, withLoaderBar, type Recording } from '../../core';
+import { announce, define, kxConfirmDialog, recordings, toast, withLoaderBar, type Recording } from '../../core';
 import { fetched } from '../../core/legacy';
+import { recordingHere } from '../../core/places/place';
 import { removeRecording } from '../../core/records/remove';
 import { exportRecord } from '../export/export-record';
 import { editTranscript } from './edit-transcript';
@@ -27,7 +28,11 @@ function deleteRecord(record: Recording): void {
 }
 
 async function removeRecord(id: string): Promise<void> {
-  if (await withLoaderBar('正在删除', removeRecording(id))) toast('已删除');
+  if (!(await withLoaderBar('正在删除', removeRecording(id)))) return;
+  toast('已删除');
+  // The next recording has taken its place, under a heading that may have the focus already: no screen reader reads it again.
+  const next = recordings.get(recordingHere() ?? '');
+  if (next?.title) announce(next.title);
 }
 
 export function installOperations(): void {
