@@ -33,7 +33,7 @@ const FEATURES = [
   feature(() => import('./library/record-row-actions')),
   feature(() => import('./library/search')),
   feature(() => import('./library/task-row-actions')),
-  feature(() => import('./library/look-again'), ({ watchOldRows }) => watchOldRows()),
+  feature(() => import('./library/refresh-old-rows'), ({ watchOldRows }) => watchOldRows()),
   feature(() => import('./assistant'), ({ installAssistant }) => installAssistant()),
   feature(() => import('./card'), ({ installCard }) => installCard()),
   feature(() => import('./translation'), ({ installTranslation }) => installTranslation()),

@@ -12,24 +12,24 @@ export interface AccountForm {
   id: string;
   title: string;
   subtitle: string;
-  /** Ids of the inputs and buttons that every such form has. */
+  /** Ids of the inputs and buttons that all account forms have. */
   ids: { phone: string; code: string; send: string; submit: string };
   phoneLabel: string;
   phone?: string;
   submitLabel: string;
   submittingLabel: string;
   layout(phoneAndCode: TemplateResult): TemplateResult;
-  /** Why a valid number is of no use here; asked before a code is sent. */
+  /** The reason to reject a valid number. Checked before a code is sent. */
   refusePhone?(phone: string): string | undefined;
-  /** Called with a valid number and a code. What it refuses leaves the form open as it is. */
+  /** Called with a valid number and a code. After a refusal, the form stays open. */
   submit(phone: string, code: string, value: (id: string) => string): Promise<Outcome>;
-  /** Runs when the success has been read, before the form closes. */
+  /** Runs after the success message, before the form closes. */
   finished?: () => void;
 }
 
 const SUCCESS_MS = 700;
 
-/** A form over the whole screen that proves a phone number with a code. An open one with the same id is replaced. */
+/** A full-screen form that verifies a phone number with an SMS code. Replaces an open form with the same id. */
 export function showAccountForm(form: AccountForm): void {
   (document.getElementById(form.id) as (HTMLElement & { __kxClose?: () => void }) | null)?.__kxClose?.();
   const { element, close } = openOverlay({ name: 'kx-zc-ov', layer: LAYER.account, label: form.title });
@@ -42,7 +42,7 @@ export function showAccountForm(form: AccountForm): void {
     message = text ? { good, text } : undefined;
     paint();
     markInvalid(element, field);
-    // Between the keyboard and the buttons there is little room.
+    // The message may be hidden behind the keyboard.
     $('[role="alert"]', element)!.scrollIntoView({ block: 'nearest' });
   };
   const refusePhone = (phone: string) => (isPhone(phone) ? form.refusePhone?.(phone) : '请输入正确的 11 位手机号');

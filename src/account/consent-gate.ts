@@ -5,7 +5,7 @@ import { KestroAuth } from '../net';
 import { plugin } from '../shell';
 import { CONSENT_VERSION, noteAgreed, type ConsentStep } from './consent';
 
-/** Asks for agreement before anything that collects data starts. It has to be answered. */
+/** Asks for consent before anything that collects data starts. Can't be dismissed. */
 export function showConsentGate(step: ConsentStep): void {
   if (document.getElementById('od-consent')) return;
   const title = step === 'upgrade' ? '协议更新提示' : '欢迎使用Halvane';
@@ -23,7 +23,7 @@ export function showConsentGate(step: ConsentStep): void {
   const leave = () => {
     const exit = plugin('App')?.exitApp;
     if (exit) return void exit();
-    // A browser closes only windows that a script has opened; whoever stays reads why.
+    // Browsers close only windows that a script has opened. Otherwise the refusal is explained.
     window.close();
     render(refusal(ask), element);
   };

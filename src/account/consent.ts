@@ -8,11 +8,11 @@ const AGREED_VERSION = 'od_consent_v';
 
 export type ConsentStep = 'first-run' | 'upgrade';
 
-/** What has to be asked at start, if anything. */
+/** The consent that is required at start, if any. */
 export function consentStep(): ConsentStep | undefined {
   if (!KestroAuth.hasConsent()) return 'first-run';
   const agreed = loadItem(AGREED_VERSION);
-  // Agreed at the sign-in form, or before versions were recorded.
+  // The user agreed in the sign-in form, or before versions were recorded.
   if (!agreed) noteAgreed();
   return agreed && compareVersions(agreed, CONSENT_VERSION) < 0 ? 'upgrade' : undefined;
 }

@@ -18,24 +18,24 @@ interface Message {
   good?: boolean;
   /** The id of the field that has to be corrected. */
   field?: string;
-  /** What a tap on the message does. */
+  /** Runs when the message is tapped. */
   action?: () => void;
 }
 
 const OFFLINE = '登录失败，检查网络';
 
-/** Renders the sign-in screen into the cover, which `uncover` takes away. Gives the way to start one-key sign-in after agreement. */
+/** Draws the sign-in screen into the cover, which `uncover` removes. Returns a function that starts one-key sign-in. */
 export function showEntryGate(cover: HTMLElement, uncover: () => void): () => void {
   void fetchAhead(() => import('../net/session/account-calls'));
   const hasOneKey = KestroAuth.hasOneKeyBridge();
   let screen: Screen = 'form';
   let mode: Mode = 'otp';
-  /** What whoever comes with an old link should know before they sign in for it. */
+  /** Explains an old shared link before the user signs in for it. */
   const greeting = shareToken(location) ? { text: '该分享链接已停止服务，请联系分享者重新导出文件发给你。' } : undefined;
   let message: Message | undefined;
   let busy = false;
   let failedPasswords = 0;
-  /** After several wrong passwords, until the user has chosen. */
+  /** Set after several wrong passwords, until the user chooses a tab. */
   let suggestsCode = false;
 
   const paint = () => render(html`${hero()}${screens[screen]()}`, cover);
@@ -53,7 +53,7 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
     say(told);
   };
 
-  /** Nothing leaves the device until the box is ticked. */
+  /** Checks the consent box. Without consent, no data may leave the device. */
   const agreed = () => {
     const row = $('#kx-gate-agreebox', cover)!;
     if ($<HTMLInputElement>('#kx-gate-agree', row)!.checked) {
@@ -121,7 +121,7 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
     screen = 'one-key';
     paint();
     const token = await KestroAuth.getOneKeyToken().catch(() => undefined);
-    // Who went on to the form meanwhile may want to sign in with another number.
+    // The user may have switched to the form, to sign in with another number.
     if (screen !== 'one-key') return;
     const reply = token ? await KestroAuth.onekey(token).catch(() => undefined) : undefined;
     if (reply?.access) return enter();
@@ -134,20 +134,20 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
   };
 
   const enter = () => {
-    // The next page would know nothing of it, and ask again.
+    // Without a stored session, the reloaded page would ask again.
     if (!loadTokens().access || !KestroAuth.getUser()) {
       clearTokens();
       screen = 'form';
       return say({ text: '登录状态没能存到本机，请退出无痕模式或清理存储空间后再试' });
     }
     saveItem('kx_entry', 'phone');
-    // The next page begins with the recordings, wherever this one was left.
+    // The app starts with the recordings, regardless of the last view.
     navigateTo('rec');
     screen = 'entering';
     paint();
     setTimeout(() => {
       if (mayReload()) return location.reload();
-      // A recording that is nowhere else would go with this page: it goes on as it is.
+      // A reload would lose a recording that only this page has, so the app starts without one.
       uncover();
       emit('profile-changed');
       void App.boot();
@@ -200,13 +200,13 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
     html`<p class="entry-wait" id=${id ?? nothing}><span class="kx-spin"></span>${told(text)}</p>`;
   const screens: { [name in Screen]: () => TemplateResult } = {
     form,
-    // Some carrier pages never tell that they were closed.
+    // Some carrier pages don't report that they were closed, so there is a way out.
     'one-key': () => html`${waiting('正在打开本机号登录…', 'kx-gate-loading')}
       <button type="button" class="button quiet wide" @click=${showForm}>验证码登录</button>`,
     entering: () => waiting('登录成功，正在进入…'),
   };
 
-  // On a first run the consent dialog starts one-key sign-in, once it has been agreed to.
+  // On a first run, the consent dialog starts one-key sign-in.
   if (hasOneKey && !loadTokens().access && KestroAuth.hasConsent()) void runOneKey();
   else paint();
   return () => void runOneKey();

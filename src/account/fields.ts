@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html';
 import { icon, type IconName } from '../core';
 import type { SmsCodeButton } from './sms-code';
 
-// The form fields of sign-in and account screens: a line with an icon or a prefix, an input and at most one control.
+// Form fields of the sign-in and account screens.
 
 export function phoneField(id: string, placeholder: string): TemplateResult {
   return html`<label class="entry-field">
@@ -21,7 +21,7 @@ export function phoneField(id: string, placeholder: string): TemplateResult {
 
 const DIGITS = 11;
 
-/** What is pasted, filled in or typed may come with spaces and the country code. What there is no room for isn't taken. */
+/** Removes spaces and the country code from the number, and digits that exceed its length. */
 function keepNumber({ target }: Event): void {
   const field = target as HTMLInputElement;
   const caret = field.selectionEnd ?? field.value.length;
@@ -87,7 +87,7 @@ function togglePassword(event: Event): void {
   eye.ariaPressed = String(show);
 }
 
-/** Points out the field that a message is about, and no other. */
+/** Marks and focuses the invalid field; all others are unmarked. */
 export function markInvalid(form: HTMLElement, id?: string): void {
   for (const input of form.querySelectorAll('input')) {
     const isMeant = input.id === id;
@@ -97,7 +97,7 @@ export function markInvalid(form: HTMLElement, id?: string): void {
   }
 }
 
-/** A button that says what it is doing while it is busy. */
+/** The label of a button, with a spinner while it is busy. */
 export function busyLabel(busy: boolean, doing: string, label: string): TemplateResult | string {
   return busy ? html`<span class="kx-spin"></span>${doing}` : label;
 }

@@ -4,15 +4,15 @@ import { showAccountForm, type AccountForm } from './account-form';
 import { passwordField } from './fields';
 
 export interface ForgotPasswordOptions extends Pick<AccountForm, 'refusePhone'> {
-  /** Filled in for somebody who is signed in and changes the password this way. */
+  /** The current number, for a signed-in user who changes the password. */
   phone?: string;
   title?: string;
   subtitle?: string;
-  /** Lets the user in; without it, the page starts anew once nothing that only it holds is lost by that. */
+  /** Opens the app after the sign-in. By default, the page is reloaded as soon as nothing would be lost. */
   enter?: () => void;
 }
 
-/** Sets a new password with an SMS code, which signs the user in. */
+/** Sets a new password after SMS verification, and signs the user in. */
 export function showForgotPassword({
   phone,
   title = '找回密码',

@@ -23,10 +23,10 @@ declare global {
   }
 }
 
-/** A screen that can't be fetched is reported to the user in one place. */
-const toldByCore = () => undefined;
+/** Failed imports are reported by `core`. */
+const ignoreFailure = () => undefined;
 
-// Nobody who is signed in sees any of these screens, so none is part of the first bundle.
+// Signed-in users see none of these screens, so they aren't part of the first bundle.
 
 export const openForgotPassword: (options?: ForgotPasswordOptions) => void = opener(() =>
   import('./forgot-password').then(({ showForgotPassword }) => showForgotPassword),
@@ -39,11 +39,11 @@ export async function showGuestForm(visit: Visit): Promise<void> {
   (await import('./legacy/guest-form')).showGuestForm(visit);
 }
 
-/** A phone account whose session may still be good. Without one, nothing of the app can be used. */
+/** True for a phone account with a session that may still be valid. */
 function isSignedIn(): boolean {
   const user = KestroAuth.getUser();
   const { access, refresh } = loadTokens();
-  // The page's head hides the app when the stored session has run out.
+  // A script in the page's head sets this class if the stored session has expired.
   return (
     user?.is_anonymous === false &&
     Boolean(user.phone) &&
@@ -52,7 +52,7 @@ function isSignedIn(): boolean {
   );
 }
 
-/** The cover is there at once; what stands on it follows. */
+/** Covers the app at once; the sign-in screen is fetched afterwards. */
 export function coverApp(): void {
   const { element: cover, close } = openOverlay({ name: 'gate', layer: LAYER.gate, label: '登录', dismissible: false });
   cover.id = 'kx-entry-gate';
@@ -60,7 +60,7 @@ export function coverApp(): void {
 }
 
 function showConsent(step: ConsentStep): void {
-  void import('./consent-gate').then(({ showConsentGate }) => showConsentGate(step), toldByCore);
+  void import('./consent-gate').then(({ showConsentGate }) => showConsentGate(step), ignoreFailure);
 }
 
 export function installAccount(): void {

@@ -10,7 +10,7 @@ async function bind(phone: string, code: string): Promise<UserProfile | undefine
   try {
     return (await send<AccountReply>('POST', API.phoneRebind, { phone, code })).user;
   } catch (error) {
-    // When only the answer was lost, the code is spent, and whoever signs in with the old number later begins a new account.
+    // Only the reply may have been lost: the code is used up then, and signing in with the old number would create a new account.
     const user = await within(LOOK_MS, readProfile()).catch(() => undefined);
     if (phoneNumber(user?.phone) === phone) return user;
     throw error;

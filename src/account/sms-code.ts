@@ -9,12 +9,12 @@ export const isCode = (text: string) => /^\d{4,6}$/.test(text);
 
 const WAIT_MS = 60_000;
 
-/** The button that sends a code: busy while it asks, then counting down until another may be sent. */
+/** The state of a button that sends a code. It counts down until another code may be requested. */
 export class SmsCodeButton {
   private sending = false;
   private freeAt = 0;
 
-  /** `changed` runs whenever the label may read differently. */
+  /** `changed`: runs whenever label or state may have changed. */
   constructor(private readonly changed: () => void) {}
 
   get label(): string {
@@ -27,7 +27,7 @@ export class SmsCodeButton {
     return this.sending || performance.now() < this.freeAt;
   }
 
-  /** Gives what to tell the user; `sent` tells whether the code is on its way. */
+  /** Sends a code. Returns the message for the user. */
   async send(phone: string): Promise<{ sent: boolean; text: string }> {
     this.sending = true;
     this.changed();

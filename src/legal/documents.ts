@@ -1,4 +1,4 @@
-/** The legal pages by the short name that screens use: the page's file name and its title. */
+/** File name and title of each legal page. */
 export const LEGAL_DOCUMENTS = {
   privacy: ['privacy', '隐私政策'],
   terms: ['terms', '用户协议'],

@@ -3,7 +3,7 @@ import { icon, LAYER, openOverlay } from '../core';
 import { LEGAL_DOCUMENTS, type LegalKind } from './documents';
 import { acceptLegal, LEGAL_VERSIONS } from './versions';
 
-/** Tells a signed-in user that the documents have changed. "稍后查看" brings it back at the next start. */
+/** Informs a signed-in user about changed documents. "稍后查看" shows the notice again at the next start. */
 export function showLegalNotice(): void {
   if (document.getElementById('od-legal-notice')) return;
   const { element, close } = openOverlay({ name: 'legal-notice', layer: LAYER.gate, label: '条款有更新', dismissible: false });

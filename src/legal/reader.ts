@@ -6,7 +6,7 @@ import './reader.css';
 
 let open: Overlay | undefined;
 
-/** Undefined for the browser's own error page, into which nobody may look. */
+/** Undefined for the browser's error page, which scripts can't access. */
 function addressOf(frame: HTMLIFrameElement): string | undefined {
   try {
     return frame.contentWindow!.location.pathname;
@@ -15,7 +15,7 @@ function addressOf(frame: HTMLIFrameElement): string | undefined {
   }
 }
 
-/** Shows a legal page over the app; anything unknown shows the user agreement. */
+/** Shows a legal page over the app. An unknown kind shows the user agreement. */
 export function showLegalReader(kind: LegalKind): void {
   open ??= openReader();
   show(open, kind);
@@ -26,7 +26,7 @@ function openReader(): Overlay {
     name: 'od-legal',
     layer: $('#kx-entry-gate, #od-consent') ? LAYER.readerOverGate : LAYER.reader,
     label: '',
-    // However it was closed, the reader's entry leaves the history with it.
+    // The reader's history entry must go, however the reader was closed.
     onClose: () => {
       open = undefined;
       if ((history.state as { odOverlay?: string } | null)?.odOverlay === 'legal') history.back();
@@ -43,27 +43,26 @@ function show({ element, close }: Overlay, kind: LegalKind): void {
   element.ariaLabel = title;
   const shown = ({ currentTarget }: Event) => {
     const address = addressOf(currentTarget as HTMLIFrameElement);
-    if (!address)
-      return paint(
-        html`<button type="button" class="state wide" @click=${read}>${icon('signal')}<strong>页面没能打开</strong><span>联网后点此重试</span></button>`,
-      );
-    // A link may have led on to another page.
+    if (!address) return paint(unreachable);
+    // A link in the page may have led to another document.
     const document = Object.values(LEGAL_DOCUMENTS).find(([page]) => address.endsWith(`/${page}`));
     if (document) $('h2', element)!.textContent = document[1];
   };
-  const paint = (content: TemplateResult) => render(
-    // Each page begins anew, wherever links have led in the one before.
-    keyed({}, html`<div class="legal-reader">
+  const paint = (content: TemplateResult) => {
+    const reader = html`<div class="legal-reader">
       <header>
         <button type="button" class="icon-button" aria-label="返回" @click=${close}>${icon('back')}</button>
         <h2>${title}</h2>
       </header>
       ${content}
-    </div>`,
-      ),
-      element,
-    );
-  const read = () =>
-    paint(html`<iframe src=${new URL(`legal/${page}?embed=1`, document.baseURI).href} title=${title} @load=${shown}></iframe>`);
+    </div>`;
+    // A new key for each document: otherwise the frame would stay on a page reached by a link.
+    render(keyed({}, reader), element);
+  };
+  const address = new URL(`legal/${page}?embed=1`, document.baseURI).href;
+  const read = () => paint(html`<iframe src=${address} title=${title} @load=${shown}></iframe>`);
+  const unreachable = html`<button type="button" class="state wide" @click=${read}>
+    ${icon('signal')}<strong>页面没能打开</strong><span>联网后点此重试</span>
+  </button>`;
   read();
 }

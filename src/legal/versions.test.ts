@@ -9,10 +9,10 @@ test.each([
   ['an older policy', '{"privacy":"1.6","terms":"1.4"}', true],
   ['a newer policy and older terms', '{"privacy":"2.0","terms":"1.0"}', true],
   ['no terms', '{"privacy":"1.7"}', true],
-])('who acknowledged %s is told of changes: %s', (_, record, told) => {
+])('after acknowledging %s, a notice is needed: %s', (_, record, isNeeded) => {
   localStorage.clear();
   if (record) localStorage.setItem('od_accepted_legal', record);
-  expect(needsNotice()).toBe(told);
+  expect(needsNotice()).toBe(isNeeded);
   acceptLegal();
   expect(needsNotice()).toBe(false);
 });

@@ -2,10 +2,10 @@ import { publish } from '../core';
 import { compareVersions } from '../core/start/compare-versions';
 import { loadTokens, loadJson, saveJson } from '../net';
 
-/** The versions in the heads of the legal pages; a page and its number here change together. */
+/** The current versions. They must match the version that is printed at the top of each page. */
 export const LEGAL_VERSIONS = { privacy: '1.7.1', terms: '1.4' };
 
-/** Which versions the user has acknowledged, and when. */
+/** The versions that the user has acknowledged. */
 interface AcceptedLegalRecord {
   privacy?: string;
   terms?: string;
@@ -18,13 +18,13 @@ export function acceptLegal(): void {
   saveJson(ACCEPTED, { ...LEGAL_VERSIONS, at: Date.now() } satisfies AcceptedLegalRecord);
 }
 
-/** True when either document has changed in substance since the user last acknowledged it. */
+/** True if either document has changed in substance since the user's last acknowledgement. */
 export function needsNotice(): boolean {
   const accepted = loadJson<AcceptedLegalRecord>(ACCEPTED);
   return !accepted || isNewer(LEGAL_VERSIONS.privacy, accepted.privacy) || isNewer(LEGAL_VERSIONS.terms, accepted.terms);
 }
 
-/** The third number of a version counts corrections, which nobody is told of. */
+/** Ignores the third number of a version, which counts corrections. */
 function isNewer(current: string, accepted: string | undefined): boolean {
   const substance = (version: string | undefined) => String(version ?? '').split('.').slice(0, 2).join('.');
   return compareVersions(substance(current), substance(accepted)) > 0;
@@ -39,9 +39,9 @@ declare global {
 export function installLegalVersions(): void {
   const _show = () => void import('./notice').then(({ showLegalNotice }) => showLegalNotice());
   publish({ odLegal: { VERSIONS: LEGAL_VERSIONS, accept: acceptLegal, needsNotice, _show } });
-  // Whoever is signed out passes the consent steps next, and those record the versions.
+  // Without a session, the user is about to pass the consent dialog, which records the versions.
   setTimeout(() => {
-    // An open consent dialog names the changes itself, and agreeing there covers them.
+    // An open consent dialog already mentions the changes.
     if (loadTokens().access && needsNotice() && !document.getElementById('od-consent')) _show();
   }, 800);
 }

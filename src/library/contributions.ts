@@ -3,7 +3,7 @@ import type { Recording } from '../core';
 import { setNoteImports } from '../core/records/name';
 import type { TaskRow } from './task-rows';
 
-// What later features bring into the list.
+// Rows and notes that later features add to the list.
 
 const sources: (() => TaskRow[])[] = [];
 
@@ -12,9 +12,9 @@ export const addRows = (rows: () => TaskRow[]) => void sources.push(rows);
 
 /** Short spoken notes among the recordings. */
 export interface Notes {
-  /** The imports that they came with. */
+  /** Imports that belong to notes. */
   importIds: { [id: string]: true };
-  /** What stands behind a note's text. */
+  /** The controls after a note's text. */
   actions(note: Recording): TemplateResult;
 }
 

@@ -4,11 +4,11 @@ import { fetchFile } from '../net';
 import { offlineQueue, recoverableRecordings, soundAddress, soundFile, type OfflineItemSummary } from '../pipeline';
 import type { RecoverableSession } from '../shell';
 
-// Hands the sound of a recording to the user before the service has it, or where it will never take it.
+// Exports the audio of recordings that the service doesn't have yet, or will never accept.
 
 declare global {
   interface Window {
-    /** Brought along by shells that can give out the sound of their recordings. */
+    /** Defined by shells that can export the audio of their recordings. */
     __kxExportNativeAudio?: (session: RecoverableSession) => unknown;
   }
 }

@@ -3,7 +3,7 @@ import { openSheet } from '../core/ui/sheet';
 import type { ImportAction, ImportTaskView } from '../imports';
 import './import-failure-sheet.css';
 
-/** Explains why an import failed and what can be done; resolves with what was chosen, or nothing when the sheet was closed. */
+/** Explains why an import failed. Resolves with the chosen action; undefined if the sheet was closed. */
 export function showImportFailure({ name, err, retryable, sourceKind }: ImportTaskView): Promise<ImportAction | undefined> {
   return new Promise((resolve) => {
     let chosen: ImportAction | undefined;

@@ -12,13 +12,13 @@ import './rows.css';
 
 export type { TaskRow } from './task-rows';
 
-/** Adds rows of another feature's work to the list; call what it returns when they have changed. */
+/** Adds rows of another feature's work to the list. The returned function updates the list after they have changed. */
 export function addTaskRows(rows: () => TaskRow[]): () => void {
   addRows(rows);
   return () => void readTasks(false);
 }
 
-/** Shows some recordings as notes from now on. */
+/** Marks some recordings as notes. */
 export function showNotes(notes: Notes): void {
   setNotes(notes);
   paint();
@@ -26,13 +26,13 @@ export function showNotes(notes: Notes): void {
 
 declare module '../core/app' {
   interface AppOperations {
-    /** Draws the list of recordings with what `App.records` holds. */
+    /** Draws the list of recordings from `App.records`. */
     _renderRecList(): void;
   }
 }
 
 const library = {
-  /** Shows the list, as it is now. */
+  /** Opens the list without refreshing it. */
   open(): void {
     navigateTo('rec');
   },
@@ -46,31 +46,31 @@ declare global {
   }
 }
 
-/** What the list was when it was last drawn. */
+/** Identifies the content of the last drawn list. */
 let drawn = '';
 
 function renderRecList(): void {
   const list = [isListFresh(), App.recordsComplete, new Date().toDateString(), App._recTotal, ...App.records.map(({ id }) => id)].join();
-  // A single read or a refused deletion may have left other rows there since.
+  // A single refreshed record or a failed deletion may have changed the rows since.
   const isHead = App.records.every(({ id }, place) => browse.records[place]?.id === id);
   if (list === drawn && isHead) browse.failed = false;
   else browse.refreshHead(App.records, App.recordsComplete);
   takeTasks();
   update({ started: true });
-  // The same list needs no second look at the rest.
+  // For an unchanged list, total and tasks needn't be read again.
   if (list === drawn) return;
   drawn = list;
   if (isListFresh()) void countAgain().then((isCounted) => (isCounted ? paint() : (drawn = '')));
   void afterPaint().then(() => readTasks(true));
 }
 
-/** Where the list was when a row was opened. */
-let place: number | undefined;
+/** The scroll position at the time a row was opened. */
+let scrollTop: number | undefined;
 
-/** The frame around the list changes on the way back: it is as high as before only once everybody has heard of it. */
-function returnToPlace(): void {
-  const top = place;
-  place = undefined;
+/** Waits until all `view-entered` listeners have run: only then has the list its previous height. */
+function restoreScroll(): void {
+  const top = scrollTop;
+  scrollTop = undefined;
   if (top !== undefined) queueMicrotask(() => ($('.phone-rec-list')!.scrollTop = top));
 }
 
@@ -86,18 +86,18 @@ function onClick(event: MouseEvent): void {
     return;
   }
   row.classList.add('opening');
-  place = $('.phone-rec-list')!.scrollTop;
-  // While its minutes are awaited, it opens on how far they have come.
+  scrollTop = $('.phone-rec-list')!.scrollTop;
+  // A recording whose minutes are still being made opens on its progress.
   void pending.open(row.dataset.id!).finally(() => {
     row.classList.remove('opening');
-    if (activeView() === 'rec') place = undefined;
+    if (activeView() === 'rec') scrollTop = undefined;
   });
 }
 
 export function installLibrary(): void {
   define({ _renderRecList: renderRecList });
   publish({ __kxReclib: library });
-  // By then the start has mostly drawn it, with the rows of last time.
+  // By now the first screen has usually been drawn, with the stored rows.
   queueMicrotask(() => {
     const host = $('.phone-rec-list')!;
     catchUp();
@@ -111,17 +111,17 @@ export function installLibrary(): void {
     forgetList();
   });
   on('records-changed', ({ id }) => (id ? paint() : App._renderRecList()));
-  // Its sections and its count of a week go by the day.
+  // Sections and weekly count depend on the date.
   on('new-day', () => App._renderRecList());
-  // What was found may have been changed or deleted on the way.
+  // Search results may have been changed or deleted on another screen.
   on('view-entered', ({ view, previous }) => {
     if (view !== 'rec') return;
     catchUp();
     void readTasks(true);
-    returnToPlace();
+    restoreScroll();
     if (previous !== 'rec') void currentSearch()?.refresh();
   });
-  // Somebody comes back to the page: its list may be of yesterday, and another tab may have sent or deleted what waited.
+  // After a return to the page, the list may be outdated, and another tab may have sent or deleted local recordings.
   document.addEventListener('visibilitychange', () => {
     if (document.hidden || activeView() !== 'rec') return;
     paint();
@@ -134,7 +134,7 @@ export function installLibrary(): void {
     void readTasks(false);
   });
   on('imports-changed', () => readTasks(false));
-  // Recovery and scripts outside the bundle announce it to the window too.
+  // Recovery and scripts outside the bundle announce changes as window events.
   addEventListener('kx-offline-queue-change', () => readTasks(true));
   addEventListener('offline', () => readTasks(true));
   addEventListener('online', () => {

@@ -17,21 +17,21 @@ import type { TaskRow } from './task-rows';
 import { readDevice, taskRows } from './tasks';
 import { totalLine } from './total';
 
-/** While it is set, the list shows what it found instead of the user's recordings. */
+/** An open search, whose results replace the user's recordings. */
 export interface SearchScreen {
   readonly list: PagedList | null;
   view(): TemplateResult;
   refresh(): Promise<unknown>;
-  /** The network is back. */
+  /** Called when the network is back. */
   online(): Promise<void>;
 }
 
 const initial = () => ({
   tasks: [] as TaskRow[],
   search: null as SearchScreen | null,
-  /** Set once the stored list has been looked at; pages are asked for from then on. */
+  /** Set once the stored list has been drawn: only then are further pages requested. */
   started: false,
-  /** Recordings that are being handed in again. */
+  /** Recordings that are being reprocessed. */
   retrying: new Set<string>(),
 });
 
@@ -40,7 +40,7 @@ const state = initial();
 /** The user's recordings, as far as they are loaded. */
 export let browse = new PagedList(paint);
 
-/** Starts as on the first day, for the next user. */
+/** Resets the list for the next user. */
 export function forgetList(): void {
   browse = new PagedList(paint);
   Object.assign(state, initial());
@@ -50,7 +50,7 @@ export function forgetList(): void {
 const currentList = () => (state.search ? state.search.list : browse);
 export const currentSearch = () => state.search;
 
-/** Never rejects: the list itself tells what failed. */
+/** Never rejects: the list itself shows failures. */
 export const refresh = (): Promise<unknown> => state.search?.refresh() ?? App.loadList().catch(() => undefined);
 
 export function update(change: Partial<typeof state>): void {
@@ -64,7 +64,7 @@ export function setRetrying(id: string, retrying: boolean): void {
   paint();
 }
 
-/** The recordings that are worked on again: for so long, their failure may still stand in the list. */
+/** Recordings that are processed again. The list may still contain their previous failure. */
 export const retrying = (): Set<string> =>
   new Set([
     ...state.retrying,
@@ -76,11 +76,11 @@ export const retrying = (): Set<string> =>
 
 async function act(row: TaskRow, action: string): Promise<void> {
   const code = await tapOnce(`${row.key} ${action}`, () => import('./task-row-actions'));
-  // Whatever came of it, the rows then show how things stand.
+  // The rows are read again after a failure too.
   await code?.runTaskAction(row, action).finally(() => readTasks(true));
 }
 
-/** Imports and uploads report every few seconds, mostly that nothing has changed. */
+/** Updates the rows of local work. False if nothing has changed: imports and uploads report every few seconds. */
 export function takeTasks(): boolean {
   const tasks = taskRows();
   if (JSON.stringify(tasks) === JSON.stringify(state.tasks)) return false;
@@ -88,7 +88,7 @@ export function takeTasks(): boolean {
   return true;
 }
 
-/** Rebuilds the rows of local work; `device` also looks into what the device keeps. */
+/** Rebuilds the rows of local work. `device`: reads the device's stores first. */
 export async function readTasks(device: boolean): Promise<void> {
   if (device) await readDevice();
   if (takeTasks()) paint();
@@ -97,23 +97,23 @@ export async function readTasks(device: boolean): Promise<void> {
 const importAudio = () => imports.pick('reclib');
 const openSearch = () => void import('./search').then((search) => search.openSearch());
 
-/** Another screen is shown; the list is drawn when the user comes back to it. */
-let isBehind = true;
+/** The list is outdated because another screen was shown: it is drawn when the user comes back. */
+let isOutdated = true;
 
 export function catchUp(): void {
-  if (isBehind) draw();
+  if (isOutdated) draw();
 }
 
 export function paint(): void {
-  isBehind = activeView() !== 'rec';
-  if (!isBehind) draw();
+  isOutdated = activeView() !== 'rec';
+  if (!isOutdated) draw();
 }
 
 function draw(): void {
-  isBehind = false;
+  isOutdated = false;
   const host = $('.phone-rec-list')!;
   const { search } = state;
-  // A row that goes while it has the focus leaves keys and screen readers at the heading.
+  // If the focused row disappears, the focus moves to the heading.
   keepingFocus(host, () => render(
     html`<div class="kx-rl-ov is-inline open">
       <div class="kx-rl-ptr" aria-hidden="true"><span>${icon('retry')}</span></div>
@@ -124,7 +124,7 @@ function draw(): void {
     host,
   ));
   if (!search && firstRows) (keepSteady ??= steadyTaps(firstRows))($('.kx-rl-body', host)!, firstRows);
-  // A search has the whole screen.
+  // A search covers the whole screen.
   document.documentElement.classList.toggle('kx-rl-searching', !!search);
   watchEnd(host, state.started && !isFirstFrame ? currentList() : null);
 }
@@ -156,7 +156,7 @@ function browseView(): TemplateResult {
 
 const grouped = new GroupedList();
 let keepSteady: ReturnType<typeof steadyTaps> | undefined;
-/** What a finger may be on its way to when a new recording pushes the rows down. Further down, the browser keeps them in place. */
+/** The keys of the first rows. When a new recording moves them, taps are ignored for a moment. */
 let firstRows = '';
 const FIRST = 20;
 
@@ -183,7 +183,7 @@ function body(): unknown {
 
 const ROW_HEIGHT = 66;
 
-/** The first frame doesn't wait for rows that it wouldn't show. */
+/** The first frame contains only the rows that it shows. */
 let isFirstFrame = true;
 const isInFirstFrame = (row: number) => row * ROW_HEIGHT < innerHeight;
 

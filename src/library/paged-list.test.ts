@@ -1,10 +1,10 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { recordings, type Recording } from '../core';
 import { mergeHead, PagedList } from './paged-list';
-import { readAgain } from './read-again';
+import { refreshAround } from './refresh-around';
 
 const DAY = Date.UTC(2026, 0, 20);
-/** "7" is a recording of the seventh minute; "p7" is a pinned one. */
+/** "7" is a recording from minute 7; "p7" is a pinned one. */
 const record = (id: string, metadata?: Recording['metadata']): Recording => ({
   id,
   created_at: DAY + Number(id.replace('p', '')) * 60_000,
@@ -35,7 +35,7 @@ describe('paging', () => {
     recordings.forgetAll();
   });
 
-  /** A service that holds these recordings, newest first; "fails" refuses once. */
+  /** A service with these recordings, newest first. "fails" refuses one request. */
   function serve(...held: (Recording | 'fails')[]) {
     const asked: number[] = [];
     vi.stubGlobal('fetch', async (address: string) => {
@@ -65,7 +65,7 @@ describe('paging', () => {
     expect(pages.failed).toBe(true);
     await readAll(pages);
     expect([pages.records.length, pages.ended, pages.failed]).toEqual([21, true, false]);
-    // Each begins with the last one of the page before. A read that fails is repeated once by itself.
+    // Each page begins with the last record of the previous one. A failed read is repeated once.
     expect(asked).toEqual([0, 19, 19, 19, 38]);
   });
 
@@ -97,17 +97,17 @@ describe('paging', () => {
     expect(shown.size).toBe(pages.records.length);
   });
 
-  test('what other devices renamed or deleted is known once the user looks at that part of a long list', async () => {
+  test('changes from other devices appear once the user scrolls to that part of a long list', async () => {
     const { asked, held } = serve(...from(7000, 30, { source: 'conversation' }), ...from(6970, 95));
     const pages = new PagedList(() => undefined);
     await readAll(pages);
     const [before, row, after] = held.splice(79, 3) as Recording[];
     held[79] = { ...(held[79] as Recording), title: '改名' };
-    pages.told.clear();
+    pages.recentlyRead.clear();
     asked.length = 0;
-    await readAgain(pages, row!.id);
-    await readAgain(pages, row!.id);
-    await readAgain(pages, pages.records[50]!.id);
+    await refreshAround(pages, row!.id);
+    await refreshAround(pages, row!.id);
+    await refreshAround(pages, pages.records[50]!.id);
     expect(asked).toEqual([39, 69]);
     const left = ids(pages.records);
     expect([before, row, after].filter((record) => left.includes(record!.id))).toEqual([]);
@@ -115,7 +115,7 @@ describe('paging', () => {
     expect(pages.records[49]!.title).toBe('改名');
   });
 
-  test('a page that fails after the list has come another way leaves no failure', async () => {
+  test('a failed page doesn’t matter once the list has been refreshed', async () => {
     serve('fails');
     const pages = new PagedList(() => undefined);
     const loaded = pages.loadMore();
@@ -124,7 +124,7 @@ describe('paging', () => {
     expect([pages.ended, pages.failed]).toEqual([true, false]);
   });
 
-  test('an entry that is none ends no list', async () => {
+  test('an invalid entry doesn’t end the list', async () => {
     const { held } = serve(...from(5000, 45));
     held[30] = null as unknown as Recording;
     const pages = new PagedList(() => undefined);
@@ -132,7 +132,7 @@ describe('paging', () => {
     expect([pages.ended, pages.records.length]).toEqual([true, 44]);
   });
 
-  test('two of the same time that change places from page to page are not asked for again and again', async () => {
+  test('two recordings of the same time that swap places between pages cause no endless requests', async () => {
     const { held } = serve(...from(4000, 45));
     const [one, other] = held.slice(19, 21);
     held.slice = (start = 0, end) => {
@@ -145,7 +145,7 @@ describe('paging', () => {
     expect([pages.ended, pages.records.length]).toEqual([true, 45]);
   });
 
-  test('only a new recording is listed by itself; an old one waits for its page', async () => {
+  test('a new recording is added at once, an older one with its page', async () => {
     serve(...from(3000, 40));
     const pages = new PagedList(() => undefined);
     await pages.loadMore();

@@ -3,53 +3,53 @@ import { FIRST_API, foundIn, read } from '../net';
 
 export const PAGE_SIZE = 20;
 
-/** The records held, followed by those of the next page that aren't held yet. */
+/** The held records, followed by new ones from the next page. */
 function appendPage(held: Recording[], page: Recording[]): Recording[] {
   const known = new Set(held.map(({ id }) => id));
   return [...held, ...page.filter((record) => !known.has(record.id) && known.add(record.id))];
 }
 
-/** The oldest one; pinned ones stand first, whatever their age. */
+/** The oldest record. Pinned ones don't count, because they are listed first. */
 const lastOf = (records: Recording[]) => records.filter(({ metadata }) => !metadata?.pinned).at(-1);
 
 /**
- * Lays the newest beginning of the service's list over what is held, so that pages already loaded stay. `complete`
- * tells that the service has nothing beyond it. `alone` are those held without what the service lists around them.
+ * Merges the newest page of the service's list into the held records, so that loaded pages stay. `complete`: the service
+ * has no further records. `alone`: held records that were listed without their neighbours.
  */
 export function mergeHead(held: Recording[], head: Recording[], complete: boolean, alone?: Set<string>): Recording[] {
   const inHead = new Set(head.map(({ id }) => id));
-  // Without a common record, there may be others between the two that nobody has loaded. Pinned and lone ones prove nothing.
+  // Without a common record, there may be unloaded ones between the two lists. Pinned and lone records prove nothing.
   if (complete || !held.some(({ id, metadata }) => inHead.has(id) && !metadata?.pinned && !alone?.has(id))) return head;
   const [last, end] = [lastOf(head), lastOf(held)];
-  // Missing, but newer than the last one: deleted. Older: pushed out by newer ones.
+  // A record missing in `head` was deleted if it is newer than the last one there, otherwise pushed out by newer ones.
   const pushedOut = held.filter(
     (record) => !inHead.has(record.id) && (!last || timeOf(record) <= timeOf(last)) && (!end || timeOf(record) >= timeOf(end)),
   );
-  // One that was pinned has gone back to its place, or comes with its page.
+  // Sorted, because a record that is no longer pinned returns to its place by date.
   return [...head, ...pushedOut.sort((one, other) => timeOf(other) - timeOf(one))];
 }
 
-/** The user's recordings, or those found for some words, loaded page by page. One request at a time. */
+/** The user's recordings, or search results, loaded page by page. One request at a time. */
 export class PagedList {
   loading = false;
   failed = false;
   /** True once the service has nothing more. */
   ended = false;
   private readonly list = new RecordingList();
-  /** How much of the service's list has been read; unknown once that list has moved. */
+  /** The offset of the next page. Undefined after the service's list has shifted. */
   private next: number | undefined = 0;
-  /** How many were held when the last page came. */
+  /** The number of held records when the last page arrived. */
   private size = 0;
   private moves = 0;
-  /** Archived translations, which the service lists among the others. */
+  /** Archived translations, which the service lists but this list doesn't. */
   private readonly passed = new Set<string>();
-  /** Listed by themselves when they were new: other devices may have made more just before them. */
+  /** New recordings that were added without their neighbours: other devices may have made more just before them. */
   private readonly alone = new Set<string>();
 
-  /** Those that the service has told of lately: of the others, nobody knows what other devices have done. */
-  told = new Set<string>();
+  /** Recordings that have been read lately. All others may have been changed by other devices. */
+  recentlyRead = new Set<string>();
 
-  constructor(private readonly changed: () => void, readonly words?: string) {}
+  constructor(private readonly changed: () => void, readonly query?: string) {}
 
   get records(): Recording[] {
     return this.list.records;
@@ -61,40 +61,40 @@ export class PagedList {
     this.loading = true;
     this.failed = false;
     this.changed();
-    // A deletion moves everything behind it.
+    // A deletion shifts all later records.
     if (this.records.length !== this.size) this.next = undefined;
     try {
       await this.readOn(Math.max(0, (this.next ?? this.records.length) - 1));
     } catch {
-      // The list has come another way meanwhile: it is as good as that.
+      // If the list was refreshed in the meantime, the failure doesn't matter.
       this.failed = moves === this.moves;
     }
     this.loading = false;
     this.changed();
   }
 
-  /** Reads the page at `offset`. It must hold one that is known: nobody tells of what other devices delete, or make. */
+  /** Reads the page at `offset`. If it contains no known record, the list has shifted, and earlier pages are read too. */
   private async readOn(offset: number): Promise<void> {
     const { records: held, moves } = this;
     const moment = recordings.moment();
-    const { records } = await read<{ records?: Recording[] }>(FIRST_API.recordsPage(offset, PAGE_SIZE, this.words));
+    const { records } = await read<{ records?: Recording[] }>(FIRST_API.recordsPage(offset, PAGE_SIZE, this.query));
     const page = foundIn(records);
     const end = offset + (records?.length ?? 0);
-    // When the list has moved meanwhile, the page belongs somewhere else; the caller asks again.
+    // If the list has shifted in the meantime, the page no longer fits, and the caller requests it again.
     if (moves !== this.moves || held.length !== this.records.length) return;
     const shown = recordings.putList(page.filter((record) => record.id && !isArchivedTranslation(record)), moment);
     const known = new Set([...this.passed, ...held.map(({ id }) => id)]);
     if (offset > 0 && !page.some(({ id }) => known.has(id))) return this.readOn(Math.max(0, offset - PAGE_SIZE + 1));
     for (const record of page) if (isArchivedTranslation(record)) this.passed.add(record.id);
-    for (const { id } of page) this.told.add(id);
-    // Entries that are none count, too.
+    for (const { id } of page) this.recentlyRead.add(id);
+    // Invalid entries count, too.
     this.ended = end < offset + PAGE_SIZE;
     this.list.records = offset > 0 ? appendPage(held, shown) : mergeHead(held, shown, this.ended, this.alone);
     this.size = this.records.length;
     this.next = offset > 0 || held.length === 0 ? end : undefined;
   }
 
-  /** Takes over a newer beginning of the list. */
+  /** Merges a newer first page. */
   refreshHead(head: Recording[], complete: boolean): void {
     if (head.length === 0 && !complete) return;
     this.list.records = mergeHead(this.records, head, complete, this.alone);
@@ -109,20 +109,20 @@ export class PagedList {
     this.changed();
   }
 
-  /** Shows records that the device holds, before or instead of the service's answer. */
+  /** Shows records from this device, before or instead of the service's reply. */
   showLocal(records: Recording[]): void {
     this.list.records = records;
     this.size = records.length;
     this.ended = true;
   }
 
-  /** After `showLocal`: lets the service add what it finds. */
+  /** After `showLocal`: allows pages from the service. */
   reopen(): void {
     this.ended = false;
     this.failed = false;
   }
 
-  /** Lists a recording that was made just now. An older one comes with its page. */
+  /** Adds a recording that was made just now. An older one comes with its page. */
   addNew(record: Recording): boolean {
     const last = lastOf(this.records);
     const isNew = (this.ended || !last || timeOf(record) > timeOf(last)) && !this.records.some(({ id }) => id === record.id);

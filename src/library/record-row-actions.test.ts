@@ -5,9 +5,9 @@ import { reprocessRecord } from './record-row-actions';
 define({ loadList: async () => undefined });
 
 test.each<[string, Partial<Recording>, object]>([
-  ['corrected words are not heard anew for missing minutes', { metadata: { summary_failed: true } }, { summary_only: true }],
-  ['what could not be heard is heard again', { metadata: { asr_failed: true, summary_failed: true } }, {}],
-  ['a few words, for which nobody else asks again, are tried too', { transcript: '买牛奶。', metadata: { summary_failed: true } }, {}],
+  ['a corrected transcript is kept when only the minutes are missing', { metadata: { summary_failed: true } }, { summary_only: true }],
+  ['a failed transcription is repeated', { metadata: { asr_failed: true, summary_failed: true } }, {}],
+  ['a very short recording is reprocessed too', { transcript: '买牛奶。', metadata: { summary_failed: true } }, {}],
 ])('%s', async (name, given, expected) => {
   const record = { id: name, transcript: '这是亲手改过的转写文字。', ...given };
   recordings.put(record);

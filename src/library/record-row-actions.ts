@@ -25,10 +25,10 @@ const lacksOnlyMinutes = ({ metadata, transcript, transcript_preview }: Recordin
   !metadata.pipeline_failed &&
   isWorthMinutes({ transcript: transcript || transcript_preview });
 
-/** Has the service try again, and follows what it makes of it. */
+/** Has the service process a recording again, and follows its progress. */
 export async function reprocessRecord(id: string): Promise<void> {
   const record = recordings.get(id);
-  // Whoever is followed is also asked for missing minutes. A new transcript would undo what was corrected in this one.
+  // `pending` requests missing minutes by itself. A new transcript would overwrite corrections.
   pending.enqueue(record && lacksOnlyMinutes(record) ? record : await reprocess(id, 'everything'));
 }
 

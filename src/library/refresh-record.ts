@@ -7,11 +7,11 @@ import { browse, paint } from './list-screen';
  */
 export function listNew(record: Recording): boolean {
   if (isArchivedTranslation(record)) return false;
-  // Should the service's list fail now, the one held is laid over this again: it must have the new one too.
+  // If the next read of the list fails, `App.records` is merged again and must contain the new recording.
   if (browse.addNew(record)) App.records = [record, ...App.records.filter(({ id }) => id !== record.id)];
   paint();
   return true;
 }
 
-/** Reads one recording again and puts it into the list; false when there is none to show. */
+/** Reads one recording again and adds it to the list. False if there is nothing to show. */
 export const refreshRecord = (id: string): Promise<boolean> => recordings.read(id).then(listNew, () => false);

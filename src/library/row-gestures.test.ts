@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { $, define } from '../core';
 import { followFingers } from './row-gestures';
 
-test('a pull is ended, and refreshes, also when the row under the finger has gone from the list meanwhile', () => {
+test('a pull refreshes the list even if the row under the finger disappears', () => {
   let refreshed = 0;
   define({ loadList: async () => void refreshed++ });
   render(html`<div class="phone-rec-list"><div class="kx-rl-ov"><div class="kx-rl-row"></div></div></div>`, document.body);

@@ -3,8 +3,8 @@ import { $, icon } from '../core';
 import { refresh } from './list-screen';
 import './row-gestures.css';
 
-// A swipe to the left uncovers a row's delete button; a pull at the top refreshes the list. The browser never waits for
-// a listener here: it scrolls by itself, and rows let it scroll only upwards and downwards.
+// A swipe to the left uncovers a row's delete button; a pull at the top refreshes the list. All listeners are passive, so
+// that scrolling never waits for them.
 
 const OPEN_SHIFT = 136;
 const OPEN_BEYOND = 60;
@@ -19,7 +19,7 @@ function open(row: HTMLElement): void {
   openRow = row;
 }
 
-/** Covers the open row's button again; tells whether there was one. */
+/** Covers the delete button of the open row. False if no row was open. */
 export function closeRow(): boolean {
   const wasOpen = openRow?.isConnected ?? false;
   openRow?.classList.remove('open');
@@ -27,7 +27,7 @@ export function closeRow(): boolean {
   return wasOpen;
 }
 
-/** What a swipe uncovers: it lies under the row's face. Most rows are never swiped, so a row gets it when it first is. */
+/** Adds the delete button below a row's face at its first swipe, because most rows are never swiped. */
 function putDeleteButton(row: HTMLElement): void {
   if (row.firstElementChild!.matches('.kx-rl-acts')) return;
   const under = document.createElement('div');
@@ -37,8 +37,8 @@ function putDeleteButton(row: HTMLElement): void {
 }
 
 /**
- * Some clicks are no taps on a row: a browser may send one after a finger that has swiped or scrolled, and the first one
- * beside an uncovered button only covers that again.
+ * Ignores clicks that aren't taps on a row: browsers may send one after a swipe or a scroll, and the first click beside an
+ * uncovered button only covers that again.
  */
 function keepFromRows(click: MouseEvent): void {
   const target = click.target as Element;
@@ -47,7 +47,7 @@ function keepFromRows(click: MouseEvent): void {
   if (endsMove || (!target.closest('[data-act], [data-note-act]') && closeRow())) click.stopPropagation();
 }
 
-/** What is seen under a finger: a list that takes no taps for a moment is swiped all the same. */
+/** The visible element under the finger, even while the list ignores taps for a moment. */
 function seenUnder({ target, touches: [finger] }: TouchEvent): Element {
   const resting = ([...(target as Element).children] as HTMLElement[]).find(({ style }) => style.pointerEvents === 'none');
   if (!resting) return target as Element;
@@ -60,8 +60,8 @@ function seenUnder({ target, touches: [finger] }: TouchEvent): Element {
 export function followFingers(): void {
   const scroller = $('.phone-rec-list')!;
   const list = $('.kx-rl-ov', scroller)!;
-  /** Puts back what the last finger has moved. */
-  let letGo = () => {};
+  /** Ends the last gesture and restores the moved elements. */
+  let endGesture = () => {};
 
   const showPull = (pull: number) => {
     list.classList.toggle('pulling', pull > 0);
@@ -69,7 +69,7 @@ export function followFingers(): void {
   };
 
   const start = (event: TouchEvent) => {
-    letGo();
+    endGesture();
     lastMove = -Infinity;
     const { clientX: startX, clientY: startY } = event.touches[0]!;
     const target = seenUnder(event);
@@ -93,7 +93,7 @@ export function followFingers(): void {
         showPull(pull);
       }
       if (direction === 'across' && row) {
-        // The page would otherwise take it for a swipe to the next tab.
+        // Otherwise the page would switch to the next tab.
         event.stopPropagation();
         lastMove = event.timeStamp;
         putDeleteButton(row);
@@ -104,9 +104,9 @@ export function followFingers(): void {
     };
 
     const end = (event: TouchEvent) => {
-      letGo();
+      endGesture();
       if (isUncovered && !direction && event.cancelable) {
-        // For a moment after the swipe, a browser takes a tap for the stop of a scroll and sends no click.
+        // Shortly after a swipe, browsers treat a tap as the end of a scroll and send no click.
         event.preventDefault();
         button.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1, clientX: startX, clientY: startY }));
       }
@@ -121,18 +121,18 @@ export function followFingers(): void {
       void refresh().finally(() => list.classList.remove('refreshing'));
     };
 
-    // What it has touched may go from the list meanwhile: then nothing else hears of the finger any more.
+    // Touch events go to the touched element alone, even after that has been removed from the list.
     const touched = event.target as HTMLElement;
     const touch = new AbortController();
     const { signal } = touch;
-    letGo = () => {
+    endGesture = () => {
       touch.abort();
       row?.classList.remove('swiping');
       showPull(0);
     };
     touched.addEventListener('touchmove', move, { passive: true, signal });
     touched.addEventListener('touchend', end, { signal });
-    touched.addEventListener('touchcancel', letGo, { signal });
+    touched.addEventListener('touchcancel', endGesture, { signal });
   };
 
   list.addEventListener('click', keepFromRows, { capture: true });

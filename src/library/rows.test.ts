@@ -22,14 +22,14 @@ test.each<[string, Partial<Recording>, string]>([
   ['still transcribing', { metadata: { asr_pending: true } }, 'processing'],
 ])('condition: %s', (_, record, condition) => expect(conditionOf({ id: 'r', ...record })).toBe(condition));
 
-test('a row tells when, how long and how many', () => {
+test('the facts of a row: date, length and people', () => {
   const record: Recording = { id: 'r', created_at: new Date(2020, 2, 7, 9, 5).getTime(), duration_sec: 1450, people: ['甲', '', '乙'] };
   expect(factsOf(record)).toEqual({ when: '2020年3月7日 09:05', length: '24:10', people: '2 人' });
   const fromCard = { ...record, people: [], metadata: { source: 'import', import_source_kind: 'pen' } };
   expect([sourceOf(fromCard), factsOf(fromCard).when]).toEqual(['card', '2020年3月7日 09:05 同步']);
 });
 
-test('sections follow the calendar; work gives way to its record and leads the day', () => {
+test('sections by calendar day, with local work first and replaced by its record', () => {
   const now = new Date(2026, 0, 20, 12);
   const at = (day: number, hour = 0) => new Date(2026, 0, day, hour).getTime();
   const times = {
@@ -52,7 +52,7 @@ test('sections follow the calendar; work gives way to its record and leads the d
   ]);
 });
 
-test('one changed recording among many makes only its own group another one', () => {
+test('a changed recording replaces only its own group', () => {
   const now = Date.now();
   const records: Recording[] = Array.from({ length: 600 }, (_, index) => ({ id: `r${index}`, created_at: now - 30 * 86_400_000 - index }));
   const list = new GroupedList();
@@ -68,7 +68,7 @@ test('one changed recording among many makes only its own group another one', ()
   expect(after.map((group, place) => group === before[place])).toEqual([true, false, true, true]);
   expect(shown(after)).toEqual(renamed);
 
-  // Whatever moves rows sorts them all again.
+  // A changed date or length sorts all rows again.
   const newest = changed(renamed, { created_at: now - 29 * 86_400_000 });
   expect(shown(groupsOf(newest))[0]).toBe(newest[300]);
   expect(shown(groupsOf(newest.slice(1)))).toHaveLength(599);
@@ -141,7 +141,7 @@ describe('local work', () => {
     ['uploading', { state: 'uploading', userState: 'uploading', pct: 37.4 }, ['a.mp3', '上传中 37% · 来源文件不会被修改', undefined, undefined]],
     ['failed', { userState: 'failed' }, ['a.mp3', '导入未完成 · 来源文件不会被修改', '重试', '移除']],
     ['unusable', { userState: 'failed', err: '没有音轨', retryable: false }, ['a.mp3', '没有音轨 · 来源文件不会被修改', '重新选择', '移除']],
-    ['tried again by itself', { userState: 'failed', isPlanned: true }, ['a.mp3', '等待上传 · 将自动重试 · 来源文件不会被修改', '重试', undefined]],
+    ['retried automatically', { userState: 'failed', isPlanned: true }, ['a.mp3', '等待上传 · 将自动重试 · 来源文件不会被修改', '重试', undefined]],
     ['failed from the card', { userState: 'failed', sourceKind: 'pen' }, ['未能整理', '导入未完成', '重试', '移除']],
     [
       'one of several from the card',

@@ -30,14 +30,14 @@ function tagOf(condition: Condition, title: string, busy = false): TemplateResul
 }
 
 export interface RowExtras {
-  /** It is being handed in again. */
+  /** The recording is being reprocessed. */
   busy?: boolean;
-  /** What search adds. */
+  /** Title and excerpt of a search result, with marked matches. */
   title?: unknown;
   snippet?: unknown;
 }
 
-/** A recording; its taps and swipes are handled by the list as a whole. */
+/** A recording. The list as a whole handles taps and swipes. */
 export function recordRow(record: Recording, { busy, title, snippet }: RowExtras = {}): TemplateResult {
   const source = sourceOf(record);
   const condition = conditionOf(record);
@@ -61,10 +61,10 @@ export function recordRow(record: Recording, { busy, title, snippet }: RowExtras
   </div>`;
 }
 
-/** What takes something away for good is never the one that catches the eye. */
+/** Styles of secondary actions. A destructive action is never the prominent one. */
 const QUIET: { [action in TaskAction]?: string } = { delete: 'danger', remove: 'danger', 'export-local': 'quiet' };
 
-/** Several rows have the same buttons: keys and screen readers, which go from one to the next, are told whose it is. */
+/** The description names the row, because several rows have the same buttons. */
 const taskButton = ({ action, label }: TaskButton, title: string, isMain: boolean, run: () => void) =>
   html`<button
     type="button"
@@ -76,7 +76,7 @@ const taskButton = ({ action, label }: TaskButton, title: string, isMain: boolea
     ${label}
   </button>`;
 
-/** Local work; `act` runs the action of one of its buttons. */
+/** A row of local work. `act` runs the action of one of its buttons. */
 export function taskRow(row: TaskRow, act: (row: TaskRow, action: string) => void): TemplateResult {
   const { key, needs, title, sub, primary, secondary } = row;
   const copy = html`<b><bdi>${title}</bdi></b>${sub ? html`<small>${sub}</small>` : nothing}`;

@@ -1,9 +1,9 @@
 import { $ } from '../core';
 import type { PagedList } from './paged-list';
 
-// What depends on how far the list is scrolled.
+// Effects of the list's scroll position.
 
-/** Once the list's own head has been scrolled away, the record card above it gives way; on a phone held across, at once. */
+/** Shrinks the record card once the list's heading has been scrolled away, and always on a phone in landscape. */
 export function watchHead(host: HTMLElement): void {
   const isLow = matchMedia('(max-height: 480px)');
   let isAway = false;
@@ -12,7 +12,7 @@ export function watchHead(host: HTMLElement): void {
   const watch = new IntersectionObserver(
     (seen) => {
       const { isIntersecting, boundingClientRect } = seen.at(-1)!;
-      // Behind another screen or a search it has no height: the card stays as it was.
+      // Covered by another screen or a search, the heading has no height: the card stays as it was.
       if (boundingClientRect.height > 0) isAway = !isIntersecting;
       show();
     },
@@ -22,12 +22,12 @@ export function watchHead(host: HTMLElement): void {
 }
 
 let observer: IntersectionObserver | undefined;
-/** The list whose end is waited for, and how long it was. */
+/** The observed list and its length. */
 let watched: { list: PagedList; rows: number } | undefined;
 
 /**
- * Asks for the next page of a list when its end comes near. An end that stays in view is reported again each time. Its
- * mark is found by its place: a search for its name would pass through thousands of rows.
+ * Loads the next page when the end of the list comes near. The end is found by its position, because a selector would pass
+ * through thousands of rows.
  */
 export function watchEnd(host: HTMLElement, list: PagedList | null): void {
   observer ??= new IntersectionObserver((seen) => seen.at(-1)!.isIntersecting && void watched?.list.loadMore(), {
@@ -35,7 +35,7 @@ export function watchEnd(host: HTMLElement, list: PagedList | null): void {
     rootMargin: '600px 0px',
   });
   const end = list && !list.loading && !list.failed && !list.ended ? { list, rows: list.records.length } : undefined;
-  // To observe it anew takes longer than to draw the list, and tells nothing while that is as long as before.
+  // Observing again is slower than drawing the list, and needed only when its length has changed.
   if (end?.list === watched?.list && end?.rows === watched?.rows) return;
   watched = end;
   observer.disconnect();

@@ -20,10 +20,10 @@ import './search.css';
 
 const PAUSE_IN_TYPING_MS = 300;
 
-/** Searches the service, or without a network the recordings that the device has loaded. */
+/** Searches on the service, or without a network among the loaded recordings. */
 class Search implements SearchScreen {
   list: PagedList | null = null;
-  /** Found on the device alone. */
+  /** The results come from this device alone. */
   private local = false;
   private typed = '';
   private timer = 0;
@@ -38,7 +38,7 @@ class Search implements SearchScreen {
     userSignal().addEventListener('abort', this.close, { signal: this.scope.signal });
   }
 
-  /** Over a recording that was found, the back key leads back here instead. */
+  /** The back key closes the search, except on the screen of a found recording. */
   private followBack(): void {
     this.onScreen.abort();
     if (this.scope.signal.aborted || activeView() !== 'rec') return;
@@ -46,39 +46,39 @@ class Search implements SearchScreen {
     closesOnBack(this.close, this.onScreen.signal);
   }
 
-  /** Each search has a list of its own, so a late answer of an older one touches nothing that is shown. */
-  private listOf(words: string): PagedList {
+  /** A new list for each search, so that a late reply to an older one changes nothing on screen. */
+  private listOf(query: string): PagedList {
     const list = new PagedList(() => {
       if (this.list !== list) return;
       paint();
-      // A finger may be on its way to a find when another one comes in its place.
+      // Ignores taps for a moment when other results take the place of the first ones.
       const card = $('.kx-rl-found .kx-rl-card');
       const finds = list.records.slice(0, PAGE_SIZE).map(({ id }) => id).join();
       if (card && finds) (this.keepSteady ??= steadyTaps(finds))(card, finds);
-    }, words);
+    }, query);
     return list;
   }
 
   private async run(): Promise<void> {
     clearTimeout(this.timer);
-    const words = this.typed.trim();
-    if (!words) return;
+    const query = this.typed.trim();
+    if (!query) return;
     closeRow();
-    const list = this.listOf(words);
+    const list = this.listOf(query);
     this.list = list;
     this.local = !navigator.onLine;
     scrollTo(0);
     if (!this.local) return list.loadMore();
-    list.showLocal(browse.records.filter((record) => matches(record, words)));
+    list.showLocal(browse.records.filter((record) => matches(record, query)));
     paint();
   }
 
-  /** Asks again for the first finds, which stay where they are until the answer has come; what was loaded behind them stays there. */
+  /** Refreshes the first page of results. Later pages stay, and nothing changes until the reply has arrived. */
   refresh = async (): Promise<void> => {
     const shown = this.list;
-    // What the device has found itself is as it is now.
+    // Local results are always up to date.
     if (!shown || this.local) return;
-    const list = this.listOf(shown.words!);
+    const list = this.listOf(shown.query!);
     await list.loadMore();
     if (this.list !== shown || list.failed) return;
     const { records: first, ended } = list;
@@ -163,15 +163,15 @@ class Search implements SearchScreen {
   }
 
   private results(list: PagedList): TemplateResult {
-    const words = list.words!;
+    const query = list.query!;
     const { records } = list;
     const busy = retrying();
-    const marked = (text: string) => markedText(text, words);
+    const marked = (text: string) => markedText(text, query);
     if (records.length > 0) {
       return html`${sectionHead('搜索结果', `${records.length}${list.ended ? '' : '+'}`)}
         <div class="kx-rl-card">
           ${repeat(records, ({ id }) => id, (record) =>
-            recordRow(record, { busy: busy.has(record.id), title: marked(nameOf(record)), snippet: marked(snippetOf(record, words)) }))}
+            recordRow(record, { busy: busy.has(record.id), title: marked(nameOf(record)), snippet: marked(snippetOf(record, query)) }))}
         </div>
         ${footer(list, this.local ? '离线 · 仅显示本机已有内容' : undefined)}`;
     }
@@ -198,7 +198,7 @@ const input = () => $<HTMLInputElement>('.kx-rl-sbox input')!;
 const scrollTo = (top: number) => void ($('.phone-rec-list')!.scrollTop = top);
 
 export function openSearch(): void {
-  // Over a slow line it comes after the list was left.
+  // On a slow connection, the user may have left the list before this code arrived.
   if (currentSearch() || activeView() !== 'rec') return;
   closeRow();
   const { scrollTop } = $('.phone-rec-list')!;

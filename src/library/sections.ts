@@ -4,7 +4,7 @@ import type { TaskRow } from './task-rows';
 
 export type Entry = { at: number; record: Recording; task?: undefined } | { at: number; task: TaskRow; record?: undefined };
 
-/** Smaller blocks come and go at nearly every frame of a scroll, larger ones hold up the frame they come in. */
+/** Rows per block. Smaller blocks appear at nearly every frame of a scroll; larger ones delay the frame. */
 export const BLOCK_SIZE = 16;
 
 export interface Section {
@@ -12,7 +12,7 @@ export interface Section {
   entries: Entry[];
 }
 
-/** Groups records and local work by day, latest first. Work whose record is already listed is left out. */
+/** Groups records and local work by day, newest first. Work whose record is already listed is left out. */
 export function sectionsOf(records: Recording[], tasks: TaskRow[], now = new Date()): Section[] {
   const midnight = (daysAgo: number) => new Date(now.getFullYear(), now.getMonth(), now.getDate() - daysAgo).getTime();
   const starts: [string, number][] = [['今天', midnight(0)], ['昨天', midnight(1)], ['本周', midnight(6)], ['更早', -Infinity]];
@@ -31,7 +31,7 @@ export function sectionsOf(records: Recording[], tasks: TaskRow[], now = new Dat
   return sections.filter(({ entries }) => entries.length > 0);
 }
 
-/** At every frame a browser looks where each block is, but for those in a group that is off the screen. */
+/** Rows per group. At every frame the browser checks each block, except in groups that are off screen. */
 const GROUP_SIZE = 12 * BLOCK_SIZE;
 
 interface GroupedSection {
@@ -71,7 +71,7 @@ export class GroupedList {
   }
 }
 
-/** The recordings that are new copies in their old places; undefined when there is more to it. */
+/** Pairs of old and new copies of changed recordings. Undefined if the order has changed too. */
 function changedBetween(before: Recording[], now: Recording[]): [Recording, Recording][] | undefined {
   if (before.length !== now.length) return undefined;
   const changes: [Recording, Recording][] = [];

@@ -3,7 +3,7 @@ import { imports, type ImportTaskView } from '../imports';
 import { runTaskAction } from './task-row-actions';
 import { importRow } from './task-rows';
 
-test('what a card has handed over, and the service never got, is thrown away only after a question', async () => {
+test('a recording from the card that the service doesn’t have is deleted only after a confirmation', async () => {
   const act = vi.spyOn(imports, 'act').mockResolvedValue(undefined);
   const remove = (tid: string, task: Partial<ImportTaskView>) =>
     runTaskAction(

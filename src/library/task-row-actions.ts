@@ -5,7 +5,7 @@ import { injected, type RecoverableSession } from '../shell';
 import { exportNative, exportQueued } from './export-sound';
 import type { TaskRow } from './task-rows';
 
-/** Runs a button of a row of local work; resolves when the rows should be read again. */
+/** Runs an action of a row of local work. Resolves when the rows should be read again. */
 export async function runTaskAction(row: TaskRow, action: string): Promise<void> {
   switch (row.kind) {
     case 'pending':
@@ -31,10 +31,10 @@ export async function runTaskAction(row: TaskRow, action: string): Promise<void>
 
 async function recover(session: RecoverableSession, title: string): Promise<void> {
   claimNative(session.id);
-  // An hour of sound takes the shell minutes: until then, another row stands for it.
+  // The shell takes minutes to recover an hour of audio: until then, a placeholder is shown.
   const removePlaceholder = pending.placeholder({ title, nativeId: session.id });
   try {
-    // What the shell has already assembled only needs its upload.
+    // A finished file only needs to be uploaded.
     if (session.state === 'ready') await App._uploadNative(session.id, session.durationSec ?? 0, session);
     else await window.__kxShowNativeRecovery(session);
   } finally {
@@ -54,12 +54,12 @@ const confirmedDeletion = () => confirmed({
 });
 
 async function actOnImport({ tid, sourceKind, recId }: ImportTaskView, action?: ImportAction): Promise<void> {
-  // A file can be chosen again. The card hands its sound over once.
+  // An imported file still exists elsewhere. The card deletes its copy after the transfer.
   const isOnlyCopy = sourceKind === 'pen' && !recId;
   if (action && (action !== 'remove' || !isOnlyCopy || (await confirmedDeletion()))) await imports.act(tid, action);
 }
 
-/** False when the shell has kept it. One that can't delete is none to wait for. */
+/** False if the shell couldn't delete it. A shell without that function counts as success. */
 async function discard(nativeId: string): Promise<boolean> {
   const isGone = !injected()?.discardRecording || (await discardNative(nativeId));
   if (!isGone) toast('删除失败');
@@ -68,7 +68,7 @@ async function discard(nativeId: string): Promise<boolean> {
 
 async function deleteFromDevice({ id, type, nativeId }: OfflineItemSummary): Promise<void> {
   if (!(await confirmedDeletion())) return;
-  // What the shell keeps, the queue keeps too.
+  // The queue keeps its entry as long as the shell has the audio.
   if (type !== 'native' || !nativeId || (await discard(nativeId))) await offlineQueue.delete(id);
 }
 

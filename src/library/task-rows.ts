@@ -3,7 +3,7 @@ import type { ImportTaskView } from '../imports';
 import { BY_SHELL, isSafe, readyClaimReject, soundAddress, whereIs, type OfflineItemSummary, type PendingRow } from '../pipeline';
 import type { RecoverableSession } from '../shell';
 
-// Work on this device that has no finished record yet, as rows of the list.
+// Rows for local work: recordings and imports on this device without a finished record.
 
 export type TaskAction = 'recover' | 'export-local' | 'retry' | 'delete' | 'cancel' | 'reselect' | 'remove' | 'pending-open' | 'pen-sync';
 
@@ -13,26 +13,26 @@ export interface TaskButton {
 }
 
 interface Row {
-  /** Unique in the list. */
+  /** Identifies the row within the list. */
   key: string;
-  /** The row needs the user. */
+  /** The row needs an action of the user. */
   needs: boolean;
   icon: IconName;
   title: string;
   sub: string;
-  /** When the work began; rows without it lead today's. */
+  /** The start of the work. Rows without it are listed first today. */
   at?: number;
-  /** The row gives way once this record is listed. */
+  /** The row disappears once this record is listed. */
   replacedBy?: string;
   primary?: TaskButton;
   secondary?: TaskButton;
 }
 
-/** A row that another feature has brought along, and works itself. */
+/** A row of another feature, which handles its actions itself. */
 interface ContributedRow {
   kind: 'contributed';
   run?(): unknown;
-  /** A tap on the row leads on. */
+  /** Runs when the row is tapped. */
   open?(): unknown;
 }
 
@@ -54,21 +54,21 @@ const REMOVE: TaskButton = { action: 'remove', label: '移除' };
 const OWNERLESS = '不确定是谁的录音 · 不会自动上传';
 const CLAIM = '上传到我的账号';
 
-/** Of some that can't be finished, there is no file. */
+/** Some recordings that can't be finished have no file. */
 const isExportable = (session: RecoverableSession) => soundAddress(session) !== undefined || window.__kxExportNativeAudio !== undefined;
 
-/** A native recording that was never finished or uploaded. `canDelete` tells that the shell would throw it away. */
+/** A native recording that was never finished or uploaded. `canDelete`: the shell can delete it. */
 export function recoverRow(session: RecoverableSession, now: number, canDelete = false): TaskRow {
   const { id, state, startedAt, title, durationSec, finalizeAttempts = 0, lastFinalizeError } = session;
   const waitsTooLong = !!startedAt && now - startedAt > STUCK_AFTER_MS;
-  // Finished, and nothing that would be sent by itself: too short, silent or too long.
+  // Finished, but never sent automatically: too short, silent or too long.
   const refused = state === 'ready' ? readyClaimReject(session) : null;
   const needs = state !== 'finalizing' && (finalizeAttempts >= 1 || waitsTooLong || refused !== null);
   const isShort = refused === 'too_short' || refused === 'too_small';
   const reason = lastFinalizeError === 'no_complete_segments' || refused === 'silent' ? '没有听到说话' : isShort ? '录音太短' : '没能整理成功';
   const place = whereIs(BY_SHELL, 'waiting');
   const isTooLong = refused === 'over_limit';
-  // However often it is tried, the service takes nothing so long.
+  // The service rejects recordings of this length, so there is no retry.
   const whenTooLong = { primary: EXPORT, ...(canDelete && { secondary: DELETE }) };
   const whenNeeded = { primary: RECOVER, secondary: canDelete && !isExportable(session) ? DELETE : EXPORT };
   return {
@@ -84,7 +84,7 @@ export function recoverRow(session: RecoverableSession, now: number, canDelete =
   };
 }
 
-/** One of which nobody knows whose it is: its user has to say so first. */
+/** A recording with an unknown owner, which the user has to claim first. */
 export function ownerlessRow(session: RecoverableSession, now: number): TaskRow {
   return {
     ...recoverRow(session, now),
@@ -96,14 +96,14 @@ export function ownerlessRow(session: RecoverableSession, now: number): TaskRow 
   };
 }
 
-/** A recording whose upload failed and is tried again. */
+/** A recording whose upload is waiting or has failed. */
 export function offlineRow(item: OfflineItemSummary, online: boolean): TaskRow {
   const { id, createdAt, failed, terminal, title, lastError, kept, isLate } = item;
   const place = whereIs(kept, 'waiting');
-  // Only the open page has it, or its upload has been without an answer for long.
+  // Only the open page has the audio, or the upload has been without a reply for long.
   const isAtRisk = isLate || !isSafe(kept);
   const waiting = online ? `等待上传 · ${isAtRisk ? place : '将自动重试'}` : `等待网络 · ${place}`;
-  // Trying a refused recording again can't succeed, and it is nowhere else.
+  // A retry of a rejected recording can't succeed, and there is no other copy.
   const whenFailed = { primary: terminal ? EXPORT : RETRY, secondary: DELETE };
   const whenWaiting = isAtRisk ? { primary: RETRY, secondary: EXPORT } : { primary: { action: 'cancel', label: '管理' } as const };
   return {
@@ -119,7 +119,7 @@ export function offlineRow(item: OfflineItemSummary, online: boolean): TaskRow {
   };
 }
 
-/** An upload's error may be the service's whole reply behind its status: "HTTP 413 — {…}". */
+/** The error may contain the service's whole reply after the status: "HTTP 413 — {…}". */
 function shortReason(error: string): string {
   let reason = error.replace(/^HTTP\s+\d+\s*—\s*/, '').trim();
   try {
@@ -128,7 +128,7 @@ function shortReason(error: string): string {
   } catch {
     // plain text
   }
-  // A browser's own words ("Failed to fetch") tell the user nothing.
+  // Browsers' English messages ("Failed to fetch") don't help the user.
   if (!/\p{Script=Han}/u.test(reason)) return '';
   return clipped(reason, 11);
 }
@@ -138,7 +138,7 @@ const UNTOUCHED = '来源文件不会被修改';
 export function importRow(task: ImportTaskView): TaskRow {
   const { tid, name, state, userState, pct, err, retryable, recId, sourceKind, createdAt, isPlanned, isOwnerless } = task;
   const fromCard = sourceKind === 'pen';
-  // The card's own names for its files tell nobody which one it is.
+  // File names from the card don't identify a recording.
   const when = fromCard ? fmtWhen(createdAt) : '';
   if (isOwnerless) {
     return {
@@ -161,7 +161,7 @@ export function importRow(task: ImportTaskView): TaskRow {
     done: '',
     failed: isPlanned ? `${err || '等待上传'} · 将自动重试` : err || '导入未完成',
   }[userState];
-  // The card has handed its sound over: nobody can choose it again.
+  // The card has deleted its copy, so the file can't be chosen again.
   const again: TaskButton | false = retryable ? RETRY : !fromCard && { action: 'reselect', label: '重新选择' };
   const whenFailed = again ? { primary: again, secondary: REMOVE } : { primary: REMOVE };
   return {
@@ -177,7 +177,7 @@ export function importRow(task: ImportTaskView): TaskRow {
   };
 }
 
-/** A recording whose minutes are awaited. `nativeTitle` is the name its native recording carries. */
+/** A recording whose minutes are being made. `nativeTitle`: the name of its native recording. */
 export function pendingRow(row: PendingRow, nativeTitle?: string): TaskRow {
   const { recId, title, titleRaw, sub, failed, isUnsaved = false, draftReady, draftCount, local } = row;
   return {

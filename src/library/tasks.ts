@@ -5,18 +5,18 @@ import { injected, type RecoverableSession } from '../shell';
 import { contributedRows } from './contributions';
 import { importRow, offlineRow, ownerlessRow, pendingRow, recoverRow, type TaskRow } from './task-rows';
 
-/** What the device's own stores hold; reading them takes a moment, so only their own changes do it. */
+/** The content of the device's stores. Reading them is slow, so that happens only after they have changed. */
 let sessions: RecoverableSession[] = [];
-/** Of these, what waits in the offline queue has its row there. */
+/** The sessions in the offline queue, which have their row there. */
 let queued = new Set<string>();
 let unsent: OfflineItemSummary[] = [];
 
-/** All local work, as it stands now. */
+/** The rows of all local work. */
 export function taskRows(): TaskRow[] {
   const claimed = pending.claimedNativeIds();
   const titleOf = (id: string) => sessions.find((session) => session.id === id)?.title;
   return [
-    // Some shells also list the one that runs.
+    // Some shells list the running recording too.
     ...sessions
       .filter(({ id }) => !claimed[id] && !queued.has(id) && id !== App._nativeId)
       .map((session) =>
@@ -24,10 +24,10 @@ export function taskRows(): TaskRow[] {
           ? ownerlessRow(session, Date.now())
           : recoverRow(session, Date.now(), injected()?.discardRecording !== undefined),
       ),
-    // While it is still being ended, or sent anew, its placeholder stands for it.
+    // A placeholder represents a recording that is being finished or sent again.
     ...unsent.filter(({ nativeId }) => !claimed[nativeId]).map((item) => offlineRow(item, navigator.onLine)),
     ...imports.tasks().filter(({ userState }) => userState !== 'done').map(importRow),
-    // An import has a row of its own.
+    // Imports have their own rows.
     ...pending.rows().filter(({ kind }) => kind !== 'import').map((row) => pendingRow(row, titleOf(row.nativeId))),
     ...contributedRows(),
   ];
@@ -35,7 +35,7 @@ export function taskRows(): TaskRow[] {
 
 const reading = latest();
 
-/** Reads the device's stores again. */
+/** Reads the device's stores. */
 export async function readDevice(): Promise<void> {
   const isNewest = reading.begin();
   const [summary, waiting, recoverable] = await Promise.all([

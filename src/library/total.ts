@@ -11,18 +11,18 @@ interface Stats {
   recent_7d_records?: number;
 }
 
-/** What the service has counted. */
+/** The service's counts. */
 let counted: [total: number, week?: number] | undefined;
 const counting = latest();
 
-/** 共 12 段 · 近 7 天 3 段. Until the service has counted, or without a network, the list on the device tells. */
+/** 共 12 段 · 近 7 天 3 段. Counts the loaded recordings until the service has replied. */
 export function totalLine(): string {
   const [total, week] = counted ?? [App._recTotal, App.records.filter((record) => Date.now() - timeOf(record) < WEEK_MS).length];
   if (total === null) return '';
   return `共 ${total} 段${week === undefined ? '' : ` · 近 7 天 ${week} 段`}`;
 }
 
-/** False when the service didn't answer. */
+/** False if the service didn't reply. */
 export async function countAgain(): Promise<boolean> {
   const isNewest = counting.begin();
   const data = await read<Stats>(FIRST_API.stats).catch(() => undefined);

@@ -82,9 +82,7 @@ export function openPreferenceEditor(added: () => void): void {
         <textarea
           class="field"
           rows="3"
-          placeholder='例如：评审"AI 营销"项目时优先看转化漏斗，而不是
-          brand
-          调性'
+          placeholder='例如：评审"AI 营销"项目时优先看转化漏斗，而不是 brand 调性'
           .value=${typed.text(STATEMENT)}
           @input=${typed.keep(STATEMENT)}
         ></textarea>

@@ -23,7 +23,7 @@ const FILTERS: [Filter, string][] = [
 ];
 
 let sheet: Sheet | undefined;
-/** Absent until they have been read. */
+/** Undefined while loading. */
 let messages: Notification[] | undefined;
 let problem = '';
 let filter: Filter = 'all';
@@ -36,7 +36,7 @@ export function openMessages(): void {
   filter = 'all';
   sheet = openSheet({ title: '消息中心', name: 'msgs', onClose: () => (sheet = undefined) }, nothing);
   onReturn(load, sheet.signal);
-  // Somebody may be waiting here for a document.
+  // The user may be waiting here for a finished export.
   on('unread-counted', (unread) => unread > (messages?.filter(isUnread).length ?? 0) && void load(), sheet.signal);
   void load();
 }
@@ -147,20 +147,20 @@ function open(message: Notification): void {
   if (!message.read_at) {
     message.read_at = new Date().toISOString();
     paint();
-    // The dot on the bell follows the service's count, whatever became of this.
+    // The dot on the bell shows the service's count, even if this request has failed.
     void markRead({ ids: [message.id] }).then(() => refreshUnread());
   }
   const kind = kindOf(message);
   if (!kind.open) return;
   if (!kind.staysOpen) sheet?.close();
-  // It may be tagged differently afterwards.
+  // Opening may have changed the message's tag.
   void Promise.resolve(kind.open(message)).then(paint);
 }
 
 async function readAll(): Promise<void> {
   if (!(await markRead({}))) return toast('网络不稳，请稍后再试');
   for (const message of messages ?? []) message.read_at ??= new Date().toISOString();
-  // One that has come since the list was read is marked too: it must have been seen.
+  // The request also marks messages that have arrived since, so these must be displayed.
   void load();
   void refreshUnread();
 }

@@ -3,14 +3,14 @@ import { API, loadTokens, read } from '../net';
 
 declare module '../core/events' {
   interface AppEvents {
-    /** How many messages the service counts as unread. */
+    /** The service's number of unread messages. */
     'unread-counted': number;
   }
 }
 
 const EVERY_MS = 60_000;
 
-/** Asks whether there are unread messages. When that fails, what was known stays until the next look. */
+/** Updates the number of unread messages. After a failure, the previous state stays. */
 export async function refreshUnread(): Promise<void> {
   const { access, refresh } = loadTokens();
   if (!access && !refresh) return;
@@ -27,7 +27,7 @@ function showUnread(hasUnread: boolean): void {
   bell.ariaLabel = hasUnread ? '消息中心，有未读消息' : '消息中心';
 }
 
-/** Begins once the first screen has its answers. */
+/** Starts after the first screen's requests, so as not to delay them. */
 export async function watchUnread(): Promise<void> {
   await firstAnswers;
   void refreshUnread();

@@ -11,9 +11,13 @@ const kind = (heading: string, afterMs: number, answer = () => rows): ResultKind
 const refuse = () => { throw new Error(); };
 
 test.each<[string, ResultKind[], string[]]>([
-  ['quick answers show at once, in their own order', [kind('a', 90), kind('b', 10), kind('c', 20, () => [])], ['a b, waiting 0, failed 0']],
   [
-    'what a slow source finds comes below the rest, and the search is unfinished until then',
+    'quick replies are shown together, in the order of their headings',
+    [kind('a', 90), kind('b', 10), kind('c', 20, () => [])],
+    ['a b, waiting 0, failed 0'],
+  ],
+  [
+    'results of a slow source are appended, and the search is unfinished until then',
     [kind('slow', 13_000), kind('b', 10), kind('broken', 20, refuse)],
     ['b, waiting 1, failed 1', 'b slow, waiting 0, failed 1'],
   ],
@@ -28,12 +32,22 @@ test.each<[string, ResultKind[], string[]]>([
   expect(shown).toEqual(expected);
 });
 
-test('rows at hand stand in for a slow source, and keep their places when it answers', async () => {
+test('local rows are shown while a source is slow, and keep their places afterwards', async () => {
   vi.useFakeTimers();
   const row = (id: string, sub: string) => ({ id, title: id, sub });
   const shown: string[] = [];
-  const recordings = { ...kind('a', 5000, () => [row('new', ''), row('2', 'at 01:05'), row('1', '')]), known: () => [row('1', ''), row('2', '')] };
-  void gather('x', [recordings], ({ sections }) => shown.push(sections.flatMap(({ rows }) => rows).map(({ id, sub }) => `${id}${sub}`).join()));
+  const recordings = {
+    ...kind('a', 5000, () => [row('new', ''), row('2', 'at 01:05'), row('1', '')]),
+    known: () => [row('1', ''), row('2', '')],
+  };
+  void gather('x', [recordings], ({ sections }) =>
+    shown.push(
+      sections
+        .flatMap(({ rows }) => rows)
+        .map(({ id, sub }) => `${id}${sub}`)
+        .join(),
+    ),
+  );
   await vi.advanceTimersByTimeAsync(9000);
   vi.useRealTimers();
   expect(shown).toEqual(['1,2', '1,2at 01:05,new']);

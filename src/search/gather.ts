@@ -6,20 +6,20 @@ export interface Section extends Pick<ResultKind, 'type' | 'heading'> {
 
 export interface Findings {
   sections: Section[];
-  /** Kinds that have not answered yet, and those that could not be asked. */
+  /** The number of sources without a reply, and of those that have failed. */
   waiting: number;
   failed: number;
 }
 
-/** One slow source keeps the others from being shown no longer than this. */
+/** After this time, results are shown without waiting for slow sources. */
 const PATIENCE_MS = 1000;
 
-/** Rows on screen keep their places: a later row takes that of the same find, or stands below all others. */
+/** Merges later rows into those on screen: a row with the same id is replaced, others are appended. */
 const joined = (shown: ResultRow[], later: ResultRow[]) => [...new Map([...shown, ...later].map((row) => [row.id ?? row, row])).values()];
 
 /**
- * Asks every source at the same time and shows what they found once all have answered. When one is slow, the others
- * are shown after a while, and what it finds stands below them: nothing moves under the finger.
+ * Asks all sources at once and shows their results together. After a while, results are shown without the slow sources,
+ * whose rows are appended later, so that nothing moves under the finger.
  */
 export async function gather(query: string, kinds: ResultKind[], show: (findings: Findings) => void): Promise<void> {
   const found: (Section | undefined)[] = [];

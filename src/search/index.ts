@@ -10,7 +10,7 @@ declare module '../core/app' {
   }
 }
 
-/** One search through everything that the user has. What it can find is fetched with it. */
+/** Search through all of the user's data. Its code and sources are fetched when it is first opened. */
 export function installSearch(loadKinds: () => Promise<ResultKind[]>): void {
   const load = async () => {
     const [{ openSearch }, kinds] = await Promise.all([import('./panel'), loadKinds()]);
@@ -18,6 +18,6 @@ export function installSearch(loadKinds: () => Promise<ResultKind[]>): void {
   };
   define({ openGlobalSearch: opener(load), _closeGlobalSearch: () => $('#kx-gsearch-host [data-act="close"]')?.click() });
   topButton({ id: 'kx-top-search', label: '全局搜索', icon: 'search', open: () => App.openGlobalSearch() });
-  // Command or Control with K searches from anywhere.
+  // Cmd+K or Ctrl+K opens the search anywhere.
   onShortcut(({ key, metaKey, ctrlKey }) => (metaKey || ctrlKey) && key.toLowerCase() === 'k', () => App.openGlobalSearch());
 }

@@ -1,19 +1,19 @@
-/** One thing that global search has found. */
+/** One result of the global search. */
 export interface ResultRow {
-  /** Tells which row of a later answer is the same find. */
+  /** Identifies the same result in a later reply. */
   id?: string;
   title: unknown;
   sub: unknown;
-  /** Without it there is nothing to open. */
+  /** Undefined if the result can't be opened. */
   open?: () => unknown;
 }
 
-/** One heading of global search's results. The feature that owns the things found writes it. */
+/** One source of the global search, with its heading. Defined by the feature that owns the data. */
 export interface ResultKind {
   type: string;
   heading: string;
-  /** Rows that need no answer of the service: they are shown while it is slow. `find` returns them, too. */
+  /** Local rows, shown while the service is slow. `find` returns them too. */
   known?(query: string): ResultRow[];
-  /** Rejects when the service could not be asked: nothing found and nothing known are different answers. */
+  /** Rejects if the service couldn't be reached: an empty result means that nothing was found. */
   find(query: string): Promise<ResultRow[]>;
 }

@@ -3,7 +3,7 @@ import '../core/styles/index.css';
 import { $, $$ } from '../core';
 import { openSearch } from './panel';
 
-test('of thousands of finds, only those that are scrolled to take time to draw', async () => {
+test('only the visible ones of thousands of results are drawn', async () => {
   const rows = Array.from({ length: 3000 }, (_, place) => ({ title: `决定 ${place}`, sub: '', open: () => undefined }));
   openSearch([{ type: 'record', heading: '录音', find: async () => rows }]);
   const field = $<HTMLInputElement>('#kx-gsearch-input')!;

@@ -12,7 +12,7 @@ import './search.css';
 import * as views from './views';
 
 const TYPING_PAUSE_MS = 220;
-/** A single letter is found in thousands of places, which take seconds to draw: more rows are drawn as they are scrolled to. */
+/** Rows drawn at first. A single letter has thousands of results, so others are drawn as they are scrolled to. */
 const ROWS = 60;
 
 let isOpen = false;
@@ -24,8 +24,8 @@ export function openSearch(kinds: ResultKind[]): void {
   element.id = 'kx-gsearch-host';
   const searching = latest();
   let typing = 0;
-  /** What the rows on screen belong to. */
-  let asked = '';
+  /** The query of the displayed results. */
+  let shownQuery = '';
   signal.addEventListener('abort', () => clearTimeout(typing));
 
   const open = ({ open }: ResultRow) => {
@@ -36,7 +36,7 @@ export function openSearch(kinds: ResultKind[]): void {
   function search(query: string): void {
     clearTimeout(typing);
     const isNewest = searching.begin();
-    asked = query;
+    shownQuery = query;
     if (!query) return paint(recent());
     remember(query);
     if (!navigator.onLine) return paint(views.foundOffline(loadedRows(query), open));
@@ -70,7 +70,7 @@ export function openSearch(kinds: ResultKind[]): void {
   const without = (change: () => void) => {
     change();
     paint(recent());
-    // The control that had the focus is gone.
+    // The focused button has disappeared.
     input.focus();
   };
 
@@ -86,7 +86,7 @@ export function openSearch(kinds: ResultKind[]): void {
   };
   const onKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || isForInputMethod(event)) return;
-    if (typed() === asked) $('.kx-gsearch-item', element)?.click();
+    if (typed() === shownQuery) $('.kx-gsearch-item', element)?.click();
     else search(typed());
   };
   render(
@@ -106,7 +106,7 @@ export function openSearch(kinds: ResultKind[]): void {
   );
   const input = $<HTMLInputElement>('#kx-gsearch-input', element)!;
   const results = $('#kx-gsearch-results', element)!;
-  /** `more` draws what follows, once the end comes near. */
+  /** `more`: draws further rows when the end comes near. */
   const paint = (view: TemplateResult, more?: () => void) => {
     render(view, results);
     results.onscroll = () => results.scrollHeight - results.scrollTop < 3 * results.clientHeight && more?.();

@@ -3,7 +3,7 @@ import { loadJson, saveItem, saveJson } from '../net';
 const KEY = 'kx_recent_searches';
 const KEPT = 5;
 
-/** The user's last searches, the newest first. */
+/** The user's last searches, newest first. */
 export function recentSearches(): string[] {
   const stored = loadJson<unknown>(KEY);
   return Array.isArray(stored) ? stored.filter((query) => typeof query === 'string').slice(0, KEPT) : [];

@@ -3,13 +3,13 @@ import { expect, test } from 'vitest';
 import { recordings } from '../core';
 import { foundRecordings } from './recordings';
 
-test('what was deleted is found no more, whatever the service still finds', async () => {
+test('deleted recordings are removed from the service’s results', async () => {
   recordings.hide('deleted', true);
   window.fetch = async () => Response.json({ ok: true, data: { hits: [{ id: 'deleted', title: '预算' }, { id: 'kept', title: '预算会' }] } });
   expect(await foundRecordings.find('预算')).toHaveLength(1);
 });
 
-test('a find shows the sentence that was found, not how the minutes begin', async () => {
+test('a result shows the matching sentence, not the beginning of the minutes', async () => {
   const summary = '大家先谈了别的事情，气氛很好。';
   const hits = [
     { id: 'a', summary, segment: { start_sec: 65, text: '预算是三万元。' } },

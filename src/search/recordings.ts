@@ -14,13 +14,13 @@ interface RecordSearchHit {
   summary?: string;
   transcript_preview?: string;
   score?: number;
-  /** When it was said; one of three forms. */
+  /** The time of the match, in one of three formats. */
   start_sec?: number;
   timestamp_sec?: number;
   segment?: { start_sec?: number; text?: string };
 }
 
-/** What the service finds by meaning, then what the loaded recordings hold literally. */
+/** Recordings found by the service, followed by literal matches in the loaded recordings. */
 export const foundRecordings: ResultKind = {
   type: 'record',
   heading: '录音',
@@ -30,7 +30,7 @@ export const foundRecordings: ResultKind = {
       error,
       hits: [] as RecordSearchHit[],
     }));
-    // The service may go on finding what was deleted just now.
+    // The service may still find recordings that were deleted a moment ago.
     const hits = listOf(asked.hits).filter(({ id }) => id && !recordings.isHidden(id));
     const known = new Set(hits.map(({ id }) => String(id)));
     const rows = [...hits.map((hit) => hitRow(hit, query)), ...loadedRows(query, '本机', known), ...decisionRows(query)];
@@ -42,13 +42,13 @@ export const foundRecordings: ResultKind = {
 const titleOf = (record: Recording, query: string) => markedText(nameOf(record), query);
 const dayOf = (record: Recording) => dated(record, fmtDay(record.created_at));
 
-/** What was found, in the words around it. */
-function said(texts: (string | undefined)[], query: string): unknown {
+/** An excerpt around the match. */
+function excerptAround(texts: (string | undefined)[], query: string): unknown {
   const text = excerpt(texts, query);
   return text && markedText(text, query);
 }
 
-/** Loaded recordings that hold the query anywhere. */
+/** Loaded recordings that contain the query. */
 export function loadedRows(query: string, remark = '', except = new Set<string>()): ResultRow[] {
   return App.records
     .filter((record) => matches(record, query))
@@ -58,7 +58,7 @@ export function loadedRows(query: string, remark = '', except = new Set<string>(
       id: String(record.id),
       open: () => openRecord(record.id),
       title: titleOf(record, query),
-      sub: dotted(dayOf(record), said([record.summary, record.transcript], query), remark),
+      sub: dotted(dayOf(record), excerptAround([record.summary, record.transcript], query), remark),
     }));
 }
 
@@ -89,7 +89,7 @@ function hitRow(hit: RecordSearchHit, query: string): ResultRow {
     sub: dotted(
       dayOf(record ?? hit),
       second !== undefined && [iconInText('play'), ` ${fmtDur(second)}`],
-      said([hit.segment?.text, hit.summary, hit.transcript_preview, record?.transcript], query),
+      excerptAround([hit.segment?.text, hit.summary, hit.transcript_preview, record?.transcript], query),
       typeof hit.score === 'number' && `score ${hit.score}`,
     ),
   };

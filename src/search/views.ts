@@ -3,7 +3,7 @@ import { icon } from '../core';
 import type { Section } from './gather';
 import type { ResultRow } from './kinds';
 
-// What the results box can hold.
+// The contents of the results box.
 
 type Open = (row: ResultRow) => void;
 
@@ -21,14 +21,14 @@ export const failed = (query: string, retry: () => void) =>
     <strong>搜索不可用</strong>关键词“${query}”已保留，点击重试
   </button>`;
 
-/** The first `most` rows of what was found. */
-export function found(sections: Section[], most: number, goesOn: boolean, open: Open): TemplateResult {
+/** The first `most` rows of the results. */
+export function found(sections: Section[], most: number, isUnfinished: boolean, open: Open): TemplateResult {
   let left = most;
   return html`${sections.map(({ type, heading, rows }) => {
     const drawn = rows.slice(0, left);
     left -= drawn.length;
     return drawn.length > 0 ? section(type, `${heading} (${rows.length})`, drawn, open) : nothing;
-  })}${goesOn && left > 0 ? searching() : nothing}`;
+  })}${isUnfinished && left > 0 ? searching() : nothing}`;
 }
 
 export function foundOffline(rows: ResultRow[], open: Open): TemplateResult {

@@ -7,7 +7,7 @@ import '../fields.css';
 
 const READ_MS = 700;
 
-/** Lets somebody without an account sign in from within the app; what is theirs so far comes along. */
+/** Sign-in from within the app for users without an account. Their data are merged into the account. */
 export function showGuestForm({ view, signal }: Visit): void {
   let busy = false;
   const value = (id: string) => $<HTMLInputElement>(`#${id}`, view)!.value.trim();

@@ -1,7 +1,7 @@
 import { countOf, recordings, type Recording, type RecordTodo } from '../../core';
 import { idInRecord, todos, type Todo } from '../../core/todos';
 
-// All todos as the service counts them; what the recordings on the device hold when it can't be asked.
+// All todos from the service. If it can't be reached, the todos of the loaded recordings.
 
 export const todosIn = ({ metadata, todos: own }: Recording): (RecordTodo | string)[] =>
   countOf(metadata?.todos) ? metadata!.todos! : (own ?? []);
@@ -24,7 +24,7 @@ function described(record: Recording, todo: RecordTodo | string, index: number):
 
 export const todoCount = () => todos.counts.all ?? allTodos().length;
 
-/** Whoever shows them draws again with 'todos-changed'; a failed read leaves what the device holds. */
+/** Reports new todos with `todos-changed`. After a failure, the local ones stay. */
 export function refreshTodos(): void {
   void todos.load().catch(() => undefined);
 }

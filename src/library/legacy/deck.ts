@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { $, $$ } from '../../core';
 import './deck.css';
 
-/** Pages side by side, with a dot for each; a single one stands alone. */
+/** Pages to swipe through, with a dot for each. A single page has none. */
 export function deck(pages: TemplateResult[]): TemplateResult {
   if (pages.length < 2) return html`${pages}`;
   return html`<div class="kx-home-deck">

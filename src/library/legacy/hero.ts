@@ -7,7 +7,7 @@ import './hero.css';
 
 const COUNT_MS = 900;
 
-/** Three figures that count up from nothing, and a bar above them that rises over what is scrolled. */
+/** Three figures that count up from zero. The bar above them gets a shadow once the page is scrolled. */
 export function enter(visit: Visit): void {
   const { view, signal } = visit;
   keepDrawn(visit, () => html`<p class="dt36-hero-eyebrow">KESTRIX · 工作记忆</p>

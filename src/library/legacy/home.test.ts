@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { mostUrgent } from './home';
 import { byPerson, lengthInWords } from './short-list';
 
-test('todos that need consent come first, the riskiest and newest before the others', () => {
+test('todos that need a confirmation come first, sorted by risk and date', () => {
   const todo = (id: string, risk_level: string | undefined, day: number) => ({
     id,
     risk_level: risk_level as 'L2',
@@ -20,7 +20,7 @@ test.each([
   [3660, '1 小时 1 分'],
 ])('%i seconds are %s', (seconds, text) => expect(lengthInWords(seconds)).toBe(text));
 
-test('people with as many recordings keep the order in which they were met', () => {
+test('people with equally many recordings keep their order', () => {
   const records = [['乙'], ['甲'], [], ['丙'], ['', '丙']].map((people, index) => ({ id: String(index), people }));
   expect(byPerson(records).map(([name, { length }]) => name + length)).toEqual(['丙2', '乙1', '甲1']);
 });

@@ -10,7 +10,7 @@ import { allTodos, refreshTodos, todoCount } from './all-todos';
 import { deck } from './deck';
 import './home.css';
 
-// Above the list of recordings: a newer version of the app, the most urgent todos, and what this week has left in memory.
+// Blocks above the list of recordings: an app update, the most urgent todos, and this week's insights.
 
 const SHOWN = 3;
 
@@ -56,7 +56,7 @@ interface Block {
   title: string;
   count: string;
   pages: TemplateResult[];
-  /** Stands there when there are no pages. */
+  /** Shown if there are no pages. */
   note: string;
   more?: { text: string; view: string };
 }
@@ -71,7 +71,7 @@ const block = ({ id, title, count, pages, note, more }: Block) => html`<section 
 
 const timeOf = ({ created_at }: Todo) => parseTime(created_at)?.getTime() ?? 0;
 
-/** Those that need consent to be carried out, else all; the riskiest first, then the newest. */
+/** Todos that need a confirmation, else all. Sorted by risk, then newest first. */
 export function mostUrgent(all: Todo[]): Todo[] {
   const urgent = all.filter((todo) => riskOf(todo) !== 'L0');
   return (urgent.length ? urgent : [...all])

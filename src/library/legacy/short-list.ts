@@ -11,7 +11,7 @@ import { openLibrary } from './overlay';
 import { weekStart } from './week';
 import './short-list.css';
 
-// The newest recordings alone, or in groups by project or person. The library has all of them.
+// The newest recordings, or groups by project or person. The library shows all of them.
 
 interface Project {
   name?: string;
@@ -25,7 +25,7 @@ const ROWS_A_GROUP = 6;
 
 const imported = html`<span class="chip">导入</span>`;
 
-/** Stays as it was chosen while the page lives. */
+/** The chosen filter, kept until the page is closed. */
 let filter: keyof typeof FILTERS = 'all';
 
 export function enter(visit: Visit): void {
@@ -137,7 +137,7 @@ export function lengthInWords(seconds: number): string {
   return `${Math.floor(minutes / 60)} 小时${minutes % 60 ? ` ${minutes % 60} 分` : ''}`;
 }
 
-/** By the first person of each, those with most recordings first. */
+/** Groups by the first person of each recording, the largest group first. */
 export function byPerson(records: Recording[]): [string, Recording[]][] {
   const groups = new Map<string, Recording[]>();
   for (const record of records) {

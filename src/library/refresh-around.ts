@@ -2,7 +2,7 @@ import { isArchivedTranslation, recordings, timeOf, type Recording } from '../co
 import { FIRST_API, foundIn, read } from '../net';
 import { PAGE_SIZE, type PagedList } from './paged-list';
 
-/** So many rows are on screen above and below the middle, at most. */
+/** The highest number of visible rows above and below the middle of the screen. */
 const IN_SIGHT = 8;
 const LEAD = 3;
 
@@ -12,21 +12,21 @@ const reading = new WeakSet<PagedList>();
  * Reads the part of the list around a recording that the user looks at, unless that was done lately. False when nothing
  * had to be read, or nothing came.
  */
-export async function readAgain(list: PagedList, id: string): Promise<boolean> {
+export async function refreshAround(list: PagedList, id: string): Promise<boolean> {
   const middle = list.records.findIndex((record) => record.id === id);
   const inSight = middle < 0 ? [] : list.records.slice(Math.max(0, middle - IN_SIGHT), middle + IN_SIGHT);
-  const first = inSight.find((record) => !list.told.has(record.id));
+  const first = inSight.find((record) => !list.recentlyRead.has(record.id));
   if (!first || reading.has(list)) return false;
   reading.add(list);
   const moment = recordings.moment();
-  // What can't be read now stays as it is.
+  // After a failure, the rows stay as they are.
   const page = await pageFrom(first, list.records).catch(() => []);
   reading.delete(list);
   if (page.length === 0) return false;
-  for (const { id } of page) list.told.add(id);
+  for (const { id } of page) list.recentlyRead.add(id);
   recordings.putList(page.filter((record) => !isArchivedTranslation(record)), moment);
   list.replace(withoutDeleted(list, page));
-  list.told.add(first.id);
+  list.recentlyRead.add(first.id);
   return true;
 }
 
@@ -34,13 +34,13 @@ export async function readAgain(list: PagedList, id: string): Promise<boolean> {
  * Removes held recordings that are missing in a page of the service's list: within the page's time span they were deleted.
  * Pinned ones are listed on the first page alone.
  */
-function withoutDeleted({ records, told }: PagedList, page: Recording[]): Recording[] {
+function withoutDeleted({ records, recentlyRead }: PagedList, page: Recording[]): Recording[] {
   const times = page.filter(({ metadata }) => !metadata?.pinned).map(timeOf).filter(Boolean);
   const [oldest, newest] = [Math.min(...times), Math.max(...times)];
-  return records.filter((record) => told.has(record.id) || timeOf(record) <= oldest || timeOf(record) >= newest);
+  return records.filter((record) => recentlyRead.has(record.id) || timeOf(record) <= oldest || timeOf(record) >= newest);
 }
 
-/** The page that begins a little before a recording, or before where it was. Empty when it can't be found. */
+/** The page that begins shortly before a recording, or its former place. Empty if that can't be found. */
 async function pageFrom({ id }: Recording, held: Recording[]): Promise<Recording[]> {
   const places = new Map(held.map((record, place) => [record.id, place]));
   const place = places.get(id)!;
@@ -49,7 +49,7 @@ async function pageFrom({ id }: Recording, held: Recording[]): Promise<Recording
     offset = Math.max(0, offset);
     const { records } = await read<{ records?: Recording[] }>(FIRST_API.recordsPage(offset, PAGE_SIZE));
     const page = foundIn(records).filter((record) => record.id);
-    // Archived translations stand between them, and other devices make and delete some: its nearest neighbour tells how many.
+    // Archived translations and changes from other devices shift the offset. The nearest known neighbour tells by how much.
     const steps = page.flatMap((record, at) => (places.has(record.id) ? { at, away: place - places.get(record.id)! } : []));
     const nearest = steps.sort((one, other) => Math.abs(one.away) - Math.abs(other.away))[0];
     if (!nearest) break;

@@ -1,13 +1,13 @@
 import { $, $$, App, on } from '../core';
 import { browse } from './list-screen';
-import { readAgain } from './read-again';
+import { refreshAround } from './refresh-around';
 
-// The newest recordings are read whenever the user comes to the list. Of the rest, which may be thousands, only what is
-// looked at is read again: another device may have renamed or deleted it.
+// The newest recordings are refreshed whenever the list is opened. There may be thousands of older ones: these are
+// refreshed only where the user looks, because another device may have renamed or deleted them.
 
 const REST_MS = 250;
 
-/** The row in the middle of the screen; none while the list is behind something else. */
+/** The row in the middle of the screen. Undefined if the list is covered. */
 function rowInSight(): HTMLElement | undefined {
   const host = $('.phone-rec-list')!;
   if ($('.kx-rl-browse', host)!.offsetHeight === 0) return undefined;
@@ -22,23 +22,23 @@ function rowInSight(): HTMLElement | undefined {
   return rows[above];
 }
 
-async function lookAgain(): Promise<void> {
+async function refreshRowsInSight(): Promise<void> {
   if (browse.records.length <= App.records.length) return;
   const row = rowInSight();
-  // The user may look at others by then.
-  if (row && (await readAgain(browse, row.dataset.id!))) void lookAgain();
+  // The user may have scrolled on.
+  if (row && (await refreshAround(browse, row.dataset.id!))) void refreshRowsInSight();
 }
 
 function noteNewest(): void {
-  browse.told = new Set(App.records.map(({ id }) => id));
-  void lookAgain();
+  browse.recentlyRead = new Set(App.records.map(({ id }) => id));
+  void refreshRowsInSight();
 }
 
 export function watchOldRows(): void {
   let timer = 0;
   const rest = () => {
     clearTimeout(timer);
-    timer = window.setTimeout(() => void lookAgain(), REST_MS);
+    timer = window.setTimeout(() => void refreshRowsInSight(), REST_MS);
   };
   $('.phone-rec-list')!.addEventListener('scroll', rest, { passive: true });
   on('records-changed', ({ id }) => id || noteNewest());
