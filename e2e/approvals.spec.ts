@@ -3,6 +3,7 @@ import { workOf } from '../local/service/agent';
 import { interruption } from '../local/service/families/assistant';
 import { drafted, drafts } from './drafted';
 import { expect, test } from './site';
+import { frames, gate, settle, watchRequests } from './timing';
 
 const card = (page: Page, subject: string) => page.locator('article', { hasText: new RegExp(`主题：(关于)?${subject}`) });
 
@@ -136,9 +137,11 @@ test('of two tabs that let the same mail go, only the one whose text went out sa
     await tab.evaluate(() => window.__kxNavigateTo('confirm'));
     await card(tab, '报价').getByRole('textbox').fill(`${index}`);
   }
-  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', delayMs: 300 });
+  const line = gate();
+  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', until: line.opened });
   const { sent } = workOf(account);
   await Promise.all(tabs.map((tab) => card(tab, '报价').getByRole('button', { name: '确认发送' }).dispatchEvent('click')));
+  line.open();
   await expect.poll(() => sent.length).toBe(1);
   const winner = Number(sent[0]!.body);
   await expect(tabs[winner]!.getByText('已确认 ✓')).toBeVisible();
@@ -232,9 +235,11 @@ test('who has gone on hears that a mail did not go out', async ({ page, person, 
   await page.clock.install();
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
-  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', drop: 'request', delayMs: 500 });
+  const line = gate();
+  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', drop: 'request', until: line.opened });
   await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
   await page.evaluate(() => window.__kxNavigateTo('rec'));
+  line.open();
   await expect(async () => {
     await page.clock.runFor(1000);
     await expect(page.getByText('「报价」操作失败：网络异常。')).toBeVisible({ timeout: 100 });
@@ -248,10 +253,12 @@ test('who looks at another mail by now does not take it for the one that went ou
   await person.open();
   const open = (id: string) => page.evaluate((of) => window.__kx_app.setActive(of).then(() => window.__kxNavigateTo('confirm')), id);
   await open('a');
-  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', delayMs: 1500 });
+  const line = gate();
+  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', until: line.opened });
   await card(page, '报价').getByRole('button', { name: '确认发送' }).tap();
   await open('b');
   await expect(card(page, '合同')).toBeVisible();
+  line.open();
   await expect(page.getByText('「报价」已确认 ✓')).toBeVisible();
   // A slower role drafts the same once more: its user doesn't take it for the one that they have let go.
   drafted(site.service.store.account(person.phone), 'a', '报价');
@@ -265,18 +272,23 @@ test('whoever signs in next hears nothing of the mails that were on their way', 
   for (const subject of ['报价', '合同']) drafted(site.service.store.account(person.phone), 'a', subject);
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
-  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', delayMs: 1000 });
+  const line = gate();
+  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', until: line.opened });
   const isUnderWay = page.waitForRequest(/approve$/);
   // The second one waits for the first.
   for (const subject of ['报价', '合同']) await card(page, subject).getByRole('button', { name: '确认发送' }).tap();
   await isUnderWay;
-  const said = await page.evaluate(async () => {
+  const texts = await page.evaluateHandle(async () => {
     await window.KestroAuth.logout();
-    const texts: (string | null)[] = [];
-    new MutationObserver((changes) => texts.push(...changes.map(({ target }) => target.textContent))).observe(document.body, { childList: true, subtree: true, characterData: true });
-    await new Promise((resolve) => setTimeout(resolve, 2500));
-    return texts.join();
+    const said: (string | null)[] = [];
+    const observer = new MutationObserver((changes) => said.push(...changes.map(({ target }) => target.textContent)));
+    observer.observe(document.body, { childList: true, subtree: true, characterData: true });
+    return said;
   });
+  line.open();
+  await expect.poll(() => workOf(site.service.store.account(person.phone)).sent.length).toBe(1);
+  await settle(page);
+  const said = (await texts.jsonValue()).join();
   expect(said).not.toMatch(/操作失败|已确认 ✓|已经处理过/);
   expect(workOf(site.service.store.account(person.phone)).sent).toHaveLength(1);
 });
@@ -318,12 +330,14 @@ test('the second tap lets no mail go either when what stands beside the user\'s 
   await mine.getByText('AI 写的草稿').tap();
   const cards = page.locator('.phone-confirm-card');
   await expect(cards).not.toHaveCSS('pointer-events', 'none');
-  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', drop: 'request', delayMs: 1000 });
+  const line = gate();
+  site.service.faults.add({ path: 'agent/runs/*', method: 'POST', drop: 'request', until: line.opened });
   const top = () => other.evaluate((element) => (element as HTMLElement).offsetTop);
   const before = await top();
   await mine.getByRole('button', { name: '确认发送' }).tap();
   await expect(mine).toHaveAttribute('aria-busy', 'true');
   expect(await top()).toBe(before);
+  line.open();
   await expect(async () => {
     await page.clock.runFor(1000);
     await expect(mine).toHaveAttribute('aria-busy', 'false', { timeout: 100 });
@@ -343,12 +357,18 @@ test('drafting that is cut off half-way is waited for, not offered again', async
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
   interruption.afterEvents = 4;
-  await page.getByRole('button', { name: '让 AI 起草这些动作' }).tap();
+  const draft = page.getByRole('button', { name: '让 AI 起草这些动作' });
+  await expect(draft).toBeVisible();
+  // What became of it is read once the run goes on.
+  const line = gate();
+  site.service.faults.add({ path: 'agent/runs', method: 'GET', until: line.opened });
+  await draft.tap();
   await expect.poll(() => runs.length).toBe(1);
   delete interruption.afterEvents;
   const { pending_approvals } = runs[0]!;
   Object.assign(runs[0]!, { status: 'running', pending_approvals: [] });
-  await page.waitForTimeout(1000);
+  line.open();
+  await settle(page);
   const working = page.getByText('AI 正在起草高风险动作…');
   await expect(working).toBeVisible();
   await page.reload();
@@ -362,7 +382,8 @@ test('drafting that is cut off half-way is waited for, not offered again', async
   await expect(handled).toBeVisible();
 
   // What was asked for in the chat comes to whoever waits for it here.
-  site.service.faults.add({ path: 'agent/chat/stream', delayMs: 1500 });
+  const answer = gate();
+  site.service.faults.add({ path: 'agent/chat/stream', until: answer.opened });
   const asked = page.waitForRequest(/chat\/stream/);
   await page.evaluate(() => window.__kxNavigateTo('chat'));
   await page.getByRole('textbox').fill('起草邮件');
@@ -370,6 +391,7 @@ test('drafting that is cut off half-way is waited for, not offered again', async
   await asked;
   await page.evaluate(() => window.__kxNavigateTo('confirm'));
   await expect(handled).toBeVisible();
+  answer.open();
   await expect(card(page, '发报价')).toBeVisible();
 });
 
@@ -393,6 +415,7 @@ test('whatever is tapped and lost, in two tabs, each mail goes out at most once,
   const tabs = [page, await context.newPage()];
   await tabs[1]!.goto('/odalen/app/');
   for (const tab of tabs) await tab.waitForFunction(() => '__kxNavigateTo' in window);
+  const answered = tabs.map(watchRequests);
   /** What the service was told of each draft, also where it never heard it. */
   const told = new Map<string, Set<boolean>>();
   context.on('request', (request) => {
@@ -421,7 +444,7 @@ test('whatever is tapped and lost, in two tabs, each mail goes out at most once,
     if (way === 'open' || (way !== 'hub' && (await tab.locator('article').count()) === 0)) {
       done.open++;
       await tab.evaluate((id) => void window.__kx_app.setActive(id).then(() => window.__kxNavigateTo('confirm')), roll(2) ? 'a' : 'b');
-      await tab.waitForTimeout(roll(3) * 100);
+      await frames(tab, roll(3) * 6);
       continue;
     }
     // One step in the page, so that what is read is what is tapped.
@@ -463,10 +486,10 @@ test('whatever is tapped and lost, in two tabs, each mail goes out at most once,
     if (!tapped) continue;
     done[way]++;
     if (way === 'approve') lastSeen.set(tapped.id!, [...(lastSeen.get(tapped.id!) ?? []), tapped.text!]);
-    await tab.waitForTimeout(roll(4) * 30);
+    await frames(tab, roll(4) * 2);
   }
   site.service.faults.clear();
-  await page.waitForTimeout(1500);
+  for (const all of answered) await all();
   const { sent, runs } = workOf(account);
   console.log(`80 steps: ${JSON.stringify(done)}; ${sent.length} mails went out`);
   expect(sent.length).toBeGreaterThan(5);
@@ -478,7 +501,7 @@ test('whatever is tapped and lost, in two tabs, each mail goes out at most once,
   // What the page knows at the end is what the service did.
   for (const record of ['a', 'b']) {
     await page.evaluate((id) => window.__kx_app.setActive(id).then(() => window.__kxNavigateTo('confirm')), record);
-    await page.waitForTimeout(500);
+    await answered[0]!();
     const waiting = runs.filter(({ record_id }) => record_id === record).flatMap(({ pending_approvals }) => pending_approvals!.map(({ id }) => id));
     const shown = await page.locator('article[data-approval]').evaluateAll((articles) => articles.map((article) => (article as HTMLElement).dataset.approval!));
     expect(shown.filter((id) => !waiting.includes(id))).toEqual([]);

@@ -141,12 +141,15 @@ test('what belongs to a deleted recording is gone from the assistant at once', a
   await expect(matters).toContainText('发报价');
   await page.evaluate(() => window.__kx_app.setActive('a').then(() => window.__kxNavigateTo('summary')));
   await page.waitForFunction(() => 'deleteRecord' in window.__kx_app);
-  site.service.faults.add({ path: 'workspace/*', delayMs: 3000 });
+  // Nobody waits for the service to count anew.
+  const line = gate();
+  site.service.faults.add({ path: 'workspace/*', until: line.opened });
   await page.evaluate(() => window.__kx_app.deleteRecord(window.__kx_app.activeRecord!));
   await page.getByRole('dialog').getByRole('button', { name: '删除' }).tap();
   await expect(page.getByRole('dialog')).toHaveCount(0);
   await go(page, 'agent');
-  await expect(matters).toHaveText(/^\s*写周报\s*未指派 · 指给我\s*$/, { timeout: 2000 });
+  await expect(matters).toHaveText(/^\s*写周报\s*未指派 · 指给我\s*$/);
+  line.open();
 });
 
 test('keys go on from the todo that takes the place of a finished one', async ({ page, person }) => {
@@ -421,10 +424,12 @@ test('a draft leads on to the chat and back, and can be dropped; an edited docum
   // The chat has drafted it anew.
   await expect(draft).toHaveCount(2);
   // Whoever has gone on to something else isn't led back to it.
-  site.service.faults.add({ path: 'agent/runs', method: 'GET', delayMs: 600, times: 1 });
+  const line = gate();
+  site.service.faults.add({ path: 'agent/runs', method: 'GET', until: line.opened, times: 1 });
   const late = answerTo(page, /agent\/runs/);
   await draft.first().tap();
   await page.evaluate(() => window.__kx_app._showSheet('别的', '别的'));
+  line.open();
   await late;
   await settle(page);
   await expect(page.getByRole('dialog')).toHaveCount(1);
@@ -495,13 +500,15 @@ test('a document takes no further words while it is being saved, also after the 
   const text = page.locator('textarea');
   await text.fill('李总：你好');
   documents[0]!.content = '陈总：你好';
-  site.service.faults.add({ path: 'agent/artifacts/*', method: 'PUT', delayMs: 1500 });
   const save = page.getByRole('button', { name: '保存', exact: true });
   await save.tap();
   await page.getByRole('radio', { name: '我的' }).tap();
+  const line = gate();
+  site.service.faults.add({ path: 'agent/artifacts/*', method: 'PUT', until: line.opened });
   await save.last().tap();
   await expect(page.getByRole('dialog')).toHaveCount(1);
   expect(await text.evaluate((field) => field.closest('[inert]') !== null)).toBe(true);
+  line.open();
   await expect(page.getByText('保存成功')).toBeVisible();
   expect(documents[0]!.content).toBe('李总：你好');
 });

@@ -110,8 +110,9 @@ test('refused captions say so, come back later and never disturb the recording',
   await expect(words).toContainText('实时字幕暂不可用，录音结束后会完整转写');
   await expect(words).toContainText('这是本地服务的示例字幕。', { timeout: 15_000 });
   site.service.faults.add({ path: 'records/asr-stream' });
+  const again = page.waitForEvent('websocket');
   dropSockets();
-  await page.waitForTimeout(1000);
+  await again;
   await page.getByRole('button', { name: '完成' }).first().tap();
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });

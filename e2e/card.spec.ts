@@ -1,9 +1,9 @@
 import type { Page } from '@playwright/test';
 import { dropSockets, openSockets } from '../local/service/sockets';
 import { loseStorage } from './lose-storage';
-import { moveClock } from './offline-queue';
 import { control, record } from './recorder';
 import { expect, test } from './site';
+import { settle } from './timing';
 
 test.setTimeout(90_000);
 
@@ -32,6 +32,7 @@ async function comesBack(page: Page): Promise<void> {
 }
 
 test('from no card at all to the minutes of what it has recorded', async ({ page, person, site }) => {
+  await page.clock.install();
   await person.openInShell();
   await world(page, { permissionMs: 2500 });
   await page.evaluate(() => window.localCard.holds(12));
@@ -39,7 +40,7 @@ test('from no card at all to the minutes of what it has recorded', async ({ page
   await expect(page.getByText('还没有添加设备')).toBeVisible();
   await act(page, 'add').tap();
   // The system asks for permission meanwhile, and the shell still says that it searches for nothing.
-  await page.waitForTimeout(2000);
+  await page.clock.runFor(2000);
   await expect(page.getByText(/正在搜索…|搜索中…/)).toBeVisible();
   await page.getByRole('button', { name: 'Halvane-07' }).tap();
   // A screen reader goes on from what has come of it.
@@ -254,22 +255,23 @@ test('whoever taps twice by haste does one thing; a record opened from a pane is
   await person.openInShell();
   await pair(page);
   const touches = await page.context().newCDPSession(page);
-  const twice = async (name: string) => {
+  /** `then` is there after the first tap. */
+  const twice = async (name: string, then: string) => {
     const { x, y, width, height } = (await act(page, name).boundingBox())!;
     // The second one 180 ms after the first by the touches' own time, however long a busy machine takes for them.
     const start = Date.now() / 1000;
     for (const timestamp of [start, start + 0.18]) {
       await touches.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + width / 2, y: y + height / 2 }], timestamp });
       await touches.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [], timestamp: timestamp + 0.02 });
-      await page.waitForTimeout(180);
+      await expect(act(page, then)).toBeVisible();
     }
-    await page.waitForTimeout(300);
+    await settle(page);
   };
   await act(page, 'keys').tap();
-  await twice('back-device');
+  await twice('back-device', 'keys');
   await expect(page.getByRole('dialog')).toHaveCount(0);
   expect((await state(page)).state).toBe('ready');
-  await twice('disconnect');
+  await twice('disconnect', 'reconnect');
   // It hasn't called the card back.
   expect(await state(page)).toMatchObject({ manualDisconnect: true, reconnecting: false });
 
@@ -403,6 +405,7 @@ test('whoever signs in while the card is still being emptied gets nothing of it'
   const next = `139${person.phone.slice(3)}`;
   const lengths = (phone: string) => service.shownRecords(phone).map(({ duration_sec }) => duration_sec).sort();
   const signIn = (phone: string) => page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), phone);
+  await page.clock.install();
   await person.openInShell();
   // Some shells go on with a transfer, whatever becomes of the page.
   await page.evaluate(() => delete window.KestroNative!.penDisconnect);
@@ -419,20 +422,20 @@ test('whoever signs in while the card is still being emptied gets nothing of it'
   await expect.poll(imported).toEqual(['done', 'failed', 'failed']);
   service.faults.clear();
   // A failure of one's own would be sent again.
-  await moveClock(page, 40_000);
-  await page.waitForTimeout(5000);
+  await page.clock.runFor(45_000);
+  await settle(page);
   await page.locator('.kx-navback').tap();
   await expect(page.locator('.kx-rl-empty, .kx-rl-row').first()).toBeVisible();
   await expect(page.locator('.kx-rl-task')).toHaveCount(0);
   // What they record with it is theirs.
   await page.evaluate(() => window.localCard.press());
-  await page.waitForTimeout(3000);
+  await page.clock.runFor(3000);
   await page.evaluate(() => window.localCard.release());
   await expect.poll(() => lengths(next).length).toBe(1);
   await page.evaluate(() => window.KestroAuth.logout());
   await signIn(person.phone);
   await expect(async () => {
-    await moveClock(page, 40_000);
+    await page.clock.runFor(10_000);
     expect(lengths(person.phone)).toEqual([11, 12, 13]);
   }).toPass();
   expect(lengths(next)).toHaveLength(1);
@@ -441,6 +444,7 @@ test('whoever signs in while the card is still being emptied gets nothing of it'
 test('when the page has lost its storage, what the shell still has goes to whoever says that it is theirs', async ({ page, person, site }) => {
   const { service } = site;
   const next = `139${person.phone.slice(3)}`;
+  await page.clock.install();
   await person.openInShell();
   await page.addInitScript(signsInByHand);
   await page.evaluate(signsInByHand);
@@ -467,9 +471,9 @@ test('when the page has lost its storage, what the shell still has goes to whoev
   const asking = page.locator('.kx-rl-task', { hasText: '不确定是谁的录音' });
   await expect(asking).toHaveCount(2);
   await expect(page.locator('.kx-rl-task', { hasText: '还没归到你的账号' })).toHaveCount(1, { timeout: 20_000 });
-  await moveClock(page, 40_000);
-  // Interrupted recordings are looked for after 15 seconds.
-  await page.waitForTimeout(18_000);
+  // By then, interrupted recordings have been looked for, and failed uploads are due again.
+  await page.clock.runFor(60_000);
+  await settle(page);
   expect(service.shownRecords(next)).toEqual([]);
   await asking.first().getByRole('button', { name: '上传到我的账号' }).tap();
   await expect.poll(() => service.shownRecords(next).length).toBe(1);

@@ -5,6 +5,7 @@ import { interruption } from '../local/service/families/assistant';
 import { silence } from '../local/service/silence';
 import { meeting } from './meeting';
 import { expect, test } from './site';
+import { gate, settle } from './timing';
 
 const open = async (page: Page, title: string) => {
   await page.locator('.phone-rec-list').getByText(title, { exact: true }).tap();
@@ -31,7 +32,8 @@ const editTranscript = async (page: Page) => {
 test('late replies for one recording never reach the screen of another', async ({ page, person, site }) => {
   person.has(meeting(20, { id: 'a', title: '甲会' }), { id: 'b', title: '乙会', summary: '乙会的纪要写在这里。', transcript: '乙的话' });
   await person.open();
-  site.service.faults.add({ path: 'records/a/*', delayMs: 1500 });
+  const line = gate();
+  site.service.faults.add({ path: 'records/a/*', until: line.opened });
   await open(page, '甲会');
   await page.getByRole('button', { name: '查看原文' }).first().tap();
   await page.getByRole('button', { name: '更多' }).tap();
@@ -41,6 +43,7 @@ test('late replies for one recording never reach the screen of another', async (
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
 
   await open(page, '乙会');
+  line.open();
   await expect(said(page)).toHaveText('纪要已重新生成');
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('乙会');
   await expect(page.locator('.kx-zdt-scr')).toContainText('乙会的纪要');
@@ -53,7 +56,8 @@ test('minutes in another form go to their own recording', async ({ page, person,
   person.has({ id: 'a', title: '甲会', summary: '甲的纪要。' }, { id: 'b', title: '乙会', summary: '乙的纪要。' });
   await person.open();
   await open(page, '甲会');
-  site.service.faults.add({ path: 'records/a/template', delayMs: 1500, times: 1 });
+  const line = gate();
+  site.service.faults.add({ path: 'records/a/template', until: line.opened, times: 1 });
   // Of two choices in a row, the last one holds.
   for (const name of ['课堂笔记', '客户拜访']) {
     await page.getByRole('button', { name: '会议纪要模板' }).tap();
@@ -62,6 +66,7 @@ test('minutes in another form go to their own recording', async ({ page, person,
   }
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
   await open(page, '乙会');
+  line.open();
   await expect(said(page)).toHaveText('已按新模板生成');
   await expect(page.locator('.kx-zdt-scr')).toContainText('乙的纪要。');
   await expect(page.getByRole('button', { name: '会议纪要模板' })).toBeVisible();
@@ -143,9 +148,11 @@ test('hasty taps on play are no failure while the token is renewed', async ({ pa
   await person.open();
   await open(page, '新版本进度与发布安排');
   await tab(page, '转写');
-  site.service.faults.add({ path: 'auth/refresh', delayMs: 2000 });
+  const line = gate();
+  site.service.faults.add({ path: 'auth/refresh', until: line.opened });
   await page.evaluate(() => localStorage.setItem('kestro_access_exp', '1'));
   for (const name of ['播放', '暂停', '播放']) await page.getByRole('button', { name, exact: true }).tap();
+  line.open();
   await expect.poll(() => position(page)).toBeGreaterThan(0);
   await expect(page.getByRole('button', { name: '暂停' })).toBeVisible();
 });
@@ -212,7 +219,8 @@ test('deleting asks about the recording shown and deletes that one', async ({ pa
   await page.locator('.kx-cfm-cancel').tap();
   await expect(page.locator('.kx-cfm-cancel')).toHaveCount(0);
   expect(left()).toEqual(['a', 'b']);
-  site.service.faults.add({ path: 'records/b/reprocess', delayMs: 2000 });
+  const line = gate();
+  site.service.faults.add({ path: 'records/b/reprocess', until: line.opened });
   const late = page.waitForResponse('**/reprocess');
   await page.getByRole('button', { name: '更多' }).tap();
   await page.getByRole('button', { name: '重试生成' }).tap();
@@ -221,8 +229,9 @@ test('deleting asks about the recording shown and deletes that one', async ({ pa
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('留下');
   await expect.poll(left).toEqual(['a']);
   // What fails for it now is no news about the one on screen.
+  line.open();
   await late;
-  await page.waitForTimeout(500);
+  await settle(page);
   await expect(said(page)).toHaveText('已删除');
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
   await expect(page.locator('.phone-rec-list')).toContainText('留下');
@@ -332,8 +341,8 @@ test('what is written while a correction is being saved stays', async ({ page, p
   await open(page, '会');
   const field = page.locator('.overlay[data-kx-overlay="edit-transcript"] #kx-tx-edit');
   const save = page.locator('[data-kx-overlay="edit-transcript"] #kx-tx-save');
-  site.service.faults.add({ method: 'PATCH', path: 'records/a', delayMs: 1500 });
-  site.service.faults.add({ path: 'records/a/reprocess', delayMs: 1500, times: 1 });
+  const saving = gate();
+  site.service.faults.add({ method: 'PATCH', path: 'records/a', until: saving.opened });
   await editTranscript(page);
   await field.fill('第一句改。\n第二句。');
   await save.tap();
@@ -342,14 +351,17 @@ test('what is written while a correction is being saved stays', async ({ page, p
   await editTranscript(page);
   await expect(said(page)).toHaveText('刚才的修改正在保存，请稍候');
   await expect(field).toHaveCount(0);
+  saving.open();
   await expect(said(page)).toHaveText('纪要已重新生成');
 
-  site.service.faults.add({ path: 'records/a/reprocess', delayMs: 1500, times: 1 });
+  const writing = gate();
+  site.service.faults.add({ path: 'records/a/reprocess', until: writing.opened, times: 1 });
   await editTranscript(page);
   await field.fill('第一句改。\n第二句改。');
   await save.tap();
   await expect(said(page)).toHaveText('转写已保存 · 正在重新生成纪要…');
   await field.fill('第一句改。\n第二句改。\n第三句。');
+  writing.open();
   await expect(said(page)).toHaveText('纪要已重新生成');
   await expect(field).toHaveValue('第一句改。\n第二句改。\n第三句。');
   await save.tap();
@@ -362,11 +374,13 @@ test('a correction that is closed with “cancel” while it is being saved isn�
   await person.open();
   await open(page, '会');
   const field = page.locator('.overlay[data-kx-overlay="edit-transcript"] #kx-tx-edit');
-  site.service.faults.add({ method: 'PATCH', path: 'records/a', delayMs: 1000 });
+  const line = gate();
+  site.service.faults.add({ method: 'PATCH', path: 'records/a', until: line.opened });
   await editTranscript(page);
   await field.fill('第一句改。');
   await page.getByRole('button', { name: '保存' }).tap();
   await page.getByRole('button', { name: '取消' }).tap();
+  line.open();
   await expect(said(page)).toHaveText('纪要已重新生成');
   await editTranscript(page);
   await expect(field).toHaveValue('第一句改。');
@@ -401,11 +415,13 @@ test('speaker names that are typed while others are being saved stay', async ({ 
   const rename = () => page.getByRole('button', { name: '改名' }).tap();
   const save = () => sheet.getByRole('button', { name: '保存' }).tap();
   const names = () => site.service.shownRecords(person.phone)[0]!.metadata!.speaker_names;
-  site.service.faults.add({ method: 'PATCH', path: 'records/*', delayMs: 1000 });
+  const lines = [gate(), gate()];
+  for (const { opened } of lines) site.service.faults.add({ method: 'PATCH', path: 'records/*', until: opened, times: 1 });
   await rename();
   await sheet.getByLabel('说话人1').fill('Anna');
   await save();
   await sheet.getByLabel('说话人2').fill('Bo');
+  lines[0]!.open();
   await expect(said(page)).toHaveText('说话人已更新');
   await expect(sheet.getByLabel('说话人2')).toHaveValue('Bo');
   expect(names()).toEqual({ 说话人1: 'Anna' });
@@ -416,6 +432,7 @@ test('speaker names that are typed while others are being saved stay', async ({ 
   await page.keyboard.press('Escape');
   await rename();
   await expect(said(page)).toHaveText('刚才的修改正在保存，请稍候');
+  lines[1]!.open();
   await expect(said(page)).toHaveText('说话人已更新');
   await rename();
   await expect(sheet.getByLabel('说话人3')).toHaveValue('Cy');
@@ -637,12 +654,14 @@ test('a recording opened before its screen has been fetched is awaited too', asy
   let fetchScreen = () => {};
   const wanted = new Promise<void>((resolve) => (fetchScreen = resolve));
   await page.route(/(later|detail)-[^/]*\.js/, (route) => wanted.then(() => route.continue()));
-  site.service.faults.add({ path: 'records/a', delayMs: 2500 });
+  const line = gate();
+  site.service.faults.add({ path: 'records/a', until: line.opened });
   await person.open();
   await page.locator('.phone-rec-list').getByText('甲会').tap();
   await expect(page.locator('.phone-view.active')).toHaveAttribute('data-proto-state', 'summary');
   fetchScreen();
   await expect(page.getByRole('progressbar', { name: '正在打开录音' })).toBeVisible();
+  line.open();
   await expect(page.locator('.kx-zdt-scr')).toContainText('甲的纪要。');
 });
 
@@ -680,7 +699,7 @@ test('a mind map is asked for until it is there, and only while somebody looks',
   const asked = () => site.service.log.filter(({ path }) => path === 'records/a/mindmap').length;
   const before = asked();
   await page.clock.runFor(60_000);
-  await page.waitForTimeout(300);
+  await settle(page);
   expect(asked()).toBe(before);
 });
 
@@ -753,10 +772,12 @@ test('a todo is ticked, planned and taken; what the service refuses is taken bac
   await expect(page.getByRole('listitem').filter({ hasText: '写周报' })).toBeFocused();
   await page.getByRole('button', { name: '明天' }).tap();
   await expect(page.locator('[data-zdt-todos]')).toContainText(/我\s*明天/);
-  site.service.faults.add({ path: 'workspace/todos/*', status: 500, delayMs: 300 });
+  const line = gate();
+  site.service.faults.add({ path: 'workspace/todos/*', status: 500, until: line.opened });
   const tick = page.getByRole('checkbox', { name: '完成' });
   await tick.tap();
   await expect(tick).toBeChecked();
+  line.open();
   await expect(tick).not.toBeChecked();
 
   // The minutes were made anew elsewhere, and something else stands in its place.
@@ -873,16 +894,19 @@ test('a recording that loads slowly is awaited in its own place, and left when i
   await open(page, '甲会');
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
 
-  site.service.faults.add({ path: 'records/b', delayMs: 1500, status: 404, body: '{"ok":false,"error":{"code":"NOT_FOUND","message":"没有找到"}}', times: 1 });
+  const lines = [gate(), gate()];
+  site.service.faults.add({ path: 'records/b', until: lines[0]!.opened, status: 404, body: '{"ok":false,"error":{"code":"NOT_FOUND","message":"没有找到"}}', times: 1 });
   await page.locator('.phone-rec-list').getByText('乙会').tap();
   const coming = page.getByRole('progressbar', { name: '正在打开录音' });
   await expect(coming).toBeVisible();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('乙会');
+  lines[0]!.open();
   await expect(page.locator('.phone-rec-list')).toBeVisible();
 
-  site.service.faults.add({ path: 'records/b', delayMs: 1500, times: 1 });
+  site.service.faults.add({ path: 'records/b', until: lines[1]!.opened, times: 1 });
   await page.locator('.phone-rec-list').getByText('乙会').tap();
   await expect(coming).toBeVisible();
+  lines[1]!.open();
   await expect(page.locator('.kx-zdt-scr')).toContainText('乙的纪要。');
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
   await expect(page.locator('.phone-rec-list')).toBeVisible();

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from './site';
+import { frames } from './timing';
 
 const activeView = () => document.querySelector<HTMLElement>('.phone-view.active')?.dataset.protoState;
 
@@ -396,7 +397,7 @@ for (const seed of [1, 20, 300]) {
         const { x, y } = places[roll(places.length)]!;
         await page.touchscreen.tap(x, y);
       }
-      await page.waitForTimeout(roll(4) * 40);
+      await frames(page, roll(4) * 2);
       walked.push(await page.evaluate(activeView));
       expect(walked.at(-1), `after ${walked.join(', ')}`).toBeTruthy();
     }
@@ -404,7 +405,7 @@ for (const seed of [1, 20, 300]) {
     await expect(page.locator('.phone-recbtn')).not.toHaveAttribute('aria-busy', 'true');
     for (let press = 0; press < 60 && (await page.evaluate(activeView)) !== 'rec'; press++) {
       await page.keyboard.press(BACK_KEY);
-      await page.waitForTimeout(60);
+      await frames(page, 4);
     }
     expect(await page.evaluate(activeView), `after ${walked.join(', ')}`).toBe('rec');
   });

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import type { Download, Page } from '@playwright/test';
 import { meeting } from './meeting';
 import { expect, test } from './site';
+import { gate, settle } from './timing';
 
 // What a person does with the minutes of a recording: read them in another language, hand them on, object to them.
 
@@ -42,10 +43,12 @@ for (const [place, saved] of [['a browser', '已保存'], ['the shell', '已保�
 
 test('on a slow line a second tap opens no second sheet', async ({ page, person }) => {
   person.has({ ...meeting(5), title: '会' });
-  await page.route(/export-sheet-[^/]*\.js/, (route) => new Promise((resolve) => setTimeout(resolve, 1000)).then(() => route.continue()));
+  const line = gate();
+  await page.route(/export-sheet-[^/]*\.js/, (route) => line.opened.then(() => route.continue()));
   await person.open();
   await open(page, '会');
   for (let tap = 0; tap < 2; tap++) await page.getByRole('button', { name: '导出' }).tap();
+  line.open();
   await expect(dialog(page)).toBeVisible();
   await page.keyboard.press('Escape');
   await expect(dialog(page)).toHaveCount(0);
@@ -275,7 +278,7 @@ test('where one side of a foreign recording could not be translated, both stand 
   await open(page, '乙会');
   answer();
   await (await translated).finished();
-  await page.waitForTimeout(200);
+  await settle(page);
   await expect(page.getByText('已切换至')).toHaveCount(0);
 });
 
@@ -309,11 +312,13 @@ test('content is reported with its reason, once', async ({ page, person, site })
   expect(site.service.store.account(person.phone).shelves.reports).toEqual([{ ref_id: 'a', reason: '【不实信息】数字不对', scene: 'record' }]);
 
   // Closed before it was refused.
-  site.service.faults.add({ path: 'reports', status: 500, delayMs: 500 });
+  const line = gate();
+  site.service.faults.add({ path: 'reports', status: 500, until: line.opened });
   await page.getByRole('button', { name: '更多' }).tap();
   await page.getByRole('button', { name: '举报内容' }).last().tap();
   await page.getByRole('button', { name: '提交举报' }).tap();
   await page.keyboard.press('Escape');
+  line.open();
   await expect(page.locator('#kx-toast')).toContainText('提交没成功');
 });
 

@@ -3,6 +3,7 @@ import type { BrowserContext, Page, Request } from '@playwright/test';
 import { silence } from '../local/service/silence';
 import { scanLater } from './offline-queue';
 import { expect, test } from './site';
+import { gate, settle } from './timing';
 
 // An imported file becomes one recording, of the person who has chosen it.
 
@@ -25,11 +26,13 @@ async function send(page: Page): Promise<void> {
 }
 
 test('files wait for their owner when another tab signs somebody else in', async ({ page, person, site, context }) => {
+  await page.clock.install();
   await person.open();
   const other = await context.newPage();
   await other.goto('/odalen/app/');
   await page.bringToFront();
-  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 3000, drop: 'request', times: 1 });
+  const line = gate();
+  site.service.faults.add({ path: 'records', method: 'POST', until: line.opened, drop: 'request', times: 1 });
   await choose(page, file('一.wav'), file('二.wav'));
   const sent = page.waitForRequest(isUpload);
   await send(page);
@@ -37,8 +40,13 @@ test('files wait for their owner when another tab signs somebody else in', async
   const next = `139${person.phone.slice(3)}`;
   await other.evaluate(() => window.KestroAuth.logout());
   await signIn(other, next);
-  await page.waitForTimeout(5000);
-  expect(await states(page)).toEqual([]);
+  line.open();
+  // It starts anew for the next user.
+  await expect(async () => {
+    await page.clock.runFor(20_000);
+    await settle(page);
+    expect(await states(page)).toEqual([]);
+  }).toPass();
   expect(site.service.shownRecords(next)).toHaveLength(0);
   // Their owner is back.
   await other.evaluate(() => window.KestroAuth.logout());
@@ -283,19 +291,30 @@ test('a copied tab and one that is restored late neither send an import again no
   expect(uploads).toHaveLength(1);
 });
 
+/** Runs in the page: how many chosen files it has copied to its disk. */
+async function copiedFiles(): Promise<number> {
+  const done = <Result>(request: IDBRequest<Result>) => new Promise<Result>((resolve) => (request.onsuccess = () => resolve(request.result)));
+  const database = await done(indexedDB.open('kx_import_files'));
+  const stored = await done<{ file?: File }[]>(database.transaction('files').objectStore('files').getAll());
+  database.close();
+  return stored.filter(({ file }) => file).length;
+}
+
 test('a file that is deleted while it waits is sent from the copy; without one it can be chosen again', async ({ page, person, site, playwright, launchOptions }, info) => {
   const importThenDelete = async (on: Page) => {
     const paths = ['一', '二'].map((name) => info.outputPath(`${name}.wav`));
     for (const path of paths) writeFileSync(path, silence(3));
-    site.service.faults.add({ path: 'records', method: 'POST', delayMs: 2000, times: 1 });
+    const line = gate();
+    site.service.faults.add({ path: 'records', method: 'POST', until: line.opened, times: 1 });
     const chooser = on.waitForEvent('filechooser');
     await on.evaluate(() => window.__kxImport.pick('home'));
     await (await chooser).setFiles(paths);
     const sent = on.waitForRequest(isUpload);
     await sheet(on).getByRole('button', { name: /导入 \d 个文件/ }).click();
     await sent;
-    await on.waitForTimeout(500);
+    await expect.poll(() => on.evaluate(copiedFiles)).toBe(2);
     rmSync(paths[1]!);
+    line.open();
   };
   // A private window keeps no copies of its own.
   await person.open();
@@ -396,6 +415,7 @@ test('a recording that can never be read ends as failed; a failed import says so
 
 test.describe('inside the shell', () => {
   test("somebody else's imports are neither seen nor sent", async ({ page, person, site }) => {
+    await page.clock.install();
     await person.openInShell();
     site.service.faults.add({ path: 'records', method: 'POST', status: 502, body: '{"ok":false,"error":{"message":"坏了"}}' });
     await choose(page, file('私人.wav'));
@@ -406,7 +426,9 @@ test.describe('inside the shell', () => {
     await page.evaluate(() => window.KestroAuth.logout());
     await signIn(page, next);
     await page.reload();
-    await page.waitForTimeout(3000);
+    await page.waitForFunction(() => '__kxImport' in window);
+    await page.clock.runFor(10_000);
+    await settle(page);
     expect(await states(page)).toEqual([]);
     await page.evaluate(() => window.KestroAuth.logout());
     await signIn(page, person.phone);
@@ -418,18 +440,24 @@ test.describe('inside the shell', () => {
   });
 
   test('files that are confirmed just before somebody else signs in are sent as their owner\'s', async ({ page, person, site }) => {
+    await page.clock.install();
     await person.openInShell();
     await choose(page, file('私人.wav'));
     // The sign-in has to be renewed before the shell may send anything.
     await page.evaluate(() => localStorage.setItem('kestro_access_exp', '1'));
-    site.service.faults.add({ path: 'auth/refresh', method: 'POST', delayMs: 2000 });
+    const line = gate();
+    site.service.faults.add({ path: 'auth/refresh', method: 'POST', until: line.opened });
     const renewing = page.waitForRequest(/auth.refresh/);
     await send(page);
     await renewing;
     const next = `139${person.phone.slice(3)}`;
     await page.evaluate(() => void window.KestroAuth.logout());
     await signIn(page, next);
-    await page.waitForTimeout(4000);
+    line.open();
+    await (await renewing).response();
+    await settle(page);
+    await page.clock.runFor(10_000);
+    await settle(page);
     expect(site.service.shownRecords(next)).toHaveLength(0);
     await page.evaluate(() => void window.KestroAuth.logout());
     await signIn(page, person.phone);
@@ -462,6 +490,7 @@ test.describe('inside the shell', () => {
   });
 
   test('after a restart an import is one task, and minutes that nobody wanted are not made', async ({ page, person, site }) => {
+    await page.clock.install();
     await person.openInShell();
     site.service.faults.add({ path: 'records', method: 'POST', delayMs: 4000, drop: 'request', times: 1 });
     await choose(page, file('备忘.wav'));
@@ -479,11 +508,14 @@ test.describe('inside the shell', () => {
     site.service.stepMs = 1e9;
     await expect.poll(() => states(page)).toEqual(['备忘.wav processing']);
     await kill();
-    await page.waitForTimeout(2500);
+    await expect.poll(() => states(page)).toEqual([expect.stringContaining('processing')]);
+    await page.clock.runFor(5000);
+    await settle(page);
     expect(await page.evaluate(() => window.__kxImport.tasks().length)).toBe(1);
     site.service.stepMs = 1;
     await expect.poll(() => states(page)).toEqual([expect.stringContaining('done')]);
-    await page.waitForTimeout(1500);
+    await page.clock.runFor(5000);
+    await settle(page);
     expect(site.service.log.filter(({ path }) => path.endsWith('/reprocess') && path.includes(site.service.shownRecords(person.phone)[0]!.id))).toEqual([]);
   });
 

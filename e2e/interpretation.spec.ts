@@ -1,6 +1,6 @@
 import { dropSockets, openSockets, speech } from '../local/service/sockets';
 import { expect, test } from './site';
-import { giveVoice, speak } from './voice';
+import { giveVoice, keepSilent, reachWord, speak } from './voice';
 
 test.afterEach(() => speech.calm());
 
@@ -22,7 +22,7 @@ test('a recording with live interpretation ends as whole as one without', async 
     // The recording hears everything from its first moment on; its captions need one more.
     await expect.poll(() => speech.heard.some(({ frames }) => frames.length > 0)).toBe(true);
     await speak(page, [1, 2, 3, 4]);
-    await page.waitForTimeout(800);
+    await keepSilent(page, 800);
     await speak(page, [5, 6, 7]);
     if (interpreted) {
       await expect(page.locator('.kx-stream-trg')).toHaveText('一二三四五六七');
@@ -31,7 +31,7 @@ test('a recording with live interpretation ends as whole as one without', async 
       await expect(page.locator('.kx-stream-trg')).toHaveCount(0);
       dropSockets();
     }
-    await page.waitForTimeout(1000);
+    await keepSilent(page, 1000);
     await page.getByRole('button', { name: '完成' }).first().tap();
     await expect(page.locator('.kx-ast-chip')).toHaveCount(0);
   };
@@ -53,9 +53,9 @@ test('another language chosen in the middle of a sentence costs none of it', asy
   await page.getByRole('button', { name: '同传 · 关' }).tap();
   await page.getByRole('button', { name: '中文' }).tap();
   await speak(page, [1, 2, 3, 4]);
-  await page.waitForTimeout(400);
+  await keepSilent(page, 400);
   const speaking = speak(page, [5, 6, 7, 8, 9]);
-  await page.waitForTimeout(700);
+  await reachWord(page, 3);
   await page.getByRole('button', { name: /同传 · / }).tap();
   await page.getByRole('button', { name: 'English' }).tap();
   await speaking;

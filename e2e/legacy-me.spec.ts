@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { showLegacy } from './legacy';
 import { expect, test } from './site';
+import { settle } from './timing';
 
 const toast = (page: Page) => page.locator('#kx-toast');
 const shot = async (page: Page, name: string) => {
@@ -102,7 +103,7 @@ test('a download button learns of the newest package, and takes no address that 
   await expect(page.locator('#kestro-hero-download-ver')).toHaveText('v2.1.0');
   apkUrl = 'javascript:alert(1)';
   await Promise.all([page.waitForResponse((response) => response.request().method() === 'HEAD'), page.reload()]);
-  await page.waitForTimeout(300);
+  await settle(page);
   await expect(button).toHaveAttribute('href', '#before');
 });
 

@@ -4,6 +4,7 @@ import { silence } from '../local/service/silence';
 import { meeting } from './meeting';
 import { showLegacy } from './legacy';
 import { expect, test } from './site';
+import { gate, settle } from './timing';
 import { drag } from './touch';
 
 /** Only legacy surfaces ask the service for these. */
@@ -116,12 +117,14 @@ test.describe('one recording', () => {
     await bar.getByRole('button', { name: '删除缓存' }).tap();
     site.service.faults.clear();
     // A download goes on while the user is elsewhere, and is told of when they are back.
-    site.service.faults.add({ path: 'agent/audio/a', delayMs: 1000, times: 1 });
+    const line = gate();
+    site.service.faults.add({ path: 'agent/audio/a', until: line.opened, times: 1 });
     await bar.getByRole('button', { name: '离线缓存' }).tap();
     await page.evaluate(() => window.__kxNavigateTo('rec'));
     await expect(bar).toBeHidden();
     await page.evaluate(() => window.__kxNavigateTo('summary'));
     await expect(bar).toContainText('正在缓存');
+    line.open();
     await expect(bar).toContainText('750 KB');
 
     // Whoever signs out takes it along, also when the bar hasn't been shown since the start.
@@ -236,9 +239,11 @@ test('a recording from the top bar: its screen has the legacy words, and the lis
 
   await page.waitForFunction(() => document.querySelector('.phone-rectimer')!.textContent! >= '00:00:02');
   await page.locator('.kx-s11-head').getByRole('button', { name: '返回' }).tap();
-  site.service.faults.add({ path: 'records', method: 'POST', delayMs: 800 });
+  const line = gate();
+  site.service.faults.add({ path: 'records', method: 'POST', until: line.opened });
   await page.getByRole('button', { name: '停止录音' }).tap();
   await expect(page.locator('#kx-tx-hero')).toContainText('正在转写本次录音');
+  line.open();
   await expect(page.locator('#kx-tx-hero')).toContainText('本次纪要已生成', { timeout: 15_000 });
 });
 
@@ -306,7 +311,7 @@ test('without a network, what can\'t be fetched stays away and interrupts nobody
   await page.route('**/assets/*.js', (route) => route.abort());
   await showLegacy(page);
   await refused;
-  await page.waitForTimeout(500);
+  await settle(page);
   await expect(page.getByRole('dialog')).toHaveCount(0);
 });
 
@@ -329,7 +334,7 @@ test.describe('with everything fetched that may be opened', () => {
     expect(views).toEqual(expect.arrayContaining(legacy));
     for (const view of views.filter((name) => !legacy.includes(name))) {
       await page.evaluate((name) => window.__kxNavigateTo(name), view);
-      await page.waitForTimeout(200);
+      await settle(page);
     }
     await page.evaluate(() => window.__kxNavigateTo('rec'));
 

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 import { expect, test } from './site';
+import { gate } from './timing';
 import { drag } from './touch';
 
 const HOUR = 3_600_000;
@@ -274,10 +275,12 @@ test('nothing of a list or a search is left for the next user, nor comes late, n
   await expect(rows(page)).toHaveCount(3);
   await page.getByRole('button', { name: '搜索', exact: true }).tap();
   await expect.poll(() => page.evaluate('backAwaited()')).toBe(1);
-  site.service.faults.add({ path: 'records/r1', delayMs: 1000 });
+  const line = gate();
+  site.service.faults.add({ path: 'records/r1', until: line.opened });
   await page.evaluate(() => Object.assign(window, { late: window.__kxReclib.refreshRecord('r1') }));
   await page.evaluate(() => window.KestroAuth.logout());
   await expect(rows(page)).toHaveCount(0);
+  line.open();
   expect(await page.evaluate(() => (window as unknown as { late: Promise<boolean> }).late)).toBe(false);
   await expect(rows(page)).toHaveCount(0);
   expect(await page.evaluate('backAwaited()')).toBe(0);
@@ -301,13 +304,14 @@ test('words that a keyboard goes on marking as unfinished are found after a rest
 
 test('a search is led by keys alone, and letters that are becoming a word are none yet', async ({ page, person }) => {
   person.has(...meetings(3), { title: '预算会' });
+  await page.clock.install();
   await person.open();
   await page.getByRole('button', { name: '搜索', exact: true }).press('Enter');
   const found = page.locator('.kx-rl-found');
   const keyboard = await page.context().newCDPSession(page);
   await keyboard.send('Input.imeSetComposition', { text: 'yu suan', selectionStart: 7, selectionEnd: 7 });
   // Longer than the pause after which a search begins.
-  await page.waitForTimeout(600);
+  await page.clock.runFor(600);
   await expect(found).not.toContainText('没有找到');
   await keyboard.send('Input.insertText', { text: '预算' });
   await expect(found.locator('.kx-rl-row')).toHaveText([/预算会/]);

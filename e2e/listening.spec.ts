@@ -1,6 +1,7 @@
 import { dropSockets, openSockets, speech } from '../local/service/sockets';
 import { sentenceOf } from '../local/service/tones';
 import { expect, test } from './site';
+import { settle } from './timing';
 import { giveVoice, speak } from './voice';
 
 test.afterEach(() => speech.calm());
@@ -62,7 +63,7 @@ test('a long lecture with a cut every five minutes keeps every word once, and th
     }, { part: said.slice(at, at + 75), RATE, WORD_SEC, SENTENCE_SEC, SPEED });
     sizes.push(await memory());
   }
-  await page.waitForTimeout(2000);
+  await expect(page.locator('.od-ltseg:not(.live)').last()).toContainText(sentenceOf(said.at(-1)!, 'en'));
   await page.getByRole('button', { name: '结束' }).tap();
   await expect(page.getByText('已自动存档')).toBeVisible();
   const [record] = site.service.shownRecords(person.phone);
@@ -138,7 +139,7 @@ test('once the headset is gone, the phone says nothing into the hall; a new one 
   await expect(page.getByText('字幕模式（未连接耳机）')).toBeVisible();
   await speak(page, [3, 4]);
   await expect(page.locator('#od-ls-flow')).toContainText('three four');
-  await page.waitForTimeout(500);
+  await settle(page);
   expect(await shell(({ sounds }) => sounds())).toBe(1);
   await shell(({ plug }) => plug(true));
   await expect(page.getByText('译文输出至耳机')).toBeVisible();

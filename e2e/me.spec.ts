@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import type { Page } from '@playwright/test';
 import { control, record } from './recorder';
 import { expect, test } from './site';
+import { gate } from './timing';
 
 const toast = (page: Page) => page.locator('#kx-toast');
 
@@ -112,7 +113,8 @@ test('an export waits out the service\'s limit, and says what it could not read'
   }
   // Whoever signs out meanwhile leaves no file to the next person.
   await context.setOffline(false);
-  site.service.faults.add({ path: 'records/*', delayMs: 1500 });
+  const line = gate();
+  site.service.faults.add({ path: 'records/*', until: line.opened });
   await page.getByRole('radio', { name: 'Markdown' }).tap();
   const asked: string[] = [];
   page.on('request', (request) => request.url().endsWith('/export') && asked.push(request.url()));
@@ -120,6 +122,7 @@ test('an export waits out the service\'s limit, and says what it could not read'
   await expect.poll(() => asked.length).toBe(4);
   await page.evaluate(() => void window.KestroAuth.logout());
   await expect(status).toHaveText('已退出登录，没有导出');
+  line.open();
   expect(asked).toHaveLength(4);
 });
 
@@ -127,7 +130,8 @@ test('an export that is asked for again while it is under way makes one file', a
   person.has({ title: '周会' });
   await person.open();
   await openMe(page, 'dataset');
-  site.service.faults.add({ path: 'records/r1/export', delayMs: 2000, times: 1 });
+  const line = gate();
+  site.service.faults.add({ path: 'records/r1/export', until: line.opened, times: 1 });
   const files: string[] = [];
   page.on('download', (file) => files.push(file.suggestedFilename()));
   const sheet = page.getByRole('dialog', { name: '数据导出' });
@@ -136,6 +140,7 @@ test('an export that is asked for again while it is under way makes one file', a
     await sheet.getByRole('button', { name: '开始导出' }).tap();
     if (time === 'once') await sheet.getByRole('button', { name: '关闭' }).tap();
   }
+  line.open();
   await expect(sheet.getByText('导出完成，文件已开始下载。')).toBeVisible();
   expect(files).toHaveLength(1);
 });

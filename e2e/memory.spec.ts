@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test';
 import { learnedOf, mergePeople } from '../local/service/recollection';
 import type { Recording } from '../src/core/records/recording';
 import { expect, test } from './site';
+import { answerTo, gate, settle } from './timing';
 
 const go = (page: Page, view: string) => page.evaluate((to) => window.__kxNavigateTo(to), view);
 
@@ -49,20 +50,24 @@ test('a late answer never takes the place of what was asked for last', async ({ 
   await expect(page.locator('[data-person="陈思远"]')).toBeVisible();
   await expect(page.locator('#od-mem-sub')).toHaveText('图谱 · 人物与关系');
   site.service.faults.add({ path: `aggregates/person/${encodeURIComponent('陈思远')}`, delayMs: 1500 });
+  const lateAnswer = answerTo(page, /aggregates\/person\/陈思远/);
   await page.locator('[data-person="陈思远"]').tap();
   await expect(page.getByText('聚合中…')).toBeVisible();
   await page.getByRole('button', { name: '返回' }).tap();
   await page.locator('[data-person="小林"]').tap();
   await expect(page.locator('#od-ps-open')).toContainText('承诺：发报价');
-  await page.waitForTimeout(2000);
+  await lateAnswer;
+  await settle(page);
   await expect(page.locator('#od-person-root')).not.toContainText('复核预算');
   await expect(page.locator('#od-person-root h1')).toHaveText('小林');
 
-  site.service.faults.add({ path: 'aggregates/personal-insight', delayMs: 1500 });
+  site.service.faults.add({ path: 'aggregates/personal-insight', delayMs: 1500, times: 1 });
+  const lateReport = answerTo(page, /personal-insight/);
   await go(page, 'insight');
   await page.getByRole('button', { name: '最近 30 天' }).tap();
   await expect(page.locator('.hero h2')).toContainText('最近 30 天');
-  await page.waitForTimeout(2000);
+  await lateReport;
+  await settle(page);
   await expect(page.locator('.hero h2')).toContainText('最近 30 天');
 });
 
@@ -86,7 +91,7 @@ test('a report that is made anew, and a scan, are asked for once, and go on whil
   await expect(page.getByText('加载失败'), 'nobody knows whether there is nothing').toBeVisible();
   await go(page, 'insight');
   await expect(page.locator('.hero')).toBeVisible();
-  await page.waitForTimeout(600);
+  await settle(page);
   expect(held).toHaveLength(2);
 });
 
@@ -121,14 +126,16 @@ test('two names that are one person are one on every screen at once', async ({ p
   await expect(page.getByText('合并失败，请重试')).toBeVisible();
   await expect(field).toHaveValue('小林， ,');
   // The screens don't wait for the lists to be read again.
-  site.service.faults.add({ path: 'aggregates/people', delayMs: 3000 });
+  const line = gate();
+  site.service.faults.add({ path: 'aggregates/people', until: line.opened });
   await page.getByRole('button', { name: '合并', exact: true }).tap();
   await expect(page.locator('#od-person-root h1')).toHaveText('林晓');
   await go(page, 'memory');
-  await expect(page.locator('#od-mem-people [data-person]')).toHaveCount(2, { timeout: 1000 });
+  await expect(page.locator('#od-mem-people [data-person]')).toHaveCount(2);
   await go(page, 'agent');
-  await expect(page.locator('#od-ag-avas')).toContainText('2 位高频联系人', { timeout: 1000 });
+  await expect(page.locator('#od-ag-avas')).toContainText('2 位高频联系人');
   await go(page, 'initiatives');
+  line.open();
   await expect(page.locator('#kx-cring-rows')).toContainText('林晓：发报价');
   await expect(page.locator('#kx-cring-rows')).not.toContainText('小林');
 });
@@ -387,22 +394,28 @@ test('a change that ends after its screen was left takes nothing from the next v
   learnedOf(site.service.store.account(person.phone)).preferences.push({ id: 'p', kind: 'critic_rule', source: 'manual', confidence: 1, muted: false, statement: '先看转化' });
   await person.open();
   await go(page, 'preferences');
-  site.service.faults.add({ path: 'preferences/p', method: 'PATCH', status: 502, body: '', delayMs: 1500 });
+  const [change, list] = [gate(), gate()];
+  site.service.faults.add({ path: 'preferences/p', method: 'PATCH', status: 502, body: '', until: change.opened });
   await page.getByRole('button', { name: /^静音/ }).tap();
-  site.service.faults.add({ path: 'preferences', delayMs: 3000 });
+  site.service.faults.add({ path: 'preferences', until: list.opened });
   await page.evaluate(() => (window.__kxNavigateTo('agent'), window.__kxNavigateTo('preferences')));
   await expect(page.locator('#kx-pref-list')).toHaveText('加载中…');
-  await expect(page.locator('.pref')).toContainText('先看转化', { timeout: 8000 });
+  change.open();
+  await settle(page);
+  list.open();
+  await expect(page.locator('.pref')).toContainText('先看转化');
   site.service.faults.clear();
 
   const field = page.locator('.pref').getByRole('textbox');
   await page.getByRole('button', { name: '编辑' }).tap();
   await field.fill('先看留存');
   const isSaved = page.waitForResponse('**/preferences/p');
-  site.service.faults.add({ path: 'preferences/p', method: 'PATCH', delayMs: 1500, times: 1 });
+  const saving = gate();
+  site.service.faults.add({ path: 'preferences/p', method: 'PATCH', until: saving.opened, times: 1 });
   await page.getByRole('button', { name: '保存' }).tap();
   await page.evaluate(() => (window.__kxNavigateTo('agent'), window.__kxNavigateTo('preferences')));
   await field.fill('先看留存，再看成本');
+  saving.open();
   await isSaved;
   await page.getByRole('button', { name: '保存' }).tap();
   await expect(page.locator('.pref .said')).toHaveText('先看留存，再看成本');
@@ -422,12 +435,14 @@ test('a change that ends after its screen was left takes nothing from the next v
   await reflect.tap();
   await expect(page.locator('.coach')).toHaveCount(1);
   await page.getByRole('textbox', { name: '你的回答' }).fill('怕对方失望');
-  site.service.faults.add({ path: 'reflections/*', method: 'POST', delayMs: 1500, times: 1 });
+  const answering = gate();
+  site.service.faults.add({ path: 'reflections/*', method: 'POST', until: answering.opened, times: 1 });
   const isAnswered = page.waitForResponse('**/answer');
   await answer.tap();
   await page.getByRole('button', { name: '关闭' }).tap();
   await reflect.tap();
   await expect(page.locator('.coach')).toHaveCount(1);
+  answering.open();
   await isAnswered;
   await answer.tap();
   await expect(page.locator('.mine')).toHaveText('怕对方失望');

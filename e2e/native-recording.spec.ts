@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { control, record, recover } from './recorder';
 import { expect, test } from './site';
+import { settle } from './timing';
 
 test.setTimeout(60_000);
 
@@ -92,6 +93,7 @@ test('a pause that nobody wanted is told of until the user goes on, wherever the
 });
 
 test('a recorder that is given silence and goes on is warned of until there is sound again, or the user goes on', async ({ page, person }) => {
+  await page.clock.install();
   await person.openInShell();
   await record(page, 2);
   const state = page.locator('.kx-s11-live-state');
@@ -102,7 +104,7 @@ test('a recorder that is given silence and goes on is warned of until there is s
   await silence(true);
   await expect(notice).toBeVisible();
   const stoodAt = await shown();
-  await page.waitForTimeout(5000);
+  await page.clock.runFor(5000);
   await expect(state).toHaveText('已暂停');
   expect(await shown()).toBe(stoodAt);
   await silence(false);
@@ -115,7 +117,7 @@ test('a recorder that is given silence and goes on is warned of until there is s
   await expect(notice).toBeVisible();
   await control(page, 'pause').tap();
   await expect(notice).toBeHidden();
-  await page.waitForTimeout(2000);
+  await page.clock.runFor(2000);
   await expect(state).toHaveText('录音中');
 });
 
@@ -201,7 +203,7 @@ test('a recording that was taken out of the queue is sent when the user says so,
   await page.evaluate(() => sessionStorage.setItem('awake', '1'));
   await page.reload();
   await recover(page);
-  await page.waitForTimeout(500);
+  await settle(page);
   expect(site.service.shownRecords(person.phone)).toHaveLength(0);
   await page.getByRole('button', { name: '重试' }).tap();
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);

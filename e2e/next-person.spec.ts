@@ -7,6 +7,7 @@ import type { Account } from '../local/service/store';
 import { scanLater } from './offline-queue';
 import { control, record } from './recorder';
 import { expect, test } from './site';
+import { frames, watchRequests } from './timing';
 
 // A sound that only the page's memory holds forbids a reload: whoever signs in next goes on with the same page.
 
@@ -97,17 +98,6 @@ async function besideRecording(page: Page, act: (field: Locator, text: string) =
   await act(page.getByLabel(`${MARK}甲`), `${MARK}张三`);
   await page.keyboard.press('Escape');
   await nothingIsOpen(page);
-}
-
-/** Gives a way to wait until the service has answered all that the page asks. */
-function watchRequests(page: Page): () => Promise<void> {
-  const open = new Set<unknown>();
-  page.on('request', (request) => open.add(request));
-  page.on('requestfinished', (request) => open.delete(request));
-  page.on('requestfailed', (request) => open.delete(request));
-  return async () => {
-    for (let quiet = 0; quiet < 3; quiet = open.size ? 0 : quiet + 1) await page.waitForTimeout(40);
-  };
 }
 
 /** Where the page shows or keeps a text of the first person, other than in what waits for that one. */
@@ -302,7 +292,7 @@ whole('answers that come after somebody else has signed in change nothing for th
     late.push(() => route.fulfill({ response }));
   };
   await page.route('**/api/v1/**', delay);
-  await forEachScreen(page, () => page.waitForTimeout(50));
+  await forEachScreen(page, () => frames(page, 3));
   // Reads the words as they are now before it saves them.
   await openSheet(page, 'words');
   await page.locator('#kx-tx-edit').fill(`${MARK}改过`);

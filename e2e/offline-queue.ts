@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { frames } from './timing';
 
 /** Only what the page reads from its clock; timers go on as they are. */
 export function moveClock(page: Page, byMs: number): Promise<void> {
@@ -16,6 +17,6 @@ export async function scanLater(page: Page) {
     const stats = await page.evaluate((name) => window.__kxScanOffline(name), trigger);
     // The page's own scan may run just now; then only the one before is told of.
     if (stats?.trigger === trigger) return stats;
-    await page.waitForTimeout(100);
+    await frames(page, 3);
   }
 }

@@ -1,8 +1,10 @@
 import type { Page } from '@playwright/test';
 import { speech } from '../local/service/sockets';
-import { control, record } from './recorder';
+import { moveClock } from './offline-queue';
+import { control, hear, record } from './recorder';
 import { expect, test } from './site';
 import { loudestOf, soundsOf } from './sound';
+import { settle } from './timing';
 import { giveVoice, speak } from './voice';
 
 test.afterEach(() => speech.calm());
@@ -52,7 +54,7 @@ test('while a recording runs, dictation and interpretation hear through its micr
   const read = () => site.service.log.filter(({ path }) => path === 'translate/tts').length;
   const readBefore = read();
   await expect(page.locator('#od-tt-dst')).toHaveText('[en] 一二');
-  await page.waitForTimeout(200);
+  await settle(page);
   expect(read()).toBe(readBefore);
 
   await go(page, 'talk-listen');
@@ -99,7 +101,8 @@ test('a conversation takes the headset’s voice link from no recording, whether
     await page.locator('[data-hk=me]').focus();
     await page.keyboard.down('Enter');
     await expect(page.getByText('🎧 耳塞')).toBeVisible();
-    await page.waitForTimeout(600);
+    // Held for less, the key was tapped by mistake.
+    await moveClock(page, 600);
     await page.keyboard.up('Enter');
   };
   await talk();
@@ -143,13 +146,13 @@ test('whatever listens meanwhile, the saved recording has sound in every second,
     await go(page, screen);
     await page.locator(key).focus();
     await page.keyboard.down('Enter');
-    await page.waitForTimeout(800);
+    await hear(page, 800);
     await page.keyboard.up('Enter');
   }
   await go(page, 'talk-listen');
   await expect(page.locator('.od-ears')).toBeVisible();
   await go(page, 'transcript');
-  await page.waitForTimeout(1000);
+  await hear(page, 1000);
   await control(page, 'done').tap();
   const saved = () => soundsOf(site.service, person.phone)[0];
   await expect.poll(saved).toBeTruthy();
@@ -169,7 +172,7 @@ test('where the shell passes no sound on, captions hear through the page, and di
   await go(page, 'talk-text');
   await page.locator('.od-txtop').focus();
   await page.keyboard.down('Enter');
-  await page.waitForTimeout(500);
+  await settle(page);
   await page.keyboard.up('Enter');
   expect(await microphones()).toEqual([2, 2]);
 });

@@ -4,6 +4,7 @@ import { silence } from '../local/service/silence';
 import { moveClock, scanLater } from './offline-queue';
 import { control, record } from './recorder';
 import { expect, test } from './site';
+import { gate, settle } from './timing';
 
 /** Uploads a recording as the recorder does, without a microphone, and hands it over. */
 function upload(page: Page, title: string, draft = ''): Promise<string> {
@@ -185,7 +186,7 @@ test('a clock that is set anew while a recording is waited for makes it no failu
   const looked = page.waitForResponse(`**/records/${id}`);
   await page.evaluate(() => window.__kxPending.kick());
   await looked;
-  await page.waitForTimeout(200);
+  await settle(page);
   expect(await states(page)).toEqual(['transcribing']);
 });
 
@@ -289,7 +290,8 @@ test('a recording that is taken out of the queue in one tab is sent no further b
 test('a recording that is to be sent now follows the one that is being sent', async ({ page, person, site }) => {
   await person.open();
   await storeOffline(page, 2);
-  site.service.faults.add({ path: 'records', method: 'POST', times: 1, delayMs: 1500 });
+  const line = gate();
+  site.service.faults.add({ path: 'records', method: 'POST', times: 1, until: line.opened });
   const sent = page.waitForRequest(isUpload);
   await page.evaluate(async () => {
     const [first, second] = (await window.__kxOfflineSummary()).items;
@@ -298,6 +300,7 @@ test('a recording that is to be sent now follows the one that is being sent', as
   });
   await sent;
   await page.evaluate(() => dispatchEvent(new Event('first')));
+  line.open();
   await expect.poll(() => waiting(page)).toBe(0);
   expect(site.service.shownRecords(person.phone)).toHaveLength(2);
 });
@@ -331,13 +334,15 @@ test('a recording that is to be sent while another one is being sent arrives wit
   await page.addInitScript(loseRewritten);
   await person.open();
   await storeOffline(page, 2);
-  site.service.faults.add({ path: 'records', method: 'POST', times: 1, delayMs: 1500 });
+  const line = gate();
+  site.service.faults.add({ path: 'records', method: 'POST', times: 1, until: line.opened });
   const sent = page.waitForRequest(isUpload);
   const [first, second] = await page.evaluate(async () => (await window.__kxOfflineSummary()).items);
   const retry = (id: number) => page.evaluate((item) => void window.__kxRetryOffline(item), id);
   await retry(first!.id);
   await sent;
   await retry(second!.id);
+  line.open();
   await expect.poll(() => waiting(page)).toBe(0);
   const sizes = site.service.shownRecords(person.phone).map(({ id }) => site.service.store.loadAudio(id)!.bytes.length);
   expect(sizes).toHaveLength(2);
@@ -376,7 +381,7 @@ for (const drop of ['request', 'reply'] as const) {
       // Whatever is left behind is taken up soon after the start.
       await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
       await page.clock.runFor(20_000);
-      await page.waitForTimeout(500);
+      await settle(page);
       await expect(page.locator('.kx-rl-row')).toHaveCount(1);
       await expect(page.locator('.kx-rl-task')).toHaveCount(0);
       expect(arrived()).toEqual(['done']);

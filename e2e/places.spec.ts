@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import type { Recording } from '../src/core/records/recording';
 import { expect, test } from './site';
+import { gate, settle } from './timing';
 
 // Whatever overlaps, the screen is about the recording that was asked for last.
 
@@ -16,7 +17,15 @@ const HELD: Partial<Recording>[] = [
 
 const FAR = 'r105';
 
-type Sequence = (page: Page, site: { slow(id: string, delayMs: number): void; fails(path: string): void; tab(): Promise<Page> }) => Promise<unknown>;
+interface Site {
+  /** The answer about this recording waits until the returned function is called. */
+  hold(id: string): () => void;
+  fails(path: string): void;
+  /** Opens the app in another tab. */
+  tab(): Promise<Page>;
+}
+
+type Sequence = (page: Page, site: Site) => Promise<unknown>;
 
 const heading = (page: Page) => page.locator('.kx-zdt-dh h1');
 const row = (page: Page, title: string) => page.locator('.kx-rl-row').getByText(title, { exact: true });
@@ -52,15 +61,16 @@ function noteHeadings(): void {
 }
 
 const SEQUENCES: { [name: string]: Sequence } = {
-  'a reload stays with one beyond the list’s first page, whatever another tab has opened': async (page, { slow, tab }) => {
+  'a reload stays with one beyond the list’s first page, whatever another tab has opened': async (page, { hold, tab }) => {
     await open(page, FAR);
     await isShown(page, '例会105');
     await open(await tab(), 'a');
     await page.evaluate(() => localStorage.removeItem('kx_active_cache_v1'));
-    slow(FAR, 1000);
+    const answer = hold(FAR);
     await page.reload();
     await expect(page.getByRole('progressbar', { name: '正在打开录音' })).toBeVisible();
     await expect(page.getByText('没有打开的录音')).toHaveCount(0);
+    answer();
     await isShown(page, '例会105');
   },
   'a reload stays with an archived talk, and with what waits for the user’s word there': async (page) => {
@@ -74,32 +84,38 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await expect(view(page)).toContainText('本次没有待确认的重要操作');
     expect(await page.evaluate(() => [...window.headings])).toEqual(['来自 对谈']);
   },
-  'the last tap wins, also when its answer comes first': async (page, { slow }) => {
-    slow('a', 1500);
+  'the last tap wins, also when its answer comes first': async (page, { hold }) => {
+    const answer = hold('a');
     await row(page, '甲会').tap();
     await expect(heading(page)).toHaveText('甲会');
     await back(page);
     await forget(page);
     await row(page, '乙会').tap();
     await isShown(page, '乙会');
+    answer();
+    await settle(page);
+    await isShown(page, '乙会');
     await back(page);
     await forget(page);
-    slow('r0', 1000);
+    const answerFirst = hold('r0');
     await page.evaluate(() => document.querySelectorAll<HTMLElement>('.kx-rl-row:is([data-id="r0"], [data-id="r1"])').forEach((one) => one.click()));
-    await page.waitForTimeout(1200);
+    await isShown(page, '例会1', ['例会0']);
+    answerFirst();
+    await settle(page);
     await isShown(page, '例会1', ['例会0']);
   },
-  'another one opens while the minutes of the one before are made again': async (page, { slow }) => {
+  'another one opens while the minutes of the one before are made again': async (page, { hold }) => {
     await row(page, '甲会').tap();
-    slow('a/reprocess', 500);
-    slow('b', 1000);
+    const [makeAgain, answer] = [hold('a/reprocess'), hold('b')];
     const made = page.waitForResponse('**/reprocess');
     await page.getByRole('button', { name: '更多' }).tap();
     await page.getByRole('button', { name: '重试生成' }).tap();
     await back(page);
     await forget(page);
     await row(page, '乙会').tap();
+    makeAgain();
     await made;
+    answer();
     await isShown(page, '乙会');
   },
   'whoever deletes a talk is back where they chose it': async (page) => {
@@ -111,7 +127,7 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await page.getByRole('button', { name: '删除', exact: true }).tap();
     await expect(view(page)).toHaveAttribute('data-proto-state', 'talk-records');
     await page.evaluate(() => history.forward());
-    await page.waitForTimeout(300);
+    await settle(page);
     await expect(view(page)).toHaveAttribute('data-proto-state', 'talk-records');
     expect(await page.evaluate(() => window.__kx_app.activeId)).toBeNull();
   },
@@ -165,12 +181,14 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await go(page, 'agent');
     await open(page, 'a');
     await isShown(page, '甲会');
+    await page.clock.install();
     await page.evaluate(() => {
       const step = history.back.bind(history);
       history.back = () => void setTimeout(step, 1200);
     });
     await back(page);
-    await page.waitForTimeout(2600);
+    await page.clock.runFor(3000);
+    await settle(page);
     await expect(view(page)).toHaveAttribute('data-proto-state', 'agent');
   },
   'a notification opens one beyond the first page on a cold start': async (page) => {
@@ -178,12 +196,13 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await page.goto('/odalen/app/?cold');
     await isShown(page, '例会105');
   },
-  'a slow way to what waits for a word turns no page under a sheet': async (page, { slow }) => {
-    slow('b', 1000);
+  'a slow way to what waits for a word turns no page under a sheet': async (page, { hold }) => {
+    const answer = hold('b');
     await page.evaluate(() => void window.__kx_app._switchTo('confirm', 'b'));
     await expect(page.getByRole('progressbar', { name: '正在打开录音' })).toBeVisible();
     await page.evaluate(() => window.kxConfirmDialog({ title: '删除？' }));
-    await page.waitForTimeout(1200);
+    answer();
+    await settle(page);
     await expect(page.getByRole('dialog', { name: '删除？' })).toBeVisible();
     await expect(view(page)).toContainText('来自 乙会');
   },
@@ -238,7 +257,11 @@ for (const [name, sequence] of Object.entries(SEQUENCES)) {
     await expect(row(page, '甲会')).toBeVisible();
     await page.waitForFunction(() => 'deleteRecord' in window.__kx_app);
     await sequence(page, {
-      slow: (id, delayMs) => site.service.faults.add({ path: `records/${id}`, delayMs }),
+      hold(id) {
+        const line = gate();
+        site.service.faults.add({ path: `records/${id}`, until: line.opened });
+        return line.open;
+      },
       fails: (path) => site.service.faults.add({ path, status: 503 }),
       async tab() {
         const other = await context.newPage();

@@ -1,7 +1,8 @@
-import type { Page } from '@playwright/test';
+import type { Page, Request } from '@playwright/test';
 import { scanLater } from './offline-queue';
 import { control, reach, record, rows, waiting } from './recorder';
 import { expect, test } from './site';
+import { frames, gate, settle } from './timing';
 
 // What was said is never lost, sent twice or given to somebody else, whatever fails around it.
 
@@ -25,6 +26,8 @@ function fillDisk(): void {
   };
   addEventListener('room', () => Object.assign(IDBObjectStore.prototype, { put, add }));
 }
+
+const isUpload = (request: Request) => request.method() === 'POST' && request.url().endsWith('/records');
 
 const makeRoom = (page: Page) => page.evaluate(() => dispatchEvent(new Event('room')));
 
@@ -61,31 +64,37 @@ for (const open of ['open', 'openInShell'] as const) {
     expect(await waiting(page)).toEqual([]);
 
     await record(page, 2);
-    site.service.faults.add({ path: 'records', method: 'POST', times: 1, delayMs: 1500 });
-    const sent = page.waitForRequest((request) => request.method() === 'POST' && request.url().endsWith('/records'));
+    const line = gate();
+    site.service.faults.add({ path: 'records', method: 'POST', times: 1, until: line.opened });
+    const sent = page.waitForRequest(isUpload);
     await control(page, 'done').tap();
     await sent;
     await page.evaluate(() => void window.KestroAuth.logout());
+    line.open();
     await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(2);
-    // Until the answer was taken in.
-    await page.waitForTimeout(500);
+    await (await sent).response();
+    await settle(page);
     await expect(rows(page)).toHaveCount(0);
     expect(await page.evaluate(() => localStorage.getItem('kx_pending_v1'))).toBe('[]');
   });
 }
 
 test('whoever signs out during an upload is at the sign-in screen at once, and the recording arrives', async ({ page, person, site }) => {
+  await page.clock.install();
   await person.open();
   await record(page, 2);
-  site.service.faults.add({ path: 'records', method: 'POST', times: 1, delayMs: 6000 });
+  const line = gate();
+  site.service.faults.add({ path: 'records', method: 'POST', times: 1, until: line.opened });
   await control(page, 'done').tap();
   await page.locator('[data-proto-go="me"]').tap();
   await page.getByRole('button', { name: /^用户/ }).tap();
   await page.getByRole('button', { name: '退出登录' }).tap();
   await page.getByLabel('请输入手机号').fill('13812345678');
   expect(site.service.shownRecords(person.phone)).toHaveLength(0);
+  line.open();
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
-  await page.waitForTimeout(1000);
+  await settle(page);
+  await page.clock.runFor(5000);
   await expect(page.getByLabel('请输入手机号')).toHaveValue('13812345678');
 });
 
@@ -94,10 +103,13 @@ test('an upload takes as long as the line needs', async ({ page, person, site, c
   await person.open();
   const network = await context.newCDPSession(page);
   await network.send('Network.emulateNetworkConditions', { offline: false, latency: 0, downloadThroughput: -1, uploadThroughput: 1_000_000 });
+  const sent = page.waitForRequest(isUpload);
   const uploading = page.evaluate(() => window.__kx_app._uploadAudio(new Blob([new Uint8Array(6_000_000)], { type: 'audio/webm' }), 750));
+  await sent;
   // Ten minutes of the page's clock while the sound goes out.
   for (let minute = 0; minute < 10; minute++) {
-    await page.waitForTimeout(200);
+    // Some more of it.
+    await frames(page, 6);
     await page.clock.runFor('01:00');
   }
   expect(site.service.shownRecords(person.phone)).toHaveLength(0);
@@ -196,7 +208,7 @@ test('what a full disk refuses stays in the list and is sent, whole', async ({ p
   await page.reload();
   await page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window);
   await page.clock.runFor(20_000);
-  await page.waitForTimeout(500);
+  await settle(page);
   expect(await waiting(page)).toEqual([]);
 });
 
@@ -265,8 +277,11 @@ test('a recording waits for its owner when another tab signs somebody else in', 
   const next = `139${person.phone.slice(3)}`;
   await other.evaluate(() => window.KestroAuth.logout());
   await signIn(next);
-  await page.clock.runFor(20_000);
-  await page.waitForTimeout(500);
+  // The page starts anew for the next user.
+  await expect(async () => {
+    await page.clock.runFor(20_000);
+    await settle(page);
+  }).toPass();
   expect(site.service.shownRecords(next)).toHaveLength(0);
   expect(await waiting(other)).toEqual([]);
   await other.evaluate(() => window.KestroAuth.logout());

@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import { control, reach, record, recover, rows } from './recorder';
 import { expect, test } from './site';
 import { lengthOf, soundsOf } from './sound';
-import { settle } from './timing';
+import { gate, settle } from './timing';
 
 // Recording takes the time that it takes, also on a busy machine.
 test.setTimeout(60_000);
@@ -306,10 +306,12 @@ test('what a full disk has refused is called saved nowhere; once the app was clo
   await page.evaluate(() => window.__kx_app._switchTo('rec'));
   await expect(page.getByText(/^正在录音 · 还没存到本机 · 00:/)).toBeVisible();
   await page.evaluate(() => window.__kx_app._switchTo('transcript'));
-  site.service.faults.add({ path: 'records', method: 'POST', status: 502, delayMs: 3000 });
+  const line = gate();
+  site.service.faults.add({ path: 'records', method: 'POST', status: 502, until: line.opened });
   await control(page, 'done').tap();
   await expect(rows(page)).toContainText(/上传中 · 00:0\d 之后还没存到本机/);
   await expect(page.getByText(/已保存至本机|原音已存本机/)).toHaveCount(0);
+  line.open();
   await expect(page.getByText('录音还没有上传')).toBeVisible();
   await page.reload();
   await expect(page.getByText(/今天 \d\d:\d\d 的录音在 00:0\d 之后没能存到本机，应用关闭后丢失了最后 00:/)).toBeVisible();

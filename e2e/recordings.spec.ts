@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from './site';
+import { gate } from './timing';
 import { drag } from './touch';
 
 // A recording is the same one wherever it is shown.
@@ -95,13 +96,15 @@ test('a retry that changes nothing can be tried again, whatever becomes of anoth
   person.has({ id: 'a', title: '没成的', metadata: { asr_failed: true } }, { id: 'b', title: '也没成的', metadata: { asr_failed: true } });
   await person.open();
   site.service.faults.add({ path: 'records/b/reprocess', method: 'POST', delayMs: 60_000 });
-  site.service.faults.add({ path: 'records/a/reprocess', method: 'POST', status: 200, delayMs: 500, body: '{"ok":true,"data":{"id":"a","metadata":{"asr_failed":true}}}' });
+  const line = gate();
+  site.service.faults.add({ path: 'records/a/reprocess', method: 'POST', status: 200, until: line.opened, body: '{"ok":true,"data":{"id":"a","metadata":{"asr_failed":true}}}' });
   await row(page, '也没成的').getByRole('button', { name: '重试' }).tap();
   await expect(row(page, '也没成的').getByRole('button', { name: '重试中' })).toBeDisabled();
   const asked = () => site.service.log.filter(({ path }) => path === 'records/a/reprocess').length;
   const before = asked();
   await row(page, '没成的').getByRole('button', { name: '重试' }).dblclick();
   await expect(row(page, '没成的').getByRole('button', { name: '重试中' })).toBeDisabled();
+  line.open();
   await expect(row(page, '没成的').getByRole('button', { name: '重试', exact: true })).toBeEnabled();
   expect(asked()).toBe(before + 1);
 });

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from './site';
+import { gate } from './timing';
 
 const input = (page: Page) => page.getByRole('searchbox', { name: '搜索' });
 const hits = (page: Page) => page.locator('.kx-gsearch-item');
@@ -36,12 +37,14 @@ test('a recording that is gone opens nothing, and above all no other one', async
 test('an answer that comes late never replaces a newer one', async ({ page, person, site }) => {
   person.has({ title: '甲方会议' }, { title: '乙方会议' });
   await person.open();
-  site.service.faults.add({ path: 'search', delayMs: 1500, times: 1 });
+  const line = gate();
+  site.service.faults.add({ path: 'search', until: line.opened, times: 1 });
   const late = page.waitForResponse((response) => response.request().postData()?.includes('甲方') === true);
   await search(page, '甲方');
   await expect(page.getByText('搜索中…')).toBeVisible();
   await search(page, '乙方');
   await expect(hits(page)).toContainText(['乙方会议']);
+  line.open();
   await (await late).finished();
   await expect(hits(page)).toContainText(['乙方会议']);
 

@@ -1,7 +1,7 @@
 import { dropSockets, speech } from '../local/service/sockets';
 import { sentenceOf } from '../local/service/tones';
 import { expect, test } from './site';
-import { giveVoice, speak } from './voice';
+import { giveVoice, keepSilent, reachWord, speak } from './voice';
 
 test.afterEach(() => speech.calm());
 
@@ -16,10 +16,10 @@ test('a slow connection and cuts in mid-sentence cost no word, and none comes tw
     const words = Array.from({ length: 6 }, (_, word) => (sentence * 5 + word) % 12);
     said.push(...words);
     const speaking = speak(page, words);
-    await page.waitForTimeout(700);
+    await reachWord(page, 3);
     dropSockets();
     await speaking;
-    await page.waitForTimeout(800);
+    await keepSilent(page, 800);
   }
   await expect
     .poll(() => page.evaluate(() => window.kxStreamASR.text().replace(/ /g, '')), { timeout: 15_000 })

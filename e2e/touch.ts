@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { frames } from './timing';
 
 type Point = [x: number, y: number];
 
@@ -10,7 +11,8 @@ export async function drag(page: Page, from: Point, to: Point, steps = 12): Prom
   await touch('touchStart', from);
   for (let step = 1; step <= steps; step++) {
     await touch('touchMove', [from[0] + ((to[0] - from[0]) * step) / steps, from[1] + ((to[1] - from[1]) * step) / steps]);
-    await page.waitForTimeout(16);
+    // A finger moves with the picture beneath it.
+    await frames(page, 1);
   }
   await touch('touchEnd');
   await session.detach();

@@ -1,4 +1,5 @@
 import { expect, test } from './site';
+import { settle } from './timing';
 
 test('translations can be deleted although their recording is gone, and the list is there whatever the line does', async ({ page, person, site }) => {
   const talk = { kind: 'conversation', created_at: Date.now(), segments: [{ src: '你好', dst: 'Hello' }] };
@@ -51,6 +52,6 @@ for (const [what, sessions, sent, expected] of [
   await page.reload();
   await asked;
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(expected.records);
-  await page.waitForTimeout(500);
+  await settle(page);
   expect(await page.evaluate(() => localStorage.getItem('od_talk_unsaved') !== null)).toBe(expected.isKept);
 });

@@ -1,5 +1,6 @@
-import { speech } from '../local/service/sockets';
+import { openSockets, speech } from '../local/service/sockets';
 import { expect, test } from './site';
+import { answerTo, gate, settle, watchRequests } from './timing';
 import { giveVoice, speak } from './voice';
 
 test.afterEach(() => speech.calm());
@@ -70,7 +71,7 @@ test('a cleared text stays cleared: its late translation is neither shown nor st
   const readBefore = read();
   await page.getByRole('button', { name: '清空' }).first().tap();
   await expect.poll(asked).toBe(before + 1);
-  await page.waitForTimeout(500);
+  await settle(page);
   await expect(page.locator('#od-tt-out')).toBeEmpty();
   await expect(page.getByText('暂无历史记录')).toBeVisible();
   expect(read()).toBe(readBefore);
@@ -101,12 +102,18 @@ test('a translation that comes after its screen was left is there on the next vi
     await page.locator('#od-home-text').fill(text);
     await page.getByRole('button', { name: '翻译输入文字' }).tap();
   };
-  site.service.faults.add({ path: 'translate/text', delayMs: 2000, times: 1 });
+  const line = gate();
+  site.service.faults.add({ path: 'translate/text', until: line.opened, times: 1 });
+  const late = answerTo(page, /translate\/text/);
+  const asked = page.waitForRequest(/translate\/text/);
   await translate('苹果');
+  await asked;
   await page.goBack();
   await translate('香蕉');
   await expect(result).toHaveText('[en] 香蕉');
-  await page.waitForTimeout(2500);
+  line.open();
+  await late;
+  await settle(page);
   await lookAway();
   await expect(result).toHaveText('[en] 香蕉');
   // Left before the typing has paused.
@@ -116,7 +123,7 @@ test('a translation that comes after its screen was left is there on the next vi
 });
 
 test('held on the first screen, the microphone key takes down every word over a slow line, also when a headset goes with its microphone', async ({ page, person }) => {
-  Object.assign(speech, { tones: true, openingMs: 800, finalMs: 300 });
+  Object.assign(speech, { tones: true, openingMs: 800, finalMs: 300, keeps: true });
   await giveVoice(page);
   await person.open();
   await openTab(page);
@@ -140,8 +147,11 @@ test('held on the first screen, the microphone key takes down every word over a 
   await touch('touchStart');
   await expect(page.getByRole('button', { name: '正在语音输入，松开结束' })).toBeVisible();
   await speak(page, [1, 2, 3]);
+  const heard = () => speech.heard.reduce((sum, { frames }) => sum + frames.length, 0);
   await page.evaluate(() => dispatchEvent(new Event('headset-gone')));
-  await page.waitForTimeout(500);
+  // Half a second of what the phone's own microphone hears.
+  const before = heard();
+  await expect.poll(heard).toBeGreaterThan(before + 5);
   await speak(page, [4, 5]);
   await touch('touchEnd');
   await expect(page.locator('#od-tt-in')).toHaveValue('一二三四五');
@@ -151,6 +161,7 @@ test('held on the first screen, the microphone key takes down every word over a 
 test('held twice in a row over a slow line, the key loses nothing; what is typed meanwhile stays, and no voice is heard into it', async ({ page, person, site }) => {
   Object.assign(speech, { tones: true, openingMs: 900, finalMs: 300 });
   await giveVoice(page);
+  const answered = watchRequests(page);
   await person.open();
   await openTab(page);
   await page.getByRole('button', { name: '翻译输入文字' }).tap();
@@ -168,7 +179,9 @@ test('held twice in a row over a slow line, the key loses nothing; what is typed
   await expect(page.locator('#od-tt-dst')).toHaveText('[en] 一二三四');
   await dictate([5, 6]);
   await field.fill('我自己写的');
-  await page.waitForTimeout(2500);
+  await expect.poll(openSockets).toBe(0);
+  await expect(page.locator('#od-tt-dst')).toHaveText('[en] 我自己写的');
+  await answered();
   await expect(field).toHaveValue('我自己写的');
 
   const read = () => site.service.log.filter(({ path }) => path === 'translate/tts').length;
@@ -180,7 +193,7 @@ test('held twice in a row over a slow line, the key loses nothing; what is typed
   await page.locator('.od-txtop').focus();
   await page.keyboard.down('Enter');
   await expect(page.locator('#od-tt-dst')).toHaveText('[en] 晚到的');
-  await page.waitForTimeout(200);
+  await settle(page);
   expect(read()).toBe(readBefore);
   await page.keyboard.up('Enter');
 

@@ -2,6 +2,7 @@ import type { Locator, Page } from '@playwright/test';
 import type { LocalService } from '../local/service';
 import { silence } from '../local/service/silence';
 import { loseStorage } from './lose-storage';
+import { hear } from './recorder';
 
 /** What a person has recorded or imported, under the name by which the service's records tell of it. */
 interface Thing {
@@ -91,7 +92,7 @@ export class UnreliablePhone {
     // The browser's recorder has a time of its own too. The shell itself tells what it records.
     if (!(await this.isInShell())) {
       this.things.push({ name, owner: this.user });
-      await this.page.waitForTimeout(1300);
+      await hear(this.page, 1300);
     }
     for (let step = 1 + this.random(4); step > 0; step--) {
       await this.later(1 + this.random(9));

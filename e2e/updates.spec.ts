@@ -28,6 +28,15 @@ test.use({ serviceWorkers: 'allow' });
 test.describe.configure({ timeout: 120_000 });
 
 const buildOf = (page: Page) => page.evaluate(() => document.querySelector<HTMLScriptElement>('script[src]')!.src);
+/** By a timer of the page, which ends after those that were started before. */
+const pass = (page: Page, ms: number) => page.evaluate((length) => new Promise((resolve) => setTimeout(resolve, length)), ms);
+const isWaiting = (page: Page) => page.evaluate(async () => Boolean((await navigator.serviceWorker.getRegistration('/odalen/'))!.waiting));
+/** The new build is there, and the page, which looks every second whether it may begin anew, leaves it waiting. */
+async function staysWaiting(page: Page): Promise<void> {
+  await expect.poll(() => isWaiting(page)).toBe(true);
+  await pass(page, 1100);
+  expect(await isWaiting(page)).toBe(true);
+}
 const installed = (page: Page) => page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
 /** What the app does by itself every hour. */
 const look = (page: Page) => page.evaluate(async () => (await navigator.serviceWorker.getRegistration('/odalen/'))!.update().then(() => true, () => false));
@@ -47,8 +56,7 @@ test('an open app moves to a new build by itself, with the network lost in betwe
   await words.fill('周会');
   host.down = false;
   await context.setOffline(false);
-  await page.waitForFunction(async () => (await navigator.serviceWorker.getRegistration('/odalen/'))!.waiting);
-  await page.waitForTimeout(2500);
+  await staysWaiting(page);
   expect(await buildOf(page)).toBe(old);
   await words.fill('');
   await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
@@ -112,8 +120,7 @@ test('a recording that is listened to at the list goes on; the new build comes o
   await play('播放');
   host.folder = nextBuild;
   await look(page);
-  await page.waitForFunction(async () => (await navigator.serviceWorker.getRegistration('/odalen/'))!.waiting);
-  await page.waitForTimeout(2500);
+  await staysWaiting(page);
   expect(await buildOf(page)).toBe(old);
   await play('暂停');
   await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
@@ -133,14 +140,13 @@ test('who lets a mail go and goes on still hears that it did not go out, before 
   await page.evaluate(() => window.__kxNavigateTo('rec'));
   host.folder = nextBuild;
   await look(page);
-  await page.waitForFunction(async () => (await navigator.serviceWorker.getRegistration('/odalen/'))!.waiting);
-  await page.waitForTimeout(2500);
+  await staysWaiting(page);
   expect(await buildOf(page)).toBe(old);
   letGo[0]!();
   const told = () => document.querySelector('#kx-toast.show')?.textContent!.startsWith('「客户会」操作失败') === true;
   await page.waitForFunction(told);
   // Long enough to be read.
-  await page.waitForTimeout(1500);
+  await pass(page, 1500);
   expect(await page.evaluate(told)).toBe(true);
   await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
 });
