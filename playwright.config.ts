@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { findBrowser } from './scripts/tools.mjs';
 import { defineConfig } from '@playwright/test';
 
@@ -8,9 +9,7 @@ process.env.TZ = 'Asia/Shanghai';
 export default defineConfig({
   testDir: 'e2e',
   fullyParallel: true,
-  workers: 10,
-  // Real touches, sockets and seconds: a busy machine can spoil one try.
-  retries: 2,
+  workers: availableParallelism(),
   // Generous: a busy machine is no failure.
   timeout: 60_000,
   expect: { timeout: 15_000, toPass: { intervals: [100] } },

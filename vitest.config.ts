@@ -7,8 +7,6 @@ export default defineConfig({
   test: {
     include: ['src/**/*.test.ts'],
     fileParallelism: true,
-    // Real timers, sounds and disks: a busy machine can spoil one try.
-    retry: 2,
     browser: {
       enabled: true,
       headless: true,

@@ -811,6 +811,7 @@ test('a failed answer is asked again with a tap, and worked on once', async ({ p
   expect(workOf(site.service.store.account(person.phone)).runs).toHaveLength(1);
   await expect(page.getByPlaceholder('问这段录音…')).toHaveValue('什么时候');
   await expect(page.getByText('《会》')).toBeVisible();
+  await expect(page.locator('.kx-zchat-row.ai')).toHaveAttribute('aria-busy', 'false');
   // Once its answer has been seen, it isn't asked for again.
   await page.reload();
   await tab(page, '问答');

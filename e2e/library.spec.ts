@@ -71,7 +71,8 @@ test('swipe, scroll, pull and tap each do one thing', async ({ page, person, sit
 });
 
 test('coming back from the minutes shows the list where it was', async ({ page, person }) => {
-  person.has(...meetings(30));
+  // All of one day: each day begins with a first row.
+  person.has(...meetings(30).map(({ title }) => ({ title })));
   await person.open();
   // A line stands between rows, and above the first of them there is none.
   const faces = page.locator('.kx-rl-face');

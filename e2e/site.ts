@@ -55,6 +55,12 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void; fetche
   page: async ({ page, fetchesAhead }, use) => {
     // The browser is the same for all tests of a worker, and so is its line.
     await page.context().setOffline(false);
+    // While a closed sheet fades, it is inert: neither fingers nor screen readers find it. Roles would.
+    await page.context().addInitScript(() => {
+      const closing = new CSSStyleSheet();
+      closing.replaceSync('[data-kx-overlay="closing"] { display: none; }');
+      document.adoptedStyleSheets.push(closing);
+    });
     if (!fetchesAhead) await page.addInitScript(() => (window.requestIdleCallback = () => 0));
     await use(page);
     // One that is just starting itself anew would get in the way of the next test.

@@ -1,3 +1,9 @@
 import { defineConfig } from '@playwright/test';
 
-export default defineConfig({ testDir: '.', testMatch: '*.smoke.ts', retries: 2, timeout: 90_000, expect: { timeout: 20_000 }, reporter: 'line' });
+export default defineConfig({
+  testDir: '.',
+  testMatch: '*.smoke.ts',
+  timeout: 90_000,
+  expect: { timeout: 20_000 },
+  reporter: 'line',
+});
