@@ -12,7 +12,7 @@ const FRAMES_AT_ONCE = 5;
 
 /** The audio since the last final text: a new connection has to hear it again. */
 export class KeptAudio {
-  /** What the current connection has got of it. */
+  /** The part that the current connection has sent. */
   private sent: Pcm[] = [];
 
   constructor(private readonly sampleRate: number, private waiting: Pcm[]) {}

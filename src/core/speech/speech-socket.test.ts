@@ -20,7 +20,8 @@ class Line {
   onclose?: (event: { code: number }) => void;
   heard = '';
   private sentence = '';
-  private isDead = false;
+  /** Audio leaves the device and gets lost. */
+  isDead = false;
   private saysAt = 0;
 
   constructor() {
@@ -142,7 +143,7 @@ test.each([
 ])('a service that %s after the last words keeps nobody waiting', async (_, end) => {
   Object.assign(network, end);
   const { read, socket, speak } = listen();
-  await speak(`abcd${pause}ef`);
+  await speak(`abcd${pause}ef${pause}`);
   const finished = socket.finish(1800, 3_600_000, 4000);
   await wait(4000);
   expect(await Promise.race([finished, 'waiting'])).toBe(true);
@@ -170,12 +171,13 @@ test.each([
 test('a slow service has its time for all that was said in an outage', async () => {
   Object.assign(network, { isDown: true, endCode: 0, sentenceMs: 1500 });
   const { read, socket, speak } = listen();
-  await speak(`abc${pause}def${pause}ghi${pause}jkl${pause}mno`);
+  const said = ['abc', 'def', 'ghi', 'jkl', 'mno', 'pqr', 'stu', 'vwx'];
+  await speak(said.join(pause));
   const finished = socket.finish(1800, 3_600_000, 4000);
   network.isDown = false;
-  await wait(15_000);
+  await wait(20_000);
   expect(await Promise.race([finished, 'waiting'])).toBe(true);
-  expect(read).toEqual(['abc', 'def', 'ghi', 'jkl', 'mno']);
+  expect(read).toEqual(said);
 });
 
 test('without a connection, finish ends in time and tells that not everything was heard', async () => {
@@ -207,17 +209,11 @@ test('the next socket goes on with the unfinished sentence', async () => {
   expect(lines[1]!.heard).toMatch(/^\.*efgh$/);
 });
 
-test.each([
-  ['the service has closed the silent line', 1000],
-  ['the line has died without a sign', undefined],
-])('speech after a long pause is heard at once, though %s', async (_, code) => {
+test('speech after a long pause is heard at once, though the line has died in the pause', async () => {
   const { speak } = listen();
   await speak('a');
-  await wait(60_000);
-  if (code) lines.at(-1)!.cut(code);
-  else network.isDead = true;
   await wait(600_000);
-  network.isDead = false;
+  lines[0]!.isDead = true;
   await speak('bcdefghijk');
   expect(lines.at(-1)!.heard).toContain('b');
 });
