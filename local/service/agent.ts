@@ -6,8 +6,8 @@ import type { Turn } from '../../src/assistant/legacy/timeline';
 import type { StreamEvent, StreamEvents } from '../../src/net/event-stream';
 import { shelf, type Account } from './store';
 
-// There is no model here. The agent does what a question's words ask for, with the tools and in the order of the real
-// one: it looks into the recordings, writes notes, and drafts what goes outside, which then waits for the user.
+// Imitates the assistant without a model. Keywords in the prompt choose the tools, which run in the order of the real agent:
+// search the recordings, write notes, and prepare drafts, which then wait for the user's approval.
 
 export interface Document {
   path: string;
@@ -16,7 +16,7 @@ export interface Document {
   mtime: number;
 }
 
-/** What has really left the house. */
+/** A message that was sent after its approval. */
 export interface SentMessage {
   approvalId: string;
   to: string;
@@ -38,7 +38,7 @@ interface Work {
   sent: SentMessage[];
   projects: { name: string; owner?: string; confirmed_at: number }[];
   events: { title: string; when: string; with_who: string[]; duration_min: number }[];
-  /** The answers given, by the key of their question: asked again, a question isn't worked on again. */
+  /** The answers by the idempotency key of their request: a repeated request gets the first answer. */
   answers: { [key: string]: StreamEvent[] };
 }
 
@@ -47,7 +47,7 @@ export const workOf = (account: Account) =>
 
 const event = <Name extends keyof StreamEvents>(name: Name, data: StreamEvents[Name]) => ({ name, data }) as StreamEvent;
 
-/** Works on a request and tells each step; everything it makes is there before the first step is told. */
+/** Carries out a request, and returns its steps as events. All results are stored before the first event is sent. */
 export function carryOut(account: Account, request: { prompt: string; record?: Recording; role?: string }): StreamEvent[] {
   const { prompt, role = 'founder' } = request;
   const record = request.record ?? account.records.at(-1)?.final;
@@ -70,7 +70,11 @@ export function carryOut(account: Account, request: { prompt: string; record?: R
   const steps: StreamEvent[] = [event('run_created', { id: run.id, role }), event('turn_start', { iteration: 0 })];
   const call = (name: string, result: Omit<StreamEvents['tool_result'], 'id' | 'name'>, args: object = {}) => {
     const id = `${run.id}-${++run.tool_calls}`;
-    steps.push(event('tool_call', { id, name, args_preview: JSON.stringify(args) }), event('tool_running', { id, name }), event('tool_result', { id, name, ...result }));
+    steps.push(
+      event('tool_call', { id, name, args_preview: JSON.stringify(args) }),
+      event('tool_running', { id, name }),
+      event('tool_result', { id, name, ...result }),
+    );
     const { risk, output, artifact_path, pending } = result;
     turns.push(
       { type: 'assistant_message', tool_calls: [{ id, name, arguments: JSON.stringify(args) }] },
@@ -80,11 +84,14 @@ export function carryOut(account: Account, request: { prompt: string; record?: R
   };
 
   if (record) {
-    call('search_memory', { risk: 'L0', output: '找到 1 条录音', sources: [{ id: record.id, title: record.title, score: 0.9, available: true, accessible: true }] });
+    const source = { id: record.id, title: record.title, score: 0.9, available: true, accessible: true };
+    call('search_memory', { risk: 'L0', output: '找到 1 条录音', sources: [source] });
   }
   if (/总结|整理|笔记/.test(prompt)) {
-    const path = `notes/${Date.now()}__纪要__${(record?.title ?? '近期总结').replaceAll('/', '／')}__${run.id.slice(0, 6)}.md`;
-    work.documents.unshift({ path, kind: 'notes', content: `# ${record?.title ?? '近期总结'}\n\n${record?.summary ?? '还没有录音。'}\n`, mtime: Date.now() });
+    const title = record?.title ?? '近期总结';
+    const path = `notes/${Date.now()}__纪要__${title.replaceAll('/', '／')}__${run.id.slice(0, 6)}.md`;
+    const content = `# ${title}\n\n${record?.summary ?? '还没有录音。'}\n`;
+    work.documents.unshift({ path, kind: 'notes', content, mtime: Date.now() });
     run.documents.push(path);
     call('write_note', { risk: 'L0', output: '已保存', artifact_path: path });
   }
@@ -102,33 +109,48 @@ export function carryOut(account: Account, request: { prompt: string; record?: R
   run.final_message = text;
   turns.push({ type: 'assistant_message', text });
   steps.push(...(text.match(/.{1,6}/gsu) ?? []).map((delta) => event('text_delta', { delta })));
-  steps.push(event('final_message', { text }), event('status', { status: run.status! }), event('run', run), event('done', { status: run.status }));
+  steps.push(
+    event('final_message', { text }),
+    event('status', { status: run.status! }),
+    event('run', run),
+    event('done', { status: run.status }),
+  );
   work.runs.unshift(run);
   return steps;
 }
 
-/** The user asks something further of a run that has stopped. */
-export function goOn(account: Account, runId: string, instruction: string): AgentRun | undefined {
+/** Adds the user's next instruction to a finished run. */
+export function continueRun(account: Account, runId: string, instruction: string): AgentRun | undefined {
   const run = workOf(account).runs.find(({ id }) => id === runId);
-  run?.turns?.push({ type: 'assistant_message', text: `__USER_FOLLOWUP__:${instruction}` }, { type: 'assistant_message', text: `这是本地服务的示例回答：“${instruction}”。` });
+  run?.turns?.push(
+    { type: 'assistant_message', text: `__USER_FOLLOWUP__:${instruction}` },
+    { type: 'assistant_message', text: `这是本地服务的示例回答：“${instruction}”。` },
+  );
   return run;
 }
 
-/** One draft for each todo that reaches outside, else one to everybody who was there. */
+/** One draft for each todo with an external effect, or one about the whole recording. */
 function draftsFor({ title = '录音', summary = '', todos = [], people = [] }: Recording): Omit<Approval, 'id'>[] {
   const outside = todos.filter((todo) => typeof todo !== 'string' && todo.risk_level === 'L2');
   const subjects = outside.length ? outside.map((todo) => (typeof todo === 'string' ? todo : (todo.title ?? ''))) : [title];
   return subjects.map((subject) => {
     const to = people[0] ?? '客户';
     const body = `${to}，你好：\n\n${summary || subject}\n\n此致`;
-    return { tool_name: 'draft_external_email', risk: 'L2', args: { to, subject, body }, preview: { details: { to, subject, preview: body } } };
+    const preview = { details: { to, subject, preview: body } };
+    return { tool_name: 'draft_external_email', risk: 'L2', args: { to, subject, body }, preview };
   });
 }
 
-export type Decision = 'unknown' | 'decided-otherwise' | { sent_artifact?: string };
+export type DecisionResult = 'unknown' | 'decided-otherwise' | { sent_artifact?: string };
 
-/** Decides an action once. The same decision again changes nothing and gives the same reply. */
-export function decide(account: Account, runId: string, approvalId: string, approved: boolean, editedBody?: string): Decision {
+/** Applies the user's decision about a draft, once. Repeating the same decision changes nothing. */
+export function decide(
+  account: Account,
+  runId: string,
+  approvalId: string,
+  approved: boolean,
+  editedBody?: string,
+): DecisionResult {
   const work = workOf(account);
   const run = work.runs.find(({ id }) => id === runId);
   const earlier = run?.decided[approvalId];
@@ -151,14 +173,20 @@ function carryOutApproved(work: Work, { id, tool_name, args = {}, preview }: App
     work.projects.unshift({ name, owner, confirmed_at: Date.now() });
     return undefined;
   }
-  if (tool_name === 'schedule_external_meeting') work.events.unshift({ title: subject, when: String(args.when ?? ''), with_who: [with_who || to], duration_min: 30 });
+  if (tool_name === 'schedule_external_meeting') {
+    work.events.unshift({ title: subject, when: String(args.when ?? ''), with_who: [with_who || to], duration_min: 30 });
+  }
   const body = editedBody ?? drafted;
   work.sent.push({ approvalId: id, to: to || with_who, subject, body });
-  const path = `sent/${Date.now()}__${tool_name === 'draft_im_message' ? '消息' : '邮件'}__${(subject || to).replaceAll('/', '／')}__${work.sent.length}.txt`;
-  work.documents.unshift({ path, kind: tool_name === 'draft_im_message' ? 'sent_im' : 'sent_email', content: body, mtime: Date.now() });
+  const isMessage = tool_name === 'draft_im_message';
+  const title = (subject || to).replaceAll('/', '／');
+  const path = `sent/${Date.now()}__${isMessage ? '消息' : '邮件'}__${title}__${work.sent.length}.txt`;
+  work.documents.unshift({ path, kind: isMessage ? 'sent_im' : 'sent_email', content: body, mtime: Date.now() });
   return path;
 }
 
-export function summaryOf({ record_id, record_title, role, status, tool_calls, documents, pending_approvals, created_at, final_message }: StoredRun): RunSummary {
-  return { record_id, record_title, role, status, tool_calls, artifacts: documents.length, pending: pending_approvals?.length ?? 0, created_at, final_message };
+export function summaryOf({ documents, pending_approvals, ...run }: StoredRun): RunSummary {
+  const { record_id, record_title, role, status, tool_calls, created_at, final_message } = run;
+  const counts = { artifacts: documents.length, pending: pending_approvals?.length ?? 0 };
+  return { record_id, record_title, role, status, tool_calls, ...counts, created_at, final_message };
 }

@@ -1,18 +1,18 @@
-/** Misbehaviour for tests and for trying out failures by hand. */
+/** A fault of the service, for tests and for manual trials. */
 export interface Fault {
-  /** The path after the API prefix: exact, or a beginning when it ends in "*". */
+  /** The path after the API prefix. A final "*" matches any rest. */
   path: string;
   method?: string;
-  /** Before the call is carried out; for a reply that gets lost, before the connection is cut. */
+  /** A delay before the call is carried out; with `drop: 'reply'`, before the connection is cut. */
   delayMs?: number;
-  /** In place of a delay: a test ends it. */
+  /** Ends the delay, in place of `delayMs`. */
   until?: Promise<unknown>;
-  /** Answer with this status instead of the real reply. */
+  /** Replaces the real reply by one with this status. */
   status?: number;
   body?: string;
-  /** Cut the connection: before the call is carried out, or after it, so that only the reply is lost. */
+  /** Cuts the connection before the call is carried out, or after it, so that only the reply is lost. */
   drop?: 'request' | 'reply';
-  /** How many calls it hits; without a number, all until it is cleared. */
+  /** The number of calls to hit; by default all, until the fault is cleared. */
   times?: number;
   headers?: { [name: string]: string };
 }
@@ -29,9 +29,10 @@ export class Faults {
   }
 
   take(method: string, path: string): Fault | undefined {
-    const fault = this.active.find(
-      (one) => (!one.method || one.method === method) && (one.path.endsWith('*') ? path.startsWith(one.path.slice(0, -1)) : one.path === path),
-    );
+    const matches = (fault: Fault) =>
+      (!fault.method || fault.method === method)
+      && (fault.path.endsWith('*') ? path.startsWith(fault.path.slice(0, -1)) : fault.path === path);
+    const fault = this.active.find(matches);
     if (fault?.times && --fault.times === 0) this.active.splice(this.active.indexOf(fault), 1);
     return fault;
   }

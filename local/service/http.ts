@@ -5,27 +5,27 @@ import type { Account } from './store';
 
 export interface Call {
   account: Account;
-  /** The pieces of the path that the route names with ":", decoded. */
+  /** The values of the path's ":name" segments, decoded. */
   params: { [name: string]: string };
   query: URLSearchParams;
   request: IncomingMessage;
-  /** The JSON body; an empty object when there is none. */
+  /** The JSON body; an empty object without one. */
   body: { [field: string]: unknown };
   form(): Promise<FormData>;
 }
 
-/** What a handler returns is the envelope's data; a Response or a Refusal is sent as it is. */
+/** Returns the data for the envelope, or a complete Response or Refusal. */
 export type Handler = (call: Call) => unknown;
 
 export interface Route {
   method: string;
   pattern: string[];
   handler: Handler;
-  /** Sign-in calls work without a session. */
+  /** The call needs no session. */
   open: boolean;
 }
 
-/** A family of calls: `'GET records/:id': ({ params }) => …`. An exact piece wins over a named one. */
+/** A family of calls: `'GET records/:id': ({ params }) => …`. An exact segment goes before a named one. */
 export type Family = { [methodAndPath: string]: Handler };
 
 export function routesOf(family: Family, open = false): Route[] {
@@ -69,7 +69,7 @@ export async function readBytes(request: IncomingMessage): Promise<Buffer> {
   return Buffer.concat(chunks);
 }
 
-/** Takes a browser's multipart body apart. The platform's own parser works for half a minute on a large recording. */
+/** Parses a browser's multipart body. The platform's own parser takes half a minute for a large recording. */
 export function parseForm(bytes: Buffer, type: string): FormData {
   const form = new FormData();
   const boundary = /boundary=([^;]+)/.exec(type)?.[1];
@@ -81,7 +81,10 @@ export function parseForm(bytes: Buffer, type: string): FormData {
     const headEnd = bytes.indexOf('\r\n\r\n', start);
     const head = bytes.toString('utf8', start, headEnd);
     const content = bytes.subarray(headEnd + 4, end);
-    const quoted = (name: string) => decodeURIComponent(new RegExp(`[; ]${name}="([^"]*)"`).exec(head)?.[1]?.replace(/%(?!0A|0D|22)/g, '%25') ?? '');
+    const quoted = (name: string) => {
+      const value = new RegExp(`[; ]${name}="([^"]*)"`).exec(head)?.[1] ?? '';
+      return decodeURIComponent(value.replace(/%(?!0A|0D|22)/g, '%25'));
+    };
     const contentType = /content-type: *(\S+)/i.exec(head)?.[1];
     if (contentType) form.append(quoted('name'), new Blob([content as Buffer<ArrayBuffer>], { type: contentType }), quoted('filename'));
     else form.append(quoted('name'), content.toString());

@@ -18,7 +18,7 @@ import { openSocket } from './sockets';
 import { Store, type Account } from './store';
 
 export interface ServiceOptions {
-  /** Where data is kept; without it everything lives in memory. */
+  /** The folder for the data; without one, all data are kept in memory only. */
   folder?: string;
   stepMs?: number;
   accessSeconds?: number;
@@ -33,19 +33,19 @@ export interface LoggedCall {
 
 const FAULTS = '/__local/faults';
 
-/** Not every site that the developer happens to visit may ask it. */
+/** Refuses requests from other web sites that the developer has open. */
 function isFromHere({ headers: { origin, host } }: IncomingMessage): boolean {
   return !origin || origin.endsWith(`//${host}`) || /^\w+:\/\/(localhost|127\.0\.0\.1)(:\d+)?$/.test(origin);
 }
 
-/** The whole API that the page uses, on one machine. */
+/** A local implementation of the whole API that the page uses. */
 export class LocalService {
   readonly store: Store;
   readonly faults = new Faults();
   readonly rateLimit = new RateLimit();
-  /** What was asked, newest last, for tests that count requests. */
+  /** All requests, newest last, for tests that count them. */
   readonly log: LoggedCall[] = [];
-  /** How long each step of the work on a recording takes. */
+  /** The duration of each processing step of a recording. */
   stepMs: number;
 
   private readonly routes: Route[];
@@ -58,7 +58,7 @@ export class LocalService {
     this.routes = [...routesOf(signIn(this), true), ...families.flatMap((family) => routesOf(family(this)))];
   }
 
-  /** Answers a request of the API; false when the address belongs to somebody else. */
+  /** Answers a request to the API; false for any other address. */
   async handle(request: IncomingMessage, response: ServerResponse): Promise<boolean> {
     const url = new URL(request.url ?? '/', 'http://local');
     if (!url.pathname.startsWith(API_PREFIX) && url.pathname !== FAULTS) return false;
@@ -100,7 +100,7 @@ export class LocalService {
     return true;
   }
 
-  /** A person's recordings as the API would show them now, for tests. */
+  /** A user's recordings as the API shows them now, for tests. */
   shownRecords(phone: string): Recording[] {
     return this.store.account(phone).records.map((record) => progressOf(record, this.stepMs));
   }
@@ -131,21 +131,21 @@ export class LocalService {
     }
   }
 
-  /** What comes again under the same key gets the answer of the first time. Streams see to that themselves. */
+  /** Gives a repeated request with the same idempotency key the first answer. Streams handle their keys themselves. */
   private async once(call: string, { headers }: IncomingMessage, work: () => Promise<unknown>): Promise<unknown> {
     const key = headers['idempotency-key'];
     if (!key || headers.accept === 'text/event-stream') return work();
-    const wish = `${call} ${String(key)}`;
-    const answer = this.answered.get(wish) ?? work();
-    this.answered.set(wish, answer);
+    const id = `${call} ${String(key)}`;
+    const answer = this.answered.get(id) ?? work();
+    this.answered.set(id, answer);
     const result = await answer.catch((error: unknown) => error);
-    if (result instanceof Refusal || result instanceof Error) this.answered.delete(wish);
+    if (result instanceof Refusal || result instanceof Error) this.answered.delete(id);
     return result instanceof Response ? result.clone() : answer;
   }
 
-  /** Answers a socket's opening; false when the address belongs to somebody else. */
+  /** Accepts a WebSocket of the API; false for any other address. */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean {
-    // A browser that is closed cuts its connections; unheard, that would end the whole service.
+    // A closed browser cuts its connections. Without a listener, the error would end the process.
     socket.on('error', () => socket.destroy());
     const url = new URL(request.url ?? '/', 'http://local');
     if (!url.pathname.startsWith(API_PREFIX)) return false;
@@ -157,13 +157,13 @@ export class LocalService {
     return true;
   }
 
-  /** Media elements and sockets can't send headers; they carry the token in the query. */
+  /** Media elements and sockets can't send headers: their token is in the query. */
   private accountOf(request: IncomingMessage, query: URLSearchParams): Account | undefined {
     const token = request.headers.authorization?.replace(/^Bearer /, '') || query.get('access') || query.get('token');
     return token ? this.store.accountOf(token) : undefined;
   }
 
-  /** `POST /__local/faults` with a fault adds it, DELETE clears all. */
+  /** `POST /__local/faults` adds a fault, DELETE clears all. */
   private switchFaults(method: string, bytes: Buffer): void {
     if (method === 'DELETE') this.faults.clear();
     else this.faults.add(JSON.parse(bytes.toString()) as Fault);

@@ -11,13 +11,13 @@ export interface Notification {
   payload?: object;
 }
 
-const made = (message: Pick<Notification, 'category' | 'title' | 'body' | 'payload'>): Notification =>
+const newMessage = (message: Pick<Notification, 'category' | 'title' | 'body' | 'payload'>): Notification =>
   ({ ...message, id: randomUUID(), created_at: new Date().toISOString(), read_at: null });
 
 /** Newest first. */
 export const messagesOf = (account: Account) =>
-  shelf(account, 'notifications', () => [made({ category: 'system', title: '欢迎使用', body: '这是本地服务的示例消息。' })]);
+  shelf(account, 'notifications', () => [newMessage({ category: 'system', title: '欢迎使用', body: '这是本地服务的示例消息。' })]);
 
-export function notify(account: Account, message: Parameters<typeof made>[0]): void {
-  messagesOf(account).unshift(made(message));
+export function notify(account: Account, message: Parameters<typeof newMessage>[0]): void {
+  messagesOf(account).unshift(newMessage(message));
 }

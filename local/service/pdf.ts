@@ -1,5 +1,4 @@
-// A plain document of titles and paragraphs. Chinese is set in a font that every reader brings along or replaces, so
-// no font file travels with it.
+// A plain PDF of titles and paragraphs. The Chinese font is a standard one, which PDF viewers provide: no font is embedded.
 
 export interface Paragraph {
   text: string;
@@ -31,8 +30,11 @@ function wrap(text: string, size: number): string[] {
   return lines;
 }
 
-/** Two bytes a character; what needs more is left out. */
-const hex = (text: string) => [...text].filter(({ length }) => length === 1).map((one) => one.charCodeAt(0).toString(16).padStart(4, '0')).join('');
+/** Two bytes a character. Characters outside the basic plane are left out. */
+function hex(text: string): string {
+  const characters = [...text].filter(({ length }) => length === 1);
+  return characters.map((one) => one.charCodeAt(0).toString(16).padStart(4, '0')).join('');
+}
 
 function pagesOf(paragraphs: Paragraph[]): string[] {
   const pages: string[][] = [[]];
@@ -54,12 +56,16 @@ function pagesOf(paragraphs: Paragraph[]): string[] {
 export function pdf(paragraphs: Paragraph[]): Uint8Array {
   const pages = pagesOf(paragraphs);
   const first = 6;
+  const kids = pages.map((_, index) => `${first + 2 * index} 0 R`).join(' ');
+  const mediaBox = `[0 0 ${PAGE.width} ${PAGE.height}]`;
   const objects = [
     '<< /Type /Catalog /Pages 2 0 R >>',
-    `<< /Type /Pages /Count ${pages.length} /Kids [${pages.map((_, index) => `${first + 2 * index} 0 R`).join(' ')}] /MediaBox [0 0 ${PAGE.width} ${PAGE.height}] /Resources << /Font << /F1 3 0 R >> >> >>`,
+    `<< /Type /Pages /Count ${pages.length} /Kids [${kids}] /MediaBox ${mediaBox} /Resources << /Font << /F1 3 0 R >> >> >>`,
     '<< /Type /Font /Subtype /Type0 /BaseFont /STSong-Light /Encoding /UniGB-UCS2-H /DescendantFonts [4 0 R] >>',
-    '<< /Type /Font /Subtype /CIDFontType0 /BaseFont /STSong-Light /CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 4 >> /DW 1000 /W [1 95 500] /FontDescriptor 5 0 R >>',
-    '<< /Type /FontDescriptor /FontName /STSong-Light /Flags 6 /FontBBox [-25 -254 1000 880] /ItalicAngle 0 /Ascent 880 /Descent -120 /CapHeight 880 /StemV 93 >>',
+    '<< /Type /Font /Subtype /CIDFontType0 /BaseFont /STSong-Light'
+      + ' /CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 4 >> /DW 1000 /W [1 95 500] /FontDescriptor 5 0 R >>',
+    '<< /Type /FontDescriptor /FontName /STSong-Light /Flags 6 /FontBBox [-25 -254 1000 880] /ItalicAngle 0'
+      + ' /Ascent 880 /Descent -120 /CapHeight 880 /StemV 93 >>',
     ...pages.flatMap((content, index) => [
       `<< /Type /Page /Parent 2 0 R /Contents ${first + 1 + 2 * index} 0 R >>`,
       `<< /Length ${content.length} >>\nstream\n${content}\nendstream`,
@@ -73,6 +79,8 @@ export function pdf(paragraphs: Paragraph[]): Uint8Array {
   });
   const end = file.length;
   const entries = places.map((place) => `${String(place).padStart(10, '0')} 00000 n \n`).join('');
-  file += `xref\n0 ${places.length + 1}\n0000000000 65535 f \n${entries}trailer\n<< /Size ${places.length + 1} /Root 1 0 R >>\nstartxref\n${end}\n%%EOF\n`;
+  const count = places.length + 1;
+  file += `xref\n0 ${count}\n0000000000 65535 f \n${entries}`;
+  file += `trailer\n<< /Size ${count} /Root 1 0 R >>\nstartxref\n${end}\n%%EOF\n`;
   return new TextEncoder().encode(file);
 }

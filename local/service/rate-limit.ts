@@ -2,14 +2,14 @@ import type { Account } from './store';
 
 const MINUTE_MS = 60_000;
 
-/** The service's limit of requests that one account may make in any minute. */
+/** Limits the requests of an account in any minute. */
 export class RateLimit {
-  /** Off until a number is set. */
+  /** No limit by default. */
   perMinute = Infinity;
 
   private readonly recent = new Map<Account, number[]>();
 
-  /** The refusal of a call over the limit. */
+  /** The refusal of a call over the limit; undefined for an allowed one. */
   refuse(account: Account, now = Date.now()): Response | undefined {
     const calls = (this.recent.get(account) ?? []).filter((at) => at > now - MINUTE_MS);
     this.recent.set(account, calls);

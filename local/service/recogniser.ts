@@ -5,13 +5,13 @@ export type Say<Text = string> = (text: Text, final: boolean) => void;
 
 export interface Recogniser {
   hear(audio: Buffer): void;
-  /** No more audio comes. */
+  /** Call it after the last audio. */
   end(): void;
 }
 
-/** Understands nothing: the more audio comes in, the further a prepared sentence grows. */
+/** Imitates a speech recogniser: the more audio arrives, the longer a prepared sentence grows. */
 export function listen(sampleRate: number, finalMs: number, say: Say): Recogniser {
-  /** Half a second of audio brings a new piece of text. */
+  /** Half a second of audio adds a piece of text. */
   const bytesPerPiece = sampleRate;
   let heard = 0;
   let sentence = 0;

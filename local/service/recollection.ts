@@ -1,10 +1,9 @@
 import type { Initiative, PersonStat, TopicStat } from '../../src/assistant/briefing';
-import type { Recording } from '../../src/core/records/recording';
+import type { Recording, RecordTodo } from '../../src/core/records/recording';
 import { shelf, type Account } from './store';
 import { gatherTodos } from './todos';
 
-// What the recordings say about people, topics and promises when they are read together. A todo that somebody took on
-// is their promise.
+// Collects people, topics and promises from all recordings. A todo with an owner counts as that person's promise.
 
 interface Preference {
   id: string;
@@ -24,18 +23,19 @@ interface Reflection {
 }
 
 interface Learned {
-  /** What became of a promise, by its id. */
+  /** Confirmed states of promises, by id. */
   promises: { [id: string]: 'fulfilled' | 'reaffirmed' };
   initiatives: (Initiative & { status: 'pending' | 'sent' | 'dismissed' })[];
   preferences: Preference[];
   reflections: Reflection[];
-  /** Conflicts of names that the user has dismissed. */
+  /** The ids of name conflicts that the user has dismissed. */
   settled?: string[];
-  /** The names of people that were merged away, each with the one that was kept. */
+  /** Merged names of people, each with the name that replaces it. */
   merged?: { [alias: string]: string };
 }
 
-export const learnedOf = (account: Account) => shelf<Learned>(account, 'memory', () => ({ promises: {}, initiatives: [], preferences: [], reflections: [] }));
+export const learnedOf = (account: Account) =>
+  shelf<Learned>(account, 'memory', () => ({ promises: {}, initiatives: [], preferences: [], reflections: [] }));
 
 const recordsOf = ({ records }: Account) => records.map(({ final }) => final);
 const madeAt = ({ created_at = 0 }: Recording) => new Date(created_at).getTime();
@@ -57,10 +57,12 @@ export function promisesOf(account: Account) {
 
 export const isOpenPromise = ({ status }: { status: string }) => status !== 'fulfilled';
 
-/** Whoever and whatever the recordings name, most often first. */
+/** The people or topics of the recordings, most frequent first. */
 function named(account: Account, field: 'people' | 'topics'): [name: string, records: Recording[]][] {
   const all = new Map<string, Recording[]>();
-  for (const record of recordsOf(account)) for (const name of new Set(record[field] ?? [])) all.set(name, [...(all.get(name) ?? []), record]);
+  for (const record of recordsOf(account)) {
+    for (const name of new Set(record[field] ?? [])) all.set(name, [...(all.get(name) ?? []), record]);
+  }
   return [...all].sort(([, one], [, other]) => other.length - one.length);
 }
 
@@ -75,7 +77,8 @@ export const peopleOf = (account: Account): PersonStat[] =>
     aliases: Object.entries(learnedOf(account).merged ?? {}).flatMap(([alias, kept]) => (kept === name ? alias : [])),
   }));
 
-export const topicsOf = (account: Account): TopicStat[] => named(account, 'topics').map(([name, records]) => ({ name, count: records.length }));
+export const topicsOf = (account: Account): TopicStat[] =>
+  named(account, 'topics').map(([name, records]) => ({ name, count: records.length }));
 
 export function personOf(account: Account, name: string) {
   const records = named(account, 'people').find(([one]) => one === name)?.[1];
@@ -88,20 +91,26 @@ export function personOf(account: Account, name: string) {
     topics: [...new Set(newest.flatMap(({ topics = [] }) => topics))],
     unfulfilled_commitments: promisesOf(account)
       .filter((promise) => promise.person_name === name && isOpenPromise(promise))
-      .map(({ content, status, due, made_at_record }) => ({ content, status, due, made_at: whenMade(made_at_record), record_id: made_at_record })),
+      .map(({ content, status, due, made_at_record: record_id }) => ({ content, status, due, made_at: whenMade(record_id), record_id })),
     assigned_todos: gatherTodos(account)
       .filter(({ owner, status }) => owner === name && status === 'open')
       .map(({ title, risk_level, record_id }) => ({ title, risk_level, at: whenMade(record_id), record_id })),
-    decisions: newest.flatMap(({ title, created_at, decisions = [] }) => decisions.map((text) => ({ text, record_title: title, at: created_at }))),
-    timeline: newest.map(({ id, title, created_at, decisions = [], todos = [] }) => ({ id, title, created_at, decisions_count: decisions.length, todos_count: todos.length })),
+    decisions: newest.flatMap(({ title, created_at, decisions = [] }) =>
+      decisions.map((text) => ({ text, record_title: title, at: created_at }))),
+    timeline: newest.map(({ id, title, created_at, decisions = [], todos = [] }) => (
+      { id, title, created_at, decisions_count: decisions.length, todos_count: todos.length }
+    )),
   };
 }
 
-/** The oldest recording first: how the topic went on. */
+/** A topic with its recordings, oldest first. */
 export function topicOf(account: Account, name: string) {
   const records = named(account, 'topics').find(([one]) => one === name)?.[1];
   if (!records) return undefined;
-  const timeline = [...records].sort((one, other) => madeAt(one) - madeAt(other)).map(({ id, title, created_at, summary, decisions = [] }) => ({ id, title, created_at, summary, decisions }));
+  const oldestFirst = [...records].sort((one, other) => madeAt(one) - madeAt(other));
+  const timeline = oldestFirst.map(({ id, title, created_at, summary, decisions = [] }) => (
+    { id, title, created_at, summary, decisions }
+  ));
   return {
     name,
     meetings: records.length,
@@ -111,7 +120,7 @@ export function topicOf(account: Account, name: string) {
   };
 }
 
-/** One person under several names. Returns how many recordings are different now. */
+/** Replaces other names of a person by one. Returns the number of changed recordings. */
 export function mergePeople(account: Account, canonical: string, aliases: string[]): number {
   const rename = (name: string) => (aliases.includes(name) ? canonical : name);
   const learned = learnedOf(account);
@@ -120,15 +129,19 @@ export function mergePeople(account: Account, canonical: string, aliases: string
   const changed = recordsOf(account).filter(({ people = [] }) => people.some((name) => aliases.includes(name)));
   for (const record of changed) {
     record.people = [...new Set(record.people!.map(rename))];
-    record.todos = record.todos?.map((todo) => (typeof todo === 'string' || !todo.owner ? todo : { ...todo, owner: rename(todo.owner) }));
+    const renameOwner = (todo: RecordTodo | string) =>
+      typeof todo === 'string' || !todo.owner ? todo : { ...todo, owner: rename(todo.owner) };
+    record.todos = record.todos?.map(renameOwner);
   }
   return changed.length;
 }
 
-/** Drafts a message for each overdue promise and for each decision that nobody has spoken of for two weeks. */
+/** Prepares a message for each overdue promise, and for the first decision of each recording older than two weeks. */
 export function lookForFollowUps(account: Account): void {
   const { initiatives } = learnedOf(account);
-  const add = (initiative: Initiative) => initiatives.some(({ id }) => id === initiative.id) || initiatives.push({ ...initiative, status: 'pending' });
+  const add = (initiative: Initiative) => {
+    if (!initiatives.some(({ id }) => id === initiative.id)) initiatives.push({ ...initiative, status: 'pending' });
+  };
   for (const { id, person_name = '', content, status } of promisesOf(account)) {
     if (status !== 'overdue') continue;
     add({
@@ -159,6 +172,18 @@ export function insightOf(account: Account, days: number) {
   const promises = promisesOf(account);
   const late = promises.filter(({ status }) => status === 'overdue');
   const idle = peopleOf(account).find(({ pending_commitments = 0 }) => pending_commitments > 1);
+  const brokenPromises = {
+    kind: 'broken_commitment',
+    severity: 'high',
+    text: `${late.length} 个承诺过了期限还没有兑现`,
+    evidence_record_ids: [...new Set(late.map(({ made_at_record }) => made_at_record))],
+  };
+  const avoidanceOf = (name: string) => ({
+    kind: 'recurring_avoidance',
+    severity: 'medium',
+    text: `和${name}约好的事一再往后推`,
+    evidence_record_ids: personOf(account, name)!.timeline.map(({ id }) => id),
+  });
   return {
     metrics: {
       meetings: recordsOf(account).filter((record) => madeAt(record) >= since).length,
@@ -170,17 +195,19 @@ export function insightOf(account: Account, days: number) {
     },
     period: { label: `最近 ${days} 天` },
     patterns: [
-      ...(late.length ? [{ kind: 'broken_commitment', severity: 'high', text: `${late.length} 个承诺过了期限还没有兑现`, evidence_record_ids: [...new Set(late.map(({ made_at_record }) => made_at_record))] }] : []),
-      ...(idle ? [{ kind: 'recurring_avoidance', severity: 'medium', text: `和${idle.name}约好的事一再往后推`, evidence_record_ids: personOf(account, idle.name)!.timeline.map(({ id }) => id) }] : []),
+      ...(late.length ? [brokenPromises] : []),
+      ...(idle ? [avoidanceOf(idle.name)] : []),
     ],
     coach_advice: late.length ? ['先把过期的承诺说清楚：兑现、改期，或者放下。'] : [],
     blind_spots: [],
-    next_actions: late.slice(0, 3).map(({ person_name, content }) => ({ title: `跟进：${content}`, rationale: '已经过了约定的日期', target_kind: 'follow_up', target_ref: person_name })),
+    next_actions: late.slice(0, 3).map(({ person_name, content }) => (
+      { title: `跟进：${content}`, rationale: '已经过了约定的日期', target_kind: 'follow_up', target_ref: person_name }
+    )),
     fallback_used: true,
   };
 }
 
-/** Percent of the promises that were kept. */
+/** The percentage of fulfilled promises. */
 export function rateOf(account: Account): number {
   const promises = promisesOf(account);
   return promises.length ? Math.round((100 * promises.filter((promise) => !isOpenPromise(promise)).length) / promises.length) : 0;

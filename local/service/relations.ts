@@ -2,19 +2,22 @@ import type { Recording } from '../../src/core/records/recording';
 import { insightOf, learnedOf, mergePeople, peopleOf, personOf, promisesOf, rateOf, topicsOf } from './recollection';
 import type { Account } from './store';
 
-// Who and what belongs together in the recordings, and how that has changed with time.
+// Relations between the people and topics of the recordings, and their change over time.
 
 const DAY_MS = 86_400_000;
 const madeAt = ({ created_at = 0 }: Recording) => new Date(created_at).getTime();
-const recordsOf = ({ records }: Account) => records.map(({ final }) => final).sort((one, other) => madeAt(one) - madeAt(other));
+const recordsOf = ({ records }: Account) =>
+  records.map(({ final }) => final).sort((one, other) => madeAt(one) - madeAt(other));
 
 export function digestOf(account: Account) {
   const week = recordsOf(account).filter((record) => Date.now() - madeAt(record) < 7 * DAY_MS);
   const { patterns, coach_advice } = insightOf(account, 7);
-  return { digest_html: week.flatMap(({ decisions = [] }) => decisions).map((text) => `· ${text}`).join('<br>'), patterns, coach_advice, fallback_used: true, count: week.length };
+  const digest_html = week.flatMap(({ decisions = [] }) => decisions).map((text) => `· ${text}`).join('<br>');
+  return { digest_html, patterns, coach_advice, fallback_used: true, count: week.length };
 }
 
-export const threadsOf = (account: Account) => topicsOf(account).filter(({ count = 0 }) => count > 1).map(({ name, count }) => ({ name, meetings: count }));
+export const threadsOf = (account: Account) =>
+  topicsOf(account).filter(({ count = 0 }) => count > 1).map(({ name, count }) => ({ name, meetings: count }));
 
 export function portraitOf(account: Account) {
   const records = recordsOf(account);
@@ -55,7 +58,7 @@ export function graphOf(account: Account) {
   };
 }
 
-/** People above, topics below, each where it was last spoken of. */
+/** The positions of people (above) and topics (below), each at the time of its last mention. */
 export function snapshotOf(account: Account, months = 12) {
   const start = Date.now() - months * 30 * DAY_MS;
   const across = (time: number) => Math.min(1, Math.max(0, (time - start) / (Date.now() - start)));
@@ -84,7 +87,8 @@ export function snapshotOf(account: Account, months = 12) {
       return both ? [{ from: from.id, to: to.id, strong: both > 1 }] : [];
     }),
   );
-  const timeline = [0, 0.25, 0.5, 0.75, 1].map((x) => ({ x, label: x === 1 ? '现在' : `${new Date(start + x * (Date.now() - start)).getMonth() + 1}月`, is_now: x === 1 }));
+  const monthAt = (x: number) => `${new Date(start + x * (Date.now() - start)).getMonth() + 1}月`;
+  const timeline = [0, 0.25, 0.5, 0.75, 1].map((x) => ({ x, label: x === 1 ? '现在' : monthAt(x), is_now: x === 1 }));
   return { nodes, edges, timeline };
 }
 
@@ -96,38 +100,46 @@ export function recallOf(account: Account, query: string) {
 }
 
 export function timeTravelOf(account: Account, person: string, topic: string | null, days: number) {
-  const meetings = recordsOf(account).filter(
-    (record) => record.people?.includes(person) && (!topic || record.topics?.includes(topic)) && Date.now() - madeAt(record) < days * DAY_MS,
-  );
+  const isRecent = (record: Recording) => Date.now() - madeAt(record) < days * DAY_MS;
+  const meetings = recordsOf(account).filter((record) =>
+    record.people?.includes(person) && (!topic || record.topics?.includes(topic)) && isRecent(record));
   const whenMade = (id: string) => meetings.find((record) => record.id === id)?.created_at;
   return {
     meetings_count: meetings.length,
-    timeline: meetings.map(({ id, title, created_at, summary, decisions = [], todos = [] }) => ({ id, title, created_at, summary, decisions, todos })),
+    timeline: meetings.map(({ id, title, created_at, summary, decisions = [], todos = [] }) => (
+      { id, title, created_at, summary, decisions, todos }
+    )),
     commitments_evolution: promisesOf(account)
       .filter(({ person_name }) => person_name === person)
-      .map(({ content, status, made_at_record, evidence }) => ({ content, status, made_at: whenMade(made_at_record), evidence_count: evidence.length })),
-    decisions_evolution: meetings.flatMap(({ created_at, decisions = [] }) => decisions.map((content) => ({ content, made_at: created_at }))),
+      .map(({ content, status, made_at_record, evidence }) => (
+        { content, status, made_at: whenMade(made_at_record), evidence_count: evidence.length }
+      )),
+      cisions_evolution: meetings.flatMap(({ created_at, decisions = [] }) =>
+      decisions.map((content) => ({ content, made_at: created_at }))),
     narrative: '',
   };
 }
 
-/** Two names of which one holds the other may be one person's. */
+/** Pairs of names that may be the same person, for one contains the other. */
 export function conflictsOf(account: Account) {
   const names = peopleOf(account).map(({ name }) => name);
   const { settled = [] } = learnedOf(account);
+  const candidate = (label: string, similarity: number) => (
+    { label, rationale: `${label}出现在 ${personOf(account, label)!.meetings} 段录音里`, payload: { similarity } }
+  );
   return names.flatMap((name) =>
     names
       .filter((other) => other !== name && other.includes(name))
       .map((other) => ({
         id: `${name}~${other}`,
         description: '称呼相近，可能是同一个人',
-        candidates: [other, name].map((label) => ({ label, rationale: `${label}出现在 ${personOf(account, label)!.meetings} 段录音里`, payload: { similarity: name.length / other.length } })),
+        candidates: [other, name].map((label) => candidate(label, name.length / other.length)),
       }))
       .filter(({ id }) => !settled.includes(id)),
   );
 }
 
-/** False when there is no such conflict. Without a choice the names stay apart. */
+/** Merges the names under the chosen one; without a choice, dismisses the conflict. False for an unknown conflict. */
 export function settleConflict(account: Account, id: string, chosen?: number): boolean {
   const conflict = conflictsOf(account).find((one) => one.id === id);
   if (!conflict) return false;

@@ -1,7 +1,6 @@
 import type { MindNode, Recording, TranscriptSegment } from '../../src/core/records/recording';
 
-// There is no speech recogniser on this machine. A recording's text is the one that came with the upload, else this
-// sample, which says what it is.
+// A stand-in for the transcript: the draft that was uploaded with the recording, or this sample, which says so.
 const SAMPLE = `这是本地服务的示例转写，不是你的录音内容。
 我们先看一下新版本的进度，首页已经完成，剩下的是离线上传。
 离线上传这周三之前要完成，由小林负责。
@@ -14,7 +13,7 @@ const SPEAKERS = ['说话人1', '说话人2'];
 
 const sentencesOf = (text: string) => text.split(/(?<=[。！？!?])|\n/).map((sentence) => sentence.trim()).filter(Boolean);
 
-/** What the service will have made of a recording once it has finished. */
+/** The finished record: the transcript with speakers and times, and the minutes. */
 export function heardIn(record: Recording, draft?: string): Recording {
   const sentences = sentencesOf(draft?.trim() || SAMPLE);
   const length = Math.max(record.duration_sec ?? 0, sentences.length) / sentences.length;
@@ -32,16 +31,23 @@ export function heardIn(record: Recording, draft?: string): Recording {
   });
 }
 
-/** Minutes of the words as they are now. Those of a translated talk are in both languages. */
+/** Writes the minutes of the present transcript. Those of a translated talk are in both languages. */
 export function withMinutes(record: Recording): Recording {
   const { transcript = '', segments = [], metadata } = record;
-  const said = segments.length ? segments : sentencesOf(transcript).map((text): TranscriptSegment => ({ text }));
-  const about = (words: RegExp) => said.filter(({ text, trans = '' }) => words.test(text + trans)).map(({ text, trans }) => [text, trans].filter(Boolean).join(' / '));
-  const decisions = about(/决定|确定|\b(agreed?|decided?)\b/i);
-  const todos = about(/要完成|请把|需要|\b(please|must)\b/i).map((title) => ({ title, risk_level: 'L0' as const }));
-  // Each person in a talk has said their part in their own language.
-  const beginning = (side: 'text' | 'trans', opposite: 'text' | 'trans') => said.slice(0, 3).map((segment) => segment[segment.dir === 'them' ? opposite : side] ?? '').join(' ').replace(/(?<=[。！？]) /g, '').trim();
-  // Translations of earlier minutes say what no longer stands there.
+  const spoken = segments.length ? segments : sentencesOf(transcript).map((text): TranscriptSegment => ({ text }));
+  const matching = (pattern: RegExp) =>
+    spoken
+      .filter(({ text, trans = '' }) => pattern.test(text + trans))
+      .map(({ text, trans }) => [text, trans].filter(Boolean).join(' / '));
+  const decisions = matching(/决定|确定|\b(agreed?|decided?)\b/i);
+  const todos = matching(/要完成|请把|需要|\b(please|must)\b/i).map((title) => ({ title, risk_level: 'L0' as const }));
+  // In a talk, each side has spoken its own language: for one language, the texts of one side and the translations of the other.
+  const beginning = (side: 'text' | 'trans', opposite: 'text' | 'trans') => {
+    const texts = spoken.slice(0, 3).map((segment) => segment[segment.dir === 'them' ? opposite : side] ?? '');
+    return texts.join(' ').replace(/(?<=[。！？]) /g, '').trim();
+  };
+  const mindmap = { root: mindmapOf(decisions, todos.map(({ title }) => title)) };
+  // Translations of earlier minutes are out of date.
   const { translations: _, ...rest } = metadata ?? {};
   return {
     ...record,
@@ -53,11 +59,11 @@ export function withMinutes(record: Recording): Recording {
     people: ['小林'].filter((name) => transcript.includes(name)),
     topics: ['版本进度'],
     tags: ['会议'],
-    metadata: { ...rest, template: rest.template || 'meeting', summary_source: 'asr', mindmap: { root: mindmapOf(decisions, todos.map(({ title }) => title)) } },
+    metadata: { ...rest, template: rest.template || 'meeting', summary_source: 'asr', mindmap },
   };
 }
 
-/** The sentences after a correction: what was changed keeps the speaker and the time of what it replaces. */
+/** Applies a corrected transcript. Changed sentences keep the speaker and time of the ones that they replace. */
 export function corrected(before: TranscriptSegment[], transcript: string): TranscriptSegment[] {
   const lines = transcript.split('\n').map((line) => line.trim()).filter(Boolean);
   const most = Math.min(before.length, lines.length);

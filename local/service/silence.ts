@@ -1,4 +1,4 @@
-/** A WAV file without a sound. */
+/** A silent WAV file. */
 export function silence(seconds: number, rate = 16_000): Buffer {
   const data = Buffer.alloc(Math.round(seconds * rate) * 2);
   const head = Buffer.alloc(44);

@@ -8,30 +8,30 @@ import { voiceOf } from './voice';
 const server = new WebSocketServer({ noServer: true });
 const sockets = new Set<WebSocket>();
 
-/** One connection that brought speech. */
+/** The record of one speech connection. */
 export interface HeardSpeech {
-  /** "records/asr-stream" or "records/translate-stream", and what was asked of it. */
+  /** "records/asr-stream" or "records/translate-stream". */
   path: string;
   query: URLSearchParams;
-  /** The binary messages as they came. */
+  /** The received binary messages. */
   frames: Buffer[];
   finished: boolean;
 }
 
-/** What tests set and read. `calm()` puts everything back. */
+/** The settings and records for tests. `calm()` resets them. */
 export const speech = {
-  /** How long an opening takes, as on a slow line. */
+  /** A delay of the handshake, as on a slow connection. */
   openingMs: 0,
-  /** How late a sentence's final text comes. */
+  /** A delay of each sentence's final text. */
   finalMs: 0,
-  /** After the last words the line is cut instead of closed, as some proxies do. */
+  /** Cuts the connection at the end instead of closing it, as some proxies do. */
   cutsAtEnd: false,
-  /** Understands the tone language of tests in place of growing a prepared text. */
+  /** Recognises the tone language of tests instead of returning a prepared text. */
   tones: false,
-  /** Keeps each connection in `heard`; off, so that a long run on one machine doesn't fill its memory. */
+  /** Records each connection in `heard`. Off by default, for the records fill the memory in a long run. */
   keeps: false,
   heard: [] as HeardSpeech[],
-  /** Says something to every open connection: an error, a text, anything. */
+  /** Sends a message to every open connection. */
   say(message: object): void {
     for (const client of sockets) client.send(JSON.stringify(message));
   },
@@ -44,7 +44,7 @@ export function openSocket(path: string, query: URLSearchParams, request: Incomi
   setTimeout(() => server.handleUpgrade(request, socket, head, (client) => accept(client, path, query)), speech.openingMs);
 }
 
-/** Cuts every open socket, as a lost network does. */
+/** Cuts all open sockets, like a lost network. */
 export function dropSockets(): void {
   for (const client of sockets) client.terminate();
 }
@@ -65,7 +65,8 @@ function accept(client: WebSocket, path: string, query: URLSearchParams): void {
     if (captions) return void send({ type: 'result', text, final });
     send({ type: 'subtitle.source', text, isFinal: final });
     send({ type: 'subtitle.translation', text: translation, isFinal: final });
-    if (final && query.get('mode') === 's2s') void voiceOf(translation, to).then((sound) => send({ type: 'audio.tts', audio: sound.toString('base64') }));
+    if (!final || query.get('mode') !== 's2s') return;
+    void voiceOf(translation, to).then((sound) => send({ type: 'audio.tts', audio: sound.toString('base64') }));
   };
   const rate = Number(query.get('sample_rate') ?? 16_000);
   const from = query.get('source_lang') ?? 'en';

@@ -4,12 +4,12 @@ import { join } from 'node:path';
 import type { Recording } from '../../src/core/records/recording';
 import type { UserProfile } from '../../src/net/session/tokens';
 
-/** A recording as the service keeps it: what it will say once finished, and when the work on it began. */
+/** A stored recording: the finished record, and the start of its processing. */
 export interface StoredRecord {
   final: Recording;
-  /** Start of the processing in ms; undefined for a record that is finished for good. */
+  /** The start of the processing, in ms since the epoch; undefined for a finished record. */
   since?: number;
-  /** Stays in transcription, or fails there: for trying out such states. */
+  /** For tests: the transcription never ends, or fails. */
   outcome?: 'stuck' | 'failed';
   generateSummary?: boolean;
 }
@@ -18,7 +18,7 @@ export interface Account {
   user: UserProfile & { id: string; phone: string };
   password?: string;
   records: StoredRecord[];
-  /** Everything else, a list or an object a family: notifications, todos, vocabulary… */
+  /** The data of the other families of calls, by name: notifications, exports, vocabulary… */
   shelves: { [name: string]: unknown };
 }
 
@@ -27,7 +27,7 @@ interface Session {
   access: string;
   accessUntil: number;
   refresh: string;
-  /** The pair before the last refresh; it works a little longer for requests already under way. */
+  /** The last pair of tokens. Its access token stays valid for a minute, for requests that are already under way. */
   previous?: { access: string; refresh: string; until: number };
 }
 
@@ -38,7 +38,7 @@ interface Data {
 
 const GRACE_MS = 60_000;
 
-/** Keeps everything in memory and, given a folder, on disk too. */
+/** Keeps all data in memory, and also on disk when a folder is given. */
 export class Store {
   private data: Data = { accounts: {}, sessions: [] };
   private readonly audio = new Map<string, { type: string; bytes: Buffer }>();
@@ -54,7 +54,7 @@ export class Store {
     return join(this.folder!, 'data.json');
   }
 
-  /** To be called after a change. */
+  /** Saves the data. Has to be called after each change. */
   changed(): void {
     if (!this.folder || this.saving) return;
     this.saving = setTimeout(() => {
@@ -93,7 +93,7 @@ export class Store {
     return this.replyFor(session);
   }
 
-  /** A refresh token that was already used ends every session of its user: it may have been stolen. */
+  /** A refresh token that is used twice may have been stolen: all sessions of its user end. */
   refresh(token: string) {
     const session = this.data.sessions.find(({ refresh }) => refresh === token);
     if (session) {
@@ -108,13 +108,13 @@ export class Store {
 
   accountOf(access: string): Account | undefined {
     const now = Date.now();
-    const session = this.data.sessions.find(
-      (one) => (one.access === access && one.accessUntil > now) || (one.previous?.access === access && one.previous.until > now && one.accessUntil > now),
-    );
+    const isValid = ({ access: current, accessUntil, previous }: Session) =>
+      accessUntil > now && (current === access || (previous?.access === access && previous.until > now));
+    const session = this.data.sessions.find(isValid);
     return session && this.data.accounts[session.userId];
   }
 
-  /** Makes every access token of the user count as expired; the refresh tokens go on working. */
+  /** Expires the user's access tokens, but not the refresh tokens. */
   expireAccess(phone: string): void {
     const { id } = this.account(phone).user;
     for (const session of this.data.sessions) if (session.userId === id) session.accessUntil = 0;
@@ -153,7 +153,7 @@ export class Store {
   }
 }
 
-/** One family's own data of an account, made on first use. */
+/** The data of one family of calls in an account, created on first use. */
 export function shelf<T>(account: Account, name: string, first: () => T): T {
   return (account.shelves[name] ??= first()) as T;
 }

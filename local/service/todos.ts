@@ -2,18 +2,19 @@ import type { Recording, RecordTodo } from '../../src/core/records/recording';
 import { bucketOf, type Todo } from '../../src/core/todos/todo';
 import type { Account } from './store';
 
-// Todos live in their recordings; the workspace gathers them.
+// Todos are stored in their recordings. The workspace collects them.
 
-type KeptTodo = RecordTodo & Pick<Todo, 'reminder'>;
+type StoredTodo = RecordTodo & Pick<Todo, 'reminder'>;
 
-/** Old recordings have gaps in their lists. */
-const kept = (todo: RecordTodo | string | null): KeptTodo => (typeof todo === 'string' ? { title: todo } : (todo ?? {}));
+/** Lists of old recordings may contain plain texts or null. */
+const normalized = (todo: RecordTodo | string | null): StoredTodo => (typeof todo === 'string' ? { title: todo } : (todo ?? {}));
 
 export function gatherTodos(account: Account, today = new Date()): Todo[] {
   return account.records.flatMap(({ final }) =>
     (Array.isArray(final.todos) ? final.todos : []).map((entry, index): Todo => {
-      const { tid, title, task, ...todo } = kept(entry);
-      const said = (Array.isArray(final.segments) ? final.segments : []).find((segment) => segment?.text === title)?.start_sec;
+      const { tid, title, task, ...todo } = normalized(entry);
+      const segments = Array.isArray(final.segments) ? final.segments : [];
+      const second = segments.find((segment) => segment?.text === title)?.start_sec;
       return {
         owner: '',
         ...todo,
@@ -21,7 +22,7 @@ export function gatherTodos(account: Account, today = new Date()): Todo[] {
         title: title ?? task,
         status: final.metadata?.todo_status?.[index] ?? 'open',
         bucket: bucketOf(todo.due, today),
-        ...(said !== undefined && { at: said * 1000 }),
+        ...(second !== undefined && { at: second * 1000 }),
         record_id: final.id,
         record_title: final.title,
         created_at: String(final.created_at ?? ''),
@@ -30,9 +31,12 @@ export function gatherTodos(account: Account, today = new Date()): Todo[] {
   );
 }
 
-/** False when there is no such todo. */
-export function changeTodo({ records }: Account, id: string, field: 'status' | 'due' | 'owner' | 'reminder', value: string): boolean {
-  const place = (record: Recording) => (record.todos ?? []).findIndex((todo, index) => (kept(todo).tid || `${record.id}:${index}`) === id);
+type TodoField = 'status' | 'due' | 'owner' | 'reminder';
+
+/** False for an unknown todo. */
+export function changeTodo({ records }: Account, id: string, field: TodoField, value: string): boolean {
+  const place = (record: Recording) =>
+    (record.todos ?? []).findIndex((todo, index) => (normalized(todo).tid || `${record.id}:${index}`) === id);
   const record = records.find(({ final }) => place(final) >= 0)?.final;
   if (!record?.todos) return false;
   const index = place(record);
@@ -40,7 +44,7 @@ export function changeTodo({ records }: Account, id: string, field: 'status' | '
     const status = value as NonNullable<Todo['status']>;
     record.metadata = { ...record.metadata, todo_status: { ...record.metadata?.todo_status, [index]: status } };
   } else {
-    record.todos[index] = { ...kept(record.todos[index]!), [field]: value };
+    record.todos[index] = { ...normalized(record.todos[index]!), [field]: value };
   }
   return true;
 }

@@ -1,8 +1,8 @@
 import type { Recogniser, Say } from './recogniser';
 
 /**
- * A language that a test can really speak into the microphone: each word is a short tone of its own, never said
- * twice in a row, and a pause ends the sentence. Whatever the page loses or sends twice shows in the text.
+ * A language of tones, which tests play into the microphone: each word is a short tone, none is repeated at once, and a pause
+ * ends the sentence. Sound that the page loses or sends twice is visible in the recognised text.
  */
 export const TONE_WORDS: { [language: string]: string[] } = {
   en: ['zero', 'one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight', 'nine', 'ten', 'eleven'],
@@ -36,7 +36,7 @@ export function listenForTones(sampleRate: number, finalMs: number, say: Say<num
       words.push(word);
       say(words, false);
     }
-    // A busy machine tears holes into a tone; it is still one word.
+    // A tone may be interrupted on a busy machine, and is still one word.
     if (word >= 0) last = word;
     if (silent === PAUSE_WINDOWS) finish();
   };
@@ -52,7 +52,7 @@ export function listenForTones(sampleRate: number, finalMs: number, say: Say<num
   };
 }
 
-/** The word whose tone makes up most of the sound; -1 for silence, and for the moment in which a tone begins or ends. */
+/** The word whose tone dominates the sound; -1 for silence, and for the start and end of a tone. */
 function wordIn(samples: number[], sampleRate: number): number {
   const energy = samples.reduce((sum, sample) => sum + sample * sample, 0);
   if (energy / samples.length < 200 ** 2) return -1;

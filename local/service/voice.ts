@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process';
 import { silence } from './silence';
 
-/** A WAV file in which the text is spoken, where this machine has a speaking program; silence elsewhere. */
+/** A WAV file of the spoken text, or of silence where `espeak-ng` isn't installed. */
 export function voiceOf(text: string, language: string): Promise<Buffer> {
   return new Promise((resolve) => {
-    const speaker = spawn('espeak-ng', ['-v', /^[a-z]{2}$/.test(language) ? language.replace('zh', 'cmn') : 'cmn', '--stdin', '--stdout']);
+    const voice = /^[a-z]{2}$/.test(language) ? language.replace('zh', 'cmn') : 'cmn';
+    const speaker = spawn('espeak-ng', ['-v', voice, '--stdin', '--stdout']);
     const sound: Buffer[] = [];
     speaker.stdout.on('data', (piece: Buffer) => sound.push(piece));
     speaker.on('error', () => resolve(silence(1)));

@@ -2,8 +2,8 @@ import type { InjectedBridge, PenEntry, PenLedgerItem, PenLink, PenPairing, PenS
 import { importFromCard, type ImportOrder } from './importer';
 import { passOn } from './sound-events';
 
-// A recording card and the shell's link to it. The card keeps its recordings and the shell its ledger and what it has
-// fetched, so that both outlive the page. In a browser's console `localCard` is the card in the hand.
+// Imitates a recording card and the shell's connection to it. The recordings, the ledger and fetched files are stored, and
+// outlive the page. `localCard` in the browser's console operates the card.
 
 interface Recording {
   name: string;
@@ -11,47 +11,53 @@ interface Recording {
   kind: 'note' | null;
 }
 
-interface Kept {
+interface Stored {
   paired: PenPairing | null;
   recordings: Recording[];
   ledger: { [name: string]: PenLedgerItem };
-  /** Bytes that the shell already has. A broken transfer goes on from there. */
+  /** The bytes that the shell has of each file. An interrupted transfer continues from there. */
   fetched: { [name: string]: number };
 }
 
-const KEPT = 'local-shell-card';
+const STORAGE_KEY = 'local-shell-card';
 const ADDRESS = 'C4:RD:00:00:00:01';
 const NAME = 'Halvane-07';
-/** 80 bytes for every 20 ms. */
+/** 80 bytes for 20 ms. */
 const BYTES_PER_SECOND = 4000;
 const STEP_MS = 100;
 
-const kept: Kept = { paired: null, recordings: [], ledger: {}, fetched: {}, ...(JSON.parse(localStorage.getItem(KEPT) ?? '{}') as Partial<Kept>) };
-const save = () => localStorage.setItem(KEPT, JSON.stringify(kept));
+const stored: Stored = {
+  paired: null,
+  recordings: [],
+  ledger: {},
+  fetched: {},
+  ...(JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '{}') as Partial<Stored>),
+};
+const save = () => localStorage.setItem(STORAGE_KEY, JSON.stringify(stored));
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-/** How the card and its surroundings are; to be changed at any time. */
+/** The state of the card and its surroundings. Tests may change it at any time. */
 const world = {
   near: true,
   battery: 80,
   bluetooth: true,
-  /** What the user answers when asked for permission, and how long that takes. */
+  /** The user's answer to the permission prompt, and the time until it. */
   granted: true,
   permissionMs: 0,
   findMs: 800,
   connectMs: 600,
   transferPerSecond: 400_000,
-  /** Times that the link still breaks in the middle of a transfer. */
+  /** The number of future transfers that lose the connection. */
   breaks: 0,
-  /** Times that a transfer still fails while the link stays. */
+  /** The number of future transfers that fail while the connection stays. */
   stalls: 0,
-  /** The phone's disk takes what the card gives. */
+  /** The phone's disk has room for the files. */
   hasRoom: true,
 };
 
 let link: PenLink = 'idle';
 let error = '';
-/** Ends a search or a connection that has been overtaken. */
+/** Counts searches and connection attempts: an older one must not change the state any more. */
 let attempt = 0;
 let found = false;
 let transfer: Partial<PenStatus> = {};
@@ -70,7 +76,7 @@ function loseLink(): void {
   interrupted = { ...streaming.recording };
 }
 
-/** Things happen to the card whether the page asks or not. */
+/** Updates the card's state and streams its sound. */
 setInterval(() => {
   if (link === 'ready' && !reachable()) loseLink();
   if (!streaming) return;
@@ -78,20 +84,23 @@ setInterval(() => {
   if (link === 'ready' && !streaming.cut) sendSound();
 }, STEP_MS);
 
-/** The shell decodes to 48 kHz. */
+/** The rate of the shell's decoded sound. */
 const RATE = 48_000;
 
 function sendSound(): void {
-  passOn(Int16Array.from({ length: (RATE * STEP_MS) / 1000 }, (_, index) => 8000 * Math.sin(index / 17)), RATE, 'pen');
+  const samples = Int16Array.from({ length: (RATE * STEP_MS) / 1000 }, (_, index) => 8000 * Math.sin(index / 17));
+  passOn(samples, RATE, 'pen');
 }
 
-/** A file that can be played: a tone of 8-bit samples. */
+/** A playable WAV file: a tone of 8-bit samples. */
 function soundOf({ bytes }: Recording): Blob {
   const header = new DataView(new ArrayBuffer(44));
-  const letters = (at: number, text: string) => [...text].forEach((letter, index) => header.setUint8(at + index, letter.charCodeAt(0)));
-  letters(0, 'RIFF');
+  const write = (at: number, text: string) => {
+    for (const [index, letter] of [...text].entries()) header.setUint8(at + index, letter.charCodeAt(0));
+  };
+  write(0, 'RIFF');
   header.setUint32(4, 36 + bytes, true);
-  letters(8, 'WAVEfmt ');
+  write(8, 'WAVEfmt ');
   header.setUint32(16, 16, true);
   header.setUint16(20, 1, true);
   header.setUint16(22, 1, true);
@@ -99,7 +108,7 @@ function soundOf({ bytes }: Recording): Blob {
   header.setUint32(28, BYTES_PER_SECOND, true);
   header.setUint16(32, 1, true);
   header.setUint16(34, 8, true);
-  letters(36, 'data');
+  write(36, 'data');
   header.setUint32(40, bytes, true);
   const second = Uint8Array.from({ length: BYTES_PER_SECOND }, (_, index) => 128 + 60 * Math.sin(index / 2));
   const seconds = Array.from({ length: Math.floor(bytes / BYTES_PER_SECOND) }, () => second);
@@ -109,23 +118,23 @@ function soundOf({ bytes }: Recording): Blob {
 async function importOne(recording: Recording, order: ImportOrder): Promise<void> {
   const { name, bytes, kind } = recording;
   const import_id = await importFromCard(name, soundOf(recording), bytes / BYTES_PER_SECOND, order);
-  kept.ledger[name] = { import_id, pen_kind: kind, size_bytes: bytes, duration_ms: (bytes / BYTES_PER_SECOND) * 1000 };
+  stored.ledger[name] = { import_id, pen_kind: kind, size_bytes: bytes, duration_ms: (bytes / BYTES_PER_SECOND) * 1000 };
   save();
 }
 
 async function fetchOne(recording: Recording): Promise<void> {
   const { name, bytes } = recording;
-  const had = kept.fetched[name] ?? 0;
+  const had = stored.fetched[name] ?? 0;
   const faults = world.breaks + world.stalls;
   const breaksAt = faults > 0 ? had + (bytes - had) / (faults + 1) : Infinity;
-  while ((kept.fetched[name] ?? 0) < bytes) {
+  while ((stored.fetched[name] ?? 0) < bytes) {
     await pause(STEP_MS);
     if (!world.hasRoom) throw new Error('write failed: ENOSPC (No space left on device)');
     if (link !== 'ready') throw new Error('连接断开，传输中止');
-    kept.fetched[name] = Math.min(bytes, (kept.fetched[name] ?? 0) + Math.ceil((world.transferPerSecond * STEP_MS) / 1000));
+    stored.fetched[name] = Math.min(bytes, (stored.fetched[name] ?? 0) + Math.ceil((world.transferPerSecond * STEP_MS) / 1000));
     save();
-    Object.assign(transfer, { syncingName: name, syncReceived: kept.fetched[name], syncTotal: bytes });
-    if (kept.fetched[name]! < breaksAt) continue;
+    Object.assign(transfer, { syncingName: name, syncReceived: stored.fetched[name], syncTotal: bytes });
+    if (stored.fetched[name]! < breaksAt) continue;
     if (world.breaks > 0) {
       world.breaks -= 1;
       loseLink();
@@ -137,7 +146,7 @@ async function fetchOne(recording: Recording): Promise<void> {
 }
 
 const entryOf = ({ name, bytes }: Recording): PenEntry => ({
-  name, size: bytes, durationMs: (bytes / BYTES_PER_SECOND) * 1000, synced: Boolean(kept.ledger[name]?.import_id),
+  name, size: bytes, durationMs: (bytes / BYTES_PER_SECOND) * 1000, synced: Boolean(stored.ledger[name]?.import_id),
 });
 
 export const penBridge: InjectedBridge = {
@@ -151,7 +160,7 @@ export const penBridge: InjectedBridge = {
     interruptedBytes: interrupted?.bytes ?? 0,
     skippedRecording: streaming ? 1 : 0,
     devices: found ? [{ address: 'D0:00', name: '', rssi: -88 }, { address: ADDRESS, name: NAME, rssi: -52 }] : [],
-    paired: kept.paired,
+    paired: stored.paired,
     supportsBattery: link === 'ready',
     battery: world.battery,
     supportsStorage: link === 'ready',
@@ -163,13 +172,13 @@ export const penBridge: InjectedBridge = {
   async penList() {
     if (link !== 'ready') throw new Error('卡片未连接');
     interrupted = null;
-    return { items: kept.recordings.map(entryOf), skippedRecording: streaming ? 1 : 0 };
+    return { items: stored.recordings.map(entryOf), skippedRecording: streaming ? 1 : 0 };
   },
   async penSync(names, ...order) {
     const started: string[] = [];
     const failed: { message: string }[] = [];
     transfer = { syncDone: 0, syncTotalCount: names.length };
-    for (const recording of kept.recordings.filter(({ name }) => names.includes(name))) {
+    for (const recording of stored.recordings.filter(({ name }) => names.includes(name))) {
       try {
         await fetchOne(recording);
         await importOne(recording, order);
@@ -207,7 +216,7 @@ export const penBridge: InjectedBridge = {
       const there = reachable() && address === ADDRESS;
       link = there ? 'ready' : 'disconnected';
       error = there ? '' : world.bluetooth ? '找不到卡片' : '蓝牙未开启';
-      if (there) kept.paired = { address, name: kept.paired?.name ?? NAME, lastConnectedAt: Date.now() };
+      if (there) stored.paired = { address, name: stored.paired?.name ?? NAME, lastConnectedAt: Date.now() };
       save();
     }, world.connectMs);
   },
@@ -218,41 +227,45 @@ export const penBridge: InjectedBridge = {
     link = 'disconnected';
   },
   penForget() {
-    kept.paired = null;
+    stored.paired = null;
     save();
   },
   penRename(name) {
-    if (kept.paired) kept.paired.name = name;
+    if (stored.paired) stored.paired.name = name;
     save();
   },
-  penLedger: () => ({
-    items: { ...Object.fromEntries(kept.recordings.map(({ name, bytes }) => [name, { size_bytes: bytes, duration_ms: (bytes / BYTES_PER_SECOND) * 1000 }])), ...kept.ledger },
-  }),
+  penLedger() {
+    const ofCard = stored.recordings.map(({ name, bytes }) => (
+      [name, { size_bytes: bytes, duration_ms: (bytes / BYTES_PER_SECOND) * 1000 }] as const
+    ));
+    return { items: { ...Object.fromEntries(ofCard), ...stored.ledger } };
+  },
   penStandby: (...order) => void (standby = order),
   penOpenBluetoothSettings: () => void (world.bluetooth = true),
 };
 
-const newRecording = (kind: Recording['kind'], bytes = 0): Recording => ({ name: `R${Date.now()}-${kept.recordings.length}`, bytes, kind });
+const newRecording = (kind: Recording['kind'], bytes = 0): Recording =>
+  ({ name: `R${Date.now()}-${stored.recordings.length}`, bytes, kind });
 
 const hand = {
   world,
-  recordings: () => kept.recordings,
-  /** Presses the record key; "note" is the voice key. */
+  recordings: () => stored.recordings,
+  /** Presses the record key, or with "note" the voice key. */
   press(kind: Recording['kind'] = null): void {
     streaming = { recording: newRecording(kind), cut: link !== 'ready' };
   },
-  /** Presses it again. What was streamed as a whole needs no transfer. */
+  /** Ends the recording. One that was streamed completely needs no transfer. */
   async release(): Promise<void> {
     if (!streaming) return;
     const { recording, cut } = streaming;
     streaming = null;
-    kept.recordings.push(recording);
+    stored.recordings.push(recording);
     save();
     if (!cut && standby?.[1]) await importOne(recording, standby);
   },
-  /** Puts recordings on the card that were made without the phone. */
+  /** Adds recordings of these lengths to the card, as if made without the phone. */
   holds(...seconds: number[]): void {
-    for (const length of seconds) kept.recordings.push(newRecording(null, length * BYTES_PER_SECOND));
+    for (const length of seconds) stored.recordings.push(newRecording(null, length * BYTES_PER_SECOND));
     save();
   },
 };

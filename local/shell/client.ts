@@ -1,2 +1,2 @@
-/** The shell's own client: it was here before the page put its request layer in place, and knows nobody's session. */
+/** The original `fetch`, from before the page replaces it: the shell doesn't share the page's session. */
 export const send = window.fetch.bind(window);

@@ -2,7 +2,8 @@ import { API_PREFIX } from '../api-prefix';
 import type { InjectedBridge, NativeImportItem } from '../../src/shell/types';
 import { send } from './client';
 
-// Audio files imported by a background worker. Its list and its copies of the files outlive the page.
+// Imitates the shell's background import of audio files. The tasks and the copies of the files are stored, and outlive the
+// page.
 
 const LIST = 'local-shell-imports';
 const copies = () => caches.open(LIST);
@@ -36,14 +37,16 @@ function choose(): Promise<File[]> {
 }
 
 async function stage(file: File): Promise<Task> {
-  const task: Task = { id: crypto.randomUUID(), name: file.name, size: file.size, mime: file.type, createdAt: file.lastModified, state: 'staged', sourceKind: 'file', retryable: true };
+  const { name, size, type: mime, lastModified: createdAt } = file;
+  const id = crypto.randomUUID();
+  const task: Task = { id, name, size, mime, createdAt, state: 'staged', sourceKind: 'file', retryable: true };
   await (await copies()).put(`/${task.id}`, new Response(file));
   tasks.push(task);
   save();
   return task;
 }
 
-/** A recording fetched from the recording card; answers with the import's id. */
+/** Imports a recording from the card, and returns the import's id. */
 export async function importFromCard(name: string, sound: Blob, seconds: number, order: ImportOrder): Promise<string> {
   const [apiBase, token, language, generateSummary] = order;
   const id = `card-${name}`;
@@ -61,12 +64,19 @@ export async function importFromCard(name: string, sound: Blob, seconds: number,
 async function run(task: Task): Promise<void> {
   const { apiBase, token, language, generateSummary } = task.upload!;
   const headers = { Authorization: `Bearer ${token}` };
-  const ask = async (path: string, init: RequestInit = {}) => (await send(`${apiBase}${API_PREFIX}${path}`, { ...init, headers })).json();
+  const ask = async (path: string, init: RequestInit = {}) =>
+    (await send(`${apiBase}${API_PREFIX}${path}`, { ...init, headers })).json();
   change(task, { state: 'uploading', progress: 30, errorMessage: '' });
   try {
     const form = new FormData();
     form.append('audio', await (await (await copies()).match(`/${task.id}`))!.blob(), task.name);
-    const fields = { title: task.sourceKind === 'pen' ? '卡片录音' : task.name, source_app: 'import', client_ref: task.id, language, generate_summary: String(generateSummary) };
+    const fields = {
+      title: task.sourceKind === 'pen' ? '卡片录音' : task.name,
+      source_app: 'import',
+      client_ref: task.id,
+      language,
+      generate_summary: String(generateSummary),
+    };
     for (const [name, value] of Object.entries(fields)) form.append(name, value);
     if (task.sourceKind === 'pen') {
       form.append('duration_sec', String(task.seconds));
@@ -86,7 +96,7 @@ async function run(task: Task): Promise<void> {
   }
 }
 
-/** What the end of the page cuts off is no failure of the worker. */
+/** A request that is cut by the end of the page doesn't count as a failure. */
 let ended = false;
 addEventListener('pagehide', () => (ended = true));
 
@@ -114,5 +124,5 @@ export const importer: InjectedBridge = {
   },
 };
 
-// The worker goes on where the end of the page has stopped it.
+// Continues the tasks that the end of the last page has interrupted.
 for (const task of tasks) if (task.upload && !['done', 'failed'].includes(task.state)) void run(task);

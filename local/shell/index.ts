@@ -1,7 +1,7 @@
 import { AndroidNative, KestroNative, plugins } from './parts';
 
-// A stand-in for the native shell, loaded with `?embed=android&shell=local`: it records, uploads and imports as the
-// real one does, from the same page.
+// Imitates the native shell in a browser, loaded with `?embed=android&shell=local`: recording, upload and import work like
+// in the real one.
 Object.assign(window, {
   KestroNative,
   AndroidNative,
@@ -11,7 +11,7 @@ Object.assign(window, {
     convertFileSrc: (path: string) => path,
     Plugins: plugins,
   },
-  // A native platform would otherwise send the API to the production origin.
+  // Without this address, a native platform would use the production service.
   __KESTRO_API_BASE__: location.origin,
   __KESTRO_APP_VERSION: 'local-1',
 });

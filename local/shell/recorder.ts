@@ -4,8 +4,7 @@ import { capturePcm } from '../../src/core/media/pcm-capture';
 import { send } from './client';
 import { passOn } from './sound-events';
 
-// Records with the real microphone and keeps its sessions in a database of its own, so that they outlive a killed
-// page as the real shell's files outlive it.
+// Imitates the shell's recorder with the real microphone. Its sessions are stored in a database, and outlive a killed page.
 
 interface Schema extends DBSchema {
   sessions: { key: string; value: RecoverableSession };
@@ -20,16 +19,16 @@ const database = openDB<Schema>('local-shell-recorder', 1, {
 });
 
 type Operation = 'startRecording' | 'stopRecording' | 'pauseRecording' | 'resumeRecording' | 'uploadRecording' | 'recoverRecording';
-/** "hang" answers once the fault is taken back. */
+/** "hang" delays the answer until the fault is removed. */
 type Fault = 'reject' | 'empty' | 'refuse' | 'hang';
 
 declare global {
   interface Window {
-    /** For trying out what goes wrong in a shell: `localShell.faults.stopRecording = 'reject'`. */
+    /** Faults of the shell, for tests and manual trials: `localShell.faults.stopRecording = 'reject'`. */
     localShell: {
       faults: { [operation in Operation]?: Fault };
       warn(code: string, message?: string): void;
-      /** The system gives the recorder silence, or sound again; it goes on all the time. */
+      /** Replaces the recorder's sound by silence, or restores it. The recorder continues. */
       silence(isSilent: boolean): void;
       loseRecorder(): void;
     };
@@ -38,14 +37,14 @@ declare global {
 
 window.localShell = {
   faults: {},
-  // The system takes it away, and what was recorded stays unfinished.
+  // Ends the recorder like the system does. The recording stays unfinished.
   loseRecorder() {
     running?.recorder.stop();
     running?.end();
     running = null;
   },
   warn(code, message) {
-    // The system has taken the microphone away: it doesn't go on by itself.
+    // These warnings mean that the recorder has lost its microphone. It stays paused until the user resumes.
     if (['AUDIO_FOCUS_LOST', 'AUDIO_ROUTE_CHANGED', 'CAPTURE_SILENCED', 'CAPTURE_FAILED'].includes(code)) pause();
     tell(code, message);
   },
@@ -64,7 +63,7 @@ interface Running {
   microphone: MediaStream;
   recorder: MediaRecorder;
   analyser: AnalyserNode;
-  /** As a meter shows it: a short sound can be seen for a moment. */
+  /** The sound level, which decays slowly like that of a meter. */
   level: number;
   pausedMs: number;
   pausedAt: number;
@@ -92,11 +91,18 @@ async function start(): Promise<{ id: string }> {
   const recorder = new MediaRecorder(microphone, { audioBitsPerSecond: 64_000 });
   const session: RecoverableSession = {
     id: `local-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 6)}`,
-    state: 'recording', ext: 'webm', mimeType: 'audio/webm', durationSec: 0, sizeBytes: 0, peakAbs: 0, segmentCount: 1, finalizeAttempts: 0,
+    state: 'recording',
+    ext: 'webm',
+    mimeType: 'audio/webm',
+    durationSec: 0,
+    sizeBytes: 0,
+    peakAbs: 0,
+    segmentCount: 1,
+    finalizeAttempts: 0,
   };
   const db = await database;
   await db.put('sessions', session);
-  // The analyser holds 43 ms of sound: all of it is listened to, or a recording of short sounds counts as silent.
+  // The analyser holds 43 ms of sound: a slower timer would miss short sounds, and the recording would count as silent.
   const listening = setInterval(() => {
     const now = peak();
     session.peakAbs = Math.max(session.peakAbs!, Math.round(now * 32_768));
@@ -115,11 +121,14 @@ async function start(): Promise<{ id: string }> {
   recorder.addEventListener('dataavailable', ({ data }) => {
     session.durationSec = secondsOf(current);
     session.sizeBytes! += data.size;
-    current.writing = current.writing.then(() => Promise.all([db.add('slices', { id: session.id, sound: data }), db.put('sessions', session)]));
+    const write = () => Promise.all([db.add('slices', { id: session.id, sound: data }), db.put('sessions', session)]);
+    current.writing = current.writing.then(write);
   });
   recorder.start(500);
   running = current;
-  const hear = (frame: Int16Array, rate: number) => recorder.state === 'recording' && window.KestroNative?.nativePcmStream && passOn(frame, rate);
+  const hear = (frame: Int16Array, rate: number) => {
+    if (recorder.state === 'recording' && window.KestroNative?.nativePcmStream) passOn(frame, rate);
+  };
   void capturePcm(microphone, hear, listeners.signal).catch(() => undefined);
   return { id: session.id };
 }
@@ -146,7 +155,7 @@ async function stop(): Promise<NativeRecordingInfo | undefined> {
   if (!current) return undefined;
   const { recorder, session } = current;
   const duration = secondsOf(current);
-  // It ends by itself when it loses its microphone.
+  // A recorder that has lost its microphone has ended already.
   if (recorder.state !== 'inactive') await new Promise((resolve) => {
     recorder.addEventListener('stop', resolve);
     recorder.stop();
@@ -189,7 +198,7 @@ async function upload(id: string, url: string, headers: { [name: string]: string
   }
 }
 
-/** Lets an operation fail in the way that was asked for. */
+/** Applies the fault that is set for an operation. */
 function faulty<Args extends unknown[], Result>(name: Operation, run: (...args: Args) => Promise<Result>) {
   return async (...args: Args): Promise<Result> => {
     while (window.localShell.faults[name] === 'hang') await new Promise((resolve) => setTimeout(resolve, 100));
@@ -200,7 +209,7 @@ function faulty<Args extends unknown[], Result>(name: Operation, run: (...args: 
   };
 }
 
-/** Native recording and its upload. */
+/** The shell's operations for recording and upload. */
 export const recorder: InjectedBridge = {
   nativePcmStream: true,
   startRecording: faulty('startRecording', start),
@@ -234,5 +243,6 @@ export const recorder: InjectedBridge = {
   discardRecording: discard,
 };
 
-/** What the older of the shell's two objects says of a running recording. */
-export const runningText = () => JSON.stringify({ recording: running !== null, durSec: running ? Math.floor(secondsOf(running)) : 0 });
+/** The status of the running recording, as text for the older interface. */
+export const runningText = () =>
+  JSON.stringify({ recording: running !== null, durSec: running ? Math.floor(secondsOf(running)) : 0 });

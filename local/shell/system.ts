@@ -1,7 +1,7 @@
 import type { InjectedBridge, NativePlugins } from '../../src/shell/types';
 import { updater } from './updater';
 
-/** Notifications, network, settings. What a phone would show is written to the console. */
+/** Notifications, network and calendar. Their effects are written to the console. */
 export const system: InjectedBridge = {
   vibrate: async () => undefined,
   isNetworkAvailable: async () => ({ available: navigator.onLine }),
@@ -16,7 +16,7 @@ const BACKUP = 'local-shell-backup';
 const backup = () => caches.open(BACKUP);
 
 export const systemPlugins: Partial<NativePlugins> = {
-  // Kept apart from the page's local storage, as the real one is, so that wiping that can be tried out.
+  // Stored outside of `localStorage`, like in the real shell: the backup survives when tests clear that.
   KestroNative: {
     ...updater,
     async setBackupItem({ key, value }) {
@@ -24,7 +24,9 @@ export const systemPlugins: Partial<NativePlugins> = {
     },
     async getBackupBundle() {
       const store = await backup();
-      const entries = (await store.keys()).map(async (request) => [new URL(request.url).pathname.slice(1), await (await store.match(request))!.text()]);
+      const entryOf = async (request: Request) =>
+        [new URL(request.url).pathname.slice(1), await (await store.match(request))!.text()];
+      const entries = (await store.keys()).map(entryOf);
       return Object.fromEntries(await Promise.all(entries)) as { [key: string]: string };
     },
     async saveFile({ base64, filename, mime }) {
@@ -35,7 +37,7 @@ export const systemPlugins: Partial<NativePlugins> = {
       return { path: filename };
     },
   },
-  // The carrier vouches for the number of this phone's card; the local service takes it from the token.
+  // The local service reads the phone number from the token.
   OneKey: {
     isAvailable: async () => ({ available: true }),
     login: async () => ({ token: '13900000000' }),

@@ -2,7 +2,7 @@ import type { DownloadStatus, NativePlugins, UpdateInfo } from '../../src/shell/
 
 declare global {
   interface Window {
-    /** For trying out updates of the app: `localUpdate.info = { needsUpdate: true, latest: '2.1.0' }`. */
+    /** Updates of the app, for tests and manual trials: `localUpdate.info = { needsUpdate: true, latest: '2.1.0' }`. */
     localUpdate: { info: UpdateInfo; downloadMs: number; breaksAt?: number; asked: string[] };
   }
 }
@@ -19,7 +19,7 @@ function status(): DownloadStatus {
 
 const note = (call: string) => async () => void window.localUpdate.asked.push(call);
 
-/** Offers, downloads and "installs" a package that doesn't exist. */
+/** Imitates the download and installation of an update. */
 export const updater: NativePlugins['KestroNative'] = {
   checkUpdate: async () => window.localUpdate.info,
   async triggerSelfUpdate() {

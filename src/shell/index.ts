@@ -1,5 +1,5 @@
-// The one door to the native shell. Every object is looked up at the moment of use: the shell injects some of
-// them after the page's scripts have run, and each may lack any operation.
+// All access to the native shell. Its objects are looked up with each use: the shell may inject them after the page's
+// scripts have run, and each may lack any operation.
 export * from './types';
 import type { InjectedBridge, NativePlugins } from './types';
 
@@ -26,16 +26,16 @@ export function isEmbedded(): boolean {
   return new URLSearchParams(location.search).get('embed') === 'android' || navigator.userAgent.includes('KestrixAndroid');
 }
 
-/** An address under which the page can load a file of the shell's. */
+/** The address under which the page can load a file of the shell. */
 export function fileAddress(path: string): string {
   return window.Capacitor?.convertFileSrc?.(path) ?? path;
 }
 
-/** Waits for something that the shell may inject late; gives up silently after `ms`. */
-export function whenAvailable<T>(look: () => T | undefined, found: (value: T) => void, ms = 18_000): void {
+/** Calls `found` once `find` returns a value, for objects that the shell injects late. Gives up silently after `ms`. */
+export function whenAvailable<T>(find: () => T | undefined, found: (value: T) => void, ms = 18_000): void {
   const started = Date.now();
   const attempt = () => {
-    const value = look();
+    const value = find();
     if (value !== undefined) found(value);
     else if (Date.now() - started < ms) setTimeout(attempt, 300);
   };

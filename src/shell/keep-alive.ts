@@ -1,7 +1,7 @@
 import { injected } from './index';
 
-// The shell has one keep-alive service for the whole app. It runs while anybody needs it and stops when the last
-// holder lets go, so that a finished upload never ends the service under a running recording.
+// The shell has one keep-alive service for the whole app. It runs until the last hold is released: a finished upload must not
+// end it during a recording.
 
 export interface KeepAliveNotice {
   title: string;
@@ -12,8 +12,8 @@ export interface KeepAliveNotice {
 const holders = new Map<symbol, KeepAliveNotice | undefined>();
 
 /**
- * Keeps the app alive in the background until the returned function is called. While somebody records or talks, the
- * service shows its own notice; after that, the oldest of those given here.
+ * Keeps the app alive in the background until the returned function is called. A hold without a notice, for a recording or
+ * a talk, shows the shell's own notice. Else the oldest given notice is shown.
  */
 export function holdKeepAlive(notice?: KeepAliveNotice): () => void {
   const holder = Symbol('keep-alive');
@@ -33,7 +33,7 @@ function showNotice(): void {
   const notices = [...holders.values()];
   const [oldest] = notices;
   if (!oldest || notices.includes(undefined)) return;
-  // The shell ends the service with a recording that it cancels.
+  // The shell stops the service when it cancels a recording: start it again.
   start();
   quietly(() => injected()?.updateRecordingKeepAlive?.(oldest));
 }
@@ -42,6 +42,6 @@ function quietly(call: () => Promise<unknown> | undefined): void {
   try {
     void call()?.catch(() => undefined);
   } catch {
-    // keeping alive is a help, never a condition
+    // A failure must not stop the caller's work.
   }
 }

@@ -1,10 +1,10 @@
-// What the shell and the page expect of each other: the objects that the shell injects, its plugins, and at the end the
-// events and global names. Every member is optional: older shells lack some, a browser lacks all.
+// The interface between the shell and the page: the injected objects, the plugins, and at the end the events and global
+// names. Every member is optional: older shells lack some, and a browser lacks all.
 
 export interface InjectedBridge {
   isAndroid?: boolean;
   isIOS?: boolean;
-  /** True when `kestro-native-pcm` events come while the native recorder runs. */
+  /** The shell sends `kestro-native-pcm` events during a native recording. */
   nativePcmStream?: boolean;
 
   startRecording?(): Promise<{ id?: string } | undefined>;
@@ -40,46 +40,46 @@ export interface InjectedBridge {
   vibrate?(ms: number): Promise<unknown>;
   checkUpdate?(): Promise<UpdateInfo | undefined>;
 
-  // The recording card. A shell that has the first four has a card at all.
+  // The recording card.
   penStatus?(): Answer<PenStatus>;
   penList?(): Answer<{ items?: PenEntry[]; skippedRecording?: number }>;
-  /** Fetches files from the card and imports them; answers when that is over. */
+  /** Fetches files from the card and imports them. Resolves at the end of the transfer. */
   penSync?(names: string[], apiBase: string, token: string, language: string, generateSummary: boolean): Answer<PenSyncResult>;
-  /** Begins to search; what it finds stands in the status. */
+  /** Starts a search, whose results appear in the status. */
   penScan?(ms: number): Answer<unknown>;
   penStopScan?(): Answer<unknown>;
   penRequestPermission?(): Answer<{ granted?: boolean }>;
-  /** Answers at once; a working link shows in the status. Without an address the shell chooses. */
+  /** Resolves at once; the status reports the connection. */
   penConnect?(address: string): Answer<unknown>;
   penDisconnect?(): Answer<unknown>;
   penForget?(): Answer<unknown>;
   penRename?(name: string): Answer<unknown>;
-  /** What the shell knows of the card's files without the card. */
+  /** The shell's own list of the card's files, available without a connection. */
   penLedger?(name: string): Answer<{ items?: { [name: string]: PenLedgerItem } }>;
-  /** Lets the shell import what the card streams by itself. */
+  /** Makes the shell import the card's streams automatically. */
   penStandby?(apiBase: string, token: string, language: string, generateSummary: boolean): Answer<unknown>;
   penOpenBluetoothSettings?(): Answer<unknown>;
 }
 
-/** Some shells answer at once, some later. */
+/** Some shells return the result directly, others a promise. */
 type Answer<Result> = Promise<Result | undefined> | Result | undefined;
 
 export type PenLink = 'idle' | 'scanning' | 'connecting' | 'ready' | 'disconnected';
 
-/** How the recording card is doing. A missing number counts as 0, a missing text as "". */
+/** The status of the recording card. A missing number counts as 0, a missing text as "". */
 export interface PenStatus {
   state?: PenLink | '';
-  /** The last error; it stays until something succeeds. */
+  /** The last error, reported until a later success. */
   error?: string;
   syncingName?: string;
   syncReceived?: number;
   syncTotal?: number;
   syncDone?: number;
   syncTotalCount?: number;
-  /** The file that the card records and streams at this moment. */
+  /** The name of the file that the card is recording and streaming. */
   realtimeName?: string;
   realtimeReceived?: number;
-  /** A stream that the loss of the link has cut. */
+  /** The name of a stream that was interrupted by a lost connection. */
   interruptedName?: string;
   interruptedBytes?: number;
   skippedRecording?: number;
@@ -99,7 +99,7 @@ export interface PenStatus {
 export interface PenDevice {
   address: string;
   name?: string;
-  /** Strength of the signal in dBm. */
+  /** Signal strength in dBm. */
   rssi?: number;
 }
 
@@ -124,40 +124,40 @@ export interface PenSyncResult {
 
 export interface PenLedgerItem {
   import_id?: string;
-  /** "note" for what was recorded with the voice key. */
+  /** "note" for a voice note. */
   pen_kind?: string | null;
   size_bytes?: number;
   duration_ms?: number;
 }
 
-/** The shell's answer to whether there is a newer package of the app. */
+/** The shell's answer about a newer version of the app. */
 export interface UpdateInfo {
   needsUpdate?: boolean;
-  /** The installed version, and its number. */
+  /** The installed version and its build number. */
   current?: string;
   currentCode?: number;
   /** The offered version. */
   latest?: string;
   versionName?: string;
   notes?: string;
-  /** Where the package can be downloaded. */
+  /** The download address of the package. */
   url?: string;
-  /** A text that is ready to be shown, or bytes. */
+  /** A text to show, or a number of bytes. */
   size?: string | number;
   date?: string;
   published_at?: string;
   releasedAt?: string;
-  /** Either makes the update one that can't be put off. */
+  /** Either flag makes the update mandatory. */
   force?: boolean;
   mandatory?: boolean;
 }
 
-/** How far the shell has got with the download of a package. */
+/** The progress of the download of a package. */
 export interface DownloadStatus {
   failed?: boolean;
   done?: boolean;
   apkReady?: boolean;
-  /** Missing or negative while the size isn't known. */
+  /** Missing or negative while the size is unknown. */
   percent?: number;
   /** Bytes. */
   soFar?: number;
@@ -218,7 +218,7 @@ export interface NativeImportItem extends StagedFile {
   errorMessage?: string;
 }
 
-/** The second injected object; its calls are synchronous and answer in text. */
+/** The older injected object. Its calls are synchronous and return text. */
 export interface AndroidBridge {
   versionSync?(): string;
   versionCodeSync?(): number;
@@ -233,10 +233,10 @@ export interface NativePlugins {
     getRawCapture?(): Promise<{ value?: string } | undefined>;
     openAppSettings?(): Promise<unknown>;
     setRawCapture?(flag: { value: string }): Promise<unknown>;
-    /** Writes into the phone's downloads. */
+    /** Saves a file to the phone's downloads. */
     saveFile?(file: { base64: string; filename: string; mime: string }): Promise<{ path?: string }>;
     checkUpdate?(): Promise<UpdateInfo | undefined>;
-    /** Opens the app's page in the phone's app market. */
+    /** Opens the app's page in the phone's app store. */
     openMarket?(app: { pkg: string }): Promise<unknown>;
     triggerSelfUpdate?(call: { cbId: string }): Promise<unknown>;
     getOtaStatus?(): Promise<DownloadStatus | undefined>;
@@ -260,7 +260,7 @@ export interface NativePlugins {
   AudioRoute: { [operation: string]: ((...args: unknown[]) => Promise<unknown>) | undefined };
 }
 
-/** Audio that the shell streams: its own microphone's, or the recording card's ("pen"). */
+/** Audio streamed by the shell, from its own microphone or from the recording card (source "pen"). */
 export interface NativePcmEvent {
   /** 16-bit mono samples. */
   pcmBase64?: string;
@@ -281,19 +281,19 @@ declare global {
     'kestro-native-pcm': CustomEvent<NativePcmEvent | undefined>;
     'kestro-native-warning': CustomEvent<NativeWarning | null>;
     'kestro-native-network': CustomEvent<{ available?: boolean; trigger?: string }>;
-    /** The carrier's answer, on shells without the plugin `OneKey`. */
+    /** The carrier's answer, on shells without the `OneKey` plugin. */
     'kestro:onekey-token': CustomEvent<OneKeyAnswer>;
-    /** The injected objects have come. */
+    /** The shell has injected its objects. */
     'kestrix:bridge-ready': Event;
   }
   interface Window {
     // The page publishes these for the shell.
 
-    /** "mark", "pause" or "finish", from the notification of a running recording and from the lock screen. */
+    /** Handles "mark", "pause" or "finish", from the notification of a running recording or the lock screen. */
     __recActionHandler(action: string): void;
-    /** Actions that came before the page was ready. */
+    /** Actions from the time before the page was ready. */
     __recActionPending?: string[];
-    /** The record of a result notification that was tapped before the page was ready. */
+    /** The record id of a notification that was tapped before the page was ready. */
     __recOpenPending?: string | null;
 
     // The shell sets these.
@@ -311,7 +311,7 @@ declare global {
     __KESTRO_NATIVE_MODEL?: string;
     __KESTRO_NATIVE_OS_VERSION?: string;
     __KESTRO_APP_VERSION?: string;
-    /** Opens the carrier's sign-in on shells without the plugin; the answer is an event. */
+    /** Opens the carrier's sign-in on shells without the plugin. The answer is an event. */
     __kxInvokeNativeOneKey?: () => void;
   }
 }

@@ -1,7 +1,7 @@
 import type { LocalService } from '..';
 import { flat, type Call, type Family } from '../http';
 
-/** The code that every phone number accepts on this machine. */
+/** The SMS code for every phone number. */
 export const SMS_CODE = '123456';
 
 const wrongCode = () => flat({ message: '验证码错误或已过期' }, 400);
@@ -15,10 +15,14 @@ export function signIn({ store }: LocalService): Family {
       /^\d{11}$/.test(String(body.phone)) ? flat({ ok: true, ttl_sec: 300 }) : flat({ ok: false, error: { message: '手机号格式不正确' } }, 400),
     'POST auth/sms/verify': withCode,
     'POST auth/upgrade': withCode,
-    'POST auth/onekey': ({ body }) => flat(store.startSession(store.account(String(body.token).replace(/\D/g, '').padStart(11, '1').slice(-11)))),
+    'POST auth/onekey': ({ body }) => {
+      const phone = String(body.token).replace(/\D/g, '').padStart(11, '1').slice(-11);
+      return flat(store.startSession(store.account(phone)));
+    },
     'POST auth/password/login': ({ body }) => {
       const account = store.account(String(body.phone));
-      return account.password && account.password === body.password ? flat(store.startSession(account)) : flat({ message: '手机号或密码错误' }, 401);
+      const isRight = Boolean(account.password) && account.password === body.password;
+      return isRight ? flat(store.startSession(account)) : flat({ message: '手机号或密码错误' }, 401);
     },
     'POST auth/password/reset': ({ body }) => {
       if (body.code !== SMS_CODE) return wrongCode();
@@ -63,6 +67,7 @@ export function account({ store }: LocalService): Family {
       store.remove(account);
       return flat({ ok: true });
     },
-    'GET auth/me/export': ({ account }) => new Response(JSON.stringify(account, null, 2), { headers: { 'Content-Type': 'application/json' } }),
+    'GET auth/me/export': ({ account }) =>
+      new Response(JSON.stringify(account, null, 2), { headers: { 'Content-Type': 'application/json' } }),
   };
 }

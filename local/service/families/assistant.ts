@@ -1,11 +1,12 @@
 import type { LocalService } from '..';
+import type { Todo } from '../../../src/core/todos/todo';
 import type { StreamEvent } from '../../../src/net/event-stream';
-import { carryOut, decide, goOn, workOf } from '../agent';
+import { carryOut, continueRun, decide, workOf } from '../agent';
 import { notFound, Refusal, type Call, type Family } from '../http';
 import type { Account } from '../store';
 import { changeTodo, gatherTodos } from '../todos';
 
-/** For tests: an answer breaks off after so many events; the work behind it is done all the same. */
+/** For tests: cuts the connection of an answer after this many events. The work itself is finished. */
 export const interruption: { afterEvents?: number } = {};
 
 export function assistant({ store }: LocalService): Family {
@@ -15,7 +16,8 @@ export function assistant({ store }: LocalService): Family {
     const { account, body, request } = call;
     const { answers } = workOf(account);
     const key = String(request.headers['idempotency-key'] ?? '');
-    const events = answers[key] ?? carryOut(account, { prompt: String(body.message ?? body.prompt ?? ''), record: recordOf(call), role: body.role as string });
+    const prompt = String(body.message ?? body.prompt ?? '');
+    const events = answers[key] ?? carryOut(account, { prompt, record: recordOf(call), role: body.role as string });
     if (key) answers[key] = events;
     store.changed();
     return stream(events);
@@ -35,26 +37,36 @@ export function assistant({ store }: LocalService): Family {
       const { account, body } = call;
       if (body.mode !== 'batch_l0') return answer({ ...call, body: { ...body, prompt: '整理笔记' } });
       const wanted = body.record_ids as string[];
-      const simple = gatherTodos(account).filter(({ record_id = '', risk_level = 'L0', status }) => wanted.includes(record_id) && risk_level === 'L0' && status === 'open');
+      const isSimple = ({ record_id = '', risk_level = 'L0', status }: Todo) =>
+        wanted.includes(record_id) && risk_level === 'L0' && status === 'open';
+      const simple = gatherTodos(account).filter(isSimple);
       for (const { id } of simple) changeTodo(account, id, 'status', 'done');
       return answer(call);
     },
     'POST agent/multi-runs/stream': (call) => {
       const { account, body } = call;
-      const all = (body.roles as string[]).map((role) => carryOut(account, { prompt: '', record: recordOf(call), role }).map(({ name, data }) => ({ name, data: { ...(data as object), role } }) as StreamEvent));
+      const eventsOf = (role: string) =>
+        carryOut(account, { prompt: '', record: recordOf(call), role })
+          .map(({ name, data }) => ({ name, data: { ...(data as object), role } }) as StreamEvent);
+      const all = (body.roles as string[]).map(eventsOf);
       store.changed();
       const longest = Math.max(...all.map((events) => events.length));
       const mixed = Array.from({ length: longest }, (_, place) => all.flatMap((events) => events[place] ?? [])).flat();
       return stream([...mixed, { name: 'multi_done', data: {} }], 5);
     },
-    'GET agent/runs': ({ account, query }) => ({ runs: workOf(account).runs.filter(({ record_id = '' }) => record_id === query.get('record_id')) }),
+    'GET agent/runs': ({ account, query }) => {
+      const { runs } = workOf(account);
+      return { runs: runs.filter(({ record_id = '' }) => record_id === query.get('record_id')) };
+    },
     'POST agent/runs': (call) => {
       carryOut(call.account, { prompt: '', record: recordOf(call), role: call.body.role as string });
       return workOf(call.account).runs[0];
     },
-    'POST agent/runs/:id/continue': ({ account, params, body }) => goOn(account, params.id!, String(body.instruction)) ?? notFound(),
+    'POST agent/runs/:id/continue': ({ account, params, body }) =>
+      continueRun(account, params.id!, String(body.instruction)) ?? notFound(),
     'POST agent/runs/:id/approve': ({ account, params, body }) => {
-      const decision = settle(account, params.id!, String(body.approval_id), body.approved === true, body.edited_body as string | undefined);
+      const { approval_id, approved, edited_body } = body;
+      const decision = settle(account, params.id!, String(approval_id), approved === true, edited_body as string | undefined);
       if (decision === 'unknown') return notFound();
       if (decision === 'decided-otherwise') return new Refusal(409, 'ALREADY_DECIDED', '这条已经处理过了');
       return { commit: decision };

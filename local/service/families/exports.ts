@@ -12,16 +12,16 @@ interface Job {
   record_id: string;
   sections: string;
   state: 'working' | 'done' | 'failed';
-  /** When the work on it began. */
+  /** The start of the work, in ms since the epoch. */
   since: number;
-  /** The name under which its file can be read; a new one takes the place of one that has run out. */
+  /** The random name in the file's address. A refreshed export gets a new one. */
   file?: string;
 }
 
-/** A document longer than this is made in the background. */
+/** The PDF of a longer recording is made in the background. */
 const LONG_SEC = 3600;
 
-/** Files of a recording; a long one is finished while the user does something else. */
+/** The export of recordings as files, at once or in the background. */
 export function exports(service: LocalService): Family {
   const { store } = service;
   const jobs = (account: Account) => shelf<Job[]>(account, 'exports', () => []);

@@ -1,12 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import type { LocalService } from '..';
 import { notFound, type Call, type Family } from '../http';
-import { insightOf, learnedOf, lookForFollowUps, mergePeople, peopleOf, personOf, promisesOf, topicOf, topicsOf } from '../recollection';
-import { conflictsOf, digestOf, graphOf, portraitOf, recallOf, settleConflict, snapshotOf, threadsOf, timeTravelOf } from '../relations';
+import { insightOf, learnedOf, lookForFollowUps, mergePeople, peopleOf } from '../recollection';
+import { personOf, promisesOf, topicOf, topicsOf } from '../recollection';
+import { conflictsOf, digestOf, graphOf, portraitOf, recallOf } from '../relations';
+import { settleConflict, snapshotOf, threadsOf, timeTravelOf } from '../relations';
 
 const QUESTIONS = ['最近一次出现这种情况是什么时候？', '当时你在顾虑什么？', '下一次你想换一种什么做法？'];
 
-/** The long-term memory: what the recordings say together, and what was learned from the user's own decisions. */
+/** The long-term memory: data collected from all recordings, and the user's preferences. */
 export function memory({ store }: LocalService): Family {
   const changing = (handler: (call: Call) => unknown) => (call: Call) => {
     const reply = handler(call) ?? {};
@@ -20,7 +22,8 @@ export function memory({ store }: LocalService): Family {
       initiative.status = status;
       return {};
     });
-  const mark = (status: 'fulfilled' | 'reaffirmed') => changing(({ account, params }) => void (learnedOf(account).promises[params.id!] = status));
+  const mark = (status: 'fulfilled' | 'reaffirmed') =>
+    changing(({ account, params }) => void (learnedOf(account).promises[params.id!] = status));
   const preferenceOf = ({ account, params }: Call) => learnedOf(account).preferences.find(({ id }) => id === params.id);
   const reflectionOf = ({ account, params }: Call) => learnedOf(account).reflections.find(({ id }) => id === params.id);
   return {
@@ -33,9 +36,14 @@ export function memory({ store }: LocalService): Family {
     'GET aggregates/topic/:name': ({ account, params }) => topicOf(account, params.name!) ?? notFound(),
     'GET aggregates/personal-insight': ({ account }) => insightOf(account, 7),
     'GET aggregates/monthly-report': ({ account }) => insightOf(account, 30),
-    'GET aggregates/time-travel': ({ account, query }) => timeTravelOf(account, query.get('person') ?? '', query.get('topic'), Number(query.get('window_days') ?? 365)),
-    'POST aggregates/merge': changing(({ account, body }) => ({ changed: mergePeople(account, String(body.canonical), body.aliases as string[]) })),
-    'GET initiatives': ({ account }) => ({ initiatives: learnedOf(account).initiatives.filter(({ status }) => status === 'pending') }),
+    'GET aggregates/time-travel': ({ account, query }) =>
+      timeTravelOf(account, query.get('person') ?? '', query.get('topic'), Number(query.get('window_days') ?? 365)),
+    'POST aggregates/merge': changing(({ account, body }) => (
+      { changed: mergePeople(account, String(body.canonical), body.aliases as string[]) }
+    )),
+    'GET initiatives': ({ account }) => (
+      { initiatives: learnedOf(account).initiatives.filter(({ status }) => status === 'pending') }
+    ),
     'POST initiatives/scan': changing(({ account }) => lookForFollowUps(account)),
     'POST initiatives/:id/sent': settle('sent'),
     'POST initiatives/:id/dismiss': settle('dismissed'),
@@ -43,13 +51,19 @@ export function memory({ store }: LocalService): Family {
     'POST commitments/:id/fulfill': mark('fulfilled'),
     'POST commitments/:id/reaffirm': mark('reaffirmed'),
     'GET conflicts': ({ account }) => ({ conflicts: conflictsOf(account) }),
-    'POST conflicts/:id/resolve': changing(({ account, params, body }) => (settleConflict(account, params.id!, Number(body.chosen_index)) ? {} : notFound())),
+    'POST conflicts/:id/resolve': changing(({ account, params, body }) =>
+      settleConflict(account, params.id!, Number(body.chosen_index)) ? {} : notFound()),
     'POST conflicts/:id/dismiss': changing(({ account, params }) => (settleConflict(account, params.id!) ? {} : notFound())),
-    'GET preferences': ({ account, query }) => ({
-      preferences: learnedOf(account).preferences.filter(({ kind, muted }) => (!query.get('kind') || kind === query.get('kind')) && (!muted || query.get('include_muted'))),
-    }),
+    'GET preferences': ({ account, query }) => {
+      const wanted = query.get('kind');
+      const { preferences } = learnedOf(account);
+      return {
+        preferences: preferences.filter(({ kind, muted }) => (!wanted || kind === wanted) && (!muted || query.get('include_muted'))),
+      };
+    },
     'POST preferences': changing(({ account, body }) => {
-      learnedOf(account).preferences.unshift({ id: randomUUID(), source: 'manual', confidence: 1, muted: false, ...(body as { kind: string; statement: string }) });
+      const preference = { id: randomUUID(), source: 'manual', confidence: 1, muted: false };
+      learnedOf(account).preferences.unshift({ ...preference, ...(body as { kind: string; statement: string }) });
     }),
     'PATCH preferences/:id': changing((call) => {
       const preference = preferenceOf(call);
@@ -60,7 +74,11 @@ export function memory({ store }: LocalService): Family {
       learned.preferences = learned.preferences.filter(({ id }) => id !== call.params.id);
     }),
     'POST reflections/start': changing(({ account, body }) => {
-      const reflection = { id: randomUUID(), seed_pattern: body.seed_pattern as { kind: string; text: string }, turns: [{ role: 'agent' as const, text: QUESTIONS[0]! }] };
+      const reflection = {
+        id: randomUUID(),
+        seed_pattern: body.seed_pattern as { kind: string; text: string },
+        turns: [{ role: 'agent' as const, text: QUESTIONS[0]! }],
+      };
       learnedOf(account).reflections.unshift(reflection);
       return reflection;
     }),
@@ -74,15 +92,25 @@ export function memory({ store }: LocalService): Family {
         reflection.turns.push({ role: 'agent', text: next });
         return reflection;
       }
-      const preference = { id: randomUUID(), kind: 'reflection_belief', source: 'reflection_answer', confidence: 0.6, muted: false, statement: answer };
+      const source = { kind: 'reflection_belief', source: 'reflection_answer', confidence: 0.6 };
+      const preference = { id: randomUUID(), ...source, muted: false, statement: answer };
       learnedOf(call.account).preferences.unshift(preference);
-      return Object.assign(reflection, { completed_at: Date.now(), status: 'completed', finished: true, derived_beliefs: [answer], preferences_created: [preference] });
+      return Object.assign(reflection, {
+        completed_at: Date.now(),
+        status: 'completed',
+        finished: true,
+        derived_beliefs: [answer],
+        preferences_created: [preference],
+      });
     }),
     'POST reflections/:id/abandon': changing((call) => {
       const learned = learnedOf(call.account);
       learned.reflections = learned.reflections.filter(({ id }) => id !== call.params.id);
     }),
-    'GET reflections': ({ account, query }) => ({ reflections: learnedOf(account).reflections.filter(({ completed_at }) => completed_at || query.get('status') !== 'completed') }),
+    'GET reflections': ({ account, query }) => {
+      const onlyCompleted = query.get('status') === 'completed';
+      return { reflections: learnedOf(account).reflections.filter(({ completed_at }) => completed_at || !onlyCompleted) };
+    },
     'GET graph': ({ account }) => graphOf(account),
     'GET graph/snapshot': ({ account }) => snapshotOf(account),
     'POST graph/recall': ({ account, body }) => recallOf(account, String(body.query)),

@@ -51,20 +51,29 @@ export function records(service: LocalService): Family {
       duration_sec: Number(text('duration_sec')) || 0,
       language: text('language') || 'zh',
       ...(imported && { source_app: 'import' }),
-      metadata: { ...metadata, client_ref: clientRef, ...(audio instanceof Blob && { audio_path: `audio/${id}` }), ...(imported && { source: 'import' }) },
+      metadata: {
+        ...metadata,
+        client_ref: clientRef,
+        ...(audio instanceof Blob && { audio_path: `audio/${id}` }),
+        ...(imported && { source: 'import' }),
+      },
     };
-    return add(call.account, { final: heardIn(accepted, text('draft_transcript')), since: Date.now(), generateSummary: text('generate_summary') !== 'false' });
+    return add(call.account, {
+      final: heardIn(accepted, text('draft_transcript')),
+      since: Date.now(),
+      generateSummary: text('generate_summary') !== 'false',
+    });
   };
 
-  /** An archived translation: already text, so there is nothing to wait for. */
+  /** Stores a translated talk. Its text exists already, so there is no processing. */
   const archive = ({ account, body }: Call) => {
     const { text, ...fields } = body as { text?: string } & Partial<Recording>;
     return add(account, { final: withMinutes({ ...fields, id: randomUUID(), created_at: new Date().toISOString(), transcript: text }) });
   };
 
-  const matching = (account: Account, words: string) =>
+  const matching = (account: Account, query: string) =>
     sorted(account).filter(({ title, summary, transcript, people, tags }) =>
-      JSON.stringify([title, summary, transcript, people, tags]).toLowerCase().includes(words.toLowerCase()));
+      JSON.stringify([title, summary, transcript, people, tags]).toLowerCase().includes(query.toLowerCase()));
 
   const stats = ({ records }: Account) => {
     const weekAgo = Date.now() - 7 * 86_400_000;
@@ -177,7 +186,7 @@ export function records(service: LocalService): Family {
   };
 }
 
-/** There is no translator here: a translation is the text itself, marked with its language. */
+/** A stand-in for a translation: the text itself, marked with the language. */
 const markedWith = (language: string) => (text = '') => text && `[${language}] ${text}`;
 
 function minutesIn({ title, summary, decisions = [], todos = [] }: Recording, language: string) {
@@ -190,20 +199,21 @@ function speakersOf({ segments = [], metadata }: Partial<Recording> = {}) {
   const speaker_names = metadata?.speaker_names ?? {};
   const labels = [...new Set(segments.flatMap(({ speaker }) => speaker || []))];
   const voices = labels.map((label) => [label, segments.filter(({ speaker }) => speaker === label)] as const);
-  const length = (said: TranscriptSegment[]) => said.reduce((sum, { start_sec = 0, end_sec = start_sec }) => sum + end_sec - start_sec, 0);
-  const total_seconds = voices.reduce((sum, [, said]) => sum + length(said), 0);
-  const speakers = voices.map(([speaker, said]) => ({
+  const length = (segments: TranscriptSegment[]) =>
+    segments.reduce((sum, { start_sec = 0, end_sec = start_sec }) => sum + end_sec - start_sec, 0);
+  const total_seconds = voices.reduce((sum, [, spoken]) => sum + length(spoken), 0);
+  const speakers = voices.map(([speaker, spoken]) => ({
     speaker,
     display: speaker_names[speaker] ?? speaker,
-    seconds: length(said),
-    share: total_seconds ? length(said) / total_seconds : 0,
-    segments: said.length,
-    sample: said[0]?.text,
+    seconds: length(spoken),
+    share: total_seconds ? length(spoken) / total_seconds : 0,
+    segments: spoken.length,
+    sample: spoken[0]?.text,
   }));
   return { speakers, speaker_count: speakers.length, total_seconds, speaker_names };
 }
 
-/** The first phrase of a sentence that says something. */
+/** The first phrase of a sentence with more than five characters, or simply the first. */
 function phraseOf(text: string): string {
   const phrases = text.split(/[，。！？；：,.!?;:]/).map((phrase) => phrase.trim()).filter(Boolean);
   return phrases.find(({ length }) => length > 5) ?? phrases[0] ?? text;
@@ -217,9 +227,12 @@ function chaptersOf(record?: Recording) {
     .map(({ text, start_sec, speaker }, idx) => ({ idx, start_sec, speaker, title: phraseOf(text), preview: text }));
 }
 
-const labelsOf = (node?: MindNode): string[] => (node ? [node.label, ...(Array.isArray(node.children) ? node.children : []).flatMap(labelsOf)] : []);
+function labelsOf(node?: MindNode): string[] {
+  const children = Array.isArray(node?.children) ? node.children : [];
+  return node ? [node.label, ...children.flatMap(labelsOf)] : [];
+}
 
-/** The sentence that shares most pairs of characters with a quote; at least three. */
+/** The sentence that shares most pairs of characters with a quote, and at least three. */
 function closest(segments: TranscriptSegment[], quote: string): TranscriptSegment | undefined {
   const pairs = Array.from(quote.slice(1), (character, index) => quote[index]! + character);
   const shared = (text: string) => pairs.filter((pair) => text.includes(pair)).length;
@@ -231,11 +244,13 @@ function light({ transcript, segments: _, enrichment_status: __, ...record }: Re
   return { ...record, transcript_preview: typeof transcript === 'string' ? transcript.slice(0, 120) : undefined };
 }
 
-/** Players jump about in a file by asking for pieces of it. */
+/** Answers range requests, which players send to change the position. */
 function ranged(bytes: Buffer, type: string, range?: string): Response {
   const [, from, to] = /bytes=(\d+)-(\d*)/.exec(range ?? '') ?? [];
   const headers = { 'Content-Type': type, 'Accept-Ranges': 'bytes' };
-  if (from === undefined) return new Response(new Uint8Array(bytes), { headers: { ...headers, 'Content-Length': String(bytes.length) } });
+  if (from === undefined) {
+    return new Response(new Uint8Array(bytes), { headers: { ...headers, 'Content-Length': String(bytes.length) } });
+  }
   const start = Math.min(Number(from), bytes.length);
   const end = Math.min(to ? Number(to) + 1 : bytes.length, bytes.length);
   if (start >= bytes.length) return new Response(null, { status: 416, headers: { 'Content-Range': `bytes */${bytes.length}` } });

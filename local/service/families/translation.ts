@@ -13,7 +13,7 @@ interface TranslateSession {
   record_id: string | null;
 }
 
-/** There is no translator here: a translation is the text itself, marked with the target language. */
+/** Translations, imitated by the text itself with a mark of the target language. */
 export function translation({ store }: LocalService): Family {
   const sessions = (account: Account) => shelf<TranslateSession[]>(account, 'translate-sessions', () => []);
   return {
@@ -24,8 +24,9 @@ export function translation({ store }: LocalService): Family {
       return new Response(new Uint8Array(speech), { headers: { 'Content-Type': 'audio/wav' } });
     },
     'GET translate-sessions': ({ account, query }) => {
-      const [kind, words] = [query.get('kind'), query.get('q') ?? ''];
-      const items = sessions(account).filter((session) => (!kind || session.kind === kind) && JSON.stringify(session).includes(words));
+      const [kind, text] = [query.get('kind'), query.get('q') ?? ''];
+      const matches = (session: TranslateSession) => (!kind || session.kind === kind) && JSON.stringify(session).includes(text);
+      const items = sessions(account).filter(matches);
       return { items: items.slice(0, Number(query.get('limit') ?? 50)) };
     },
     'POST translate-sessions': ({ account, body }) => {

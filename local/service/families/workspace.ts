@@ -1,11 +1,12 @@
 import type { LocalService } from '..';
+import type { Recording } from '../../../src/core/records/recording';
 import type { TodoChange } from '../../../src/core/todos/todo';
 import { summaryOf, workOf } from '../agent';
 import { notFound, type Call, type Family } from '../http';
 import type { Account } from '../store';
 import { changeTodo, gatherTodos } from '../todos';
 
-/** What the assistant and the user have made out of all recordings. */
+/** Todos, projects, events and documents from all recordings. */
 export function workspace({ store }: LocalService): Family {
   const change = (field: keyof TodoChange) => ({ account, params, body }: Call) => {
     if (!changeTodo(account, params.id!, field, String(body[field]))) return notFound();
@@ -30,7 +31,11 @@ export function workspace({ store }: LocalService): Family {
     'GET workspace/artifacts': ({ account, query }) => {
       const category = query.get('category') ?? '';
       const documents = workOf(account).documents.filter(({ kind }) => category === 'all' || kind.startsWith(category));
-      return { artifacts: documents.map(({ path, kind, content, mtime }) => ({ path, filename: path.split('/').at(-1), kind, size: Buffer.byteLength(content), mtime })) };
+      return {
+        artifacts: documents.map(({ path, kind, content, mtime }) => (
+          { path, filename: path.split('/').at(-1), kind, size: Buffer.byteLength(content), mtime }
+        )),
+      };
     },
     'GET workspace/runs': ({ account }) => {
       const runs = workOf(account).runs.map(summaryOf);
@@ -51,10 +56,12 @@ export function workspace({ store }: LocalService): Family {
 
 function daysOf({ records }: Account) {
   const days = new Map<string, object[]>();
-  const newestFirst = records.map(({ final }) => final).sort((one, other) => new Date(other.created_at ?? 0).getTime() - new Date(one.created_at ?? 0).getTime());
+  const timeOf = ({ created_at = 0 }: Recording) => new Date(created_at).getTime();
+  const newestFirst = records.map(({ final }) => final).sort((one, other) => timeOf(other) - timeOf(one));
   for (const { id, title, created_at = 0, decisions = [], todos = [], people = [], summary } of newestFirst) {
     const day = new Date(created_at).toLocaleDateString('sv');
-    days.set(day, [...(days.get(day) ?? []), { id, title, created_at, decisions_count: decisions.length, todos_count: todos.length, people, summary }]);
+    const counts = { decisions_count: decisions.length, todos_count: todos.length };
+    days.set(day, [...(days.get(day) ?? []), { id, title, created_at, ...counts, people, summary }]);
   }
   return [...days].map(([day, entries]) => ({ day, count: entries.length, records: entries }));
 }
@@ -81,6 +88,12 @@ function healthOf(account: Account) {
       l2_todos: todos.filter(({ risk_level }) => risk_level === 'L2').length,
       avg_decisions_per_record: records.length ? Math.round((10 * decisions) / records.length) / 10 : 0,
     },
-    agent: { total_runs: runs.length, done: inState('done'), pending: inState('awaiting_approval'), error: inState('error', 'aborted'), artifacts: documents.length },
+    agent: {
+      total_runs: runs.length,
+      done: inState('done'),
+      pending: inState('awaiting_approval'),
+      error: inState('error', 'aborted'),
+      artifacts: documents.length,
+    },
   };
 }

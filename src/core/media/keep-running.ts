@@ -1,6 +1,6 @@
 /**
- * Has an audio engine run until the signal aborts. Without a user's gesture it stands still until the page is touched;
- * after a phone call or with another headset it may be enough to ask.
+ * Resumes a suspended audio context, until the signal aborts. Browsers suspend it without a user gesture, after a phone call,
+ * or with a change of headset. `resume` may succeed only during the next gesture.
  */
 export function keepRunning(context: AudioContext, signal: AbortSignal): void {
   const resume = () => {

@@ -1,24 +1,24 @@
 import { loadItem, saveItem } from '../../net';
 import { plugin } from '../../shell';
 
-// Some phones cut quiet speech to exact zeros when the system cleans up the microphone's sound. There the microphone
-// is asked for without that processing.
+// The noise suppression of some phones cuts quiet speech to exact zeros. These phones record the microphone raw, without the
+// system's processing.
 const FLAG = 'kx_raw_capture';
 
-/** The user's or a detector's decision; without one, phones known for the fault inside a web view. */
+/** The stored decision of the user or of the detection; without one, true for phones that are known for the fault. */
 export function wantsRawCapture(agent = navigator.userAgent): boolean {
   const flag = loadItem(FLAG);
   if (flag === '1' || flag === '0') return flag === '1';
   return /Build\/HUAWEI/i.test(agent) && /KestrixAndroid|; wv\)/.test(agent);
 }
 
-/** From the next microphone request on, in the whole app. */
+/** Records raw from the next opening of a microphone on, in the page and in the shell. */
 export function rememberRawCapture(): void {
   saveItem(FLAG, '1');
   try {
     void plugin('KestroNative')?.setRawCapture?.({ value: '1' })?.catch(() => undefined);
   } catch {
-    // the page's own flag is the one that counts
+    // The shell's copy of the flag is optional.
   }
 }
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { listenToShell } from './native-pcm';
 
-test('sound that comes in pieces of any length arrives whole', () => {
+test('sound in pieces of any length is joined without loss', () => {
   const sent = Int16Array.from({ length: 50 }, (_, index) => index * 641 - 16_000);
   const bytes = String.fromCharCode(...new Uint8Array(sent.buffer));
   const heard: number[] = [];

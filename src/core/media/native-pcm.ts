@@ -1,7 +1,11 @@
 import { type Pcm } from './pcm';
 
-/** Listens to one of the shell's two sources until the signal aborts. Both may stream at the same time. */
-export function listenToShell(source: 'phone' | 'card', onFrame: (frame: Pcm, sampleRate?: number) => void, signal: AbortSignal): void {
+/** Passes on the sound of one of the shell's two sources until the signal aborts. Both may stream at the same time. */
+export function listenToShell(
+  source: 'phone' | 'card',
+  onFrame: (frame: Pcm, sampleRate?: number) => void,
+  signal: AbortSignal,
+): void {
   const decode = decoder();
   window.addEventListener(
     'kestro-native-pcm',
@@ -14,10 +18,10 @@ export function listenToShell(source: 'phone' | 'card', onFrame: (frame: Pcm, sa
   );
 }
 
-/** After so long a silence another recording begins. */
+/** After a longer gap, the next piece belongs to another recording. */
 const GAP_MS = 5000;
 
-/** A piece may end in the middle of a sample; the next one begins with the rest of it. */
+/** A piece may end in the middle of a sample: the rest of it is added to the next piece. */
 function decoder(): (base64: string | undefined, at: number) => Pcm {
   let rest = '';
   let lastAt = 0;

@@ -1,16 +1,16 @@
-// One thing sounds at a time, and nothing sounds into a microphone. Whatever plays says so here first.
+// Only one sound plays at a time, and none while a microphone opens. Every player calls `beginSound` first.
 
-let stop: (() => void) | undefined;
+let stopCurrent: (() => void) | undefined;
 
-/** Ends what sounded before. `end` is called once something else begins to sound, or a microphone opens. */
+/** Ends the last sound. `end` is called when another sound begins or a microphone opens. */
 export function beginSound(end: () => void): void {
-  const earlier = stop;
-  stop = end;
+  const earlier = stopCurrent;
+  stopCurrent = end;
   if (earlier !== end) earlier?.();
 }
 
 export function endSound(): void {
-  const earlier = stop;
-  stop = undefined;
+  const earlier = stopCurrent;
+  stopCurrent = undefined;
   earlier?.();
 }

@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { openMicrophone } from './open-microphone';
 
-test('all who listen share a microphone; the last one closes it, and a lost one is opened anew', async () => {
+test('all listeners share one microphone, the last one closes it, and a lost one is replaced', async () => {
   const engine = new AudioContext();
-  const ask = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => engine.createMediaStreamDestination().stream);
+  const getUserMedia = vi.spyOn(navigator.mediaDevices, 'getUserMedia');
+  getUserMedia.mockImplementation(async () => engine.createMediaStreamDestination().stream);
   const listener = () => {
     const scope = new AbortController();
     return { scope, opened: openMicrophone(scope.signal) };
@@ -21,13 +22,13 @@ test('all who listen share a microphone; the last one closes it, and a lost one 
   second.scope.abort();
   await expect.poll(() => stream.active).toBe(false);
 
-  // Whoever goes before the user has answered leaves none open.
+  // A listener that leaves during the permission prompt leaves no microphone open.
   third.scope.abort();
   const hasty = listener();
   hasty.scope.abort();
   await expect(hasty.opened).rejects.toThrow();
-  const late = await (ask.mock.results.at(-1)!.value as Promise<MediaStream>);
+  const late = await (getUserMedia.mock.results.at(-1)!.value as Promise<MediaStream>);
   await expect.poll(() => late.active).toBe(false);
-  expect(ask).toHaveBeenCalledTimes(3);
+  expect(getUserMedia).toHaveBeenCalledTimes(3);
   await engine.close();
 });

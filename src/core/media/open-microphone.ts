@@ -2,7 +2,7 @@ import { microphoneConstraints, wantsRawCapture } from './microphone';
 import { endSound } from './one-sound';
 
 export interface OpenMicrophone {
-  /** Everybody's: never stop its tracks. */
+  /** Shared by all listeners: never stop its tracks. */
   stream: MediaStream;
   /** Without the system's processing. */
   raw: boolean;
@@ -17,8 +17,8 @@ interface Capture {
 let shared: Capture | undefined;
 
 /**
- * The page's microphone, until the signal aborts. All who listen at the same time have the same one: some phones mute
- * an older capture when the page opens another. Rejects when the user or the system refuses.
+ * Opens the page's microphone until the signal aborts. All listeners share one capture, for some phones mute the older of
+ * two. Rejects when the user or the system refuses.
  */
 export async function openMicrophone(signal: AbortSignal): Promise<OpenMicrophone> {
   signal.throwIfAborted();
@@ -35,7 +35,7 @@ function capture(): Capture {
   const raw = wantsRawCapture();
   const own = { opening: navigator.mediaDevices.getUserMedia({ audio: microphoneConstraints(raw) }), raw, users: 0 };
   own.opening.then(
-    // One that another app took, or that went with its headset, is of no use to the next one.
+    // An ended capture, whose headset was unplugged, say, must not be shared any more.
     (stream) => stream.getAudioTracks()[0]?.addEventListener('ended', () => forget(own)),
     () => forget(own),
   );

@@ -1,5 +1,5 @@
-// Runs on the audio thread: joins the short render blocks of one channel and hands them to the page. Kept as plain
-// text that the page loads itself, so that it is there without a network.
+// Runs on the audio thread: joins the short render blocks of one channel, and posts them to the page. Bundled as text, so
+// that it is available offline.
 const BATCH_SAMPLES = 1600;
 
 class PcmBatcher extends AudioWorkletProcessor {
@@ -11,7 +11,7 @@ class PcmBatcher extends AudioWorkletProcessor {
     this.ended = false;
     this.port.onmessage = ({ data }) => {
       if (data === 'end') this.ended = true;
-      // The page wants to know when it has everything up to this moment: an empty batch tells.
+      // The page asks for an empty batch after all sound until now.
       else this.asked++;
     };
   }
@@ -20,7 +20,7 @@ class PcmBatcher extends AudioWorkletProcessor {
     if (this.ended) return false;
     const channel = input[0];
     if (!channel) return true;
-    // The engine uses the block again for the next round.
+    // The engine reuses the block.
     this.blocks.push(channel.slice());
     this.length += channel.length;
     if (this.length >= BATCH_SAMPLES) this.post();

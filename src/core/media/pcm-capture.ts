@@ -3,24 +3,28 @@ import batcher from './pcm-batcher.js?raw';
 import { toPcm, type Pcm } from './pcm';
 
 export interface PcmCapture {
-  /** What the frames really have: 16000 where the device allows it. */
+  /** The real rate of the frames: 16000 where the device supports it. */
   sampleRate: number;
   path: 'worklet' | 'script';
-  /** "suspended" until the page may play audio; the first touch starts it then. */
+  /** "suspended" until a user gesture allows audio. */
   state(): AudioContextState;
-  /** Resolves when all that was captured until now has been handed over, however far behind a busy page is. */
+  /** Resolves when all sound until now has been passed to `onFrame`, which a busy page may delay. */
   delivered(): Promise<void>;
 }
 
 const WANTED_RATE = 16_000;
-/** In an engine that closes sooner, a worklet never ends. */
+/** A worklet needs this time to end: in a context that closes sooner, it stays in memory. */
 const WORKLET_ENDS_MS = 50;
 
 /**
- * Delivers a microphone's audio in frames of about 100 ms until the signal aborts. The stream stays the caller's;
- * it is never stopped here. Fails with the signal's reason when that aborts first.
+ * Passes a microphone's sound to `onFrame` in frames of about 100 ms, until the signal aborts. Never stops the stream, which
+ * belongs to the caller. Rejects with the signal's reason when that aborts before the start.
  */
-export async function capturePcm(microphone: MediaStream, onFrame: (frame: Pcm, sampleRate: number) => void, signal: AbortSignal): Promise<PcmCapture> {
+export async function capturePcm(
+  microphone: MediaStream,
+  onFrame: (frame: Pcm, sampleRate: number) => void,
+  signal: AbortSignal,
+): Promise<PcmCapture> {
   signal.throwIfAborted();
   const { context, source } = listenTo(microphone);
   signal.addEventListener('abort', () => setTimeout(() => context.close(), WORKLET_ENDS_MS), { once: true });
@@ -31,15 +35,15 @@ export async function capturePcm(microphone: MediaStream, onFrame: (frame: Pcm, 
     else if (!signal.aborted) onFrame(toPcm(samples), context.sampleRate);
   };
   const worklet = await throughWorklet(context, source, deliver);
-  const letGo = () => {
+  const endWorklet = () => {
     if (!worklet) return;
-    // One that never ends keeps its engine alive, and all that listened to it: the words of a whole talk.
+    // A worklet that never ends keeps its context and all listeners in memory.
     source.disconnect();
     worklet.port.postMessage('end');
     worklet.port.onmessage = null;
   };
-  signal.addEventListener('abort', letGo, { once: true });
-  if (signal.aborted) letGo();
+  signal.addEventListener('abort', endWorklet, { once: true });
+  if (signal.aborted) endWorklet();
   signal.throwIfAborted();
   if (!worklet) throughScript(context, source, deliver);
   return {
@@ -53,7 +57,7 @@ export async function capturePcm(microphone: MediaStream, onFrame: (frame: Pcm, 
   };
 }
 
-/** Some devices refuse 16 kHz, and some only once the microphone is connected; those give their own rate. */
+/** Connects the microphone at 16 kHz, or at the device's own rate where that is refused, sometimes only by the connection. */
 function listenTo(microphone: MediaStream) {
   const open = (options?: AudioContextOptions) => {
     const context = new AudioContext(options);
@@ -95,6 +99,6 @@ function throughScript(context: AudioContext, source: AudioNode, deliver: Delive
     deliver(inputBuffer.getChannelData(0));
     deliver(new Float32Array(0));
   };
-  // It only runs while it leads somewhere; what it puts out is silence.
+  // The node only runs while it is connected. Its output is silent.
   source.connect(node).connect(context.destination);
 }

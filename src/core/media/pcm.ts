@@ -1,7 +1,7 @@
-/** Samples as the recognisers take them: 16-bit signed, mono, little-endian as every device of ours is. */
+/** 16-bit signed mono samples, the format of the recognisers. They expect little-endian, which all supported devices are. */
 export type Pcm = Int16Array<ArrayBuffer>;
 
-/** Turns the audio engine's samples (-1 to 1) into 16-bit ones; the fraction is cut off. */
+/** Converts the audio engine's samples (-1 to 1) to 16-bit ones. */
 export function toPcm(samples: Float32Array): Pcm {
   const pcm = new Int16Array(samples.length);
   for (let index = 0; index < samples.length; index++) {
@@ -11,7 +11,7 @@ export function toPcm(samples: Float32Array): Pcm {
   return pcm;
 }
 
-/** The loudest of every `step`th sample; enough to judge a level by. */
+/** The peak among every `step`th sample. */
 export function peakOf(pcm: Pcm, step: number): number {
   let peak = 0;
   for (let index = 0; index < pcm.length; index += step) peak = Math.max(peak, Math.abs(pcm[index]!));

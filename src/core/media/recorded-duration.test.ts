@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { installDurationRepair } from './recorded-duration';
 import { recordTone } from './recorded-tone.fixture';
 
-test('a player of a streamed recording learns its length and stays where it was', async () => {
+test('a player of a streamed recording finds its duration and keeps its position', async () => {
   installDurationRepair();
   const player = document.body.appendChild(document.createElement('audio'));
   player.src = URL.createObjectURL(await recordTone());

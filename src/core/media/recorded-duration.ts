@@ -1,29 +1,29 @@
-// Audio recorded in a page is written as a stream, so its file doesn't say how long it is, and players show a dead
-// progress bar. Seeking far past the end makes the engine read to the end and learn the length.
+// A recording made in a page is written as a stream, and has no duration in its header: the progress bar of a player doesn't
+// work. Seeking far beyond the end makes the browser read the whole file and find the duration.
 
 const FAR_AWAY_SEC = 10_000_000;
-/** Nothing that deserves a progress bar is this short. */
-const SHORTEST_SEC = 0.3;
+/** A shorter duration counts as unknown. */
+const MIN_SEC = 0.3;
 
 const underRepair = new WeakSet<HTMLMediaElement>();
 
-/** Lets a player find out its real length; one that knows it is left alone. To be called once its metadata are there. */
+/** Makes a player find its duration, if unknown. Has to be called after `loadedmetadata`. */
 export function repairDuration(audio: HTMLMediaElement): void {
-  const known = Number.isFinite(audio.duration) && audio.duration > SHORTEST_SEC;
+  const known = Number.isFinite(audio.duration) && audio.duration > MIN_SEC;
   if (known || underRepair.has(audio)) return;
   underRepair.add(audio);
   const position = audio.currentTime;
-  const learnt = () => {
+  const restorePosition = () => {
     if (!Number.isFinite(audio.duration) || audio.duration <= 0) return;
     finish();
-    // Elsewhere by now: the user has chosen a place meanwhile.
-    if (audio.currentTime > audio.duration - SHORTEST_SEC) audio.currentTime = position;
+    // Unless the user has moved the position during the search.
+    if (audio.currentTime > audio.duration - MIN_SEC) audio.currentTime = position;
   };
   const finish = () => {
-    audio.removeEventListener('durationchange', learnt);
+    audio.removeEventListener('durationchange', restorePosition);
     underRepair.delete(audio);
   };
-  audio.addEventListener('durationchange', learnt);
+  audio.addEventListener('durationchange', restorePosition);
   try {
     audio.currentTime = FAR_AWAY_SEC;
   } catch {
@@ -31,7 +31,9 @@ export function repairDuration(audio: HTMLMediaElement): void {
   }
 }
 
-/** Repairs every player of the page. Media events don't bubble, but they can be caught on the way down. */
+/** Repairs every player of the page. Captures the event, for media events don't bubble. */
 export function installDurationRepair(): void {
-  document.addEventListener('loadedmetadata', ({ target }) => target instanceof HTMLAudioElement && repairDuration(target), true);
+  document.addEventListener('loadedmetadata', ({ target }) => {
+    if (target instanceof HTMLAudioElement) repairDuration(target);
+  }, true);
 }

@@ -1,4 +1,4 @@
-/** A second of a rising tone, as the browser's own recorder writes it. */
+/** A second of a rising tone, recorded by the browser. */
 export async function recordTone(mimeType?: string): Promise<Blob> {
   const context = new AudioContext();
   const tone = context.createOscillator();

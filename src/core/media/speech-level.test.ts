@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { SpeechLevel } from './speech-level';
 
-/** Six seconds of a tone of which every sample below `gate` was cut to zero. */
+/** Six seconds of a tone, with every sample below `gate` cut to zero. */
 function* speech(peak: number, gate: number) {
   for (let frame = 0; frame < 60; frame++) {
     yield Int16Array.from({ length: 1600 }, (_, index) => {
@@ -14,7 +14,7 @@ function* speech(peak: number, gate: number) {
 test.each([
   { name: 'quiet speech cut to zeros', peak: 8000, gate: 5000, found: true },
   { name: 'a whole signal', peak: 8000, gate: 0, found: false },
-  { name: 'silence, of which nobody can tell', peak: 2000, gate: 1900, found: false },
+  { name: 'a signal too quiet to judge', peak: 2000, gate: 1900, found: false },
 ])('$name: gate found = $found', ({ peak, gate, found }) => {
   const onGate = vi.fn();
   const level = new SpeechLevel(false, onGate);
@@ -23,7 +23,7 @@ test.each([
   expect(level.raw).toBe(found);
 });
 
-test('quiet raw speech grows louder without clipping over, silence stays', () => {
+test('quiet raw speech is amplified without overflow, and silence isn’t', () => {
   const level = new SpeechLevel(true, () => undefined);
   let loudest = 0;
   for (const frame of speech(1000, 0)) {

@@ -1,35 +1,35 @@
 import { peakOf, type Pcm } from './pcm';
 
 export interface ZeroGate {
-  /** Per cent of the samples that were exactly zero. */
+  /** The percentage of samples that were exactly zero. */
   ratio: number;
   peak: number;
 }
 
-/** Six seconds at 16 kHz, of which every fourth sample is looked at. */
+/** Every fourth sample of six seconds at 16 kHz. */
 const TESTED_SAMPLES = 24_000;
 const WANTED_PEAK = 20_000;
 
-/** Peaks of a frame. Below them it is noise or silence. */
+/** Thresholds for the peak of a frame. */
 export interface SpeechPeaks {
-  /** From here on it tells how loud the speaker is. */
-  telling: number;
-  /** From here on it is amplified. */
+  /** Louder frames count as speech, and adjust the gain. */
+  speech: number;
+  /** Louder frames are amplified. */
   amplified: number;
 }
 
-/** A meeting is heard from across the table. */
-const FAR_SPEECH: SpeechPeaks = { telling: 120, amplified: 0 };
-/** Somebody who speaks into the phone; what is quieter is the room. */
-export const NEAR_SPEECH: SpeechPeaks = { telling: 600, amplified: 300 };
+/** For a meeting, with speakers across the table. */
+const FAR_SPEECH: SpeechPeaks = { speech: 120, amplified: 0 };
+/** For speech into the phone: quieter sound is background noise. */
+export const NEAR_SPEECH: SpeechPeaks = { speech: 600, amplified: 300 };
 
 /**
- * Makes quiet raw speech louder, and finds out once whether the device cuts quiet speech to zeros: noise suppression
- * leaves a trembling signal, a gate leaves exact zeros. Multiplying keeps zeros zero, so the gain doesn't disturb that.
+ * Amplifies quiet raw speech, and tests once whether the device's noise gate cuts quiet speech to exact zeros. Ordinary noise
+ * suppression leaves small values. The gain doesn't affect the test, for zeros stay zeros.
  */
 export class SpeechLevel {
   peak = 0;
-  /** How much the last frames were amplified. */
+  /** The present amplification. */
   gain = 1;
 
   private tested = 0;
@@ -42,7 +42,7 @@ export class SpeechLevel {
     private readonly peaks = FAR_SPEECH,
   ) {}
 
-  /** Zeros among the tested samples in per cent; null before any. */
+  /** The percentage of zeros among the tested samples; null before any. */
   get zeroRatio(): number | null {
     return this.tested ? Math.round((this.zeros * 100) / this.tested) : null;
   }
@@ -56,7 +56,7 @@ export class SpeechLevel {
 
   private amplify(frame: Pcm): void {
     const peak = peakOf(frame, 8);
-    if (peak > this.peaks.telling) this.gain = Math.min(24, Math.max(1, this.gain * 0.85 + (WANTED_PEAK / peak) * 0.15));
+    if (peak > this.peaks.speech) this.gain = Math.min(24, Math.max(1, this.gain * 0.85 + (WANTED_PEAK / peak) * 0.15));
     if (this.gain <= 1.01 || peak <= this.peaks.amplified) return;
     for (let index = 0; index < frame.length; index++) {
       frame[index] = Math.max(-32_768, Math.min(32_767, frame[index]! * this.gain));
