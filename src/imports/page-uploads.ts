@@ -4,10 +4,11 @@ import { track } from '../core/telemetry/track';
 import { holdReload, loadTokens, readEnvelope, whenUserLeaves, type ApiEnvelope } from '../net';
 import { afterFailure, countsAsTry, isOwn, isServiceReachable, refusalOf, rereadList, UPLOAD_LIMITS, verdictOf } from '../pipeline';
 import type { Verdict } from '../pipeline';
+import { isDueAgain } from './due-again';
 import { followWork } from './follow-work';
 import { fileOf, forgetFile, releaseFile } from './held-files';
 import { sendFile } from './send-file';
-import { ERRORS, isDueAgain, type ImportTask } from './task';
+import { ERRORS, type ImportTask } from './task';
 import { changeTask, importTasks, isListed } from './task-list';
 
 // Uploads the page's own imports, one after another.

@@ -3,9 +3,10 @@ import { listedUnder } from '../core/records/listed-under';
 import { apiBase, deletedUser, KestroAuth, ServiceError, within } from '../net';
 import { injected, type NativeImportItem, type StagedFile } from '../shell';
 import { afterFailure, isOwn, isServiceReachable, ownCheck, recordingOwner, rereadList, UNKNOWN } from '../pipeline';
+import { isDueAgain } from './due-again';
 import { followWork, waitFor } from './follow-work';
 import { noteListed, noteNativeImports, noteOrder, type NativeImportNote } from './native-notes';
-import { ERRORS, extensionOf, humanImportError, isDueAgain, nameOf, normalizeRecordId } from './task';
+import { ERRORS, extensionOf, humanImportError, nameOf, normalizeRecordId } from './task';
 import type { ImportState, ImportTask } from './task';
 import { addTask, changeTask, importTasks, ownerlessTasks, removeTask } from './task-list';
 

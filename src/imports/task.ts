@@ -1,5 +1,5 @@
 import { fmtTime } from '../core';
-import { isDue, UNKNOWN } from '../pipeline';
+import { UNKNOWN } from '../pipeline';
 
 export type ImportState =
   | 'queued'
@@ -87,10 +87,6 @@ export function projectUserState({ state = 'queued' }: { state?: string }): Impo
   if (state === 'done' || state === 'waiting_network') return state;
   return ['queued', 'staged', 'uploading'].includes(state) ? 'uploading' : 'processing';
 }
-
-/** True when the pause after a failed upload has ended. */
-export const isDueAgain = ({ state, nextRetryAt }: ImportTask) =>
-  state === 'upload_failed' && !!nextRetryAt && isDue({ nextRetryAt }, Date.now());
 
 /** Tells texts for the user from technical messages such as "HTTP 502". */
 const isChinese = (text: string) => /[\u4e00-\u9fa5]/.test(text);

@@ -1,6 +1,6 @@
 import { activeView, App, emit, focusHeading, isInOverlay, noteChange, showError, telemetry, toast, viewElement } from '../core';
 import { holdReload } from '../net';
-import { isOwn, noteNative, pending, recordingOwner, whereIs } from '../pipeline';
+import { isOwn, messageOf, noteNative, pending, recordingOwner, whereIs } from '../pipeline';
 import { injected } from '../shell';
 import { holdKeepAlive } from '../shell/keep-alive';
 import { captions } from './captions';
@@ -13,7 +13,6 @@ import { noteEnding, shellRecorder } from './in-shell/shell-recorder';
 import { sendNativeRecording } from './in-shell/stopped';
 import { notices } from './notices';
 import { RecordingSession } from './session';
-import { messageOf } from './upload';
 import { follow, heldChanged, warnOfLowStorage } from './warnings';
 
 // Start, pause, resume, end and cancel of every recording. Each recorder's stopped.ts takes over from there.

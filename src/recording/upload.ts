@@ -1,5 +1,5 @@
 import { activeView, App, classifyError, isTerminalError, showError, telemetry, toast, viewOf, type Recording } from '../core';
-import { DRAFT_LENGTH, isOwn, isSafe, offlineQueue, reasonOf, recordingOwner, stopAfter, verdictOf, whereIs } from '../pipeline';
+import { DRAFT_LENGTH, isOwn, isSafe, messageOf, offlineQueue, reasonOf, recordingOwner, stopAfter, verdictOf, whereIs } from '../pipeline';
 import type { NativeUploadPayload, SendOptions, Unsent, WebUploadPayload } from '../pipeline';
 import type { RecordingSession } from './session';
 
@@ -15,8 +15,6 @@ export const TITLE = '本机录音';
 
 /** The live text, in the length that the service takes. */
 export const cutLiveText = (text = '') => text.trim().slice(0, DRAFT_LENGTH);
-
-export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** Uploads a recording and opens the created record, or tells the user why the upload has to wait. */
 export async function upload(

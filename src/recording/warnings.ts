@@ -1,4 +1,5 @@
 import { activeView, fmtDur, telemetry, toast } from '../core';
+import { messageOf } from '../pipeline';
 import type { NativeWarning } from '../shell';
 import { captions } from './captions';
 import { currentRecording, recordingChanged } from './current';
@@ -6,7 +7,6 @@ import { notices } from './notices';
 import { labelOf } from './record-row';
 import type { RecorderState } from './recorder-state';
 import type { RecordingSession } from './session';
-import { messageOf } from './upload';
 
 // Adjusts clock, captions and warnings when the recorder's state changes. None of this ends the recording.
 

@@ -7,7 +7,7 @@ import { deliver } from './deliver';
 import type { Kept } from './kept';
 import { newId, type ToSend } from './offline-store';
 import { enqueue, keptInQueue, type EnqueueUpload } from './queued-uploads';
-import { messageOf, stopAfter, verdictOf } from './retry-policy';
+import { messageOf, stopAfter, verdictOf } from './verdict';
 import { endSending, LATE_MS, lockOf, runningUpload } from './running-uploads';
 
 export interface SendOptions extends Pick<EnqueueUpload, 'owner' | 'copy' | 'whenSafe'> {

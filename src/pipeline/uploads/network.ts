@@ -1,6 +1,6 @@
 import { FIRST_API, read, within } from '../../net';
 import { injected } from '../../shell';
-import { verdictOf } from './retry-policy';
+import { verdictOf } from './verdict';
 
 /** The last request didn't reach the service. */
 let wasUnreachable = false;

@@ -4,9 +4,9 @@ import { addUpload, allUploads, editUpload, findUpload, knownUploads, newId, rem
 import type { OfflineUpload } from './offline-store';
 import { isOwn, ownCheck, recordingOwner } from '../owner';
 import { keptOf, type Kept, type RecordersCopy } from './kept';
-import { cutMessage, firstRetryAt, isStoppedForGood, MAX_TRIES } from './retry-policy';
 import { soundFile } from './sound-file';
 import { isLate, keyOf, type OneUpload } from './running-uploads';
+import { cutMessage, FIRST_DELAY_MS, isStoppedForGood, MAX_TRIES } from './verdict';
 import type { NativeUploadPayload, OfflineSummary, WebUploadPayload } from '../types';
 
 // Changes and queries of the upload queue. All changes go through here, for the lists redraw on the event that this emits.
@@ -42,7 +42,7 @@ export async function enqueue(
     payload,
     retries: 0,
     maxRetries: MAX_TRIES,
-    nextRetryAt: isUntried ? now : firstRetryAt(now),
+    nextRetryAt: isUntried ? now : now + FIRST_DELAY_MS,
     createdAt: now,
     userId: owner,
     ...(error && { lastError: cutMessage(error) }),

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { ServiceError } from '../../net';
 import type { OfflineUpload } from './offline-store';
-import { afterFailure, isDue, isStoppedForGood, refuseRetry, verdictOf } from './retry-policy';
+import { afterFailure, isDue, refuseRetry } from './retry-policy';
 import { refusalOf } from './send';
+import { isStoppedForGood, verdictOf } from './verdict';
 
 const item = (fields: Partial<OfflineUpload> = {}) =>
   ({ id: 1, type: 'native', payload: {}, retries: 0, maxRetries: 8, nextRetryAt: 0, createdAt: 0, ...fields }) as OfflineUpload;

@@ -8,8 +8,9 @@ import { pending } from '../minutes/pending-queue';
 import { rereadList } from '../reread-list';
 import { deliver } from './deliver';
 import { changeQueued, ownQueued } from './queued-uploads';
-import { afterFailure, cutMessage, isDue, messageOf, refuseRetry, revived, verdictOf, type RetryRefusal } from './retry-policy';
+import { afterFailure, isDue, refuseRetry, revived, type RetryRefusal } from './retry-policy';
 import { RecorderBusy } from './send';
+import { cutMessage, messageOf, verdictOf } from './verdict';
 import { endSending, isLate, lockOf, runningUpload, stopSending, UploadCancelled } from './running-uploads';
 
 export interface ScanStats {

@@ -1,9 +1,8 @@
 import { telemetry } from '../../core';
 import { deletedUser } from '../../net';
-import { isOwn, offlineQueue } from '../../pipeline';
+import { isOwn, messageOf, offlineQueue } from '../../pipeline';
 import { showRecovered } from '../recovered-toast';
 import { isCapturing } from '../talks';
-import { messageOf } from '../upload';
 import { takeLeftBehind, type LeftBehind } from './left-behind';
 import { warnOfLostSound } from './lost-sound';
 import { warnOfLostRecordings } from './missing-sound';

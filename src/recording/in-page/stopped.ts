@@ -1,6 +1,6 @@
 import { App, showError } from '../../core';
+import { messageOf } from '../../pipeline';
 import type { RecordingSession } from '../session';
-import { messageOf } from '../upload';
 import { warnOfLostSound } from './lost-sound';
 import type { PageCapture } from './page-capture';
 

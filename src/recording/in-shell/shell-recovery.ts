@@ -1,11 +1,10 @@
 import { App, emit, telemetry, toast } from '../../core';
 import { loadTokens, within } from '../../net';
-import { isOwnerless, listedRecordings, offlineQueue, pending, readyClaimReject, recoverableRecordings } from '../../pipeline';
+import { isOwnerless, listedRecordings, messageOf, offlineQueue, pending, readyClaimReject, recoverableRecordings } from '../../pipeline';
 import { injected, type RecoverableSession } from '../../shell';
 import { showRecovered } from '../recovered-toast';
 import type { RecordingSession } from '../session';
 import { isCapturing } from '../talks';
-import { messageOf } from '../upload';
 import { longestMergeMs, isShellRecording, unlessRefused } from './shell-recorder';
 import { checkLater } from './stray-check';
 

@@ -1,8 +1,7 @@
 import { App, showError, telemetry } from '../../core';
 import { within } from '../../net';
-import { discardNative, offlineQueue, pending } from '../../pipeline';
+import { discardNative, messageOf, offlineQueue, pending } from '../../pipeline';
 import type { RecordingSession } from '../session';
-import { messageOf } from '../upload';
 import { nativePayload } from './native-upload';
 import { isOpen, longestMergeMs, shellRecorder, shellStatus, stopShell, type FinishedRecording } from './shell-recorder';
 

@@ -1,8 +1,7 @@
 import { emit } from '../../core';
 import { within } from '../../net';
-import { latestNative, nativeNote, pending } from '../../pipeline';
+import { latestNative, messageOf, nativeNote, pending } from '../../pipeline';
 import { injected } from '../../shell';
-import { messageOf } from '../upload';
 import { isOpen, isRecorderBusy, longestMergeMs, shellRecorder, shellStatus, stopShell, type FinishedRecording } from './shell-recorder';
 import { refuse, sendFinished } from './stopped';
 
