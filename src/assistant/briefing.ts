@@ -107,7 +107,8 @@ async function readInitiatives(anew?: boolean): Promise<Partial<Briefing>> {
 /** These parts are shown together; the rest may come later. */
 const URGENT: Read[] = [readRuns, readInitiatives, () => todos.load().then(() => ({}))];
 
-const readPeople: Read = async () => ({ people: listOf((await ask<{ people?: PersonStat[] }>(API.aggPeople)).people).filter(({ name }) => name) });
+const readPeople: Read = async () =>
+  ({ people: listOf((await ask<{ people?: PersonStat[] }>(API.aggPeople)).people).filter(({ name }) => name) });
 
 const REST: Read[] = [
   readPeople,
@@ -148,7 +149,12 @@ const settled = new Set<string>();
 function withoutSettled(about: Briefing): Briefing {
   const isThere = ({ record_id }: { record_id?: string }) => !recordings.isHidden(record_id);
   const isOpen = (initiative: Initiative) => isThere(initiative) && !settled.has(initiative.id);
-  return { ...about, runs: about.runs.filter(isThere), inits: about.inits.filter(isOpen), recents: about.recents.filter(({ id }) => !recordings.isHidden(id)) };
+  return {
+    ...about,
+    runs: about.runs.filter(isThere),
+    inits: about.inits.filter(isOpen),
+    recents: about.recents.filter(({ id }) => !recordings.isHidden(id)),
+  };
 }
 
 /** Reads a part after a change. `anew`: the answer to a read under way, which would be shared otherwise, may lack the change. */
@@ -228,7 +234,8 @@ interface Snapshot {
 function saveSnapshot(): void {
   if (!known) return;
   const about = withoutSettled(known);
-  const recents = about.recents.slice(0, 30).map(({ id, title, created_at, metadata }) => ({ id, title, created_at, metadata: metadata?.source ? { source: metadata.source } : {} }));
+  const recents = about.recents.slice(0, 30).map(({ id, title, created_at, metadata }) =>
+    ({ id, title, created_at, metadata: metadata?.source ? { source: metadata.source } : {} }));
   const data = {
     ...about,
     todos: (todos.list ?? []).map(todos.now).filter(isOpen).slice(0, 12),

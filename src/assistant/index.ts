@@ -50,7 +50,9 @@ declare global {
 
 /** The tab is there at once when it is opened: from the device's copy, and soon from the service. */
 export function installAssistant(): void {
-  define({ _openArtifactSheet: (path, kind) => void import('./workspace/document-sheet').then(({ openDocument }) => openDocument(path, kind)) });
+  define({
+    _openArtifactSheet: (path, kind) => void import('./workspace/document-sheet').then(({ openDocument }) => openDocument(path, kind)),
+  });
   defineLegacy();
   showSnapshot();
   void firstAnswers.then(() => (loadTokens().access ? briefing.refresh() : undefined));

@@ -17,7 +17,8 @@ export class AskKey {
       input.dispatchEvent(new Event('input'));
       input.scrollTop = input.scrollHeight;
     };
-    this.voice = new VoiceKey({ written: () => field().value, onText, onRelease: () => field().focus(), changed }, signal, { sampleRate: 16_000 });
+    const onRelease = () => field().focus();
+    this.voice = new VoiceKey({ written: () => field().value, onText, onRelease, changed }, signal, { sampleRate: 16_000 });
     if (!hint.isWanted) return;
     hint.isWanted = false;
     const show = (isHinting: boolean, ms: number) => setTimeout(() => {

@@ -20,7 +20,8 @@ export function answerBubble(exchange: Exchange, isCurrent: boolean): TemplateRe
   const { state, answer, tries } = exchange;
   // `guard`: while the newest answer grows, the others aren't drawn again.
   return html`<div class="kx-chat-msg kx-chat-asst" id=${isCurrent ? 'kx-chat-cur' : nothing} aria-busy=${state === 'answering'}>
-    ${guard([state, answer, tries, awaitsDecision(answer), ...answer.steps.map(documentOf)], () => (state === 'unanswered' ? failed(exchange) : answered(exchange)))}
+    ${guard([state, answer, tries, awaitsDecision(answer), ...answer.steps.map(documentOf)],
+      () => (state === 'unanswered' ? failed(exchange) : answered(exchange)))}
   </div>`;
 }
 
@@ -33,7 +34,9 @@ function answered({ answer, tries }: Exchange): TemplateResult {
     ${steps.length ? html`<p class="tools">${steps.map(toolChip)}</p>` : nothing}
     ${text ? markdown(text) : nothing}
     ${steps.map(documentCard)}
-    ${awaitsDecision(answer) ? html`<button type="button" class="button" @click=${() => toApproval(answer)}>${icon('warning')}查看待确认</button>` : nothing}
+    ${awaitsDecision(answer)
+      ? html`<button type="button" class="button" @click=${() => toApproval(answer)}>${icon('warning')}查看待确认</button>`
+      : nothing}
     ${sources.length ? html`<div class="sources"><span>引用来源</span>${sources.slice(0, MOST_SOURCES).map(sourceButton)}</div>` : nothing}`;
 }
 
@@ -43,7 +46,8 @@ export function toApproval({ snapshot }: RunProgress): void {
 }
 
 export function toolChip({ name, risk, output }: Step): TemplateResult {
-  return html`<span class="chip kx-chat-tool kx-chat-tool-${risk.toLowerCase()}">${name} ${output === undefined ? '…' : iconInText('check')}</span>`;
+  const state = output === undefined ? '…' : iconInText('check');
+  return html`<span class="chip kx-chat-tool kx-chat-tool-${risk.toLowerCase()}">${name} ${state}</span>`;
 }
 
 /** Kind and title of a document, whose file is named time__kind__title__id. */
@@ -68,7 +72,8 @@ function documentCard(step: Step): TemplateResult | typeof nothing {
 function sourceButton({ id, title, score, available, accessible }: Source): TemplateResult {
   const isThere = Boolean(id) && available !== false && accessible !== false;
   const name = `《${title || id || '录音'}》${isThere ? '' : ' · 不可访问'}${typeof score === 'number' ? ` ${score.toFixed(2)}` : ''}`;
-  return html`<button type="button" class="chip" data-src-id=${isThere ? id : nothing} ?disabled=${!isThere} @click=${() => void openRecord(id)}>${name}</button>`;
+  return html`<button type="button" class="chip" data-src-id=${isThere ? id : nothing} ?disabled=${!isThere}
+    @click=${() => void openRecord(id)}>${name}</button>`;
 }
 
 function failed(exchange: Exchange): TemplateResult {

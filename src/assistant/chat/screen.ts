@@ -80,9 +80,12 @@ function chat(voice: AskKey): TemplateResult {
       <p class="tip">${TIP}</p>
       ${repeat(exchanges, ({ key }) => key, (exchange) => html`${questionBubble(exchange)}${answerBubble(exchange, exchange === current)}`)}
     </div>
-    <div id="kx-chat-quick" class="chip-line">${QUICK.map(({ label, question }) => html`<button type="button" class="chip" data-kx-ask=${question} data-kx-ask-label=${label}>${label}</button>`)}</div>
+    <div id="kx-chat-quick" class="chip-line">${QUICK.map(({ label, question }) =>
+      html`<button type="button" class="chip" data-kx-ask=${question} data-kx-ask-label=${label}>${label}</button>`)}</div>
     <form class="kx-chat-input-row" @submit=${(event: Event) => (voice.release(), submit(event))}>
-      <textarea id="kx-chat-input" class="field" rows="1" enterkeyhint="send" autocomplete="off" placeholder=${voice.isListening ? '正在聆听，松开结束…' : '问点什么 · 或让 AI 帮你做点事…'} aria-label="问点什么" @keydown=${sendsOnEnter(() => field()!.form!.requestSubmit())} @input=${type}></textarea>
+      <textarea id="kx-chat-input" class="field" rows="1" enterkeyhint="send" autocomplete="off"
+        placeholder=${voice.isListening ? '正在聆听，松开结束…' : '问点什么 · 或让 AI 帮你做点事…'} aria-label="问点什么"
+        @keydown=${sendsOnEnter(() => field()!.form!.requestSubmit())} @input=${type}></textarea>
       ${voice.button()}
       <button id="kx-chat-send" class="icon-button primary od-send" aria-label="发送">${icon('up')}</button>
     </form>`;

@@ -195,7 +195,8 @@ async function refuse(recordId: string, drafts: PendingDraft[], isCopy?: true): 
   };
   const items = drafts.map(({ run, approval }) => ({ run_id: run.id, approval_id: approval.id, approved: false }));
   try {
-    const { results = [] } = await send<{ results?: { ok?: boolean }[] }>('POST', API.agentBulk, { items, ...(isCopy && { reason: 'dedup' }) });
+    const request = { items, ...(isCopy && { reason: 'dedup' }) };
+    const { results = [] } = await send<{ results?: { ok?: boolean }[] }>('POST', API.agentBulk, request);
     return noteAnswers(drafts.map((_, index) => (results[index]?.ok ?? isCopy ? 'yes' : 'no')));
   } catch (error) {
     signal.throwIfAborted();

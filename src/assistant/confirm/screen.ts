@@ -13,7 +13,8 @@ import { awaited } from '../../core/ui/state';
 import { told } from '../../core/ui/told';
 import { roleName } from '../runs/agent-run';
 import {
-  decideHere, dismissGone, dropEdit, editText, goneDrafts, groups, hasSent, isAwaitingOutcome, isSentAsAnother, isStillDrafting, load, shown,
+  decideHere, dismissGone, dropEdit, editText, goneDrafts, groups, hasSent,
+  isAwaitingOutcome, isSentAsAnother, isStillDrafting, load, shown,
 } from './approvals';
 import { attemptOn } from './attempts';
 import '../../core/ui/desk.css';
@@ -89,9 +90,11 @@ function nothingWaits(record: Recording): TemplateResult {
       : html`${icon('check')}<strong>${runs.length ? 'AI 跑过了，没有需要二次确认的重要操作' : '本次没有待确认的重要操作'}</strong>
           <span>${isImportant ? '确认过的已经发出。再起草一遍时，它们可能又在里面，请留意不要重复发送。' : '提取出的待办都是「自动执行」或「执行前确认」，无需二次确认。'}</span>`}
     ${refused.length
-      ? html`<small>你已拒绝过 ${refused.length} 项对外动作（${labels}），AI 不会重复起草已拒绝的动作。<button type="button" class="link" @click=${() => void draftActions(record.id, true)}>改主意了？重新起草</button></small>`
+      ? html`<small>你已拒绝过 ${refused.length} 项对外动作（${labels}），AI 不会重复起草已拒绝的动作。<button type="button" class="link"
+          @click=${() => void draftActions(record.id, true)}>改主意了？重新起草</button></small>`
       : nothing}
-    ${isImportant ? html`<button type="button" class="button ${isUndrafted ? 'primary' : ''}" @click=${() => void draftActions(record.id)}>${icon('spark')}${isUndrafted ? '让 AI 起草这些动作' : '再起草一遍'}</button>` : nothing}
+    ${isImportant ? html`<button type="button" class="button ${isUndrafted ? 'primary' : ''}"
+      @click=${() => void draftActions(record.id)}>${icon('spark')}${isUndrafted ? '让 AI 起草这些动作' : '再起草一遍'}</button>` : nothing}
   </div>`;
 }
 
@@ -104,7 +107,8 @@ function bulkBar(waiting: ApprovalGroup[]): TemplateResult {
     danger: true,
     onOk: () => void refuseAll(shown.recordId, waiting),
   });
-  return html`<div class="bulk"><span>${waiting.length} 个待确认${duplicates ? `（已归并 ${duplicates} 份重复）` : ''}</span><button type="button" @click=${ask}>全部拒绝</button></div>`;
+  return html`<div class="bulk"><span>${waiting.length} 个待确认${duplicates ? `（已归并 ${duplicates} 份重复）` : ''}</span>
+    <button type="button" @click=${ask}>全部拒绝</button></div>`;
 }
 
 /** One action with its text, which can be edited, and the buttons that decide on it. */
@@ -118,17 +122,24 @@ export function approvalCard(group: ApprovalGroup): TemplateResult {
   const { to, subject } = draftOf(approval);
   const about = [to, subject].filter(Boolean).join(' · ') || approval.tool_name;
   const yes = approval.risk === 'L2' ? '确认发送' : '确认';
-  const label = (approved: boolean, text: TemplateResult | string) => (isBusy && (decision ?? attempt)?.approved === approved ? '处理中…' : text);
+  const label = (approved: boolean, text: TemplateResult | string) =>
+    (isBusy && (decision ?? attempt)?.approved === approved ? '处理中…' : text);
   return html`<article class="card" data-approval=${approval.id} aria-busy=${isBusy}>
     ${summaryOf(group)}
     ${duplicates.length ? merged(group) : nothing}
     ${isSentAsAnother(group) ? html`<p class="problem">你确认过同样的内容，可能已经发出。请留意不要重复发送。</p>` : nothing}
     <div class="actions">
-      <button type="button" class="button" aria-label="暂不发送：${about}" aria-disabled=${isBusy} @click=${() => isBusy || decline(group, () => void decideHere(group, false))}>${label(false, '暂不发送')}</button>
-      <button type="button" class="button primary" aria-label="${yes}：${about}" aria-disabled=${isBusy} @click=${() => isBusy || void decideHere(group, true)}>${label(true, html`${iconInText('check')} ${yes}`)}</button>
+      <button type="button" class="button" aria-label="暂不发送：${about}" aria-disabled=${isBusy}
+        @click=${() => isBusy || decline(group, () => void decideHere(group, false))}>${label(false, '暂不发送')}</button>
+      <button type="button" class="button primary" aria-label="${yes}：${about}" aria-disabled=${isBusy}
+        @click=${() => isBusy || void decideHere(group, true)}>${label(true, html`${iconInText('check')} ${yes}`)}</button>
     </div>
     ${decision?.state === 'unknown' ? html`<p class="hint">${told(`没有收到回复，正在确认是否已${decision.approved ? '发出' : '撤回'}…`)}</p>` : nothing}
-    ${attempt?.problem ? html`<p class="problem" role="alert">${attempt.problem}${attempt.mayRetry ? html`<button type="button" @click=${() => void decideHere(group, attempt.approved)}>重试</button>` : nothing}</p>` : nothing}
+    ${attempt?.problem
+      ? html`<p class="problem" role="alert">${attempt.problem}${attempt.mayRetry
+          ? html`<button type="button" @click=${() => void decideHere(group, attempt.approved)}>重试</button>`
+          : nothing}</p>`
+      : nothing}
   </article>`;
 }
 
@@ -151,7 +162,9 @@ function merged(group: ApprovalGroup): TemplateResult {
   const { duplicates } = group;
   const hidden = duplicates.filter((draft) => draft !== draftBehind(group));
   const note = `已归并 ${duplicates.length} 份重复草稿（多个 AI 角色重复起草了同一动作）；确认或拒绝都会一并处理，重复份自动拒绝、不会多发。`;
-  return hidden.length ? html`<details><summary>${note}</summary>${hidden.map(({ approval }) => inFull(approval))}</details>` : html`<p class="note">${note}</p>`;
+  return hidden.length
+    ? html`<details><summary>${note}</summary>${hidden.map(({ approval }) => inFull(approval))}</details>`
+    : html`<p class="note">${note}</p>`;
 }
 
 /** Describes the action: its kind, its recipient and, where there is one, its text. */
@@ -177,9 +190,11 @@ function summaryOf(group: ApprovalGroup): TemplateResult {
         ${further(approval, subject, owner)}
         <p class="raw">将写入 var/kestrix/projects.json</p>`;
     }
-    default:
-      return html`<h3>${risk === 'L2' ? icon('warning') : nothing}<span>${tool_name} · ${risk === 'L2' ? '重要需审批' : risk === 'L1' ? '执行前确认' : '待确认'}</span></h3>
+    default: {
+      const level = risk === 'L2' ? '重要需审批' : risk === 'L1' ? '执行前确认' : '待确认';
+      return html`<h3>${risk === 'L2' ? icon('warning') : nothing}<span>${tool_name} · ${level}</span></h3>
         <pre class="raw">${legible(JSON.stringify(args ?? {}, null, 1))}</pre>`;
+    }
   }
 }
 
@@ -216,7 +231,8 @@ function behind(group: ApprovalGroup): unknown {
   return html`<details ?open=${isNewer}>
     <summary>${isNewer ? 'AI 又写了一份新的草稿' : 'AI 写的草稿'}</summary>
     ${isNewer ? inFull(draft.approval) : bodyOf(draft.approval)}
-    <button type="button" class="button" aria-disabled=${isLocked(shown.recordId, idOf(group))} @click=${() => dropEdit(group)}>改用 AI 的草稿</button>
+    <button type="button" class="button" aria-disabled=${isLocked(shown.recordId, idOf(group))}
+      @click=${() => dropEdit(group)}>改用 AI 的草稿</button>
   </details>`;
 }
 
@@ -225,5 +241,6 @@ const bodyOf = (approval: Approval) => (hasOwnText(approval) ? html`<p class="ra
 /** A draft that its card doesn't lead with. */
 function inFull(approval: Approval): TemplateResult {
   const { to, subject, body } = draftOf(approval);
-  return html`<p><b>${[to, subject].filter(Boolean).join(' · ')}</b></p>${further(approval, to, subject, hasOwnText(approval) ? body : '')}${bodyOf(approval)}`;
+  const details = further(approval, to, subject, hasOwnText(approval) ? body : '');
+  return html`<p><b>${[to, subject].filter(Boolean).join(' · ')}</b></p>${details}${bodyOf(approval)}`;
 }

@@ -18,7 +18,8 @@ function statementsIn(text: string): Statement[] {
     .replace(/(\d{4})[-/.](\d\d?)[-/.](\d\d?)/g, '$1年$2月$3日')
     .replace(/\b(\d\d?)\/(\d\d?)\b/g, '$1月$2日')
     .replace(/[¥$] ?([\d.]+)/g, '$1元');
-  const find = (pattern: RegExp, read: (...groups: string[]) => Statement) => Array.from(plain.matchAll(pattern), ([, ...groups]) => read(...groups));
+  const find = (pattern: RegExp, read: (...groups: string[]) => Statement) =>
+    Array.from(plain.matchAll(pattern), ([, ...groups]) => read(...groups));
   return [
     ...find(/(下*)(?:周|星期|礼拜)([一二三四五六日天])/g, (next, day) => ['周', next + day!.replace('天', '日')]),
     ...find(/([今明后])[天早晚]/g, (day) => ['天', day!]),

@@ -18,7 +18,10 @@ import { firstTodos, initiativeDue, initiativeText, peopleLine, personOf, runTit
 
 const MOST_ROWS = 3;
 
-const RECENT = '请先调用 search_memory 检索我最近一周（since=7天前, until=今天）的记录，再基于检索结果回答，不要仅凭已有摘要作答。输出分两段：【待办】逐条列出未完成事项，标注负责人与截止时间；【要点】概括这一周的关键结论。每段都要标明信息来自哪条录音。若检索后确实没有有效待办，就如实说明「没有检索到有效待办」，不要编造。';
+const RECENT =
+  '请先调用 search_memory 检索我最近一周（since=7天前, until=今天）的记录，再基于检索结果回答，不要仅凭已有摘要作答。'
+  + '输出分两段：【待办】逐条列出未完成事项，标注负责人与截止时间；【要点】概括这一周的关键结论。'
+  + '每段都要标明信息来自哪条录音。若检索后确实没有有效待办，就如实说明「没有检索到有效待办」，不要编造。';
 const DRAFT = '根据最近需要跟进的待办，帮我起草一封简洁、可直接确认的跟进回复';
 
 /** The assistant's tab: due todos, drafts and follow-ups, then people and topics. */
@@ -48,7 +51,8 @@ function feed(about: Briefing | undefined): TemplateResult {
     <section class="card od-askcard">
       <button type="button" class="prompt" data-kx-ask="">${icon('spark')}<span>问问你的记录…</span></button>
       <div class="line">
-        <button type="button" data-kx-ask=${RECENT}>近期总结</button><i aria-hidden="true">·</i><button type="button" data-kx-ask=${DRAFT}>起草跟进</button>
+        <button type="button" data-kx-ask=${RECENT}>近期总结</button><i
+          aria-hidden="true">·</i><button type="button" data-kx-ask=${DRAFT}>起草跟进</button>
         <button type="button" class="icon-button od-amic" aria-label="语音输入" @click=${askAloud}>${icon('microphone')}</button>
         <button type="button" class="icon-button send" data-kx-ask="" aria-label="打开对话">${icon('up')}</button>
       </div>
@@ -57,7 +61,8 @@ function feed(about: Briefing | undefined): TemplateResult {
 
     <div class="desk-head">
       <h2>今日待处理</h2>
-      <button type="button" id="od-ag-thlink" @click=${() => navigateTo('todohub')}>待办中心${total ? ` · ${total}` : ''}${iconInText('forward')}</button>
+      <button type="button" id="od-ag-thlink"
+        @click=${() => navigateTo('todohub')}>待办中心${total ? ` · ${total}` : ''}${iconInText('forward')}</button>
     </div>
     <div id="od-ag-top" class="desk-rows">${about ? matters(about) : LOADING}</div>
 
@@ -77,7 +82,8 @@ const LOADING = html`<p class="desk-none">加载中…</p>`;
 /** Shown in place of an empty list, by the outcome of its reads. */
 const NO_MATTERS = {
   loading: LOADING,
-  failed: html`<button type="button" class="desk-none" @click=${() => void withLoaderBar('正在加载', briefing.refresh(true))}>待处理事项没有加载出来 · 点此重试</button>`,
+  failed: html`<button type="button" class="desk-none"
+    @click=${() => void withLoaderBar('正在加载', briefing.refresh(true))}>待处理事项没有加载出来 · 点此重试</button>`,
   read: html`<p class="desk-none">暂无待处理事项 · 录音或对话后自动生成</p>`,
 };
 
@@ -124,9 +130,12 @@ function people(about: Briefing | undefined): TemplateResult {
     return html`<span class="body"><b class="t">${state}</b><span class="d">${more}</span></span>`;
   }
   return html`<span class="avatars">
-      ${about.people.slice(0, 4).map(({ name }, index) => html`<button type="button" data-person=${name} aria-label=${name} @click=${() => navigateTo('person', name)}>${avatar(name, index)}</button>`)}
+      ${about.people.slice(0, 4).map(({ name }, index) =>
+        html`<button type="button" data-person=${name} aria-label=${name}
+          @click=${() => navigateTo('person', name)}>${avatar(name, index)}</button>`)}
     </span>
-    <span class="body"><b class="t">${about.people.length} 位高频联系人</b><span class="d">${peopleLine(about, (todos.list ?? []).map(todos.now))}</span></span>`;
+    <span class="body"><b class="t">${about.people.length} 位高频联系人</b><span
+      class="d">${peopleLine(about, (todos.list ?? []).map(todos.now))}</span></span>`;
 }
 
 function topicRow(topic: TopicStat, { recents, people }: Briefing): TemplateResult {

@@ -61,7 +61,9 @@ export async function streamCrossAction({ title, icon: sign = 'spark', endpoint,
         toApproval(run);
       };
       return html`${timeline((!isRunning && conclude(run)) || run, { isRunning, recordId: run.snapshot?.record_id })}
-        ${!isRunning && awaitsApproval(run) ? html`<button type="button" class="button wide" @click=${decide}>${icon('warning')}查看待确认</button>` : nothing}`;
+        ${!isRunning && awaitsApproval(run)
+          ? html`<button type="button" class="button wide" @click=${decide}>${icon('warning')}查看待确认</button>`
+          : nothing}`;
     },
     // The final message clears earlier warnings: any left came after it.
     hasFailed: (run) => ['error', 'aborted'].includes(statusOf(run) ?? '') || run.warnings.length > 0,
@@ -94,12 +96,14 @@ export async function launchCrossRun(prompt?: string): Promise<void> {
 
 export async function launchWeeklyReport(): Promise<void> {
   const records = ofThisWeek(await loaded());
-  if (records.length) await work('chart', `生成本周周报 · 基于 ${records.length} 段录音`, records, API.agentCrossBatch, { mode: 'weekly', role: 'founder' });
+  const title = `生成本周周报 · 基于 ${records.length} 段录音`;
+  if (records.length) await work('chart', title, records, API.agentCrossBatch, { mode: 'weekly', role: 'founder' });
 }
 
 export async function launchKnowledgeArchive(): Promise<void> {
   const records = (await loaded()).slice(0, 20);
-  if (records.length) await work('document', `整理知识库 · 抽人物 / 项目 / 关系（${records.length} 段）`, records, API.agentCrossBatch, { mode: 'archive', role: 'founder' });
+  const title = `整理知识库 · 抽人物 / 项目 / 关系（${records.length} 段）`;
+  if (records.length) await work('document', title, records, API.agentCrossBatch, { mode: 'archive', role: 'founder' });
 }
 
 export async function launchBatchL0(): Promise<void> {

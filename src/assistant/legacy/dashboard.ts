@@ -31,7 +31,8 @@ export function enter(visit: Visit): void {
     choose(chosen);
     $('.kx-agx-chips', visit.view)?.scrollIntoView();
   };
-  const draw = keepDrawn(visit, () => dashboard(lists, choose, chooseAndShow), 'todos-changed', 'briefing-changed', 'records-changed', 'record-changed', 'role-runs-changed');
+  const events = ['todos-changed', 'briefing-changed', 'records-changed', 'record-changed', 'role-runs-changed'] as const;
+  const draw = keepDrawn(visit, () => dashboard(lists, choose, chooseAndShow), ...events);
   const readAll = () => {
     void todos.load().catch(() => undefined);
     readLists((read) => {
@@ -52,7 +53,8 @@ function inbox(all: Todo[]): Todo[] {
     .sort((one, other) => riskOf(other).localeCompare(riskOf(one)) || madeAt(other) - madeAt(one));
 }
 
-const UNREAD = html`<button type="button" class="desk-rows desk-none" @click=${() => void todos.load().catch(() => undefined)}>待办没有加载出来 · 点此重试</button>`;
+const UNREAD = html`<button type="button" class="desk-rows desk-none"
+  @click=${() => void todos.load().catch(() => undefined)}>待办没有加载出来 · 点此重试</button>`;
 
 function dashboard(lists: Lists, choose: (role: string) => void, chooseAndShow: (role: string) => void): TemplateResult {
   const open = inbox((todos.list ?? []).map(todos.now));
@@ -65,10 +67,17 @@ function dashboard(lists: Lists, choose: (role: string) => void, chooseAndShow: 
     ${importantBanner()}
     <div class="desk-head"><h2>全局待办收件箱</h2><span id="kx-agx-todo-cnt">${open.length} 条</span></div>
     <div id="kx-agx-buckets">
-      ${levels.map(([level, { long, about, tone }]) => html`<div class="card"><span class="chip ${tone}">${long}</span><b>${open.filter((todo) => riskOf(todo) === level).length}</b><small>${about}</small></div>`)}
+      ${levels.map(([level, { long, about, tone }]) => {
+        const count = open.filter((todo) => riskOf(todo) === level).length;
+        return html`<div class="card"><span class="chip ${tone}">${long}</span><b>${count}</b><small>${about}</small></div>`;
+      })}
     </div>
-    ${open.length ? html`<ul id="kx-agx-todos" class="desk-rows">${open.slice(0, MOST_TODOS).map(todoRow)}</ul>` : todos.hasFailed ? UNREAD : html`<p class="desk-rows desk-none">还没有抽取出的待办</p>`}
-    ${open.length > MOST_TODOS ? html`<button type="button" class="button quiet wide" data-proto-go="todohub">查看全部 ${open.length} 条 ›</button>` : ''}
+    ${open.length
+      ? html`<ul id="kx-agx-todos" class="desk-rows">${open.slice(0, MOST_TODOS).map(todoRow)}</ul>`
+      : todos.hasFailed ? UNREAD : html`<p class="desk-rows desk-none">还没有抽取出的待办</p>`}
+    ${open.length > MOST_TODOS
+      ? html`<button type="button" class="button quiet wide" data-proto-go="todohub">查看全部 ${open.length} 条 ›</button>`
+      : ''}
     <div class="desk-head"><h2>跨录音动作</h2></div>
     <div class="kx-agx-acts">
       ${tile('weekly', 'chart', '生成本周周报', '聚合本周所有纪要')}
@@ -78,7 +87,8 @@ function dashboard(lists: Lists, choose: (role: string) => void, chooseAndShow: 
     </div>
     ${glance(lists)}
     <details id="kx-agx-perrec">
-      <summary>${icon('pin')}<span><b>对单条录音做精细处理</b><small id="kx-agx-perrec-meta">${record ? `当前：${record.title || '未命名'}` : '请先选一条录音'}</small></span></summary>
+      <summary>${icon('pin')}<span><b>对单条录音做精细处理</b><small
+        id="kx-agx-perrec-meta">${record ? `当前：${record.title || '未命名'}` : '请先选一条录音'}</small></span></summary>
       <p class="kx-oc-hero" id="kx-oc-record-title">${record ? `基于《${record.title || '当前录音'}》` : '请先选一条录音'}</p>
       ${rolePane(record, role, choose)}
       ${outcomeCards(chooseAndShow)}
@@ -97,5 +107,6 @@ function todoRow(todo: Todo): TemplateResult {
 }
 
 function tile(act: CrossAct, sign: IconName, title: string, about: string): TemplateResult {
-  return html`<button type="button" class="card" data-cross-act=${act} @click=${() => dispatchCrossAct(act)}>${icon(sign)}<b>${title}</b><small>${about}</small></button>`;
+  return html`<button type="button" class="card" data-cross-act=${act}
+    @click=${() => dispatchCrossAct(act)}>${icon(sign)}<b>${title}</b><small>${about}</small></button>`;
 }

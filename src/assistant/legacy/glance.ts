@@ -42,15 +42,23 @@ function section<Entry>({ icon: sign, title, entries, row, unit, none, view, mos
   return html`<section id=${`kx-agx-${view}`}>
     <div class="desk-head"><h2>${icon(sign)}${title}</h2><span>${Array.isArray(entries) ? `${all.length} ${unit}` : ''}</span></div>
     ${all.length ? html`<ul class="desk-rows">${all.slice(0, most).map(row)}</ul>` : html`<p class="desk-rows desk-none">${note}</p>`}
-    ${all.length > most ? html`<button type="button" class="button quiet wide" @click=${() => navigateTo(view)}>查看全部 ${all.length} ${unit} ›</button>` : nothing}
+    ${all.length > most
+      ? html`<button type="button" class="button quiet wide" @click=${() => navigateTo(view)}>查看全部 ${all.length} ${unit} ›</button>`
+      : nothing}
   </section>`;
 }
 
 export function glance({ events, documents }: Lists): TemplateResult {
   return html`
     ${section({ icon: 'clock', title: '日程 · 自动加入', entries: events, row: eventRow, unit: '项', none: '还没有自动加入的日程', view: 'calendar' })}
-    ${section({ icon: 'document', title: '文件库 · Agent 产出', entries: documents, row: (entry) => documentRow(entry), unit: '份', none: 'agent 还没产出任何文件', view: 'artifacts' })}
-    ${section({ icon: 'spark', title: 'Agent 运行历史', entries: briefing.now?.runs, row: runRow, unit: '条', none: '还没跑过 agent', view: 'runs', most: 6 })}`;
+    ${section({
+      icon: 'document', title: '文件库 · Agent 产出', entries: documents, row: (entry) => documentRow(entry),
+      unit: '份', none: 'agent 还没产出任何文件', view: 'artifacts',
+    })}
+    ${section({
+      icon: 'spark', title: 'Agent 运行历史', entries: briefing.now?.runs, row: runRow,
+      unit: '条', none: '还没跑过 agent', view: 'runs', most: 6,
+    })}`;
 }
 
 /** Leads to the drafts when there are todos of risk L2 or drafts that wait. */

@@ -14,7 +14,8 @@ export interface Affairs {
   runs: number;
 }
 
-export const isNew = ({ meetings, pending, todos, documents, runs }: Affairs) => !meetings && !pending && !todos.some(isOpen) && !documents.length && !runs;
+export const isNew = ({ meetings, pending, todos, documents, runs }: Affairs) =>
+  !meetings && !pending && !todos.some(isOpen) && !documents.length && !runs;
 
 /** The summary in one sentence. */
 export function inShort({ meetings, overdue, pending, todos }: Affairs): string {
@@ -42,11 +43,17 @@ export function priorities({ overdue, pending, todos, documents }: Affairs, toda
 
   const draft = documents.find(({ kind }) => kind?.startsWith('draft'));
   const isRisky = pending > 0 && todos.some(isImportant);
-  if (draft) found.push({ text: `${isRisky ? '高风险待确认' : '草稿待发'} · ${draft.filename || '草稿'}`, action: '确认', tone: isRisky ? 'warn' : 'accent', to: 'approvals' });
+  if (draft) {
+    const text = `${isRisky ? '高风险待确认' : '草稿待发'} · ${draft.filename || '草稿'}`;
+    found.push({ text, action: '确认', tone: isRisky ? 'warn' : 'accent', to: 'approvals' });
+  }
 
   const isDueToday = ({ due = '', status }: Todo) => status !== 'done' && (due === 'today' || due.slice(0, 10) === today);
   const due = todos.find(isDueToday);
   const todo = due ?? todos.find(isImportant);
-  if (todo) found.push({ text: `${due ? '今天到期' : '重要待办'} · ${todo.title || '待办'}${todo.owner ? `（${todo.owner}）` : ''}`, action: '处理', tone: 'warn', to: 'todohub' });
+  if (todo) {
+    const text = `${due ? '今天到期' : '重要待办'} · ${todo.title || '待办'}${todo.owner ? `（${todo.owner}）` : ''}`;
+    found.push({ text, action: '处理', tone: 'warn', to: 'todohub' });
+  }
   return found;
 }

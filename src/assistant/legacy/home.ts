@@ -51,35 +51,48 @@ async function readOwn(): Promise<Own> {
     read<{ artifacts?: DocumentEntry[] }>(API.wsArtifacts('all'), { retries: 2 }),
     read<{ total_meetings?: number; overdue_commitments?: number }>(API.aggPortrait, { retries: 2 }),
   ]);
-  return { documents: documentsOf(artifacts), meetings: Number(portrait.total_meetings) || 0, overdue: Number(portrait.overdue_commitments) || 0 };
+  return {
+    documents: documentsOf(artifacts),
+    meetings: Number(portrait.total_meetings) || 0,
+    overdue: Number(portrait.overdue_commitments) || 0,
+  };
 }
 
 function home(own: Own | 'loading' | 'failed', retry: () => void): TemplateResult {
   const about = briefing.now;
-  const affairs = typeof own === 'object' && about ? { ...own, pending: about.pending, todos: (todos.list ?? []).map(todos.now), runs: about.runs.length } : undefined;
+  const affairs = typeof own === 'object' && about
+    ? { ...own, pending: about.pending, todos: (todos.list ?? []).map(todos.now), runs: about.runs.length }
+    : undefined;
   const newcomer = affairs && isNew(affairs);
   return html`<div id="kx-agx-actionbar">
       <section class="card kx-agx-askc">
         <h2>${icon('spark')}和 AI 对话</h2>
         <button type="button" class="field" id="kx-agx-askbig" data-kx-ask="">说一句它就办：起草 · 待办 · 总结 · 建项目…${icon('forward')}</button>
-        <div id="kx-agx-qchips">${CHIPS.map(({ label, question }) => html`<button type="button" class="chip" data-kx-ask=${question}>${label}</button>`)}</div>
+        <div id="kx-agx-qchips">${CHIPS.map(({ label, question }) =>
+          html`<button type="button" class="chip" data-kx-ask=${question}>${label}</button>`)}</div>
       </section>
-      <div id="kx-agx-brief">${affairs ? (newcomer ? welcome() : inShort(affairs)) : own === 'failed' ? failure(retry) : '正在汇总你的工作进展…'}</div>
+      <div id="kx-agx-brief">${affairs
+        ? (newcomer ? welcome() : inShort(affairs))
+        : own === 'failed' ? failure(retry) : '正在汇总你的工作进展…'}</div>
       ${affairs && !newcomer ? html`${waiting(affairs)}${first(affairs)}` : nothing}
       <h2 id="kx-agx-prompts-h">${newcomer ? 'AI 能帮你做什么 · 先试试看' : '快捷追问 · 一键让 AI 办事'}</h2>
-      <div id="kx-agx-prompts">${PROMPTS.map(({ icon: sign, label, question }) => html`<button type="button" class="chip" data-kx-ask=${question} data-kx-ask-label=${label}>${icon(sign)}${label}</button>`)}</div>
+      <div id="kx-agx-prompts">${PROMPTS.map(({ icon: sign, label, question }) =>
+        html`<button type="button" class="chip" data-kx-ask=${question} data-kx-ask-label=${label}>${icon(sign)}${label}</button>`)}</div>
     </div>
     <h2>全部功能</h2>
     <div class="kx-agx-core">
       ${feature('chat', '智能对话', '问纪要 · 让 AI 办事', 'chat')}
-      <button type="button" class="card" id="kx-agx-draft" @click=${beginDraft}>${featureName('edit', '智能起草', '邮件/消息 · 待你确认', affairs?.documents.filter(({ kind }) => kind?.startsWith('draft')).length)}</button>
+      <button type="button" class="card" id="kx-agx-draft" @click=${beginDraft}>
+        ${featureName('edit', '智能起草', '邮件/消息 · 待你确认', affairs?.documents.filter(({ kind }) => kind?.startsWith('draft')).length)}
+      </button>
       ${feature('check', '待办中心', '跨录音聚合', 'todohub', affairs?.todos.filter(isOpen).length)}
       ${feature('document', '产出管理', '内容 · 项目 · 日历', 'outputhub', affairs?.documents.length)}
     </div>
     ${about?.runs.length ? html`<h2>最近 AI 产出</h2><ul id="kx-agx-recent" class="desk-rows">${latestRuns(about.runs)}</ul>` : nothing}`;
 }
 
-const welcome = () => html`还没有录音。录一场会议，AI 自动帮你出纪要、提取待办、起草跟进邮件——结束就能用。<button type="button" class="button primary" data-proto-go="rec">开始第一场录音</button>`;
+const welcome = () => html`还没有录音。录一场会议，AI 自动帮你出纪要、提取待办、起草跟进邮件——结束就能用。<button type="button" class="button primary"
+  data-proto-go="rec">开始第一场录音</button>`;
 
 const failure = (retry: () => void) => html`加载失败，请检查网络<button type="button" class="button" @click=${retry}>重试</button>`;
 
@@ -87,7 +100,10 @@ function feature(sign: IconName, name: string, about: string, view: string, coun
   return html`<button type="button" class="card" data-proto-go=${view}>${featureName(sign, name, about, count)}</button>`;
 }
 
-const featureName = (sign: IconName, name: string, about: string, count = 0) => html`${icon(sign)}<span>${name}<small>${about}</small></span>${count ? html`<span class="badge">${count > 99 ? '99+' : count}</span>` : nothing}`;
+const featureName = (sign: IconName, name: string, about: string, count = 0) =>
+  html`${icon(sign)}<span>${name}<small>${about}</small></span>${count
+    ? html`<span class="badge">${count > 99 ? '99+' : count}</span>`
+    : nothing}`;
 
 /** Opens the chat with the beginning of a request, unless the user has typed a question there. */
 function beginDraft(): void {
@@ -106,7 +122,8 @@ function waiting({ pending, todos, documents }: Affairs): TemplateResult | typeo
   return html`<h2>待你处理</h2>
     <div id="kx-agx-pend-slot">
       <button type="button" class="card kx-agx-confirm-entry ${pending ? 'warn' : ''}" @click=${openApprovals}><b>${pending}</b>待确认</button>
-      <button type="button" class="card" data-proto-go="todohub"><b>${open.length}</b>待办${important ? html`<small>含 ${important} 项重要</small>` : nothing}</button>
+      <button type="button" class="card"
+        data-proto-go="todohub"><b>${open.length}</b>待办${important ? html`<small>含 ${important} 项重要</small>` : nothing}</button>
       <button type="button" class="card" data-proto-go="outputhub"><b>${documents.length}</b>产出</button>
     </div>`;
 }
@@ -116,7 +133,8 @@ function first(affairs: Affairs): TemplateResult | typeof nothing {
   if (rows.length === 0) return nothing;
   return html`<h2>优先处理</h2>
     <div id="kx-agx-focus-slot" class="desk-rows">
-      ${rows.map(({ text, action, tone, to }) => html`<button type="button" class="desk-row" @click=${() => (to === 'approvals' ? openApprovals() : navigateTo(to))}>
+      ${rows.map(({ text, action, tone, to }) =>
+        html`<button type="button" class="desk-row" @click=${() => (to === 'approvals' ? openApprovals() : navigateTo(to))}>
         <span class="body">${clipped(text, 34)}</span><span class="chip ${tone}">${action}${iconInText('forward')}</span>
       </button>`)}
     </div>`;

@@ -20,14 +20,16 @@ const STATES: { [status: string]: { label: string; tone: string } } = {
 
 export function latestRuns(runs: RunSummary[]): TemplateResult[] {
   const keyOf = ({ record_id, record_title }: RunSummary) => record_id || record_title;
-  return runs.filter((run, place) => !keyOf(run) || runs.findIndex((other) => keyOf(other) === keyOf(run)) === place).slice(0, MOST).map(row);
+  const isFirst = (run: RunSummary) => !keyOf(run) || runs.find((other) => keyOf(other) === keyOf(run)) === run;
+  return runs.filter(isFirst).slice(0, MOST).map(row);
 }
 
 function row(run: RunSummary): TemplateResult {
   const { record_title, status = '', tool_calls, artifacts, final_message } = run;
   const { label, tone } = STATES[status.toLowerCase()] ?? { label: status, tone: '' };
   const pending = pendingOf(run);
-  const facts = [tool_calls && `${tool_calls} 步`, artifacts && `${artifacts} 产出`, pending && html`<b class="waiting">${pending} 待确认</b>`].filter(Boolean);
+  const waiting = pending && html`<b class="waiting">${pending} 待确认</b>`;
+  const facts = [tool_calls && `${tool_calls} 步`, artifacts && `${artifacts} 产出`, waiting].filter(Boolean);
   return html`<li>
     <button type="button" class="desk-row" data-proto-go="outputhub">
       <span class="body">

@@ -10,12 +10,19 @@ import { entriesOf, type RecordedRun } from './timeline';
 
 export { launchMultiRuns } from './all-roles';
 export { approve as _approve, renderConfirm as _renderConfirm } from './approve';
-export { launchBatchL0, launchCrossRun, launchKnowledgeArchive, launchWeeklyReport, streamCrossAction as _streamCrossAction } from './cross-actions';
+export {
+  launchBatchL0, launchCrossRun, launchKnowledgeArchive, launchWeeklyReport, streamCrossAction as _streamCrossAction,
+} from './cross-actions';
 export { launchOutcome as _launchOutcome } from './outcomes';
-export { continueAgentRun as _continueAgentRun, launchAgentRun as _launchAgentRun, launchOutcomeRun as _launchOutcomeRun } from './role-runs';
+export {
+  continueAgentRun as _continueAgentRun, launchAgentRun as _launchAgentRun, launchOutcomeRun as _launchOutcomeRun,
+} from './role-runs';
 
 const renewDashboard = () => redrawLegacy('kx-ag-cross');
-export { renewDashboard as _renderAgent, renewDashboard as _renderAgentCross, renewDashboard as _renderAgentInline, renewDashboard as _renderOutcomes };
+export {
+  renewDashboard as _renderAgent, renewDashboard as _renderAgentCross,
+  renewDashboard as _renderAgentInline, renewDashboard as _renderOutcomes,
+};
 
 export const __kxAgentHomeReload = () => redrawLegacy('kx-agx');
 export const __kxOutputHubLoad = () => {
@@ -29,5 +36,7 @@ export const __kxDispatchCrossAct = (tile?: HTMLElement) => dispatchCrossAct(til
 
 /** Opens one tool call of a recorded run. */
 export function _openToolDetail(run: RecordedRun, { id }: { id: string }): void {
-  for (const entry of entriesOf({ ...nothingYet, snapshot: run })) if ('step' in entry && entry.step.id === id) return openStep(entry.step, run.record_id);
+  const steps = entriesOf({ ...nothingYet, snapshot: run }).flatMap((entry) => ('step' in entry ? entry.step : []));
+  const step = steps.find((one) => one.id === id);
+  if (step) openStep(step, run.record_id);
 }

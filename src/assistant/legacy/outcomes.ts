@@ -82,7 +82,8 @@ export function outcomeCards(choose: (role: string) => void): TemplateResult {
           choose(role);
           void launchOutcome(key);
         };
-        return html`<button type="button" class="card kx-oc-card" data-oc-key=${key} @click=${launch}>${icon(sign)}<b>${title}</b><span>${desc}</span><small>~${seconds}s</small></button>`;
+        return html`<button type="button" class="card kx-oc-card" data-oc-key=${key}
+          @click=${launch}>${icon(sign)}<b>${title}</b><span>${desc}</span><small>~${seconds}s</small></button>`;
       })}`)}
   </div>`;
 }

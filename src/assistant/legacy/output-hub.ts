@@ -68,7 +68,8 @@ export const enter = listScreen<Output>({
         shown = name;
         load();
       };
-      return html`<button type="button" role="tab" class="chip ${name === shown ? 'accent active' : ''}" data-oh-tab=${name} aria-selected=${name === shown} @click=${choose}>
+      return html`<button type="button" role="tab" class="chip ${name === shown ? 'accent active' : ''}" data-oh-tab=${name}
+        aria-selected=${name === shown} @click=${choose}>
         ${icon(sign)}${label}${counts[list] ? ` · ${counts[list]}` : ''}
       </button>`;
     })}

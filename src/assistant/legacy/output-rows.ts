@@ -20,7 +20,9 @@ export function documentRow({ path, filename = path, kind = '', size = 0, mtime 
 }
 
 export function projectCards({ projects, milestone_conflict }: Projects): TemplateResult {
-  return html`${milestone_conflict ? html`<p class="clash"><span>${iconInText('warning')} ${milestone_conflict}</span><b>去协调${iconInText('forward')}</b></p>` : nothing}
+  return html`${milestone_conflict
+    ? html`<p class="clash"><span>${iconInText('warning')} ${milestone_conflict}</span><b>去协调${iconInText('forward')}</b></p>`
+    : nothing}
     <h2 class="day">进行中项目</h2>
     ${listOf(projects).map(projectCard)}`;
 }
@@ -36,9 +38,13 @@ function projectCard({ name, goal, owner, progress, ...counted }: NonNullable<Pr
     owner,
   ];
   return html`<article class="card">
-    <h3><span>${iconInText('flag')} ${name || '(未命名)'}</span>${percent === undefined ? nothing : html`<span class="chip ${percent < 60 ? 'accent' : 'warn'}">${percent}%</span>`}</h3>
+    <h3><span>${iconInText('flag')} ${name || '(未命名)'}</span>${percent === undefined
+      ? nothing
+      : html`<span class="chip ${percent < 60 ? 'accent' : 'warn'}">${percent}%</span>`}</h3>
     ${goal ? html`<p>${goal}</p>` : nothing}
-    ${percent === undefined ? nothing : html`<div class="progress"><span>整体进度</span><progress max="100" value=${percent}></progress><span>${percent}%</span></div>`}
+    ${percent === undefined
+      ? nothing
+      : html`<div class="progress"><span>整体进度</span><progress max="100" value=${percent}></progress><span>${percent}%</span></div>`}
     <p class="counts">${facts.map((fact) => (fact ? html`<span class="chip">${fact}</span>` : nothing))}</p>
   </article>`;
 }

@@ -24,9 +24,12 @@ export function rolePane(record: Recording | null, chosen: string, choose: (role
   };
   const run = record ? roleRun(record.id, chosen) : undefined;
   return html`<div class="kx-agx-chips">
-      ${ROLES.map((role) => html`<button type="button" class="chip ${role === chosen ? 'accent' : ''}" data-agent-role=${role} aria-pressed=${role === chosen} ?disabled=${!record} @click=${() => launch(role)}>${roleName(role)}</button>`)}
+      ${ROLES.map((role) => html`<button type="button" class="chip ${role === chosen ? 'accent' : ''}" data-agent-role=${role}
+        aria-pressed=${role === chosen} ?disabled=${!record} @click=${() => launch(role)}>${roleName(role)}</button>`)}
     </div>
-    <div data-agent-role-pane=${chosen}>${run ? runView(run) : html`<p class="desk-none">点击上方${roleName(chosen)} chip · 启动 AI 助手</p>`}</div>`;
+    <div data-agent-role-pane=${chosen}>${run
+      ? runView(run)
+      : html`<p class="desk-none">点击上方${roleName(chosen)} chip · 启动 AI 助手</p>`}</div>`;
 }
 
 function runView(run: RoleRun): TemplateResult {
@@ -42,7 +45,9 @@ function runView(run: RoleRun): TemplateResult {
       <span class="chip ${tone}">${label}</span>
     </div>
     <p class="kx-run-facts">${factsOf(progress)}</p>
-    ${isLost ? html`<p class="kx-run-problem" role="alert">${icon('warning')}${problem}${isRunning ? ' · 降级用 buffered POST' : ''}</p>` : nothing}
+    ${isLost
+      ? html`<p class="kx-run-problem" role="alert">${icon('warning')}${problem}${isRunning ? ' · 降级用 buffered POST' : ''}</p>`
+      : nothing}
     ${isLost && !entriesOf(progress).length ? nothing : timeline(progress, { isRunning, recordId })}
     ${asking ? html`<p class="desk-none">你：${asking}<br />AI · 再次思考…</p>` : nothing}
     ${mayAsk ? followUp(role, asking !== undefined) : nothing}`;
@@ -63,7 +68,8 @@ function followUp(role: string, isBusy: boolean): TemplateResult {
     if (await continueAgentRun(role, field.value)) field.value = '';
   };
   return html`<form class="kx-run-ask" @submit=${ask}>
-    <input class="field" enterkeyhint="send" autocomplete="off" aria-label="追问 AI" placeholder="追问 AI · 让它改 / 重做 / 补充" ?readonly=${isBusy} @keydown=${keepUnfinished} />
+    <input class="field" enterkeyhint="send" autocomplete="off" aria-label="追问 AI" placeholder="追问 AI · 让它改 / 重做 / 补充" ?readonly=${isBusy}
+      @keydown=${keepUnfinished} />
     <button class="button primary" ?disabled=${isBusy}>发送</button>
   </form>`;
 }

@@ -44,14 +44,16 @@ const change = (run: RoleRun, changed: Partial<RoleRun>) => {
   emit('role-runs-changed');
 };
 
-const hasFailed = ({ isRunning, problem, progress }: RoleRun) => !isRunning && (problem !== undefined || ['error', 'aborted'].includes(statusOf(progress) ?? ''));
+const hasFailed = ({ isRunning, problem, progress }: RoleRun) =>
+  !isRunning && (problem !== undefined || ['error', 'aborted'].includes(statusOf(progress) ?? ''));
 
 /** Starts a run, unless the role has one that goes on or has succeeded. */
 export async function launchAgentRun(role: string): Promise<void> {
   const recordId = App.activeRecord?.id;
   if (!recordId) return;
   const known = roleRun(recordId, role);
-  if (!known || hasFailed(known)) await start(known?.problem && !known.wish ? known : { recordId, role, isRunning: true, progress: nothingYet });
+  if (known && !hasFailed(known)) return;
+  await start(known?.problem && !known.wish ? known : { recordId, role, isRunning: true, progress: nothingYet });
 }
 
 /** Starts a new run for each order, but only one for a double tap. */
@@ -61,7 +63,9 @@ export async function launchOutcomeRun(role: string, outcome: string, prompt: st
   const known = roleRun(recordId, role);
   const isSame = known?.wish?.outcome === outcome;
   if (isSame && known.isRunning) return;
-  const run: RoleRun = isSame && known.problem ? known : { recordId, role, wish: { outcome, prompt }, isRunning: true, progress: nothingYet };
+  const run: RoleRun = isSame && known.problem
+    ? known
+    : { recordId, role, wish: { outcome, prompt }, isRunning: true, progress: nothingYet };
   await start(run);
   if (hasFailed(run) || run.isRunning) return;
   const { made, pending } = stepCounts(run.progress);

@@ -42,13 +42,18 @@ function details({ args, output, path }: Step): TemplateResult {
     <pre>${Object.keys(called).length ? JSON.stringify(called, null, 2) : '（无入参）'}</pre>
     <h3>工具产出</h3>
     <pre>${output || '—'}</pre>
-    ${path ? html`<button type="button" class="button wide" @click=${() => void openDocument(path)}>${icon('document')}打开已保存的文档</button>` : nothing}`;
+    ${path
+      ? html`<button type="button" class="button wide" @click=${() => void openDocument(path)}>${icon('document')}打开已保存的文档</button>`
+      : nothing}`;
 }
 
 /** The card of the confirm screen: exactly the text that it shows is approved. */
 function approval({ id }: Step, recordId: string): TemplateResult | undefined {
   if (shown.recordId !== recordId) return undefined;
-  if (shown.state === 'failed') return html`<p class="state">加载确认项失败<button type="button" class="button" @click=${() => void load(recordId)}>重试</button></p>`;
+  if (shown.state === 'failed') {
+    const retry = () => void load(recordId);
+    return html`<p class="state">加载确认项失败<button type="button" class="button" @click=${retry}>重试</button></p>`;
+  }
   const group = groups().find((one) => draftsOf(one).some((waiting) => waiting.approval.id === `appr_${id}`));
   return group && html`<div class="phone-confirm-card">${approvalCard(group)}</div>`;
 }

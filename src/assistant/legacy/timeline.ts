@@ -14,7 +14,13 @@ import './timeline.css';
 /** One entry of the service's record of a run. */
 export type Turn =
   | { type: 'assistant_message'; text?: string; tool_calls?: { id: string; name: string; arguments?: string }[] }
-  | { type: 'tool_result'; tool_call_id: string; risk?: RiskLevel; result?: { output?: string; artifact_path?: string }; pending_approval?: boolean };
+  | {
+      type: 'tool_result';
+      tool_call_id: string;
+      risk?: RiskLevel;
+      result?: { output?: string; artifact_path?: string };
+      pending_approval?: boolean;
+    };
 
 export interface RecordedRun extends AgentRunSnapshot {
   pending_approvals?: Approval[];
@@ -45,7 +51,8 @@ function recorded(turn: Turn, later: Turn[], waiting: string[]): TimelineEntry[]
   return tool_calls.map(({ id, name, arguments: args }) => {
     const found = later.find((other) => other.type === 'tool_result' && other.tool_call_id === id);
     const { risk = 'L0', result, pending_approval = false } = found?.type === 'tool_result' ? found : {};
-    return { step: { id, name, args, risk, output: found && (result?.output ?? ''), path: result?.artifact_path, isPending: pending_approval && waiting.includes(`appr_${id}`) } };
+    const isPending = pending_approval && waiting.includes(`appr_${id}`);
+    return { step: { id, name, args, risk, output: found && (result?.output ?? ''), path: result?.artifact_path, isPending } };
   });
 }
 

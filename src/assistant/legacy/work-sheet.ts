@@ -18,7 +18,8 @@ interface Work<State> {
 }
 
 /** Follows a run in a sheet. Closing the sheet doesn't stop the run. Resolves with undefined when the connection broke off. */
-export async function workInSheet<State>({ title, icon, address, request, begin, fold, content, hasFailed }: Work<State>): Promise<State | undefined> {
+export async function workInSheet<State>(work: Work<State>): Promise<State | undefined> {
+  const { title, icon, address, request, begin, fold, content, hasFailed } = work;
   const signal = userSignal();
   let state = begin;
   const sheet = openSheet({ title, icon, sub: '流式', name: 'work-sheet' }, nothing);
@@ -34,7 +35,9 @@ export async function workInSheet<State>({ title, icon, address, request, begin,
     const hasBegun = state !== begin;
     const isRefused = error instanceof StreamRefused;
     // After a lost connection, the run may have begun or not.
-    const problem = hasBegun ? '连接中断，AI 仍在处理，结果会出现在「AI 任务记录」' : `启动失败: ${reasonOf(error)}${isRefused ? '' : '。重试前请先看「AI 任务记录」，AI 可能已经开始'}`;
+    const problem = hasBegun
+      ? '连接中断，AI 仍在处理，结果会出现在「AI 任务记录」'
+      : `启动失败: ${reasonOf(error)}${isRefused ? '' : '。重试前请先看「AI 任务记录」，AI 可能已经开始'}`;
     sheet.update(html`<p class="kx-run-problem" role="alert">${problem}</p>${hasBegun ? shown(false) : nothing}`, { sub: '失败' });
     toast(problem);
     return undefined;

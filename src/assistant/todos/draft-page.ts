@@ -53,6 +53,8 @@ export async function openDraft(summary: RunSummary): Promise<void> {
     page.close();
     next();
   };
+  const edit = () =>
+    askAssistant({ question: `继续编辑刚才起草的「${draft.subject}」，我想调整一下内容。`, returnView: 'todohub' });
   /** The draft may have been decided on elsewhere, while this page was open. */
   const state = () => (isLocked(recordId, idOf(pending)) ? '处理中…' : isOffered(recordId, idOf(pending)) ? '需确认' : '已处理');
   const isPending = () => state() === '需确认';
@@ -60,11 +62,16 @@ export async function openDraft(summary: RunSummary): Promise<void> {
       ${addressee(approval, draft, state())}
       <h3>正文预览 · ${draft.subject}</h3>
       <div class="card text"><p id="od-apr-body">${draft.body || '（正文为空）'}</p></div>
-      ${recordId ? html`<button type="button" class="chip" @click=${leaveFor(() => openRecord(recordId))}><span>依据：${run.record_title || '来源录音'}</span>${iconInText('forward')}</button>` : nothing}
-      <button type="button" class="button primary wide" @click=${() => void copyText(`${draft.subject}\n\n${draft.body}`, '已复制 · 可粘贴到邮件/IM 发送')}>复制文本</button>
+      ${recordId
+        ? html`<button type="button" class="chip"
+            @click=${leaveFor(() => openRecord(recordId))}><span>依据：${run.record_title || '来源录音'}</span>${iconInText('forward')}</button>`
+        : nothing}
+      <button type="button" class="button primary wide"
+        @click=${() => void copyText(`${draft.subject}\n\n${draft.body}`, '已复制 · 可粘贴到邮件/IM 发送')}>复制文本</button>
       <div class="two">
-        <button type="button" class="button" @click=${leaveFor(() => askAssistant({ question: `继续编辑刚才起草的「${draft.subject}」，我想调整一下内容。`, returnView: 'todohub' }))}>继续编辑</button>
-        <button type="button" class="button quiet" aria-disabled=${!isPending()} @click=${() => isPending() && decline(pending, () => void refuse())}>不再需要</button>
+        <button type="button" class="button" @click=${leaveFor(edit)}>继续编辑</button>
+        <button type="button" class="button quiet" aria-disabled=${!isPending()}
+          @click=${() => isPending() && decline(pending, () => void refuse())}>不再需要</button>
       </div>
     </div>`;
   const page = openPage({ title: '发送前确认', sub: 'AI 起草 · 经确认后方可发送' }, content());
@@ -74,9 +81,10 @@ export async function openDraft(summary: RunSummary): Promise<void> {
 const isSameTime = (one?: string | number, other?: string | number) => parseTime(one)?.getTime() === parseTime(other)?.getTime();
 
 function addressee({ tool_name, args }: Approval, { to, subject }: { to: string; subject: string }, state: string): TemplateResult {
+  const facts = [KINDS[tool_name] ?? '草稿', legible(args?.email)].filter(Boolean).join(' · ');
   return html`<div class="to">
     ${avatar(to || subject, 1)}
-    <div class="body"><b>${to || '（未指定收件人）'}</b><small>${[KINDS[tool_name] ?? '草稿', legible(args?.email)].filter(Boolean).join(' · ')}</small></div>
+    <div class="body"><b>${to || '（未指定收件人）'}</b><small>${facts}</small></div>
     <span class="chip warn">${state === '需确认' ? icon('warning') : nothing}${state}</span>
   </div>`;
 }

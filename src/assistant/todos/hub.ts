@@ -91,7 +91,8 @@ function hub(choose: (filter: Filter) => void, showAll: () => void, retry: () =>
   // What is overdue is on today's list and in its chip's figure.
   const figures = `${overdue ? `逾期 ${overdue} 件 · ` : ''}今天 ${today} 件 · 待办共 ${(all ?? []).map(todos.now).filter(isOpen).length}`;
   const chip = (value: Filter, text: string) =>
-    html`<button type="button" class="chip ${filter === value ? 'accent' : ''}" data-f=${value} aria-pressed=${filter === value} @click=${() => choose(value)}>${text}</button>`;
+    html`<button type="button" class="chip ${filter === value ? 'accent' : ''}" data-f=${value} aria-pressed=${filter === value}
+      @click=${() => choose(value)}>${text}</button>`;
   return html`<div class="od-todo-root">
     ${screenHead({
       title: '待办中心',
@@ -99,31 +100,46 @@ function hub(choose: (filter: Filter) => void, showAll: () => void, retry: () =>
       back: 'agent',
     })}
     <div class="od-th-filters">
-      ${all ? html`${chip('today', counted('今天', today + overdue))}${chip('week', counted('本周', week))}${chip('later', counted('以后', later + undated))}` : nothing}
-      <button type="button" class="done" data-f="done" aria-pressed=${filter === 'done'} @click=${() => choose('done')}>已办${iconInText('forward')}</button>
+      ${all
+        ? [
+            chip('today', counted('今天', today + overdue)),
+            chip('week', counted('本周', week)),
+            chip('later', counted('以后', later + undated)),
+          ]
+        : nothing}
+      <button type="button" class="done" data-f="done" aria-pressed=${filter === 'done'}
+        @click=${() => choose('done')}>已办${iconInText('forward')}</button>
     </div>
     ${list(listed(all ?? []), showAll, retry)}
     ${aiNote('foot')}
   </div>`;
 }
 
-const failure = (retry: () => void) => html`<div class="state od-th-list">${icon('warning')}<strong>加载失败</strong><button type="button" class="button primary" @click=${retry}>重试</button></div>`;
+const failure = (retry: () => void) =>
+  html`<div class="state od-th-list">${icon('warning')}<strong>加载失败</strong>
+    <button type="button" class="button primary" @click=${retry}>重试</button></div>`;
 
 function list(shown: Todo[], showAll: () => void, retry: () => void): TemplateResult {
   const drafts = filter === 'today' ? (briefing.now?.runs ?? []).filter(isAwaiting) : [];
   if (shown.length + drafts.length === 0) {
-    if (todos.areWhole && !(filter === 'today' && briefing.outcome.drafts === 'failed')) return html`<p class="desk-rows desk-none od-th-list">这里空空如也 · 录音或对话后自动生成</p>`;
+    if (todos.areWhole && !(filter === 'today' && briefing.outcome.drafts === 'failed')) {
+      return html`<p class="desk-rows desk-none od-th-list">这里空空如也 · 录音或对话后自动生成</p>`;
+    }
     return isLoading ? html`<p class="desk-none od-th-list">加载中…</p>` : failure(retry);
   }
   const readonly = filter === 'done';
   const row = (todo: Todo) => todoRow(todo, { readonly });
-  const rows = (some: Todo[]) => rowBlocks(some.map(todos.now), (block) => guard([readonly, ...block], () => repeat(block, ({ id }) => id, row)));
+  const rows = (some: Todo[]) =>
+    rowBlocks(some.map(todos.now), (block) => guard([readonly, ...block], () => repeat(block, ({ id }) => id, row)));
   const first = filter === 'today' ? FIRST_TODAY : shown.length;
   const rest = shown.slice(first);
   return html`<div class="desk-rows od-th-list">
     ${keyed(filter, rows(shown.slice(0, first)))}
     ${rowBlocks(drafts, (block) => block.map(draftRow))}
-    ${isAllShown ? rows(rest) : rest.length ? html`<ul class="row-block"><li><button type="button" class="more" @click=${showAll}>还有 ${rest.length} 件</button></li></ul>` : nothing}
+    ${isAllShown ? rows(rest) : nothing}
+    ${!isAllShown && rest.length
+      ? html`<ul class="row-block"><li><button type="button" class="more" @click=${showAll}>还有 ${rest.length} 件</button></li></ul>`
+      : nothing}
     ${todos.hasFailed && !isLoading ? html`<button type="button" class="desk-none" @click=${retry}>待办没有更新 · 点此重试</button>` : nothing}
   </div>`;
 }
@@ -133,7 +149,8 @@ function draftRow(run: RunSummary): TemplateResult {
   return html`<li>
     <button type="button" class="desk-row od-r" data-apr=${record_id ?? ''} @click=${() => void openDraft(run)}>
       <span class="od-ric warn">${icon('warning')}</span>
-      <span class="body"><span class="t">发送：${record_title || 'AI 起草'}</span><span class="d">AI 已起草${record_title ? ` · 来自 ${record_title}` : ''}</span></span>
+      <span class="body"><span class="t">发送：${record_title || 'AI 起草'}</span><span
+        class="d">AI 已起草${record_title ? ` · 来自 ${record_title}` : ''}</span></span>
       <span class="chip warn">需确认</span>
     </button>
   </li>`;

@@ -19,7 +19,8 @@ export function todoRow(known: Todo, { readonly = false } = {}): TemplateResult 
   return html`<li class="desk-row od-r od-tr ${isDone ? 'done' : ''}" data-td=${id} @click=${open}>
     ${readonly
       ? nothing
-      : html`<button type="button" class="od-tk" role="checkbox" data-tick=${id} aria-checked=${isDone} aria-label=${`完成：${title}`} @click=${() => isDone || void tickTodo(todo)}>${isDone ? icon('check') : nothing}</button>`}
+      : html`<button type="button" class="od-tk" role="checkbox" data-tick=${id} aria-checked=${isDone} aria-label=${`完成：${title}`}
+          @click=${() => isDone || void tickTodo(todo)}>${isDone ? icon('check') : nothing}</button>`}
     <div class="body">
       <button type="button" class="open t">${title}</button>
       <p class="d">${facts(todo, readonly)}</p>
@@ -37,7 +38,8 @@ function facts(todo: Todo & { title: string }, readonly: boolean): unknown {
   }
   if (bucket !== 'today' && due) parts.push(`${due} 到期`);
   if (typeof at === 'number') {
-    parts.push(html`<button type="button" data-quote=${id} aria-label=${`听原话：${title}`} @click=${() => openQuote(todo)}>${iconInText('play')} ${fmtQuote(at)}</button>`);
+    parts.push(html`<button type="button" data-quote=${id} aria-label=${`听原话：${title}`}
+      @click=${() => openQuote(todo)}>${iconInText('play')} ${fmtQuote(at)}</button>`);
   }
   if (parts.length === 0 && record_title) parts.push(record_title);
   return parts.map((part, index) => (index ? html` · ${part}` : part));

@@ -10,10 +10,12 @@ import './todos.css';
 // Sheets with the actions on a todo. After a choice, a sheet is inert until the service has answered.
 
 type Choose = (fields: TodoChange, done: string, failed?: string) => () => void;
+type Content = (choose: Choose, close: () => void) => TemplateResult;
 
 /** Opens a sheet of choices, drawn by `content`. It closes once the chosen change has ended. */
-function openChoices(todo: Todo, head: { title: string; sub?: string }, content: (choose: Choose, close: () => void) => TemplateResult): void {
-  const draw = (busy: boolean) => html`<div class="todo-sheet" ?inert=${busy} aria-busy=${busy}>${content(choose, () => sheet.close())}</div>`;
+function openChoices(todo: Todo, head: { title: string; sub?: string }, content: Content): void {
+  const draw = (busy: boolean) =>
+    html`<div class="todo-sheet" ?inert=${busy} aria-busy=${busy}>${content(choose, () => sheet.close())}</div>`;
   const choose: Choose = (fields, done, failed = FAILED) => () => {
     sheet.update(draw(true));
     void changeTodo(todo, fields, done, failed).then(() => sheet.close());
@@ -41,7 +43,8 @@ export function openTodoSheet(todo: Todo): void {
       <div class="three">
         ${DAYS.map((word) => {
           const due = dayOf(word);
-          return html`<button type="button" class="button two-lines" @click=${choose({ due }, '已改期', '改期失败，请重试')}>${word}<small>${fmtMonthDay(new Date(`${due}T00:00`))}</small></button>`;
+          return html`<button type="button" class="button two-lines"
+            @click=${choose({ due }, '已改期', '改期失败，请重试')}>${word}<small>${fmtMonthDay(new Date(`${due}T00:00`))}</small></button>`;
         })}
       </div>
       <div>
@@ -80,7 +83,8 @@ function openReminderSheet(todo: Todo): void {
       ${label}<small>${obstacle(value, due) ?? note}</small>
     </button>`)}
     ${injected()?.addToCalendar
-      ? html`<button type="button" class="button muted two-lines" @click=${() => (close(), void addToCalendar(todo))}>加入系统日历<small>只写标题与时间，不写录音内容或原话</small></button>`
+      ? html`<button type="button" class="button muted two-lines"
+          @click=${() => (close(), void addToCalendar(todo))}>加入系统日历<small>只写标题与时间，不写录音内容或原话</small></button>`
       : nothing}
     <p>提醒会出现在消息中心，不会推送到通知栏</p>`);
 }

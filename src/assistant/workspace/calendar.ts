@@ -27,13 +27,17 @@ export const enter = listScreen<{ events?: CalendarEvent[] }>({
   loading: '正在加载日历',
   address: () => API.wsCalendar,
   empty: { icon: 'clock', title: '日历是空的', lines: ['AI 助手自动加的日程会落到这里。', '跑一次 AI 助手后回来看。'] },
-  content: (data) => listed(eventsOf(data.events), (events) => html`${week()}<div class="desk-rows">${rowBlocks(events, (block) => block.map(eventRow))}</div>`),
+  content: (data) => listed(eventsOf(data.events), (events) =>
+    html`${week()}<div class="desk-rows">${rowBlocks(events, (block) => block.map(eventRow))}</div>`),
 });
 
 define({ loadCalendar: () => readAnew('calendar', enter) });
 
 /** The week of a day, Monday first. `classOf` gives the class of each day. */
-export function week(today = new Date(), classOf = (day: Date): string => (day.getDate() === today.getDate() ? 'today' : '')): TemplateResult {
+export function week(
+  today = new Date(),
+  classOf = (day: Date): string => (day.getDate() === today.getDate() ? 'today' : ''),
+): TemplateResult {
   const monday = today.getDate() - ((today.getDay() + 6) % 7);
   return html`<div class="week" aria-hidden="true">
     ${Array.from('一二三四五六日', (name, index) => {

@@ -39,10 +39,14 @@ export const enter = listScreen<{ artifacts?: DocumentEntry[] }>({
         category = value;
         load();
       };
-      return html`<button type="button" class="chip kx-ws-fbtn ${value === category ? 'accent active' : ''}" data-ws-cat=${value} aria-pressed=${value === category} @click=${choose}>${name}</button>`;
+      return html`<button type="button" class="chip kx-ws-fbtn ${value === category ? 'accent active' : ''}" data-ws-cat=${value}
+        aria-pressed=${value === category} @click=${choose}>${name}</button>`;
     })}
   </div>`,
-  content: ({ artifacts }, load) => listed(documentsOf(artifacts), (all) => html`<div class="desk-rows">${rowBlocks(all, (block) => block.map((entry) => documentRow(entry, load)))}</div>`),
+  content: ({ artifacts }, load) => {
+    const rows = (block: DocumentEntry[]) => block.map((entry) => documentRow(entry, load));
+    return listed(documentsOf(artifacts), (all) => html`<div class="desk-rows">${rowBlocks(all, rows)}</div>`);
+  },
 });
 
 define({
@@ -57,7 +61,8 @@ export function documentRow({ path, filename = path, kind = '', size = 0, mtime 
   return html`<li>
     <button type="button" class="desk-row" @click=${() => void openDocument(path, kind, saved)}>
       <span class="od-ric">${icon(name)}</span>
-      <span class="body"><span class="t">${filename}</span><span class="d">${label} · ${(size / 1024).toFixed(1)}KB · ${fmtWhen(mtime)}</span></span>
+      <span class="body"><span class="t">${filename}</span>
+        <span class="d">${label} · ${(size / 1024).toFixed(1)}KB · ${fmtWhen(mtime)}</span></span>
       <span class="go">${kind.startsWith('draft') ? '编辑' : '查看'}${iconInText('forward')}</span>
     </button>
   </li>`;

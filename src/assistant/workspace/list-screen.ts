@@ -18,6 +18,12 @@ declare module '../../core/app' {
   }
 }
 
+interface Empty {
+  icon: IconName;
+  title: string;
+  lines: string[];
+}
+
 /** A read-only list of the service, read at each visit. */
 export interface ListScreen<Data extends object> {
   id: string;
@@ -26,16 +32,21 @@ export interface ListScreen<Data extends object> {
   address(): string;
   /** Undefined when there is nothing to show. Throws for a malformed answer. `load` reads the list again. */
   content(data: Data, load: () => void): TemplateResult | undefined;
-  empty?: { icon: IconName; title: string; lines: string[] };
+  empty?: Empty;
   above?(load: () => void): TemplateResult;
 }
 
-export function listScreen<Data extends object>({ id, loading, address, content, empty, above }: ListScreen<Data>): (visit: Visit) => Promise<void> {
+type Enter = (visit: Visit) => Promise<void>;
+
+export function listScreen<Data extends object>({ id, loading, address, content, empty, above }: ListScreen<Data>): Enter {
   const newest = latest();
   return async (visit) => {
     const { view, signal } = visit;
     const returnToPlace = longList(visit);
-    const show = (body: TemplateResult) => !signal.aborted && render(html`${above?.(() => void load())}<div id=${id} class="workspace-list desk-column">${body}</div>`, view);
+    const show = (body: TemplateResult) => {
+      if (signal.aborted) return;
+      render(html`${above?.(() => void load())}<div id=${id} class="workspace-list desk-column">${body}</div>`, view);
+    };
     let hasFailed = false;
     const load = async () => {
       const isNewest = newest.begin();
@@ -55,9 +66,10 @@ export function listScreen<Data extends object>({ id, loading, address, content,
 }
 
 /** Reads a list again without a visit to its view. */
-export const readAnew = (view: string, enter: (visit: Visit) => Promise<void>) => enter({ view: viewElement(view), signal: new AbortController().signal });
+export const readAnew = (view: string, enter: Enter) =>
+  enter({ view: viewElement(view), signal: new AbortController().signal });
 
-export function emptyState({ icon: name, title, lines }: NonNullable<ListScreen<object>['empty']> = { icon: 'list', title: '', lines: [] }): TemplateResult {
+export function emptyState({ icon: name, title, lines }: Empty = { icon: 'list', title: '', lines: [] }): TemplateResult {
   return html`<div class="state">${icon(name)}<strong>${title}</strong>${lines.map((line) => html`<span>${line}</span>`)}</div>`;
 }
 

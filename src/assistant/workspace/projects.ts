@@ -54,10 +54,15 @@ function card({ name, owner, goal, progress, next_milestone, confirmed_at, ...co
     ['参与', counted.members ?? member_count, ' 人'],
   ] as const;
   return html`<article class="card">
-    <h3>${name || '未命名'}${percent === undefined ? nothing : html`<span class="chip ${percent < 50 ? 'warn' : 'accent'}">${percent}%</span>`}</h3>
+    <h3>${name || '未命名'}${percent === undefined
+      ? nothing
+      : html`<span class="chip ${percent < 50 ? 'warn' : 'accent'}">${percent}%</span>`}</h3>
     <p class="facts">${next} · 负责人 ${owner || '-'}</p>
-    ${percent === undefined ? nothing : html`<div class="progress"><span>整体进度</span><progress max="100" value=${percent}></progress><span>${percent}%</span></div>`}
-    <p class="counts">${counts.map(([word, count, unit]) => (count === undefined ? nothing : html`<span class="chip">${word} <b>${count}</b>${unit}</span>`))}</p>
+    ${percent === undefined
+      ? nothing
+      : html`<div class="progress"><span>整体进度</span><progress max="100" value=${percent}></progress><span>${percent}%</span></div>`}
+    <p class="counts">${counts.map(([word, count, unit]) =>
+      (count === undefined ? nothing : html`<span class="chip">${word} <b>${count}</b>${unit}</span>`))}</p>
     ${goal ? html`<p>${goal}</p>` : nothing}
   </article>`;
 }

@@ -27,11 +27,14 @@ export function runRow(run: RunSummary): TemplateResult {
   const { record_title = '', role = '', status = '', tool_calls = 0, artifacts = 0, created_at, final_message } = run;
   const { icon, label, tone } = STATES[status] ?? { label: status, tone: '' };
   const pending = pendingOf(run);
+  const facts = `${tool_calls} 工具调用 · ${artifacts} artifacts${pending ? ` · ${pending} 待确认` : ''} · ${fmtWhen(created_at)}`;
+  const sign = icon ? html`${iconInText(icon)} ` : nothing;
+  const state = label ? html`<span class="chip ${tone}">${sign}${label}</span> ` : nothing;
   return html`<li class="desk-row">
     <span class="od-ava role-${role}" aria-hidden="true">${roleName(role).slice(0, 1) || '·'}</span>
     <div class="body">
       <p class="t">${[record_title, roleName(role)].filter(Boolean).join(' · ')}</p>
-      <p class="d">${label ? html`<span class="chip ${tone}">${icon ? html`${iconInText(icon)} ` : nothing}${label}</span> ` : nothing}${tool_calls} 工具调用 · ${artifacts} artifacts${pending ? ` · ${pending} 待确认` : ''} · ${fmtWhen(created_at)}</p>
+      <p class="d">${state}${facts}</p>
       ${final_message ? html`<p class="more">${final_message.slice(0, 160)}</p>` : nothing}
     </div>
   </li>`;

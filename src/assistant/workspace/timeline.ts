@@ -44,7 +44,8 @@ function dayGroup({ day, count, records: given }: TimelineDay): TemplateResult {
 
 function row({ id, title, created_at, decisions_count = 0, todos_count = 0, people = [], summary }: TimelineRecord): TemplateResult {
   const date = parseTime(created_at);
-  const facts = [date && fmtTime(date), `决策 ${decisions_count}`, `待办 ${todos_count}`, people.length && `参会 ${[people].flat().slice(0, 3).join('/')}`];
+  const who = people.length && `参会 ${[people].flat().slice(0, 3).join('/')}`;
+  const facts = [date && fmtTime(date), `决策 ${decisions_count}`, `待办 ${todos_count}`, who];
   return html`<li>
     <button type="button" class="desk-row" @click=${() => void openRecord(id)}>
       <span class="body">

@@ -36,11 +36,14 @@ export function askTab(record: Recording, suggestions?: TemplateResult): Templat
             ${icon('chat')}
             <strong>问我关于这次录音的任何问题</strong>
             <span>我读过这条录音的转写与纪要，可以帮你回顾决策、待办、风险与人物。</span>
-            ${QUICK_QUESTIONS.map((question) => html`<button type="button" class="chip kx-zchat-chip" data-zchat-q=${question} @click=${() => send(record, question)}>${question}</button>`)}
+            ${QUICK_QUESTIONS.map((question) =>
+              html`<button type="button" class="chip kx-zchat-chip" data-zchat-q=${question}
+                @click=${() => send(record, question)}>${question}</button>`)}
           </div>`}
     </div>
     <form class="kx-zchat-inbar" @submit=${(event: Event) => { event.preventDefault(); send(record); }}>
-      <textarea class="field kx-zchat-in" rows="1" placeholder="问这段录音…" aria-label="问这段录音…" enterkeyhint="send" .value=${live(typed.text(key))} @input=${type} @focus=${growNow} @keydown=${sendsOnEnter(() => send(record))}></textarea>
+      <textarea class="field kx-zchat-in" rows="1" placeholder="问这段录音…" aria-label="问这段录音…" enterkeyhint="send"
+        .value=${live(typed.text(key))} @input=${type} @focus=${growNow} @keydown=${sendsOnEnter(() => send(record))}></textarea>
       <button class="icon-button primary kx-zchat-send" ?disabled=${isAnswering} aria-label="发送">${icon('send')}</button>
     </form>
   </div>`;
@@ -56,10 +59,14 @@ function bubbles(record: Recording, exchange: Exchange): TemplateResult {
       ${text ? markdown(text) : nothing}
       ${problem ? html`<button type="button" class="failed" @click=${() => send(record, question, exchange)}>${problem}</button>` : nothing}
       ${text || problem ? nothing : html`<p class="kx-zchat-think">思考中…</p>`}
-      ${awaitsDecision(answer) ? html`<button type="button" class="button" @click=${() => navigateTo('confirm')}>${icon('warning')}查看待确认</button>` : nothing}
+      ${awaitsDecision(answer)
+        ? html`<button type="button" class="button" @click=${() => navigateTo('confirm')}>${icon('warning')}查看待确认</button>`
+        : nothing}
       ${sources.length
         ? html`<div class="sources">
-            ${sources.slice(0, MAX_SOURCES).map((source) => html`<button type="button" class="chip kx-zchat-srcchip" data-zchat-src=${source.id} @click=${() => openSource(record, source)}>《${source.title || source.id || '录音'}》</button>`)}
+            ${sources.slice(0, MAX_SOURCES).map((source) =>
+              html`<button type="button" class="chip kx-zchat-srcchip" data-zchat-src=${source.id}
+                @click=${() => openSource(record, source)}>《${source.title || source.id || '录音'}》</button>`)}
           </div>`
         : nothing}
     </div>`;
