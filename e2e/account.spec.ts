@@ -122,7 +122,12 @@ test('the sign-in form says what is wrong, and a forgotten password can be set a
 
 test('where the browser denies the page its stores, the sign-in form says so', async ({ page, person }) => {
   await page.addInitScript(() => {
-    for (const name of ['localStorage', 'sessionStorage', 'indexedDB']) Object.defineProperty(window, name, { get: () => { throw new DOMException('denied', 'SecurityError'); } });
+    for (const name of ['localStorage', 'sessionStorage', 'indexedDB'])
+      Object.defineProperty(window, name, {
+        get: () => {
+          throw new DOMException('denied', 'SecurityError');
+        },
+      });
   });
   await page.goto('/odalen/app/');
   await agree(page);
@@ -142,7 +147,11 @@ test('a number can be typed with its country code, and a digit too many changes 
   await expect(phone).toHaveValue('13800138000');
 });
 
-test('the shell signs in with one key after agreement, not over the form that its user has gone on to, and again after the web view lost its storage', async ({ page, person, site }) => {
+test('the shell signs in with one key after agreement, but not over an open form; and again after the web view lost its storage', async ({
+  page,
+  person,
+  site,
+}) => {
   await person.putInShell();
   await page.goto('/odalen/app/?embed=android');
   await expect(page.locator('#kx-gate-login')).toBeAttached();
@@ -187,7 +196,11 @@ test('the shell signs in with one key after agreement, not over the form that it
     await page.evaluate((all) => Object.assign(localStorage, all), written);
     const asked = site.service.log.length;
     await page.reload();
-    const answers = () => site.service.log.slice(asked).filter(({ path }) => path.startsWith('auth/')).map(({ path, status }) => `${path} ${status}`);
+    const answers = () =>
+      site.service.log
+        .slice(asked)
+        .filter(({ path }) => path.startsWith('auth/'))
+        .map(({ path, status }) => `${path} ${status}`);
     await expect.poll(answers).not.toEqual([]);
     return answers();
   };
@@ -219,7 +232,11 @@ test('a session ended by the service costs no audio that exists only in the page
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
-const WAYS_BACK = ['signs out and in again', 'signs out, and in again with a new password', 'signs in again once the service has ended the session'];
+const WAYS_BACK = [
+  'signs out and in again',
+  'signs out, and in again with a new password',
+  'signs in again once the service has ended the session',
+];
 for (const way of WAYS_BACK) test(`whoever ${way} keeps the sound that only this page has`, async ({ page, person, site }) => {
   await person.open();
   await record(page, 2);
@@ -261,7 +278,11 @@ for (const way of WAYS_BACK) test(`whoever ${way} keeps the sound that only this
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-test('a session that seems to have run out is good if only the clock is wrong; whoever comes back long after it ended signs in undisturbed', async ({ page, person, site }) => {
+test('a session that only a wrong clock calls ended is good; who comes back long after its end signs in undisturbed', async ({
+  page,
+  person,
+  site,
+}) => {
   const comeBackLate = async () => {
     await page.evaluate(() => ['kestro_access_exp', 'kestro_refresh_exp'].forEach((key) => localStorage.setItem(key, '1')));
     await page.reload();

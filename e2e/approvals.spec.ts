@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import { workOf } from '../local/service/agent';
 import { interruption } from '../local/service/families/assistant';
 import { drafted, drafts } from './drafted';
-import { expect, test } from './site';
+import { expect, storedSession, test } from './site';
 import { frames, gate, settle, watchRequests } from './timing';
 
 const card = (page: Page, subject: string) => page.locator('article', { hasText: new RegExp(`主题：(关于)?${subject}`) });
@@ -66,7 +66,9 @@ test('a text that was changed survives another decision and a killed page, and g
   expect(workOf(account).sent.map(({ body }) => body)).toEqual(['报价：原文', '合同：最后']);
 });
 
-test('the copies of a mail that went out are never offered again, also when the service could not be told', async ({ page, person, site }) => {
+test('the copies of a mail that went out are never offered again, also when the service could not be told', async ({
+  page, person, site,
+}) => {
   person.has({ id: 'a', title: '客户会', summary: '谈了价格' });
   const account = site.service.store.account(person.phone);
   drafted(account, 'a', '报价', 2);
@@ -93,9 +95,8 @@ test('the copies of a mail that went out are never offered again, also when the 
     // Nor does it help to sign out and in again.
     if (start === 2) {
       await page.evaluate(() => window.KestroAuth.logout());
-      await page.evaluate(({ access, refresh, access_exp_sec, refresh_exp_sec, user }) => {
-        Object.assign(localStorage, { kestro_access: access, kestro_refresh: refresh, kestro_access_exp: access_exp_sec, kestro_refresh_exp: refresh_exp_sec, kestro_user: JSON.stringify(user) });
-      }, site.service.store.startSession(account));
+      const session = storedSession(site.service.store.startSession(account));
+      await page.evaluate((stored) => void Object.assign(localStorage, stored), session);
       await page.reload();
       await page.waitForFunction(() => '__kxNavigateTo' in window);
       await page.evaluate(() => window.__kxNavigateTo('confirm'));
@@ -150,7 +151,9 @@ test('of two tabs that let the same mail go, only the one whose text went out sa
   expect(sent).toHaveLength(1);
 });
 
-test('a mail that is still going out when its answer is lost is waited for, not called failed, changed or let go again', async ({ page, person, site }) => {
+test('a mail that is still going out when its answer is lost is waited for, not called failed, changed or let go again', async ({
+  page, person, site,
+}) => {
   person.has({ id: 'a', title: '客户会' });
   const account = site.service.store.account(person.phone);
   drafted(account, 'a', '报价');
@@ -173,7 +176,9 @@ test('a mail that is still going out when its answer is lost is waited for, not 
   expect(told).toBe(1);
 });
 
-test('a mail whose answer was lost goes out with another text only once the first can no longer be on its way', async ({ page, person, site, context }) => {
+test('a mail whose answer was lost goes out with another text only once the first can no longer be on its way', async ({
+  page, person, site, context,
+}) => {
   person.has({ id: 'a', title: '客户会' });
   drafted(site.service.store.account(person.phone), 'a', '报价');
   await person.open();
@@ -407,7 +412,9 @@ test('a service that is out of order is never taken for "nothing to confirm"', a
   await expect(card(page, '报价')).toBeVisible();
 });
 
-test('whatever is tapped and lost, in two tabs, each mail goes out at most once, as it last read, and never once it is refused', async ({ page, person, site, context }) => {
+test('whatever is tapped and lost, in two tabs, each mail goes out at most once, as it last read, and never once it is refused', async ({
+  page, person, site, context,
+}) => {
   test.slow();
   person.has({ id: 'a', title: '客户会' }, { id: 'b', title: '供应商会' });
   const account = site.service.store.account(person.phone);
@@ -419,8 +426,12 @@ test('whatever is tapped and lost, in two tabs, each mail goes out at most once,
   /** What the service was told of each draft, also where it never heard it. */
   const told = new Map<string, Set<boolean>>();
   context.on('request', (request) => {
-    const word = request.method() === 'POST' && /approve/.test(request.url()) && (request.postDataJSON() as { approval_id: string; approved: boolean; items?: { approval_id: string; approved: boolean }[] });
-    for (const { approval_id, approved } of word ? (word.items ?? [word]) : []) told.set(approval_id, (told.get(approval_id) ?? new Set()).add(approved));
+    const word =
+      request.method() === 'POST' &&
+      /approve/.test(request.url()) &&
+      (request.postDataJSON() as { approval_id: string; approved: boolean; items?: { approval_id: string; approved: boolean }[] });
+    for (const { approval_id, approved } of word ? (word.items ?? [word]) : [])
+      told.set(approval_id, (told.get(approval_id) ?? new Set()).add(approved));
   });
   /** What stood on the card when it was last let go. */
   const lastSeen = new Map<string, string[]>();
@@ -502,11 +513,19 @@ test('whatever is tapped and lost, in two tabs, each mail goes out at most once,
   for (const record of ['a', 'b']) {
     await page.evaluate((id) => window.__kx_app.setActive(id).then(() => window.__kxNavigateTo('confirm')), record);
     await answered[0]!();
-    const waiting = runs.filter(({ record_id }) => record_id === record).flatMap(({ pending_approvals }) => pending_approvals!.map(({ id }) => id));
-    const shown = await page.locator('article[data-approval]').evaluateAll((articles) => articles.map((article) => (article as HTMLElement).dataset.approval!));
+    const waiting = runs
+      .filter(({ record_id }) => record_id === record)
+      .flatMap(({ pending_approvals }) => pending_approvals!.map(({ id }) => id));
+    const shown = await page
+      .locator('article[data-approval]')
+      .evaluateAll((articles) => articles.map((article) => (article as HTMLElement).dataset.approval!));
     expect(shown.filter((id) => !waiting.includes(id))).toEqual([]);
   }
-  const known = await page.evaluate(() => Object.keys(localStorage).filter((key) => key.includes(': draft ')).map((key) => [key.split(' ').at(-1)!, (JSON.parse(localStorage[key] as string) as { state: string }).state] as const));
+  const known = await page.evaluate(() =>
+    Object.keys(localStorage)
+      .filter((key) => key.includes(': draft '))
+      .map((key) => [key.split(' ').at(-1)!, (JSON.parse(localStorage[key] as string) as { state: string }).state] as const),
+  );
   const isSent = (id: string) => sent.some(({ approvalId }) => approvalId === id);
   expect(known.filter(([id, word]) => (word === 'sent') !== isSent(id))).toEqual([]);
 });

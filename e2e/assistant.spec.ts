@@ -132,7 +132,10 @@ test('todos that could not be read are not called none', async ({ page, person, 
 });
 
 test('what belongs to a deleted recording is gone from the assistant at once', async ({ page, person, site }) => {
-  person.has({ id: 'a', title: '客户会', todos: [{ title: '发报价', due: day(0) }] }, { id: 'b', title: '周一例会', todos: [{ title: '写周报', due: day(0) }] });
+  person.has(
+    { id: 'a', title: '客户会', todos: [{ title: '发报价', due: day(0) }] },
+    { id: 'b', title: '周一例会', todos: [{ title: '写周报', due: day(0) }] },
+  );
   const account = site.service.store.account(person.phone);
   carryOut(account, { prompt: '起草邮件', record: account.records[0]!.final });
   await person.open();
@@ -175,7 +178,8 @@ test('a tap that comes while the list moves up ticks no other todo', async ({ pa
     const { x, y } = (await next.boundingBox())!;
     await first.tap();
     const hit = await page.evaluate(async ([label, left, top]) => {
-      while ([...document.querySelectorAll<HTMLElement>(`[aria-label="${label}"]`)].some((one) => one.offsetParent)) await new Promise(requestAnimationFrame);
+      const isShown = () => [...document.querySelectorAll<HTMLElement>(`[aria-label="${label}"]`)].some((one) => one.offsetParent);
+      while (isShown()) await new Promise(requestAnimationFrame);
       return document.elementFromPoint(left + 9, top + 9)?.closest('.od-r')?.textContent;
     }, [name, x, y] as const);
     expect(hit, view).toBeUndefined();
@@ -402,7 +406,9 @@ test('whoever comes back to years of recordings finds the one that they had open
   await expect.poll(topOf).toBeCloseTo(top!, -1);
 });
 
-test('a draft leads on to the chat and back, and can be dropped; an edited document outlives a tap beside it', async ({ page, person, site }) => {
+test('a draft leads on to the chat and back, and can be dropped; an edited document outlives a tap beside it', async ({
+  page, person, site,
+}) => {
   person.has({ id: 'a', title: '客户会', people: ['王总'], summary: '谈了报价' });
   const account = site.service.store.account(person.phone);
   carryOut(account, { prompt: '起草邮件' });
@@ -491,7 +497,9 @@ test('an edit that was not saved is carried into a document that has been writte
   expect(documents[0]!.content).toBe('陈总：报价见附件。周五前有效。');
 });
 
-test('a document takes no further words while it is being saved, also after the user has chosen between two versions', async ({ page, person, site }) => {
+test('a document takes no further words while it is being saved, also after the user has chosen between two versions', async ({
+  page, person, site,
+}) => {
   const { documents } = workOf(site.service.store.account(person.phone));
   documents.push({ path: 'drafts/报价.txt', kind: 'draft_email', content: '王总：你好', mtime: Date.now() });
   await person.open();

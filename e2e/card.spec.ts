@@ -2,7 +2,8 @@ import type { Page } from '@playwright/test';
 import { dropSockets, openSockets } from '../local/service/sockets';
 import { loseStorage } from './lose-storage';
 import { control, record } from './recorder';
-import { expect, test } from './site';
+import { refusal } from './refusal';
+import { expect, storedSession, test } from './site';
 import { settle } from './timing';
 
 test.setTimeout(90_000);
@@ -10,7 +11,8 @@ test.setTimeout(90_000);
 type Hand = typeof window.localCard;
 
 /** Changes how the card and its surroundings are. */
-const world = (page: Page, change: Partial<Hand['world']>) => page.evaluate((values) => void Object.assign(window.localCard.world, values), change);
+const world = (page: Page, change: Partial<Hand['world']>) =>
+  page.evaluate((values) => void Object.assign(window.localCard.world, values), change);
 const state = (page: Page) => page.evaluate(() => window.__kxPen.state() as { [field: string]: unknown });
 const act = (page: Page, name: string) => page.locator(`.kx-pen-page [data-act="${name}"]`);
 
@@ -52,7 +54,9 @@ test('from no card at all to the minutes of what it has recorded', async ({ page
   await page.locator('.phone-bottombar').getByText('我的').tap();
   await expect(page.locator('[data-r="card"]')).toHaveText(/录音卡片\s*已连接 · 无待同步/);
   await page.locator('.phone-bottombar').getByText('录音').tap();
-  await expect.poll(() => site.service.shownRecords(person.phone).map(({ enrichment_status, duration_sec }) => [enrichment_status, duration_sec])).toEqual([['done', 12]]);
+  await expect
+    .poll(() => site.service.shownRecords(person.phone).map(({ enrichment_status, duration_sec }) => [enrichment_status, duration_sec]))
+    .toEqual([['done', 12]]);
   await page.locator('.kx-rl-row', { hasText: '卡片' }).locator('.kx-rl-bd').tap();
   await expect(page.locator('[data-proto-state="summary"]')).toContainText('这是本地服务的示例');
 });
@@ -235,7 +239,14 @@ test('words of the card outlive a cut and give way to the phone, whose recording
   await control(page, 'done').tap();
   await page.evaluate(() => window.localCard.release());
   // One from each, and both whole.
-  await expect.poll(() => site.service.shownRecords(person.phone).map(({ metadata }) => metadata?.import_source_kind ?? 'phone').sort()).toEqual(['pen', 'phone']);
+  await expect
+    .poll(() =>
+      site.service
+        .shownRecords(person.phone)
+        .map(({ metadata }) => metadata?.import_source_kind ?? 'phone')
+        .sort(),
+    )
+    .toEqual(['pen', 'phone']);
 });
 
 test('a tap means what was under the finger, however often the page is painted meanwhile', async ({ page, person }) => {
@@ -261,7 +272,11 @@ test('whoever taps twice by haste does one thing; a record opened from a pane is
     // The second one 180 ms after the first by the touches' own time, however long a busy machine takes for them.
     const start = Date.now() / 1000;
     for (const timestamp of [start, start + 0.18]) {
-      await touches.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + width / 2, y: y + height / 2 }], timestamp });
+      await touches.send('Input.dispatchTouchEvent', {
+        type: 'touchStart',
+        touchPoints: [{ x: x + width / 2, y: y + height / 2 }],
+        timestamp,
+      });
       await touches.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [], timestamp: timestamp + 0.02 });
       await expect(act(page, then)).toBeVisible();
     }
@@ -340,9 +355,8 @@ test('what was made before somebody else signs in stays its maker’s; what they
   await expect.poll(() => lengths(person.phone)).toEqual([12]);
   await page.evaluate(() => window.localCard.holds(7));
   const somebody = '13900000002';
-  await page.evaluate(({ access, refresh, access_exp_sec, refresh_exp_sec, user }) => {
-    Object.assign(localStorage, { kestro_access: access, kestro_refresh: refresh, kestro_access_exp: access_exp_sec, kestro_refresh_exp: refresh_exp_sec, kestro_user: JSON.stringify(user) });
-  }, service.store.startSession(service.store.account(somebody)));
+  const session = storedSession(service.store.startSession(service.store.account(somebody)));
+  await page.evaluate((stored) => void Object.assign(localStorage, stored), session);
   await page.reload();
   // Also before the card is there.
   await expect(page.locator('.kx-rl-task', { hasText: '还没归到你的账号' })).toHaveCount(1);
@@ -416,7 +430,7 @@ test('whoever signs in while the card is still being emptied gets nothing of it'
   await expect.poll(() => lengths(person.phone)).toEqual([11]);
   await page.evaluate(() => window.KestroAuth.logout());
   // The session that the shell was given has ended.
-  service.faults.add({ method: 'POST', path: 'records', status: 401, body: '{"ok":false,"error":{"code":"UNAUTHORIZED","message":"token expired"}}' });
+  service.faults.add({ method: 'POST', path: 'records', ...refusal(401, 'UNAUTHORIZED', 'token expired') });
   await signIn(next);
   const imported = () => page.evaluate(async () => (await window.KestroNative!.listImportTasks!())!.items!.map(({ state }) => state));
   await expect.poll(imported).toEqual(['done', 'failed', 'failed']);
@@ -441,7 +455,9 @@ test('whoever signs in while the card is still being emptied gets nothing of it'
   expect(lengths(next)).toHaveLength(1);
 });
 
-test('when the page has lost its storage, what the shell still has goes to whoever says that it is theirs', async ({ page, person, site }) => {
+test('when the page has lost its storage, what the shell still has goes to whoever says that it is theirs', async ({
+  page, person, site,
+}) => {
   const { service } = site;
   const next = `139${person.phone.slice(3)}`;
   await page.clock.install();
@@ -450,14 +466,16 @@ test('when the page has lost its storage, what the shell still has goes to whoev
   await page.evaluate(signsInByHand);
   await pair(page);
   await page.locator('.kx-navback').tap();
-  service.faults.add({ method: 'POST', path: 'records', status: 401, body: '{"ok":false,"error":{"code":"UNAUTHORIZED","message":"token expired"}}' });
+  service.faults.add({ method: 'POST', path: 'records', ...refusal(401, 'UNAUTHORIZED', 'token expired') });
   await record(page, 2);
   await control(page, 'done').tap();
   await expect(page.locator('.kx-rl-task', { hasText: '本机录音' })).toBeVisible();
   await page.evaluate(() => window.localCard.holds(11));
   await page.locator('#kx-pen-thumb').tap();
   await act(page, 'refresh').tap();
-  await expect.poll(async () => page.evaluate(async () => (await window.KestroNative!.listImportTasks!())!.items!.map(({ state }) => state))).toEqual(['failed']);
+  await expect
+    .poll(async () => page.evaluate(async () => (await window.KestroNative!.listImportTasks!())!.items!.map(({ state }) => state)))
+    .toEqual(['failed']);
   await world(page, { near: false });
   await page.evaluate(() => window.localCard.holds(7));
 
@@ -516,7 +534,7 @@ test('whatever happens to the card and its link, each of its recordings arrives 
   await person.openInShell();
   await pair(page);
   // The shell can't renew a sign-in that has run out on the way.
-  site.service.faults.add({ method: 'POST', path: 'records', status: 401, body: '{"ok":false,"error":{"code":"UNAUTHORIZED","message":"token expired"}}', times: 2 });
+  site.service.faults.add({ method: 'POST', path: 'records', ...refusal(401, 'UNAUTHORIZED', 'token expired'), times: 2 });
   for (let step = 0; step < 30; step++) {
     await page.evaluate((event) => {
       const { world, press, release, holds } = window.localCard;

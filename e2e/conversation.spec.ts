@@ -148,7 +148,9 @@ test('a line cut right after the last words doesn’t bring the last one again',
   await expect(page.locator('.od-bub:not(.live) .src')).toHaveText('一二三');
 });
 
-test('too short, taken back or left by the system’s back key: nothing stays open, and what was said is saved', async ({ page, person, site }) => {
+test('too short, taken back or left by the system’s back key: nothing stays open, and what was said is saved', async ({
+  page, person, site,
+}) => {
   Object.assign(speech, { tones: true });
   await giveVoice(page);
   await person.open();
@@ -224,7 +226,10 @@ test('words that come while the page is out of sight are kept on the device too'
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain(sentenceOf([1, 2, 3], 'zh'));
 });
 
-for (const [how, finalMs] of [['', 0], [', though the sentence wasn’t over', 60_000]] as const) test(`a page that is killed while a key is held has kept what was understood until then${how}`, async ({ page, person, site }) => {
+const SENTENCES = [['', 0], [', though the sentence wasn’t over', 60_000]] as const;
+for (const [how, finalMs] of SENTENCES) test(`killed while a key is held, a page has kept what was understood until then${how}`, async ({
+  page, person, site,
+}) => {
   Object.assign(speech, { tones: true, finalMs });
   await giveVoice(page);
   await person.open();
@@ -246,7 +251,9 @@ test('killed between the words and their translation, a page has them translated
   speech.say({ type: 'subtitle.source', text: 'well', isFinal: true });
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain('well');
   await page.reload();
-  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text, trans }) => [text, trans]))).toEqual([[['well', '[zh] well']]]);
+  await expect
+    .poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text, trans }) => [text, trans])))
+    .toEqual([[['well', '[zh] well']]]);
 });
 
 test('what was taken back isn’t saved, though the page is killed afterwards', async ({ page, person }) => {
@@ -276,7 +283,9 @@ test('killed before the service could hear anything, a page has kept the sound',
   await talkCopied(page);
   speech.openingMs = 0;
   await page.reload();
-  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text }) => text))).toEqual([['一二三', 'four five six']]);
+  await expect
+    .poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text }) => text)))
+    .toEqual([['一二三', 'four five six']]);
 });
 
 test('whom the service hasn’t heard yet isn’t told to speak up, and is heard in the end', async ({ page, person, site }) => {
@@ -293,7 +302,10 @@ test('whom the service hasn’t heard yet isn’t told to speak up, and is heard
   await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['一二三']);
 });
 
-for (const [when, isRefused] of [['', true], [', also when the key is released before the microphone is back', false]] as const) test(`a phone call that takes the microphone away leaves what was said before it${when}`, async ({ page, person }) => {
+const CALLS = [['', true], [', also when the key is released before the microphone is back', false]] as const;
+for (const [when, isRefused] of CALLS) test(`a phone call that takes the microphone away leaves what was said before it${when}`, async ({
+  page, person,
+}) => {
   speech.tones = true;
   await giveVoice(page);
   await person.open();

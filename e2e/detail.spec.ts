@@ -4,6 +4,7 @@ import { workOf } from '../local/service/agent';
 import { interruption } from '../local/service/families/assistant';
 import { silence } from '../local/service/silence';
 import { meeting } from './meeting';
+import { refusal } from './refusal';
 import { expect, test } from './site';
 import { gate, settle } from './timing';
 
@@ -198,7 +199,10 @@ test('a long sound is read whole for nobody who has left', async ({ page, person
   const reading = page.waitForRequest((request) => request.resourceType() === 'fetch' && request.url().includes('agent/audio/a'));
   await page.getByRole('slider', { name: '播放进度' }).fill('900');
   await reading;
-  const ended = page.waitForEvent('requestfailed', { predicate: (request) => request.resourceType() === 'fetch' && request.url().includes('agent/audio/a'), timeout: 5000 });
+  const ended = page.waitForEvent('requestfailed', {
+    predicate: (request) => request.resourceType() === 'fetch' && request.url().includes('agent/audio/a'),
+    timeout: 5000,
+  });
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
   await ended;
 });
@@ -266,7 +270,11 @@ test('the transcript is searched, its voices are named and its words corrected',
   await page.getByRole('button', { name: '保存' }).last().tap();
   await expect(page.getByText('说话人已更新')).toBeVisible();
   await expect(page.locator('.turn .h b').nth(1)).toHaveText('Anna');
-  expect(site.service.shownRecords(person.phone)[0]!.metadata).toMatchObject({ speaker_names: { 说话人2: 'Anna', 说话人3: 'Bo' }, template: 'meeting', view_lang: 'zh' });
+  expect(site.service.shownRecords(person.phone)[0]!.metadata).toMatchObject({
+    speaker_names: { 说话人2: 'Anna', 说话人3: 'Bo' },
+    template: 'meeting',
+    view_lang: 'zh',
+  });
 
   await page.getByRole('button', { name: '更多' }).tap();
   await page.getByRole('button', { name: '编辑转写' }).tap();
@@ -369,7 +377,9 @@ test('what is written while a correction is being saved stays', async ({ page, p
   expect(site.service.shownRecords(person.phone)[0]!.transcript).toContain('第三句。');
 });
 
-test('a correction that is closed with “cancel” while it is being saved isn’t taken back by the next one', async ({ page, person, site }) => {
+test('a correction that is closed with “cancel” while it is being saved isn’t taken back by the next one', async ({
+  page, person, site,
+}) => {
   person.has({ id: 'a', title: '会', summary: '好', transcript: '第一句。' });
   await person.open();
   await open(page, '会');
@@ -507,7 +517,9 @@ test('an editor that is closed untouched leaves what another window has written'
   await expect(page.locator('#kx-tx-edit')).toHaveValue('改到一半');
 });
 
-test('a correction and that of another device both stay; nothing of it outlives the recording or its user', async ({ page, person, site }) => {
+test('a correction and that of another device both stay; nothing of it outlives the recording or its user', async ({
+  page, person, site,
+}) => {
   person.has({ id: 'a', title: '会', summary: '好', transcript: '第一句。第二句。第三句。' }, { id: 'b', title: '另一个会' });
   await person.open();
   await open(page, '会');
@@ -593,7 +605,11 @@ test('what failed for a recording that was deleted elsewhere is not said to be t
   await expect(said(page)).toHaveText('这条录音已经在别处删除了');
 });
 
-for (const [kind, metadata] of [['recording', { audio_path: 'a' }], ['recording without sound', {}], ['conversation', { source: 'conversation' }]] as const) {
+for (const [kind, metadata] of [
+  ['recording', { audio_path: 'a' }],
+  ['recording without sound', {}],
+  ['conversation', { source: 'conversation' }],
+] as const) {
   test(`a sentence of the minutes leads to its words in a ${kind}`, async ({ page, person }) => {
     person.has({ ...meeting(500, { id: 'a' }), metadata });
     await person.open();
@@ -611,7 +627,13 @@ for (const [kind, metadata] of [['recording', { audio_path: 'a' }], ['recording 
 }
 
 test('odd fields of a recording cost no more than themselves', async ({ page, person, site }) => {
-  const odd = { metadata: { speaker_names: { 1: 5 }, mindmap: { root: { label: '图', children: [null, { label: '枝' }] } } }, id: 'a', title: 42, summary: 7, decisions: [{ title: '周五发布' }, null], todos: [null, '写说明'], segments: [{ speaker: 1, text: '好' }, null], transcript: 5 };
+  const odd = {
+    id: 'a', title: 42, summary: 7, transcript: 5,
+    decisions: [{ title: '周五发布' }, null],
+    todos: [null, '写说明'],
+    segments: [{ speaker: 1, text: '好' }, null],
+    metadata: { speaker_names: { 1: 5 }, mindmap: { root: { label: '图', children: [null, { label: '枝' }] } } },
+  };
   person.has(odd as unknown as Recording);
   const answer = (data: object) => ({ status: 200, body: JSON.stringify({ ok: true, data }) });
   site.service.faults.add({ path: 'records/a/chapters', ...answer({ chapters: [null, { title: '开场', start_sec: null }] }) });
@@ -896,7 +918,7 @@ test('a recording that loads slowly is awaited in its own place, and left when i
   await page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
 
   const lines = [gate(), gate()];
-  site.service.faults.add({ path: 'records/b', until: lines[0]!.opened, status: 404, body: '{"ok":false,"error":{"code":"NOT_FOUND","message":"没有找到"}}', times: 1 });
+  site.service.faults.add({ path: 'records/b', until: lines[0]!.opened, ...refusal(404, 'NOT_FOUND', '没有找到'), times: 1 });
   await page.locator('.phone-rec-list').getByText('乙会').tap();
   const coming = page.getByRole('progressbar', { name: '正在打开录音' });
   await expect(coming).toBeVisible();

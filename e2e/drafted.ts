@@ -10,8 +10,11 @@ export function drafted(account: Account, record_id: string, subject: string, co
     const id = `${++drafts}`;
     const details = { to: '王总', subject: copy ? `关于${subject}` : subject, preview: `${subject}：原文` };
     workOf(account).runs.push({
-      id: `run ${id}`, record_id, status: 'awaiting_approval', role: 'founder', created_at: Date.now(), updated_at: Number(id), tool_calls: 1, documents: [], decided: {},
-      pending_approvals: [{ id: `appr_${id}`, tool_name: 'draft_external_email', risk: 'L2', args: { ...details, body: details.preview }, preview: { details } }],
+      id: `run ${id}`, record_id, status: 'awaiting_approval', role: 'founder',
+      created_at: Date.now(), updated_at: Number(id), tool_calls: 1, documents: [], decided: {},
+      pending_approvals: [{
+        id: `appr_${id}`, tool_name: 'draft_external_email', risk: 'L2', args: { ...details, body: details.preview }, preview: { details },
+      }],
     });
   }
 }

@@ -124,8 +124,11 @@ test('a screen that fails while it is drawn, or when its data have come, says so
         view.append(line);
         if (told.length) Promise.reject(new Error('broken'));
       }`,
-  }));
-  await page.addInitScript(() => ['error', 'unhandledrejection'].forEach((name) => addEventListener(name, (event) => event.preventDefault())));
+    }),
+  );
+  await page.addInitScript(() =>
+    ['error', 'unhandledrejection'].forEach((name) => addEventListener(name, (event) => event.preventDefault())),
+  );
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('talk-records'));
   const notice = page.getByText('这个页面没能显示');
@@ -346,7 +349,10 @@ test('swipes lead through the screens, but not from a row or while scrolling', a
   const devtools = await page.context().newCDPSession(page);
   const swipe = async (fromY: number, dx: number, dy = 0) => {
     const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', part: number) =>
-      devtools.send('Input.dispatchTouchEvent', { type, touchPoints: type === 'touchEnd' ? [] : [{ x: 200 + dx * part, y: fromY + dy * part }] });
+      devtools.send('Input.dispatchTouchEvent', {
+        type,
+        touchPoints: type === 'touchEnd' ? [] : [{ x: 200 + dx * part, y: fromY + dy * part }],
+      });
     await send('touchStart', 0);
     for (const part of [0.2, 0.5, 1]) await send('touchMove', part);
     await send('touchEnd', 1);
@@ -412,7 +418,9 @@ for (const seed of [1, 20, 300]) {
 }
 
 for (const [line, delayMs] of [['', 0], [', also on a slow line', 1500]] as const) {
-  test(`with a keyboard or a screen reader, reading goes on where a step led, and back where it was left${line}`, async ({ page, person }) => {
+  test(`with a keyboard or a screen reader, reading goes on where a step led, and back where it was left${line}`, async ({
+    page, person,
+  }) => {
     person.has({ title: '周会' }, { title: '客户会' });
     // The screen is entered before its script is there.
     await page.route(/\/detail-.*\.js/, (route) => setTimeout(() => void route.continue(), delayMs));

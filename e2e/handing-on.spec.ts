@@ -125,7 +125,14 @@ test('a long document is finished behind the user, and fetched from the messages
 test('a document that failed is made again with one tap; when that is refused, its recording opens', async ({ page, person, site }) => {
   person.has({ ...meeting(5), id: 'long', title: '长会', duration_sec: 7200 });
   const { shelves } = site.service.store.account(person.phone);
-  const failed = (id: string, job_id: string) => ({ id, category: 'export_failed', title: id, created_at: new Date().toISOString(), read_at: null, payload: { job_id, record_id: 'long' } });
+  const failed = (id: string, job_id: string) => ({
+    id,
+    category: 'export_failed',
+    title: id,
+    created_at: new Date().toISOString(),
+    read_at: null,
+    payload: { job_id, record_id: 'long' },
+  });
   shelves.exports = [{ id: 'job', record_id: 'long', sections: 'summary', state: 'failed', since: 0 }];
   shelves.notifications = [failed('one', 'job'), failed('two', 'unknown')];
   await person.open();
@@ -141,7 +148,10 @@ test('a document that failed is made again with one tap; when that is refused, i
 
 test('a recording is read in English and back, with nothing of it lost', async ({ page, person, site }) => {
   const record = meeting(20);
-  person.has({ ...record, id: 'a', title: '周会', metadata: { ...record.metadata, audio_path: 'a' } }, { id: 'b', title: '乙会', summary: '乙会的纪要。' });
+  person.has(
+    { ...record, id: 'a', title: '周会', metadata: { ...record.metadata, audio_path: 'a' } },
+    { id: 'b', title: '乙会', summary: '乙会的纪要。' },
+  );
   await person.open();
   await open(page, '周会');
   await expect(page.locator('[data-zdt-chrows] li')).toHaveCount(7);
@@ -252,7 +262,10 @@ test('hours of words may take minutes to translate', async ({ page, person }) =>
 
 test('where one side of a foreign recording could not be translated, both stand as they were', async ({ page, person, site }) => {
   const segments = [{ text: 'We ship next Monday.', speaker: 'A', start_sec: 0 }];
-  person.has({ id: 'a', title: 'Weekly', summary: '下周一发布。', transcript: segments[0]!.text, segments }, { id: 'b', title: '乙会', summary: '乙会的纪要。' });
+  person.has(
+    { id: 'a', title: 'Weekly', summary: '下周一发布。', transcript: segments[0]!.text, segments },
+    { id: 'b', title: '乙会', summary: '乙会的纪要。' },
+  );
   await person.open();
   await open(page, 'Weekly');
   site.service.faults.add({ path: 'records/a/transcript-translate', status: 500, delayMs: 500 });

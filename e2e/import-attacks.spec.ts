@@ -2,6 +2,7 @@ import { rmSync, writeFileSync } from 'node:fs';
 import type { BrowserContext, Page, Request } from '@playwright/test';
 import { silence } from '../local/service/silence';
 import { scanLater } from './offline-queue';
+import { refusal } from './refusal';
 import { expect, test } from './site';
 import { gate, settle } from './timing';
 
@@ -51,14 +52,16 @@ test('files wait for their owner when another tab signs somebody else in', async
   // Their owner is back.
   await other.evaluate(() => window.KestroAuth.logout());
   await signIn(other, person.phone);
-  await expect.poll(() => site.service.shownRecords(person.phone).map(({ title }) => title), { timeout: 20_000 }).toEqual(['一.wav', '二.wav']);
+  await expect
+    .poll(() => site.service.shownRecords(person.phone).map(({ title }) => title), { timeout: 20_000 })
+    .toEqual(['一.wav', '二.wav']);
   expect(site.service.shownRecords(next)).toHaveLength(0);
 });
 
 test('a session that ends during an import only interrupts it', async ({ page, person, site }) => {
   await person.open();
   await choose(page, file('一.wav'), file('二.wav'));
-  site.service.faults.add({ path: 'records', method: 'POST', status: 401, body: '{"ok":false,"error":{"code":"UNAUTHORIZED","message":"请先登录"}}' });
+  site.service.faults.add({ path: 'records', method: 'POST', ...refusal(401, 'UNAUTHORIZED', '请先登录') });
   site.service.faults.add({ path: 'auth/refresh', method: 'POST', status: 401, body: '{}' });
   const restarted = page.waitForEvent('load');
   await send(page);
@@ -102,7 +105,10 @@ const fullDisk = (page: Page) => page.evaluate(() => {
   };
 });
 
-for (const [when, disk] of [['while they are still being stored', (page: Page) => keepDiskBusy(page, 3000)], ['and the disk is full', fullDisk]] as const) {
+for (const [when, disk] of [
+  ['while they are still being stored', (page: Page) => keepDiskBusy(page, 3000)],
+  ['and the disk is full', fullDisk],
+] as const) {
   test(`files are confirmed, their owner signs out ${when}: they arrive once that user is back`, async ({ page, person, site }) => {
     await person.open();
     await choose(page, file('一.wav'), file('二.wav'));
@@ -112,7 +118,9 @@ for (const [when, disk] of [['while they are still being stored', (page: Page) =
     await signOut(page);
     site.service.faults.clear();
     await signInAgain(page, person.phone);
-    await expect.poll(() => site.service.shownRecords(person.phone).map(({ title }) => title), { timeout: 20_000 }).toEqual(['一.wav', '二.wav']);
+    await expect
+      .poll(() => site.service.shownRecords(person.phone).map(({ title }) => title), { timeout: 20_000 })
+      .toEqual(['一.wav', '二.wav']);
   });
 }
 
@@ -269,7 +277,9 @@ test('a file that is imported after the system has closed the store outlives its
   await expect.poll(() => states(page)).toEqual(['一.wav done', '二.wav done']);
 });
 
-test('a copied tab and one that is restored late neither send an import again nor call it lost', async ({ page, person, site, context }) => {
+test('a copied tab and one that is restored late neither send an import again nor call it lost', async ({
+  page, person, site, context,
+}) => {
   await person.open();
   site.service.faults.add({ path: 'records', method: 'POST', delayMs: 3000 });
   const uploads: Request[] = [];
@@ -293,14 +303,17 @@ test('a copied tab and one that is restored late neither send an import again no
 
 /** Runs in the page: how many chosen files it has copied to its disk. */
 async function copiedFiles(): Promise<number> {
-  const done = <Result>(request: IDBRequest<Result>) => new Promise<Result>((resolve) => (request.onsuccess = () => resolve(request.result)));
+  const done = <Result>(request: IDBRequest<Result>) =>
+    new Promise<Result>((resolve) => (request.onsuccess = () => resolve(request.result)));
   const database = await done(indexedDB.open('kx_import_files'));
   const stored = await done<{ file?: File }[]>(database.transaction('files').objectStore('files').getAll());
   database.close();
   return stored.filter(({ file }) => file).length;
 }
 
-test('a file that is deleted while it waits is sent from the copy; without one it can be chosen again', async ({ page, person, site, playwright, launchOptions }, info) => {
+test('a file that is deleted while it waits is sent from the copy; without one it can be chosen again', async ({
+  page, person, site, playwright, launchOptions,
+}, info) => {
   const importThenDelete = async (on: Page) => {
     const paths = ['一', '二'].map((name) => info.outputPath(`${name}.wav`));
     for (const path of paths) writeFileSync(path, silence(3));
@@ -321,7 +334,10 @@ test('a file that is deleted while it waits is sent from the copy; without one i
   await importThenDelete(page);
   await expect(page.getByRole('button', { name: '重新选择' })).toBeVisible();
 
-  const disk: BrowserContext = await playwright.chromium.launchPersistentContext(info.outputPath('profile'), { ...launchOptions, serviceWorkers: 'block' });
+  const disk: BrowserContext = await playwright.chromium.launchPersistentContext(info.outputPath('profile'), {
+    ...launchOptions,
+    serviceWorkers: 'block',
+  });
   const kept = await disk.newPage();
   await person.signInOn(kept);
   await kept.goto(`${site.origin}/odalen/app/`);
@@ -330,7 +346,9 @@ test('a file that is deleted while it waits is sent from the copy; without one i
   await disk.close();
 });
 
-test('neither a disk that never answers nor a limit stops an import; one that is removed after its upload leaves no recording', async ({ page, person, site }) => {
+test('neither a disk that never answers nor a limit stops an import; one that is removed after its upload leaves no recording', async ({
+  page, person, site,
+}) => {
   await page.clock.install();
   await page.addInitScript(() => {
     indexedDB.open('kx_import_files', 1);
@@ -339,7 +357,13 @@ test('neither a disk that never answers nor a limit stops an import; one that is
   });
   await person.open();
   site.service.faults.add({ path: 'records', method: 'POST', delayMs: 1000, times: 1 });
-  site.service.faults.add({ path: 'records', method: 'POST', status: 429, body: '{"ok":false,"error":{"code":"QUOTA_RATE_LIMITED","message":"exceeded 200 req/min","retryAfter":3}}', times: 1 });
+  site.service.faults.add({
+    path: 'records',
+    method: 'POST',
+    status: 429,
+    body: '{"ok":false,"error":{"code":"QUOTA_RATE_LIMITED","message":"exceeded 200 req/min","retryAfter":3}}',
+    times: 1,
+  });
   await choose(page, file('一.wav'), file('二.wav'));
   let isSent = false;
   void page.waitForRequest(isUpload).then(() => (isSent = true));
@@ -369,7 +393,15 @@ test('a page that is served without encryption imports, sends again and opens it
   await page.getByText('一.wav').first().tap();
   await expect(page.getByRole('tab', { name: '转写' })).toBeVisible();
   await page.evaluate(() => {
-    const payload = { blob: new Blob(['sound']), title: '本机录音', duration_sec: 5, audioExt: 'webm', client_ref: 'ref', dft: '', language: 'zh' };
+    const payload = {
+      blob: new Blob(['sound']),
+      title: '本机录音',
+      duration_sec: 5,
+      audioExt: 'webm',
+      client_ref: 'ref',
+      dft: '',
+      language: 'zh',
+    };
     return window.__kxEnqueueOffline('web', payload, 'Failed to fetch');
   });
   expect(await scanLater(page)).toMatchObject({ succeeded: 1 });
@@ -516,7 +548,9 @@ test.describe('inside the shell', () => {
     await expect.poll(() => states(page)).toEqual([expect.stringContaining('done')]);
     await page.clock.runFor(5000);
     await settle(page);
-    expect(site.service.log.filter(({ path }) => path.endsWith('/reprocess') && path.includes(site.service.shownRecords(person.phone)[0]!.id))).toEqual([]);
+    expect(
+      site.service.log.filter(({ path }) => path.endsWith('/reprocess') && path.includes(site.service.shownRecords(person.phone)[0]!.id)),
+    ).toEqual([]);
   });
 
   test('a start that it refuses, or that the end of the page cuts off, is made up for', async ({ page, person }) => {

@@ -1,6 +1,7 @@
 import type { Page, Request } from '@playwright/test';
 import { truncate, writeFile } from 'node:fs/promises';
 import { silence } from '../local/service/silence';
+import { refusal } from './refusal';
 import { expect, test } from './site';
 
 const file = (name: string, buffer = silence(3)) => ({ name, mimeType: 'audio/wav', buffer });
@@ -50,7 +51,11 @@ test('chosen files are checked, shown and become recordings', async ({ page, per
   expect(records.map(({ title, duration_sec }) => [title, duration_sec])).toEqual([['产品周会.wav', 3], ['访谈.wav', 65]]);
 });
 
-for (const [moment, drop] of [['before the upload arrives', 'request'], ['before its reply', 'reply'], ['while the minutes are made', undefined]] as const) {
+for (const [moment, drop] of [
+  ['before the upload arrives', 'request'],
+  ['before its reply', 'reply'],
+  ['while the minutes are made', undefined],
+] as const) {
   test(`a page killed ${moment} costs no import and makes no double`, async ({ page, person, site }) => {
     await person.open();
     if (drop) site.service.faults.add({ path: 'records', method: 'POST', delayMs: 60_000, drop, times: 1 });
@@ -142,7 +147,10 @@ test('an import whose upload lost its answer is taken from the list, and stays d
 
 test('an upload that fails says why and can be tried again', async ({ page, person, site }) => {
   const counted: unknown[] = [];
-  await page.exposeFunction('kestroTrack', (category: string, event: string, props: { status?: number }) => category === 'import' && counted.push([event, props.status]));
+  await page.exposeFunction(
+    'kestroTrack',
+    (category: string, event: string, props: { status?: number }) => category === 'import' && counted.push([event, props.status]),
+  );
   await person.open();
   site.service.faults.add({ path: 'records', method: 'POST', status: 502, body: '<html>', times: 1 });
   await choose(page, [file('一.wav'), file('二.wav')]);
@@ -159,7 +167,7 @@ test('an upload that fails says why and can be tried again', async ({ page, pers
 test('once a quota is used up, no further file is sent in vain; in order again, a touch sends them all', async ({ page, person, site }) => {
   await person.open();
   const uploads = () => site.service.log.filter(({ method, path }) => method === 'POST' && path === 'records').length;
-  site.service.faults.add({ path: 'records', method: 'POST', status: 402, body: '{"ok":false,"error":{"code":"QUOTA_EXCEEDED","message":"本月额度已用完"}}' });
+  site.service.faults.add({ path: 'records', method: 'POST', ...refusal(402, 'QUOTA_EXCEEDED', '本月额度已用完') });
   const before = uploads();
   await choose(page, ['一', '二', '三'].map((name) => file(`${name}.wav`)));
   await sheet(page).getByRole('button', { name: '导入 3 个文件' }).tap();
@@ -185,7 +193,12 @@ test('an import whose minutes could not be made gets them on another try', async
   site.service.faults.clear();
   // Reads lag behind: the answer that brings the minutes is enough.
   const { id, transcript } = record!.final;
-  site.service.faults.add({ path: `records/${id}`, method: 'GET', status: 200, body: JSON.stringify({ ok: true, data: { id, transcript, enrichment_status: 'done' } }) });
+  site.service.faults.add({
+    path: `records/${id}`,
+    method: 'GET',
+    status: 200,
+    body: JSON.stringify({ ok: true, data: { id, transcript, enrichment_status: 'done' } }),
+  });
   await page.evaluate(() => window.__kxImport.act(window.__kxImport.tasks()[0]!.tid, 'retry'));
   await expect.poll(() => states(page)).toEqual(['会议.wav done']);
   expect(site.service.shownRecords(person.phone)[0]!.summary).toBeTruthy();

@@ -31,7 +31,10 @@ test('the archive shows what was made by tab, with spoken dates on their days', 
   const account = site.service.store.account(person.phone);
   carryOut(account, { prompt: '整理' });
   const work = workOf(account);
-  work.events.push({ title: '交稿', when: '以后再说', with_who: [], duration_min: 30 }, { title: '复盘', when: '明早 9:30', with_who: ['小林'], duration_min: 30 });
+  work.events.push(
+    { title: '交稿', when: '以后再说', with_who: [], duration_min: 30 },
+    { title: '复盘', when: '明早 9:30', with_who: ['小林'], duration_min: 30 },
+  );
   work.projects.push(Object.assign({ name: '官网改版', confirmed_at: Date.now() }, { progress: 59.5, commitments: 0, members: 5 }));
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('outputhub'));
@@ -85,19 +88,27 @@ test('the dashboard works on all recordings at once and shows what was done', as
   await expect(page.locator('.document-sheet')).toContainText('周会');
 });
 
-test('scripts outside the page have the assistant work on recordings, hear what came of it, and show a step of a run', async ({ page, person }) => {
+test('scripts outside the page have the assistant work on recordings, hear what came of it, and show a step of a run', async ({
+  page, person,
+}) => {
   person.has({ id: 'a', title: '周会' });
   await person.open();
   await page.waitForFunction(() => '_streamCrossAction' in window.__kx_app);
   const report = page.evaluate(() => new Promise((onDone) => void window.__kx_app._streamCrossAction({
-    title: '<b>归档</b>', endpoint: '/api/v1/kestrix/agent/cross-batch/stream', body: { record_ids: ['a'], mode: 'archive', role: 'founder' }, onDone,
+    title: '<b>归档</b>',
+    endpoint: '/api/v1/kestrix/agent/cross-batch/stream',
+    body: { record_ids: ['a'], mode: 'archive', role: 'founder' },
+    onDone,
   })));
   await expect(page.getByRole('dialog')).toContainText('<b>归档</b>');
   expect(await report).toMatchObject({ runStatus: 'done', toolN: 2, artiN: 1 });
   await page.keyboard.press('Escape');
   await page.evaluate(() => window.__kx_app._openToolDetail({
     record_id: 'a', turns: [
-      { type: 'assistant_message', tool_calls: [{ id: 't1', name: 'search_memory', arguments: '{}' }, { id: 't2', name: 'write_note', arguments: '{"title":"周会"}' }] },
+      {
+        type: 'assistant_message',
+        tool_calls: [{ id: 't1', name: 'search_memory', arguments: '{}' }, { id: 't2', name: 'write_note', arguments: '{"title":"周会"}' }],
+      },
       { type: 'tool_result', tool_call_id: 't2', risk: 'L1', result: { output: '写好了' } },
     ],
   }, { id: 't2' }));

@@ -90,7 +90,10 @@ test('the panel as a dialog leads to the ways of installing the app', async ({ p
 test('a download button learns of the newest package, and takes no address that is none', async ({ page, person }) => {
   let apkUrl = 'https://mirror.example/app.apk';
   await page.route('**/kestrix/assets/apk/**', (route) =>
-    route.request().method() === 'HEAD' ? route.fulfill({ status: 404 }) : route.fulfill({ json: { versionName: '2.1.0', apkUrl, notes: '更快' } }));
+    route.request().method() === 'HEAD'
+      ? route.fulfill({ status: 404 })
+      : route.fulfill({ json: { versionName: '2.1.0', apkUrl, notes: '更快' } }),
+  );
   await page.addInitScript(() => {
     document.addEventListener('DOMContentLoaded', () => {
       const link = Object.assign(document.createElement('a'), { id: 'kestro-hero-download', href: '#before' });
@@ -114,7 +117,8 @@ test('scripts from earlier pages find what they call', async ({ page, person }) 
     const known = { ...window, ...window.__kxImport, ...window.__kxReclib, ...window.__kx_app } as unknown as { [name: string]: unknown };
     return ['__odSaveExport', '__kxLoadVocab', '__odMeAfterReturn', '_validate', '_syncNative', 'version', 'inline', 'isNoSpeechRec',
       '_openTranscribeLangSheet', '_setTranscribeLang', '_homeCheckUpdate', '_runGlobalSearch',
-      'loadInsight', 'loadInitiatives', 'loadPreferences', '_renderCommitmentRing', '_openPreferenceAddModal', '_renderOutcomes', '__kxTodoHubLoad', '__kxTodoHubReload'].filter((name) => !known[name]);
+      'loadInsight', 'loadInitiatives', 'loadPreferences', '_renderCommitmentRing', '_openPreferenceAddModal', '_renderOutcomes',
+      '__kxTodoHubLoad', '__kxTodoHubReload'].filter((name) => !known[name]);
   })).toEqual([]);
   await page.evaluate(() => window.__kx_app._openCommitSheet({ id: 'p', content: '发报价', person_name: '王总' }, 'pending'));
   await expect(page.getByRole('dialog')).toContainText('发报价');

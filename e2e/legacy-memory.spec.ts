@@ -14,7 +14,9 @@ async function shoot(page: Page, name: string) {
   if (process.env.SHOTS) await page.screenshot({ path: `.cache/${name}.png`, animations: 'disabled' });
 }
 
-test('the weekly report counts seven days, names what it could not read, and is copied as text', async ({ page, person, site, context }) => {
+test('the weekly report counts seven days, names what it could not read, and is copied as text', async ({
+  page, person, site, context,
+}) => {
   person.has(
     { title: '报价会', created_at: daysAgo(6.5), decisions: ['先发报价', '下周复盘'], todos: [{ title: '发报价', owner: '小林', due: '2026-01-02' }] },
     { title: '对话', created_at: daysAgo(1), metadata: { source: 'conversation' } },
@@ -143,7 +145,10 @@ test('the ring shows who meets whom, and leads to a person', async ({ page, pers
 });
 
 test('the portrait sums up how the user decides; a failed read can be repeated', async ({ page, person, site }) => {
-  person.has({ topics: ['报价', '官网'], people: ['小林'] }, { topics: ['报价'], people: ['小林'], todos: [{ title: '发报价', owner: '小林', due: '2020-01-02' }] });
+  person.has(
+    { topics: ['报价', '官网'], people: ['小林'] },
+    { topics: ['报价'], people: ['小林'], todos: [{ title: '发报价', owner: '小林', due: '2020-01-02' }] },
+  );
   site.service.faults.add({ path: 'aggregates/decision-portrait', status: 500 });
   await person.open();
   await visit(page, 'memory');
@@ -160,7 +165,10 @@ test('the portrait sums up how the user decides; a failed read can be repeated',
 });
 
 test('the graph of a year answers a question with what it drew on', async ({ page, person, site }) => {
-  person.has({ title: '小林谈报价', people: ['小林', '老王'], topics: ['报价'], summary: '好' }, { created_at: daysAgo(100), people: ['阿梅'], topics: ['官网'] });
+  person.has(
+    { title: '小林谈报价', people: ['小林', '老王'], topics: ['报价'], summary: '好' },
+    { created_at: daysAgo(100), people: ['阿梅'], topics: ['官网'] },
+  );
   site.service.faults.add({ path: 'graph/snapshot', status: 500 });
   await person.open();
   await visit(page, 'memory');
@@ -194,7 +202,12 @@ test('the graph of a year answers a question with what it drew on', async ({ pag
 test('the memory cards outlast a failed read, and are never shown to somebody else', async ({ page, person, site }) => {
   person.has({ people: ['小林', '老王'], topics: ['报价'], decisions: ['先发报价'] }, { people: ['小林'], topics: ['报价'] });
   await person.open();
-  await page.evaluate(() => localStorage.setItem('kx7.memCache.v1', JSON.stringify({ at: Date.now(), uid: 'other', payload: { people: [{ id: 1, name: '别人' }] } })));
+  await page.evaluate(() =>
+    localStorage.setItem(
+      'kx7.memCache.v1',
+      JSON.stringify({ at: Date.now(), uid: 'other', payload: { people: [{ id: 1, name: '别人' }] } }),
+    ),
+  );
   await visit(page, 'memory');
   await showLegacy(page, 'kx-mem-cards');
   const cards = page.locator('#kx-mem-cards');
@@ -222,7 +235,9 @@ test('the memory cards outlast a failed read, and are never shown to somebody el
 
 test('projects and the last days stand below the memory and lead on', async ({ page, person, site }) => {
   person.has({ title: '报价会', summary: '好' }, {}, {}, {});
-  workOf(site.service.store.account(person.phone)).projects.push(...Array.from({ length: 6 }, (_, index) => ({ name: `项目${index}`, confirmed_at: Date.now() })));
+  workOf(site.service.store.account(person.phone)).projects.push(
+    ...Array.from({ length: 6 }, (_, index) => ({ name: `项目${index}`, confirmed_at: Date.now() })),
+  );
   site.service.faults.add({ path: 'workspace/timeline', status: 500 });
   await person.open();
   await visit(page, 'memory');
@@ -259,7 +274,15 @@ test('other code gives the cards new content and has surfaces read anew, and ask
   await page.waitForFunction(() => '_renderMemPeople' in window.__kx_app);
   const asked: string[] = [];
   page.on('request', (request) => asked.push(new URL(request.url()).pathname));
-  const renew = () => page.evaluate(() => Promise.all([window.__kx_app._renderMemInline(), window.__kx_app._renderAgent(), window.__kxAgentHomeReload(), window.__kxGraphLoad()]));
+  const renew = () =>
+    page.evaluate(() =>
+      Promise.all([
+        window.__kx_app._renderMemInline(),
+        window.__kx_app._renderAgent(),
+        window.__kxAgentHomeReload(),
+        window.__kxGraphLoad(),
+      ]),
+    );
   await renew();
   expect(asked.filter((path) => /timeline|artifacts|portrait|graph$/.test(path))).toEqual([]);
   await visit(page, 'memory');

@@ -52,7 +52,11 @@ test.describe('one recording', () => {
     await minutes.getByRole('button', { name: '保存备注' }).tap();
     await expect(said(page)).toHaveText('备注已保存');
     // What else the recording holds went along.
-    expect(site.service.store.account(person.phone).records[0]!.final.metadata).toMatchObject({ user_note: '问一下预算', pinned: true, audio_path: 'audio' });
+    expect(site.service.store.account(person.phone).records[0]!.final.metadata).toMatchObject({
+      user_note: '问一下预算',
+      pinned: true,
+      audio_path: 'audio',
+    });
 
     await minutes.getByRole('button', { name: '更多' }).tap();
     await page.getByRole('button', { name: '编辑转写' }).tap();
@@ -140,7 +144,12 @@ test.describe('one recording', () => {
   test('a waiting draft is shown in full; without one the user is told', async ({ page }) => {
     const show = () => page.evaluate(() => window.__kxZDraft(window.__kx_app.activeRecord!));
     await expect(page.locator('.kx-zdt .t1')).toHaveText('新版本进度与发布安排');
-    await page.route('**/agent/runs?record_id=a', (route) => route.fulfill({ json: { ok: true, data: { runs: [{ id: 'r', pending_approvals: [{ id: '1', tool_name: 'create_project' }, { id: '2', tool_name: 'draft_external_email', risk: 'L2', args: { to: 'a@b.c', subject: '报价', body: '您好' } }] }] } } }));
+    const pending_approvals = [
+      { id: '1', tool_name: 'create_project' },
+      { id: '2', tool_name: 'draft_external_email', risk: 'L2', args: { to: 'a@b.c', subject: '报价', body: '您好' } },
+    ];
+    const runs = { json: { ok: true, data: { runs: [{ id: 'r', pending_approvals }] } } };
+    await page.route('**/agent/runs?record_id=a', (route) => route.fulfill(runs));
     await show();
     await expect(page.getByRole('dialog', { name: '邮件草稿' })).toContainText('高风险外发 · 确认后才会发给对方');
     await page.getByRole('button', { name: '去确认发送' }).tap();
@@ -163,7 +172,9 @@ test('the short list groups recordings, and all of them open over the screen', a
   await expect(list.getByText('<b>评审</b>')).toBeVisible();
   await list.getByRole('button', { name: '项目' }).tap();
   await expect(list).toContainText('还没有录音被归入项目');
-  await page.route('**/workspace/projects', (route) => route.fulfill({ json: { ok: true, data: { projects: [{ name: '官网', record_ids: ['r1'] }] } } }));
+  await page.route('**/workspace/projects', (route) =>
+    route.fulfill({ json: { ok: true, data: { projects: [{ name: '官网', record_ids: ['r1'] }] } } }),
+  );
   await page.evaluate(() => window.__kx_app._loadProjectsForRec());
   await expect(list.getByRole('heading', { name: '官网 · 1 段' })).toBeVisible();
   await list.getByRole('button', { name: '查看全部' }).tap();
@@ -178,7 +189,10 @@ test('the short list groups recordings, and all of them open over the screen', a
 });
 
 test('minutes are leafed through as cards; the top one opens', async ({ page, person }) => {
-  person.has({ title: '周会', created_at: '2026-03-02' }, { title: '面谈', record_type: 'one_on_one', people: ['王五'], created_at: '2026-03-01' });
+  person.has(
+    { title: '周会', created_at: '2026-03-02' },
+    { title: '面谈', record_type: 'one_on_one', people: ['王五'], created_at: '2026-03-01' },
+  );
   await person.open();
   await page.locator('.phone-rec-list').getByText('周会').tap();
   await showLegacy(page, 'kx-sum-list');
@@ -215,7 +229,9 @@ test('a single card that is flung aside comes back', async ({ page, person }) =>
   await expect.poll(async () => (await card.boundingBox())!.x).toBeCloseTo(before.x, 0);
 });
 
-test('a recording from the top bar: its screen has the legacy words, and the list tells what becomes of it', async ({ page, person, site }) => {
+test('a recording from the top bar: its screen has the legacy words, and the list tells what becomes of it', async ({
+  page, person, site,
+}) => {
   const old = meeting(20, { id: 'a' });
   person.has({ ...old, metadata: { ...old.metadata, marks: [3] } });
   await person.open();

@@ -1,12 +1,16 @@
 import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
+import { refusal } from './refusal';
 import { expect, test } from './site';
 import { gate } from './timing';
 import { drag } from './touch';
 
 const HOUR = 3_600_000;
 const meetings = (count: number, title = '会议') =>
-  Array.from({ length: count }, (_, index) => ({ title: `${title} ${index + 1}`, created_at: new Date(Date.now() - index * HOUR).toISOString() }));
+  Array.from({ length: count }, (_, index) => ({
+    title: `${title} ${index + 1}`,
+    created_at: new Date(Date.now() - index * HOUR).toISOString(),
+  }));
 
 const rows = (page: Page) => page.locator('.kx-rl-row');
 const row = (page: Page, title: string) => rows(page).filter({ has: page.getByText(title, { exact: true }) });
@@ -56,7 +60,8 @@ test('swipe, scroll, pull and tap each do one thing', async ({ page, person, sit
   // A finger that is on its way to a row when another one comes in its place opens neither.
   const hit = page.evaluate(([x, y]) => new Promise((resolve) => {
     new MutationObserver(() => {
-      if (document.querySelector('.phone-rec-list')!.textContent!.includes('刚刚的会议')) resolve(document.elementFromPoint(x, y)!.closest('.kx-rl-row')?.textContent);
+      if (!document.querySelector('.phone-rec-list')!.textContent!.includes('刚刚的会议')) return;
+      resolve(document.elementFromPoint(x, y)!.closest('.kx-rl-row')?.textContent);
     }).observe(document.querySelector('.phone-rec-list')!, { childList: true, subtree: true });
   }), [x, y] as const);
   await drag(page, [x, y], [x + 5, y + 140]);
@@ -101,7 +106,9 @@ async function remove(page: Page, title: string): Promise<void> {
   await expect(row(page, title)).toHaveCount(0);
 }
 
-test('deleted recordings go at once, one as quickly after the other as a finger swipes, whatever the first answer', async ({ page, person, site }) => {
+test('deleted recordings go at once, one as quickly after the other as a finger swipes, whatever the first answer', async ({
+  page, person, site,
+}) => {
   person.has(...meetings(4));
   site.service.faults.add({ path: 'records/*', method: 'DELETE', status: 500, times: 1 });
   await person.open();
@@ -163,7 +170,15 @@ test('local work is listed with what can be done about it', async ({ page, perso
   await person.open();
   await expect(page.getByText('还没有录音')).toBeVisible();
   await page.evaluate(async () => {
-    const sound = (title: string) => ({ blob: new Blob([title]), title, duration_sec: 5, audioExt: 'webm', client_ref: title, dft: '', language: 'zh' });
+    const sound = (title: string) => ({
+      blob: new Blob([title]),
+      title,
+      duration_sec: 5,
+      audioExt: 'webm',
+      client_ref: title,
+      dft: '',
+      language: 'zh',
+    });
     await window.__kxEnqueueOffline('web', sound('等待的录音'), 'Failed to fetch');
     await window.__kxEnqueueOffline('web', sound('太长的录音'), 'HTTP 413 — {"error":{"message":"超出上限"}}', 'terminal');
   });
@@ -230,8 +245,11 @@ test('an interrupted recording that is finished by hand shows that it is worked 
   await person.open();
   await page.evaluate(() => {
     const shell = {
-      listRecoverable: async () => ({ items: [{ id: 'n', title: '中断的录音', state: 'interrupted', startedAt: Date.now() - 3_600_000, finalizeAttempts: 3 }] }),
-      recoverRecording: () => new Promise((_, reject) => addEventListener('merge-fails', () => reject(new Error('no space')), { once: true })),
+      listRecoverable: async () => ({
+        items: [{ id: 'n', title: '中断的录音', state: 'interrupted', startedAt: Date.now() - 3_600_000, finalizeAttempts: 3 }],
+      }),
+      recoverRecording: () =>
+        new Promise((_, reject) => addEventListener('merge-fails', () => reject(new Error('no space')), { once: true })),
     };
     Object.assign(window, { KestroNative: shell });
     window.dispatchEvent(new Event('kx-offline-queue-change'));
@@ -248,7 +266,7 @@ test('an interrupted recording that is finished by hand shows that it is worked 
 
 test('a failed import explains itself and can be removed', async ({ page, person, site }) => {
   await person.open();
-  site.service.faults.add({ path: 'records', method: 'POST', status: 400, body: '{"ok":false,"error":{"code":"BAD_AUDIO","message":"没有音轨"}}' });
+  site.service.faults.add({ path: 'records', method: 'POST', ...refusal(400, 'BAD_AUDIO', '没有音轨') });
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), page.getByRole('button', { name: '导入录音' }).tap()]);
   await chooser.setFiles({ name: '访谈.mp3', mimeType: 'audio/mpeg', buffer: Buffer.alloc(9000, 1) });
   await page.locator('[data-kx-overlay]').getByRole('button', { name: /导入|上传|开始/ }).last().tap();
@@ -260,7 +278,9 @@ test('a failed import explains itself and can be removed', async ({ page, person
   await expect(task).toHaveCount(0);
 });
 
-test('nothing of a list or a search is left for the next user, nor comes late, nor waits for their back key', async ({ page, person, site }) => {
+test('nothing of a list or a search is left for the next user, nor comes late, nor waits for their back key', async ({
+  page, person, site,
+}) => {
   person.has(...meetings(3));
   await page.addInitScript(() => {
     const awaited: AbortSignal[] = [];

@@ -12,7 +12,10 @@ export async function listen(page: Page) {
     const { attachShadow } = Element.prototype;
     Element.prototype.attachShadow = function (options) {
       const root = attachShadow.call(this, options);
-      if (this.id === 'kx-said') observe(root, ({ addedNodes }) => heard.said.push(...[...addedNodes].flatMap((lines) => [...(lines as Element).children]).map(({ textContent }) => textContent!)));
+      if (this.id === 'kx-said')
+        observe(root, ({ addedNodes }) =>
+          heard.said.push(...[...addedNodes].flatMap((lines) => [...(lines as Element).children]).map(({ textContent }) => textContent!)),
+        );
       return root;
     };
     observe(document, ({ target }) => {

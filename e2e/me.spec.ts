@@ -12,7 +12,10 @@ async function openMe(page: Page, row: string): Promise<void> {
 }
 
 async function exportedText(page: Page): Promise<string> {
-  const [download] = await Promise.all([page.waitForEvent('download', { timeout: 60_000 }), page.getByRole('button', { name: '开始导出' }).tap()]);
+  const [download] = await Promise.all([
+    page.waitForEvent('download', { timeout: 60_000 }),
+    page.getByRole('button', { name: '开始导出' }).tap(),
+  ]);
   return readFileSync(await download.path(), 'utf8');
 }
 
@@ -98,7 +101,12 @@ test('an export waits out the service\'s limit, and says what it could not read'
   await page.locator('[data-r="export"]').tap();
   await expect(page.getByRole('button', { name: '开始导出' })).toBeVisible();
   site.service.faults.add({ path: 'records/r3/export', status: 500 });
-  site.service.faults.add({ path: 'records/r5/export', status: 200, headers: { 'Content-Type': 'text/html' }, body: '<p>会议5：请先登录无线网络</p>' });
+  site.service.faults.add({
+    path: 'records/r5/export',
+    status: 200,
+    headers: { 'Content-Type': 'text/html' },
+    body: '<p>会议5：请先登录无线网络</p>',
+  });
   site.service.faults.add({ path: 'records/r7/export', status: 429, headers: { 'Retry-After': '1' }, times: 2 });
   const text = await exportedText(page);
   expect(text.match(/会议\d+/g)).toHaveLength(10);
@@ -194,7 +202,9 @@ test('a word or pack that could not be stored is taken back, and others\' words 
   await expect(toast(page)).toHaveText('「不收的」保存失败，请重试');
 });
 
-test('words from two open pages are all stored when the network is back, and an answer without any takes none away', async ({ page, person, site, context }) => {
+test('words from two open pages are all stored when the network is back, and an answer without any takes none away', async ({
+  page, person, site, context,
+}) => {
   const other = await context.newPage();
   await person.signInOn(other);
   await person.open();
@@ -243,7 +253,14 @@ test('a new package is offered at the list, downloaded and installed; a broken d
   await person.openInShell();
   await expect(page.getByText('还没有录音')).toBeVisible();
   await page.evaluate(() => {
-    window.localUpdate.info = { needsUpdate: true, current: '2.0.9', latest: '2.1.0', notes: 'v2.1.0：离线也能打开；更快', size: 18_600_000, date: '2026-05-01' };
+    window.localUpdate.info = {
+      needsUpdate: true,
+      current: '2.0.9',
+      latest: '2.1.0',
+      notes: 'v2.1.0：离线也能打开；更快',
+      size: 18_600_000,
+      date: '2026-05-01',
+    };
     window.localUpdate.breaksAt = 40;
   });
   await page.locator('.phone-bottombar [data-proto-go="me"]').tap();

@@ -9,9 +9,20 @@ const go = (page: Page, view: string) => page.evaluate((to) => window.__kxNaviga
 const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
 
 const MEETINGS: Partial<Recording>[] = [
-  { id: 'a', title: '路线图评审', created_at: daysAgo(20), people: ['林晓', '陈思远'], topics: ['路线图', '预算'], decisions: ['延后一周'], todos: [{ title: '复核预算', owner: '陈思远', due: '2026-01-02' }],
-    summary: '路线图延后一周。', segments: [{ speaker: '林晓', text: '路线图延后一周。', start_sec: 0, end_sec: 4 }, { speaker: '陈思远', text: '预算我来复核。', start_sec: 4, end_sec: 9 }] },
-  { id: 'b', title: '客户周会', created_at: daysAgo(30), people: ['林晓', '小林'], topics: ['续约'], decisions: ['先发报价'], todos: [{ title: '发报价', owner: '小林', due: '2026-01-03' }] },
+  {
+    id: 'a', title: '路线图评审', created_at: daysAgo(20), people: ['林晓', '陈思远'], topics: ['路线图', '预算'], summary: '路线图延后一周。',
+    decisions: ['延后一周'],
+    todos: [{ title: '复核预算', owner: '陈思远', due: '2026-01-02' }],
+    segments: [
+      { speaker: '林晓', text: '路线图延后一周。', start_sec: 0, end_sec: 4 },
+      { speaker: '陈思远', text: '预算我来复核。', start_sec: 4, end_sec: 9 },
+    ],
+  },
+  {
+    id: 'b', title: '客户周会', created_at: daysAgo(30), people: ['林晓', '小林'], topics: ['续约'],
+    decisions: ['先发报价'],
+    todos: [{ title: '发报价', owner: '小林', due: '2026-01-03' }],
+  },
 ];
 
 test('the memory opens without a further question, and its graph can be touched, read and heard', async ({ page, person, site }) => {
@@ -29,9 +40,13 @@ test('the memory opens without a further question, and its graph can be touched,
   expect(site.service.log.slice(asked).map(({ path }) => path).filter((path) => !path.startsWith('_'))).toEqual([]);
 
   const boxes = await nodes.evaluateAll((all) => all.map((node) => node.getBoundingClientRect().toJSON() as DOMRect));
-  const gaps = boxes.flatMap((one, index) => boxes.slice(index + 1).map((other) =>
-    Math.hypot(one.x + one.width / 2 - other.x - other.width / 2, one.y + one.height / 2 - other.y - other.height / 2) - (one.width + other.width) / 2));
-  console.log(`graph at 320 px: smallest node ${Math.min(...boxes.map(({ width }) => width))} px, smallest gap ${Math.round(Math.min(...gaps))} px`);
+  const middle = ({ x, y, width, height }: DOMRect) => [x + width / 2, y + height / 2] as const;
+  const gaps = boxes.flatMap((one, index) => boxes.slice(index + 1).map((other) => {
+    const [[left, top], [right, bottom]] = [middle(one), middle(other)];
+    return Math.hypot(left - right, top - bottom) - (one.width + other.width) / 2;
+  }));
+  const smallest = Math.min(...boxes.map(({ width }) => width));
+  console.log(`graph at 320 px: smallest node ${smallest} px, smallest gap ${Math.round(Math.min(...gaps))} px`);
   expect(Math.min(...gaps)).toBeGreaterThan(0);
   for (const { left, right, width } of boxes) {
     expect(left).toBeGreaterThanOrEqual(16);
@@ -77,7 +92,8 @@ test('a report that is made anew, and a scan, are asked for once, and go on whil
   await go(page, 'insight');
   await expect(page.locator('.hero')).toBeVisible();
   const held: (() => void)[] = [];
-  for (const work of ['**/*force=1', '**/initiatives/scan']) await page.route(work, (route) => new Promise<void>((resolve) => held.push(() => resolve(route.abort()))));
+  for (const work of ['**/*force=1', '**/initiatives/scan'])
+    await page.route(work, (route) => new Promise<void>((resolve) => held.push(() => resolve(route.abort()))));
   await page.getByRole('button', { name: '重新生成' }).tap();
   await go(page, 'initiatives');
   await expect(page.getByText('正在扫描图谱')).toBeVisible();
@@ -211,7 +227,9 @@ test('three taps lead from the assistant to the sentence in a recording', async 
   await expect(page.locator('.z-tracecard')).toContainText('「路线图延后一周。」');
 });
 
-test('a changed draft outlasts a failed copy, a refusal, other cards and a reload; only what was copied counts as sent', async ({ page, person, site }) => {
+test('a changed draft outlasts a failed copy, a refusal, other cards and a reload; only what was copied counts as sent', async ({
+  page, person, site,
+}) => {
   person.has(...MEETINGS);
   await person.open();
   await go(page, 'initiatives');
@@ -237,7 +255,11 @@ test('a changed draft outlasts a failed copy, a refusal, other cards and a reloa
   await expect(adopt).toHaveText('复制失败');
   expect(await page.evaluate(() => document.body.dataset.copied)).toContain('我自己的话');
   expect(stateOf()).toBe('pending');
-  await page.evaluate(() => Object.defineProperty(navigator, 'clipboard', { value: { writeText: async (text: string) => void (document.body.dataset.copied = text) } }));
+  await page.evaluate(() =>
+    Object.defineProperty(navigator, 'clipboard', {
+      value: { writeText: async (text: string) => void (document.body.dataset.copied = text) },
+    }),
+  );
   site.service.faults.add({ path: 'initiatives/*', method: 'POST', status: 502, body: '<h1>502</h1>' });
   await adopt.tap();
   await expect(adopt).toHaveText('操作失败');
@@ -245,7 +267,11 @@ test('a changed draft outlasts a failed copy, a refusal, other cards and a reloa
 
   await page.reload();
   await expect(draft).toHaveValue('我自己的话');
-  await page.evaluate(() => Object.defineProperty(navigator, 'clipboard', { value: { writeText: async (text: string) => void (document.body.dataset.copied = text) } }));
+  await page.evaluate(() =>
+    Object.defineProperty(navigator, 'clipboard', {
+      value: { writeText: async (text: string) => void (document.body.dataset.copied = text) },
+    }),
+  );
   await adopt.tap();
   await expect(page.locator('.init')).toHaveCount(0);
   expect(stateOf()).toBe('sent');
@@ -333,7 +359,8 @@ test('what is written about oneself survives failures and a reload, and is learn
 test('keys go on from what takes the place of a rule or a message that is gone', async ({ page, person, site }) => {
   person.has(...MEETINGS);
   const { preferences } = learnedOf(site.service.store.account(person.phone));
-  for (const id of ['一', '二', '三']) preferences.push({ id, kind: 'critic_rule', source: 'manual', confidence: 1, muted: false, statement: `规则${id}` });
+  for (const id of ['一', '二', '三'])
+    preferences.push({ id, kind: 'critic_rule', source: 'manual', confidence: 1, muted: false, statement: `规则${id}` });
   await person.open();
   await go(page, 'preferences');
   const rule = (statement: string) => page.locator('.pref', { hasText: statement });
@@ -391,7 +418,14 @@ test('a topic shows how it went on, and leads to its recordings', async ({ page,
 });
 
 test('a change that ends after its screen was left takes nothing from the next visit', async ({ page, person, site }) => {
-  learnedOf(site.service.store.account(person.phone)).preferences.push({ id: 'p', kind: 'critic_rule', source: 'manual', confidence: 1, muted: false, statement: '先看转化' });
+  learnedOf(site.service.store.account(person.phone)).preferences.push({
+    id: 'p',
+    kind: 'critic_rule',
+    source: 'manual',
+    confidence: 1,
+    muted: false,
+    statement: '先看转化',
+  });
   await person.open();
   await go(page, 'preferences');
   const [change, list] = [gate(), gate()];
@@ -450,7 +484,8 @@ test('a change that ends after its screen was left takes nothing from the next v
 
 test('a promise without an id is offered nobody else’s message', async ({ page, person }) => {
   const reply = (data: object) => ({ json: { ok: true, data } });
-  await page.route('**/commitments**', (route) => route.fulfill(reply({ commitments: [{ person_name: '王总', content: '发报价', status: 'overdue' }] })));
+  const promise = { person_name: '王总', content: '发报价', status: 'overdue' };
+  await page.route('**/commitments**', (route) => route.fulfill(reply({ commitments: [promise] })));
   await page.route('**/initiatives?**', (route) => route.fulfill(reply({ initiatives: [
     { id: 'i', kind: 'follow_up_overdue_commitment', target: { person_name: '小林' }, draft_body: '小林你好' },
   ] })));
@@ -469,7 +504,11 @@ test('nobody is praised for promises that could not be read; what depends on the
   await go(page, 'initiatives');
   await expect(page.getByText('图谱里没有需要主动跟进的事')).toBeVisible();
   await expect(page.getByText('干得漂亮')).toBeHidden();
-  person.has({ ...MEETINGS[0], decisions: [], todos: Array.from({ length: 40 }, (_, place) => ({ title: `第${place}件`, owner: '陈思远', due: '2026-01-02' })) });
+  person.has({
+    ...MEETINGS[0],
+    decisions: [],
+    todos: Array.from({ length: 40 }, (_, place) => ({ title: `第${place}件`, owner: '陈思远', due: '2026-01-02' })),
+  });
   await page.getByRole('button', { name: '手动扫一次' }).tap();
   const again = page.getByRole('button', { name: '承诺没有加载出来' });
   await expect(again).toBeVisible();
@@ -497,7 +536,8 @@ test('what somebody has written goes with them, even if this page never opened i
   await page.waitForFunction(() => '_openPersonDrill' in window.__kx_app);
   const { id } = site.service.store.account(person.phone).user;
   // All but what waits for them until they are back.
-  const stored = () => page.evaluate((user) => JSON.stringify(Object.entries(localStorage).filter(([key]) => !key.startsWith(`of ${user}`))), id);
+  const stored = () =>
+    page.evaluate((user) => JSON.stringify(Object.entries(localStorage).filter(([key]) => !key.startsWith(`of ${user}`))), id);
   // What an earlier version of the page has kept goes too.
   await page.evaluate(() => localStorage.setItem('kx_mem_cache_v1', '{"people":{"people":[{"name":"不给别人看"}]}}'));
   expect(await stored()).toContain('不给别人看');

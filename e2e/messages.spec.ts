@@ -1,6 +1,13 @@
 import { expect, test } from './site';
 
-const message = (id: string, category: string, title: string, more: object = {}) => ({ id, category, title, created_at: new Date().toISOString(), read_at: null, ...more });
+const message = (id: string, category: string, title: string, more: object = {}) => ({
+  id,
+  category,
+  title,
+  created_at: new Date().toISOString(),
+  read_at: null,
+  ...more,
+});
 
 // What is opened without a network has been fetched before.
 test.use({ fetchesAhead: true });
@@ -98,7 +105,9 @@ test('a service that is down for a moment only delays what is fetched ahead', as
   await page.clock.install();
   let refused = 0;
   // The request layer asks a second time by itself.
-  await page.route('**/files.json', (route) => (++refused > 2 ? route.continue() : route.fulfill({ status: 502, body: '<html>Bad Gateway</html>' })));
+  await page.route('**/files.json', (route) =>
+    ++refused > 2 ? route.continue() : route.fulfill({ status: 502, body: '<html>Bad Gateway</html>' }),
+  );
   const fetched = page.waitForRequest(/assets\/sheet/);
   await person.open();
   await expect.poll(() => refused).toBe(2);

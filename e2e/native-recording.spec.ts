@@ -59,7 +59,9 @@ test('a pause that the sleeping page missed is shown when the user comes back, a
   await expect(page.locator('.kx-s11-live-state')).toHaveText('录音中');
 });
 
-test('a pause that nobody wanted is told of until the user goes on, wherever they are; a warning for nothing is taken back', async ({ page, person }) => {
+test('a pause that nobody wanted is told of until the user goes on, wherever they are; a warning for nothing is taken back', async ({
+  page, person,
+}) => {
   await person.openInShell();
   await record(page, 1);
   const state = page.locator('.kx-s11-live-state');
@@ -92,7 +94,9 @@ test('a pause that nobody wanted is told of until the user goes on, wherever the
   await expect(told).toBeVisible();
 });
 
-test('a recorder that is given silence and goes on is warned of until there is sound again, or the user goes on', async ({ page, person }) => {
+test('a recorder that is given silence and goes on is warned of until there is sound again, or the user goes on', async ({
+  page, person,
+}) => {
   await page.clock.install();
   await person.openInShell();
   await record(page, 2);
@@ -216,7 +220,9 @@ test('a recording that the app was killed in is finished at the next start, once
   await page.reload();
   await expect(page.getByText('录音中断，已自动保存')).toBeVisible({ timeout: 15_000 });
   await recover(page);
-  expect(site.service.shownRecords(person.phone).map(({ metadata }) => metadata)).toMatchObject([{ capture_recovered: true, marks: [expect.any(Number)] }]);
+  expect(site.service.shownRecords(person.phone).map(({ metadata }) => metadata)).toMatchObject([
+    { capture_recovered: true, marks: [expect.any(Number)] },
+  ]);
   expect(await sessions(page)).toBe(0);
 });
 

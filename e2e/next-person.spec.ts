@@ -41,11 +41,25 @@ function furnish(account: Account, mark: string): void {
   workOf(account).projects.push({ name: `${mark}项目`, confirmed_at: Date.now() });
   workOf(account).events.push({ title: `${mark}日程`, when: new Date().toISOString(), with_who: [COMMON.person], duration_min: 30 });
   learnedOf(account).preferences.push({ ...common, id: `${id}-p`, kind: 'critic_rule', statement: `${mark}偏好` });
-  learnedOf(account).initiatives.push({ id: `${id}-i`, kind: 'follow_up_overdue_commitment', title: `${mark}跟进`, target: { person_name: COMMON.person }, draft_body: `${mark}草稿`, status: 'pending' });
+  learnedOf(account).initiatives.push({
+    id: `${id}-i`,
+    kind: 'follow_up_overdue_commitment',
+    title: `${mark}跟进`,
+    target: { person_name: COMMON.person },
+    draft_body: `${mark}草稿`,
+    status: 'pending',
+  });
   notify(account, { category: 'system', title: `${mark}消息` });
   account.shelves['vocab'] = { packs: [], terms: [`${mark}词`], base_count: 1200 };
   account.shelves['translate-sessions'] = ['text', 'conversation', 'listen'].map((kind) => ({
-    id: `${id}-${kind}`, kind, title: `${mark}译`, created_at: Date.now(), archived: false, record_id: null, lang_pair: 'zh:en', segments: [{ src: `${mark}原文`, dst: `${mark}译文` }],
+    id: `${id}-${kind}`,
+    kind,
+    title: `${mark}译`,
+    created_at: Date.now(),
+    archived: false,
+    record_id: null,
+    lang_pair: 'zh:en',
+    segments: [{ src: `${mark}原文`, dst: `${mark}译文` }],
   }));
 }
 
@@ -53,7 +67,9 @@ const go = (page: Page, name: string, of?: string) => page.evaluate(([to, about]
 
 /** Every screen but those that would listen to the microphone. */
 async function forEachScreen(page: Page, look: () => Promise<unknown>): Promise<void> {
-  const names = await page.evaluate(() => [...document.querySelectorAll<HTMLElement>('.phone-view')].map(({ dataset }) => dataset.protoState!));
+  const names = await page.evaluate(() =>
+    [...document.querySelectorAll<HTMLElement>('.phone-view')].map(({ dataset }) => dataset.protoState!),
+  );
   for (const name of names.filter((one) => one !== 'talk-live' && one !== 'talk-listen')) {
     await go(page, name, name === 'person' ? COMMON.person : undefined);
     await look();
@@ -116,7 +132,8 @@ function traces(page: Page, { user }: Account): Promise<string[]> {
     for (const storage of [localStorage, sessionStorage]) {
       for (const [key, value] of Object.entries(storage)) if (!key.includes(owner)) look(key, value);
     }
-    const answerOf = <Answer>(request: IDBRequest<Answer>) => new Promise<Answer>((resolve) => (request.onsuccess = () => resolve(request.result)));
+    const answerOf = <Answer>(request: IDBRequest<Answer>) =>
+      new Promise<Answer>((resolve) => (request.onsuccess = () => resolve(request.result)));
     for (const { name = '' } of await indexedDB.databases()) {
       const db = await answerOf(indexedDB.open(name));
       for (const store of db.objectStoreNames) {
@@ -183,7 +200,9 @@ function watchSent(page: Page, { user }: Account): string[] {
   return sent;
 }
 
-whole('whoever signs in next on the same page meets nothing of the person before, who finds their unsent work again', async ({ page, person, first, second }) => {
+whole('whoever signs in next on the same page meets nothing of the person before, who finds their unsent work again', async ({
+  page, person, first, second,
+}) => {
   const settled = watchRequests(page);
   await person.open();
   await page.waitForFunction(() => '__kxPending' in window);
@@ -252,7 +271,8 @@ whole('whoever signs in next on the same page meets nothing of the person before
   await forEachScreen(page, look);
   await go(page, 'summary', second.records[0]!.final.id);
   await settled();
-  for (const name of ['messages', 'person', 'topic', 'search', 'profile', 'report', 'words', 'reflection'] as const) await inSheet(page, name, look);
+  const sheets = ['messages', 'person', 'topic', 'search', 'profile', 'report', 'words', 'reflection'] as const;
+  for (const name of sheets) await inSheet(page, name, look);
   expect([...new Set(found)]).toEqual([]);
   expect(sent).toEqual([]);
 
@@ -323,7 +343,9 @@ whole('answers that come after somebody else has signed in change nothing for th
   expect(sent).toEqual([]);
 });
 
-whole('an editor that is open while another tab signs out leaves its words to their writer alone', async ({ page, person, first, context }) => {
+whole('an editor that is open while another tab signs out leaves its words to their writer alone', async ({
+  page, person, first, context,
+}) => {
   await person.open();
   await page.waitForFunction(() => '__kxPending' in window);
   await go(page, 'summary', first.records[0]!.final.id);
@@ -339,7 +361,9 @@ whole('an editor that is open while another tab signs out leaves its words to th
   expect(await kept()).toEqual([`of ${first.user.id}: kx_unsaved_words`]);
 });
 
-whole('what an earlier version has left of two people on one device, and had copied last, is each one\'s own', async ({ page, person, first, second }) => {
+whole('what an earlier version has left of two people on one device, and had copied last, is each one\'s own', async ({
+  page, person, first, second,
+}) => {
   const record = first.records[0]!.final;
   await page.goto('/odalen/manifest.json');
   await page.evaluate(async ([one, other, mark, id, transcript]) => {
@@ -353,7 +377,8 @@ whole('what an earlier version has left of two people on one device, and had cop
     };
     Object.assign(localStorage, left, { kx_words_at: '3' });
     // What was typed last, and a word that was added, hadn't reached the disk when the phone ended the app.
-    const words = { ...left, kx_mem_typed_v1: typed(`${mark}要问`), kx_vocab_changes: JSON.stringify([{ list: 'terms', value: `${mark}新词`, on: true, key: 'v' }]) };
+    const change = { list: 'terms', value: `${mark}新词`, on: true, key: 'v' };
+    const words = { ...left, kx_mem_typed_v1: typed(`${mark}要问`), kx_vocab_changes: JSON.stringify([change]) };
     await new Promise((resolve) => {
       const opening = indexedDB.open('kx_words', 1);
       opening.onupgradeneeded = () => opening.result.createObjectStore('copies');

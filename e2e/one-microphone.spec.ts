@@ -37,7 +37,9 @@ const silenceOlder = (page: Page) => page.addInitScript(() => {
 
 const go = (page: Page, screen: string) => page.evaluate((name) => window.__kxNavigateTo(name), screen);
 
-test('while a recording runs, dictation and interpretation hear through its microphone, which the last of them closes', async ({ page, person, site }) => {
+test('while a recording runs, dictation and interpretation hear through its microphone, which the last of them closes', async ({
+  page, person, site,
+}) => {
   speech.tones = true;
   await giveVoice(page);
   const microphones = await countMicrophones(page);
@@ -138,7 +140,11 @@ test('every screen says that a call has the microphone', async ({ page, person }
   await control(page, 'done').tap();
 });
 
-test('whatever listens meanwhile, the saved recording has sound in every second, also on phones that silence all but the newest microphone', async ({ page, person, site }) => {
+test('whatever listens beside it, a recording has sound in every second, also on phones that silence older microphones', async ({
+  page,
+  person,
+  site,
+}) => {
   await silenceOlder(page);
   await person.open();
   await record(page, 1);

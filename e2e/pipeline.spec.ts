@@ -25,7 +25,15 @@ function upload(page: Page, title: string, draft = ''): Promise<string> {
 async function storeOffline(page: Page, count: number): Promise<void> {
   await page.evaluate(async (many) => {
     for (let index = 0; index < many; index++) {
-      const payload = { blob: new Blob([`sound ${index}`]), title: '本机录音', duration_sec: 5, audioExt: 'webm', client_ref: `ref-${index}`, dft: '', language: 'zh' };
+      const payload = {
+        blob: new Blob([`sound ${index}`]),
+        title: '本机录音',
+        duration_sec: 5,
+        audioExt: 'webm',
+        client_ref: `ref-${index}`,
+        dft: '',
+        language: 'zh',
+      };
       await window.__kxEnqueueOffline('web', payload, 'Failed to fetch');
     }
   }, count);
@@ -105,7 +113,8 @@ test('a recording that is waited for and a finished one never sound at once', as
       return play.call(this);
     };
   });
-  const sounding = () => page.evaluate(() => (window as unknown as { sounds: HTMLMediaElement[] }).sounds.filter(({ paused }) => !paused).length);
+  const sounding = () =>
+    page.evaluate(() => (window as unknown as { sounds: HTMLMediaElement[] }).sounds.filter(({ paused }) => !paused).length);
   await person.open();
   const id = await upload(page, '新会');
   has(id);
@@ -207,7 +216,11 @@ test('fifty recordings of a day offline are sent once each, below the limit of t
 for (const [name, fault] of Object.entries({
   'the reply is lost': { drop: 'reply' },
   'a gateway answers': { status: 502, body: '<html>Bad gateway</html>' },
-  'the service limits requests': { status: 429, body: '{"ok":false,"error":{"code":"QUOTA_RATE_LIMITED","message":"exceeded 200 req/min","retryAfter":3}}', headers: { 'Retry-After': '3' } },
+  'the service limits requests': {
+    status: 429,
+    body: '{"ok":false,"error":{"code":"QUOTA_RATE_LIMITED","message":"exceeded 200 req/min","retryAfter":3}}',
+    headers: { 'Retry-After': '3' },
+  },
   'the sign-in has ended': { status: 401, body: '{"ok":false}', times: 2 },
 } as const)) {
   test(`a stored recording arrives once when ${name}`, async ({ page, person, site }) => {
@@ -361,7 +374,9 @@ test('a stored recording is not sent to the account of the next person on this p
 
 for (const drop of ['request', 'reply'] as const) {
   for (const [recorder, open] of [['the page', 'open'], ['the shell', 'openInShell']] as const) {
-    test(`a page that is ended while a recording of ${recorder} is uploaded loses nothing, the ${drop} cut off`, async ({ page, person, site }) => {
+    test(`a page that is ended while a recording of ${recorder} is uploaded loses nothing, the ${drop} cut off`, async ({
+      page, person, site,
+    }) => {
       await person[open]();
       await record(page, 3);
       site.service.faults.add({ path: 'records', method: 'POST', times: 1, drop, delayMs: 1000 });

@@ -23,7 +23,8 @@ function watchWords(): void {
   window.foreign = [];
   const look = () => {
     const { activeId } = window.__kx_app ?? {};
-    const words = document.querySelector('.phone-view.active:is([data-proto-state="summary"], [data-proto-state="confirm"])')?.textContent ?? '';
+    const words =
+      document.querySelector('.phone-view.active:is([data-proto-state="summary"], [data-proto-state="confirm"])')?.textContent ?? '';
     for (const [text, id] of words.matchAll(/会议(r\d+)。/g)) if (id !== activeId) window.foreign.push(`${text} while ${activeId} is open`);
     requestAnimationFrame(look);
   };
@@ -42,14 +43,24 @@ function dice(seed: number): (sides: number) => number {
   return (sides) => (seed = (seed * 48_271) % 2_147_483_647) % sides;
 }
 
-test(`wherever ${STEPS} steps lead, nothing is shown of a recording but the one that was asked for last`, async ({ page, person, site }) => {
+test(`wherever ${STEPS} steps lead, nothing is shown of a recording but the one that was asked for last`, async ({
+  page, person, site,
+}) => {
   const roll = dice(5);
   const left = Array.from({ length: RECORDINGS }, (_, index) => `r${index}`);
-  person.has(...left.map((id, index) => ({ id, title: `会议${id}。`, summary: `会议${id}。谈妥了。`, created_at: new Date(Date.now() - index * 3_600_000).toISOString() })));
+  person.has(
+    ...left.map((id, index) => ({
+      id,
+      title: `会议${id}。`,
+      summary: `会议${id}。谈妥了。`,
+      created_at: new Date(Date.now() - index * 3_600_000).toISOString(),
+    })),
+  );
   for (const id of left) site.service.faults.add({ path: `records/${id}`, method: 'GET', delayMs: 20 + roll(600) });
   await page.addInitScript(watchWords);
   await person.open();
-  const isReady = () => page.waitForFunction(() => '__kxPending' in window && 'deleteRecord' in window.__kx_app && window.__kx_app.records.length > 0);
+  const isReady = () =>
+    page.waitForFunction(() => '__kxPending' in window && 'deleteRecord' in window.__kx_app && window.__kx_app.records.length > 0);
   await isReady();
 
   let way: Place[] = [{ view: 'rec' }];
@@ -101,6 +112,8 @@ test(`wherever ${STEPS} steps lead, nothing is shown of a recording but the one 
     log.push(name);
     await steps[name]!();
     const isSettled = roll(3) === 0;
-    await expect.poll(() => shown(page), { message: log.join(' '), intervals: [20] }).toMatchObject({ ...here(), foreign: [], ...(isSettled && { isRead: true }) });
+    await expect
+      .poll(() => shown(page), { message: log.join(' '), intervals: [20] })
+      .toMatchObject({ ...here(), foreign: [], ...(isSettled && { isRead: true }) });
   }
 });

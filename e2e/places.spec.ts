@@ -98,7 +98,9 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await back(page);
     await forget(page);
     const answerFirst = hold('r0');
-    await page.evaluate(() => document.querySelectorAll<HTMLElement>('.kx-rl-row:is([data-id="r0"], [data-id="r1"])').forEach((one) => one.click()));
+    await page.evaluate(() =>
+      document.querySelectorAll<HTMLElement>('.kx-rl-row:is([data-id="r0"], [data-id="r1"])').forEach((one) => one.click()),
+    );
     await isShown(page, '例会1', ['例会0']);
     answerFirst();
     await settle(page);
@@ -171,7 +173,9 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await isShown(page, '甲会');
     const other = await tab();
     const isAnew = page.waitForEvent('load');
-    await other.evaluate(() => localStorage.setItem('kestro_user', JSON.stringify({ ...window.KestroAuth.getUser(), id: 'somebody else' })));
+    await other.evaluate(() =>
+      localStorage.setItem('kestro_user', JSON.stringify({ ...window.KestroAuth.getUser(), id: 'somebody else' })),
+    );
     await isAnew;
     await expect(row(page, '乙会')).toBeVisible();
     await page.waitForFunction(() => window.__kx_app.activeRecord);
@@ -220,7 +224,10 @@ const SEQUENCES: { [name: string]: Sequence } = {
     await page.getByText('关于Halvane').tap();
     await expect(page.getByRole('dialog', { name: '关于Halvane' })).toBeVisible();
     await page.evaluate(() => {
-      Object.assign(window, { KestroNative: { isAndroid: true }, Capacitor: { Plugins: { KestroNative: { checkUpdate: async () => ({ needsUpdate: true, latest: '9.9.9' }) } } } });
+      Object.assign(window, {
+        KestroNative: { isAndroid: true },
+        Capacitor: { Plugins: { KestroNative: { checkUpdate: async () => ({ needsUpdate: true, latest: '9.9.9' }) } } },
+      });
       void window.__kxOtaRunCheck();
     });
     await expect(page.getByRole('dialog', { name: '发现新版本' })).toBeVisible();

@@ -1,6 +1,7 @@
 import type { Page, Request } from '@playwright/test';
 import { scanLater } from './offline-queue';
 import { control, reach, record, rows, waiting } from './recorder';
+import { refusal } from './refusal';
 import { expect, test } from './site';
 import { frames, gate, settle } from './timing';
 
@@ -55,10 +56,12 @@ for (const open of ['open', 'openInShell'] as const) {
 }
 
 for (const open of ['open', 'openInShell'] as const) {
-  test(`a sign-in that ends at the moment of the upload holds nothing up; one that the user ends leaves no trace (${open})`, async ({ page, person, site }) => {
+  test(`a sign-in that ends at the moment of the upload holds nothing up; one that the user ends leaves no trace (${open})`, async ({
+    page, person, site,
+  }) => {
     await person[open]();
     await record(page, 2);
-    site.service.faults.add({ path: 'records', method: 'POST', times: 1, status: 401, body: '{"ok":false,"error":{"code":"UNAUTHORIZED","message":"token expired"}}' });
+    site.service.faults.add({ path: 'records', method: 'POST', times: 1, ...refusal(401, 'UNAUTHORIZED', 'token expired') });
     await control(page, 'done').tap();
     await expect.poll(() => site.service.shownRecords(person.phone).length, { timeout: 5000 }).toBe(1);
     expect(await waiting(page)).toEqual([]);
@@ -102,7 +105,12 @@ test('an upload takes as long as the line needs', async ({ page, person, site, c
   await page.clock.install();
   await person.open();
   const network = await context.newCDPSession(page);
-  await network.send('Network.emulateNetworkConditions', { offline: false, latency: 0, downloadThroughput: -1, uploadThroughput: 1_000_000 });
+  await network.send('Network.emulateNetworkConditions', {
+    offline: false,
+    latency: 0,
+    downloadThroughput: -1,
+    uploadThroughput: 1_000_000,
+  });
   const sent = page.waitForRequest(isUpload);
   const uploading = page.evaluate(() => window.__kx_app._uploadAudio(new Blob([new Uint8Array(6_000_000)], { type: 'audio/webm' }), 750));
   await sent;
@@ -122,7 +130,7 @@ test('an upload takes as long as the line needs', async ({ page, person, site, c
 test('a right that the account lacks is named at once; with it the recording is sent at a touch', async ({ page, person, site }) => {
   await person.open();
   await record(page, 2);
-  site.service.faults.add({ path: 'records', method: 'POST', status: 403, body: '{"ok":false,"error":{"code":"FORBIDDEN","message":"没有上传权限"}}' });
+  site.service.faults.add({ path: 'records', method: 'POST', ...refusal(403, 'FORBIDDEN', '没有上传权限') });
   await control(page, 'done').tap();
   await page.getByRole('button', { name: '知道了' }).tap();
   await expect(rows(page)).toContainText('没有上传权限 · 原音仍在本机');
@@ -131,7 +139,9 @@ test('a right that the account lacks is named at once; with it the recording is 
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
-test('a gateway that lets nothing so large through stops that recording alone, and says why; once it does, a touch sends it', async ({ page, person, site }) => {
+test('a gateway that lets nothing so large through stops that recording alone, and says why; once it does, a touch sends it', async ({
+  page, person, site,
+}) => {
   await person.open();
   await record(page, 2);
   site.service.faults.add({ path: 'records', method: 'POST', times: 1, status: 413, body: '<html>Request Entity Too Large</html>' });
@@ -148,7 +158,7 @@ test('a gateway that lets nothing so large through stops that recording alone, a
 test('what the service will never take can still be had as a file', async ({ page, person, site }) => {
   await person.open();
   await record(page, 2);
-  site.service.faults.add({ path: 'records', method: 'POST', status: 400, body: '{"ok":false,"error":{"code":"TOO_LONG","message":"单条时长上限 300 分钟"}}' });
+  site.service.faults.add({ path: 'records', method: 'POST', ...refusal(400, 'TOO_LONG', '单条时长上限 300 分钟') });
   await control(page, 'done').tap();
   await page.getByRole('button', { name: '知道了' }).tap();
   const saving = page.waitForEvent('download');
@@ -247,7 +257,9 @@ test('a killed recording is taken up though the disk does not answer at first', 
   await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
 });
 
-test('a killed recording is taken up by a page with a full disk, and by one that was open all the time', async ({ page, person, site, context }) => {
+test('a killed recording is taken up by a page with a full disk, and by one that was open all the time', async ({
+  page, person, site, context,
+}) => {
   await page.clock.install();
   await person.open();
   const other = await context.newPage();
@@ -294,7 +306,7 @@ test('a recording waits for its owner when another tab signs somebody else in', 
 test('a recording whose session has ended goes out as soon as its owner is back', async ({ page, person, site }) => {
   await person.open();
   await record(page, 2);
-  site.service.faults.add({ path: 'records', method: 'POST', status: 401, body: '{"ok":false,"error":{"code":"UNAUTHORIZED","message":"请先登录"}}' });
+  site.service.faults.add({ path: 'records', method: 'POST', ...refusal(401, 'UNAUTHORIZED', '请先登录') });
   site.service.faults.add({ path: 'auth/refresh', method: 'POST', status: 401, body: '{}' });
   const restarted = page.waitForEvent('load');
   await control(page, 'done').tap();

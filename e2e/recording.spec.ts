@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { control, reach, record, recover, rows } from './recorder';
+import { refusal } from './refusal';
 import { expect, test } from './site';
 import { lengthOf, soundsOf } from './sound';
 import { gate, settle } from './timing';
@@ -61,7 +62,8 @@ test('a microphone that a call has taken is not called forbidden', async ({ page
     const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
     let inCall = true;
     addEventListener('hung-up', () => (inCall = false));
-    navigator.mediaDevices.getUserMedia = async (wanted) => (inCall ? Promise.reject(new DOMException('in use', 'NotReadableError')) : open(wanted));
+    navigator.mediaDevices.getUserMedia = async (wanted) =>
+      inCall ? Promise.reject(new DOMException('in use', 'NotReadableError')) : open(wanted);
   });
   await page.clock.install();
   await person.open();
@@ -293,7 +295,9 @@ test('a full disk ends the storing, never the recording; what can be kept nowher
   expect(seconds).toBeGreaterThan(4.5);
 });
 
-test('what a full disk has refused is called saved nowhere; once the app was closed, its user hears what is missing', async ({ page, person, site }) => {
+test('what a full disk has refused is called saved nowhere; once the app was closed, its user hears what is missing', async ({
+  page, person, site,
+}) => {
   await person.open();
   await record(page, 2);
   await page.evaluate(() => {
@@ -336,8 +340,10 @@ test('a recording stays with whoever made it when the account changes', async ({
   expect(site.service.shownRecords(next)).toHaveLength(0);
 });
 
-test('keys go on from the heading when a recording ends in the list, and from that of the list when its row goes', async ({ page, person, site }) => {
-  site.service.faults.add({ path: 'records', method: 'POST', status: 400, body: '{"ok":false,"error":{"code":"TOO_LONG","message":"单条时长上限 300 分钟"}}' });
+test('keys go on from the heading when a recording ends in the list, and from that of the list when its row goes', async ({
+  page, person, site,
+}) => {
+  site.service.faults.add({ path: 'records', method: 'POST', ...refusal(400, 'TOO_LONG', '单条时长上限 300 分钟') });
   await page.clock.install();
   await person.open();
   await record(page, 2);

@@ -6,9 +6,15 @@ import { drag } from './touch';
 // A recording is the same one wherever it is shown.
 
 const meetings = (count: number) =>
-  Array.from({ length: count }, (_, index) => ({ title: `会议 ${index + 1}`, summary: '讨论了排期。', transcript: '我们讨论了排期和预算。', created_at: new Date(Date.now() - index * 3_600_000).toISOString() }));
+  Array.from({ length: count }, (_, index) => ({
+    title: `会议 ${index + 1}`,
+    summary: '讨论了排期。',
+    transcript: '我们讨论了排期和预算。',
+    created_at: new Date(Date.now() - index * 3_600_000).toISOString(),
+  }));
 
-const row = (page: Page, title: string) => page.locator('.kx-rl-row').filter({ visible: true, has: page.getByText(title, { exact: true }) });
+const row = (page: Page, title: string) =>
+  page.locator('.kx-rl-row').filter({ visible: true, has: page.getByText(title, { exact: true }) });
 const heading = (page: Page) => page.locator('.kx-zdt-dh h1');
 const back = (page: Page) => page.locator('.kx-zdt-dh').getByRole('button', { name: '返回' }).tap();
 
@@ -71,7 +77,9 @@ test('one deleted in the list is the open one no longer', async ({ page, person 
   await expect.poll(() => page.evaluate(() => [window.__kx_app.activeId, window.__kx_app.activeRecord?.title])).toEqual(['r3', '会议 3']);
 });
 
-test('one found by a search and deleted in its detail is found no more; what else was found isn’t all asked for again', async ({ page, person, site }) => {
+test('one found by a search and deleted in its detail is found no more; what else was found isn’t all asked for again', async ({
+  page, person, site,
+}) => {
   person.has(...meetings(130));
   await person.open();
   await page.getByRole('button', { name: '搜索', exact: true }).tap();
@@ -97,7 +105,13 @@ test('a retry that changes nothing can be tried again, whatever becomes of anoth
   await person.open();
   site.service.faults.add({ path: 'records/b/reprocess', method: 'POST', delayMs: 60_000 });
   const line = gate();
-  site.service.faults.add({ path: 'records/a/reprocess', method: 'POST', status: 200, until: line.opened, body: '{"ok":true,"data":{"id":"a","metadata":{"asr_failed":true}}}' });
+  site.service.faults.add({
+    path: 'records/a/reprocess',
+    method: 'POST',
+    status: 200,
+    until: line.opened,
+    body: '{"ok":true,"data":{"id":"a","metadata":{"asr_failed":true}}}',
+  });
   await row(page, '也没成的').getByRole('button', { name: '重试' }).tap();
   await expect(row(page, '也没成的').getByRole('button', { name: '重试中' })).toBeDisabled();
   const asked = () => site.service.log.filter(({ path }) => path === 'records/a/reprocess').length;

@@ -11,7 +11,11 @@ async function search(page: Page, query: string): Promise<void> {
 }
 
 test('a result opens the recording at the moment when it was said', async ({ page, person }) => {
-  const segments = Array.from({ length: 80 }, (_, index) => ({ speaker: 'A', text: index === 60 ? '预算是三万元。' : `第 ${index} 句话，谈的是别的。`, start_sec: index * 10 }));
+  const segments = Array.from({ length: 80 }, (_, index) => ({
+    speaker: 'A',
+    text: index === 60 ? '预算是三万元。' : `第 ${index} 句话，谈的是别的。`,
+    start_sec: index * 10,
+  }));
   const transcript = segments.map(({ text }) => text).join('');
   person.has({ title: '预算会', transcript, segments, duration_sec: 800 }, { title: '另一场会', transcript: '没有' });
   await person.open();

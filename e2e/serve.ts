@@ -6,7 +6,12 @@ import { gzipSync } from 'node:zlib';
 import type { LocalService } from '../local/service';
 
 const TYPES: { [extension: string]: string } = {
-  '.html': 'text/html; charset=utf-8', '.js': 'text/javascript', '.css': 'text/css', '.svg': 'image/svg+xml', '.json': 'application/json', '.png': 'image/png',
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript',
+  '.css': 'text/css',
+  '.svg': 'image/svg+xml',
+  '.json': 'application/json',
+  '.png': 'image/png',
 };
 
 export interface Host {

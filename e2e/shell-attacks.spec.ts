@@ -9,7 +9,9 @@ test.setTimeout(90_000);
 
 /** Waits until the shell has recorded enough for an upload, without the page. */
 const enoughRecorded = (page: Page) =>
-  expect.poll(() => page.evaluate(async () => (await window.KestroNative!.getRecordingStatus!())!.session!.durationSec)).toBeGreaterThan(1.2);
+  expect
+    .poll(() => page.evaluate(async () => (await window.KestroNative!.getRecordingStatus!())!.session!.durationSec))
+    .toBeGreaterThan(1.2);
 
 /** Lets the shell make the file of what it has stopped, which takes longer with a long recording. */
 const makeFile = (page: Page) => page.evaluate(() => dispatchEvent(new Event('make-file')));
@@ -136,12 +138,16 @@ test.describe('the shell', () => {
     await tapTooSoon();
     await page.evaluate(() => void window.KestroAuth.logout());
     await makeFile(page);
-    await expect.poll(() => page.evaluate(async () => (await window.KestroNative!.listRecoverable!())!.items!.map(({ state }) => state))).toEqual(['ready']);
+    await expect
+      .poll(() => page.evaluate(async () => (await window.KestroNative!.listRecoverable!())!.items!.map(({ state }) => state)))
+      .toEqual(['ready']);
     expect(await page.evaluate(() => performance.getEntriesByName('started').length)).toBe(1);
     expect(site.service.shownRecords(person.phone)).toHaveLength(1);
   });
 
-  test('still saves the last recording: whoever taps again can give up the next one, and is not taken at a mere tap', async ({ page, person }) => {
+  test('still saves the last recording: whoever taps again can give up the next one, and is not taken at a mere tap', async ({
+    page, person,
+  }) => {
     await person.openInShell();
     await record(page, 1);
     await page.evaluate(() => {
@@ -176,7 +182,9 @@ test.describe('the shell', () => {
   });
 
   test('records for an ended page: the card about that never ends a recording begun since', async ({ page, person }) => {
-    await page.addInitScript(() => addEventListener('DOMContentLoaded', () => (window.AndroidNative!.getCurrentLevel = () => '{"recording":true,"durSec":9}')));
+    await page.addInitScript(() =>
+      addEventListener('DOMContentLoaded', () => (window.AndroidNative!.getCurrentLevel = () => '{"recording":true,"durSec":9}')),
+    );
     await person.openInShell();
     await expect(page.getByText('上次录音未结束')).toBeVisible();
     await page.evaluate(() => document.querySelector<HTMLElement>('.phone-recbtn')!.click());
@@ -243,7 +251,9 @@ test.describe('the shell', () => {
     await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   });
 
-  test('records for an ended page: whoever has ended that in the notification sees it saved, and is asked nothing', async ({ page, person }) => {
+  test('records for an ended page: whoever has ended that in the notification sees it saved, and is asked nothing', async ({
+    page, person,
+  }) => {
     await page.clock.install();
     await person.putInShell();
     await page.addInitScript(() => {
@@ -296,13 +306,20 @@ test.describe('the shell', () => {
     await expect.poll(() => site.service.shownRecords(person.phone).length).toBe(1);
   });
 
-  test('makes a file of a long interrupted recording: neither that one nor the running one is offered to be made again', async ({ page, person }) => {
+  test('makes a file of a long interrupted recording: neither that one nor the running one is offered to be made again', async ({
+    page, person,
+  }) => {
     await person.putInShell();
     await page.addInitScript(() => {
       const startedAt = Date.now() - 3_600_000;
       window.KestroNative!.listRecoverable = async () => {
         const { _nativeId: running } = window.__kx_app;
-        return { items: [{ id: 'killed', state: 'interrupted', startedAt }, ...(running ? [{ id: running, state: 'recording' as const, startedAt }] : [])] };
+        return {
+          items: [
+            { id: 'killed', state: 'interrupted', startedAt },
+            ...(running ? [{ id: running, state: 'recording' as const, startedAt }] : []),
+          ],
+        };
       };
       window.KestroNative!.recoverRecording = () => new Promise(() => undefined);
     });
@@ -416,7 +433,9 @@ test.describe('the shell', () => {
       const { listRecoverable, recoverRecording } = shell;
       let isBusy = true;
       addEventListener('saved', () => (isBusy = false));
-      shell.listRecoverable = async () => ({ items: (await listRecoverable!())!.items!.map((item) => ({ ...item, state: isBusy ? 'finalizing' : 'ready', peakAbs: 9000 })) });
+      shell.listRecoverable = async () => ({
+        items: (await listRecoverable!())!.items!.map((item) => ({ ...item, state: isBusy ? 'finalizing' : 'ready', peakAbs: 9000 })),
+      });
       shell.recoverRecording = (id) => (isBusy ? Promise.reject(new Error('busy')) : recoverRecording!(id));
     });
     await page.reload();
@@ -434,7 +453,12 @@ test.describe('the shell', () => {
     const next = `139${person.phone.slice(3)}`;
     const signIn = (phone: string) => page.evaluate((number) => window.KestroAuth.verifySms(number, '123456'), phone);
     // Killed, and somebody else signs in before anything was taken up.
-    await page.addInitScript(() => (window.KestroNative!.listRecoverable = ((list) => async () => (localStorage.getItem('quiet') ? undefined : list()))(window.KestroNative!.listRecoverable!)));
+    await page.addInitScript(
+      () =>
+        (window.KestroNative!.listRecoverable = ((list) => async () => (localStorage.getItem('quiet') ? undefined : list()))(
+          window.KestroNative!.listRecoverable!,
+        )),
+    );
     await page.evaluate(() => localStorage.setItem('quiet', '1'));
     await page.reload();
     await signIn(next);

@@ -99,7 +99,15 @@ export const test = base.extend<{ person: Person; failOnPageErrors: void; fetche
         // Made at the same moment, they are listed in this order: the page opens the first one by itself.
         const created_at = new Date().toISOString();
         for (const record of records) {
-          const final = { id: `r${account.records.length + 1}`, title: '录音', created_at, duration_sec: 60, status: 'done', enrichment_status: 'done' as const, ...record };
+          const final = {
+            id: `r${account.records.length + 1}`,
+            title: '录音',
+            created_at,
+            duration_sec: 60,
+            status: 'done',
+            enrichment_status: 'done' as const,
+            ...record,
+          };
           account.records.push({ final });
         }
       },
@@ -113,10 +121,24 @@ async function shellScript(outputs: string): Promise<string> {
     configFile: false,
     logLevel: 'error',
     publicDir: false,
-    build: { outDir, emptyOutDir: true, minify: false, lib: { entry: 'local/shell/index.ts', formats: ['iife'], name: 'localShell', fileName: () => 'shell.js' } },
+    build: {
+      outDir,
+      emptyOutDir: true,
+      minify: false,
+      lib: { entry: 'local/shell/index.ts', formats: ['iife'], name: 'localShell', fileName: () => 'shell.js' },
+    },
   }));
   return readFileSync(join(folder, 'shell.js'), 'utf8');
 }
+
+/** What the page has stored of a session. */
+export const storedSession = (session: ReturnType<LocalService['store']['startSession']>) => ({
+  kestro_access: session.access,
+  kestro_access_exp: String(session.access_exp_sec),
+  kestro_refresh: session.refresh,
+  kestro_refresh_exp: String(session.refresh_exp_sec),
+  kestro_user: JSON.stringify(session.user),
+});
 
 async function signIn(page: Page, service: LocalService, phone: string): Promise<void> {
   const session = service.store.startSession(service.store.account(phone));
@@ -126,11 +148,7 @@ async function signIn(page: Page, service: LocalService, phone: string): Promise
     sessionStorage.setItem('signed-in-by-test', '1');
     for (const [key, value] of Object.entries(stored)) localStorage.setItem(key, value);
   }, {
-    kestro_access: session.access,
-    kestro_access_exp: String(session.access_exp_sec),
-    kestro_refresh: session.refresh,
-    kestro_refresh_exp: String(session.refresh_exp_sec),
-    kestro_user: JSON.stringify(session.user),
+    ...storedSession(session),
     kestro_consent: '1',
     od_consent_v: '1.2',
     od_accepted_legal: JSON.stringify({ privacy: '1.7', terms: '1.4', at: Date.now() }),

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { dropSockets, speech } from '../local/service/sockets';
-import { expect, test } from './site';
+import { expect, storedSession, test } from './site';
 import { talkCopied } from './talk-copy';
 import { gate, settle } from './timing';
 import { giveVoice, speak } from './voice';
@@ -18,7 +18,8 @@ test.beforeEach(async ({ page, person }) => {
 });
 test.afterEach(() => speech.calm());
 
-const isSaving = (page: Page) => page.evaluate(async () => (await navigator.locks.query()).held!.some(({ name }) => name!.startsWith('od-talk-')));
+const isSaving = (page: Page) =>
+  page.evaluate(async () => (await navigator.locks.query()).held!.some(({ name }) => name!.startsWith('od-talk-')));
 
 test('whatever fails while a lecture is saved, another try makes one recording of it', async ({ page, person, site }) => {
   const records = () => site.service.shownRecords(person.phone).length;
@@ -80,7 +81,14 @@ test('two talks that end without a network are both saved later', async ({ page,
   await expect.poll(() => isSaving(page)).toBe(false);
   await page.unrouteAll();
   await page.evaluate(() => dispatchEvent(new Event('online')));
-  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text).sort()).toEqual(['five six seven', 'one two three four']);
+  await expect
+    .poll(() =>
+      site.service
+        .shownRecords(person.phone)
+        .map(({ segments }) => segments![0]!.text)
+        .sort(),
+    )
+    .toEqual(['five six seven', 'one two three four']);
 });
 
 test('a page that is killed in the middle of a lecture has it saved when it comes back', async ({ page, person, site }) => {
@@ -89,7 +97,9 @@ test('a page that is killed in the middle of a lecture has it saved when it come
   await speak(page, [5, 6, 7]);
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain('one two three four five six seven');
   await page.reload();
-  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['one two three four five six seven']);
+  await expect
+    .poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text))
+    .toEqual(['one two three four five six seven']);
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toBeNull();
 });
 
@@ -102,14 +112,24 @@ test('a page that is loaded anew in the middle of a sentence has kept what was u
   speech.say({ type: 'subtitle.source', text: 'well then' });
   await expect(page.locator('#od-ls-live')).toContainText('well then');
   await page.reload();
-  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text }) => text).join(' '))).toEqual([expect.stringContaining('well then')]);
+  await expect
+    .poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text }) => text).join(' ')))
+    .toEqual([expect.stringContaining('well then')]);
 });
 
 test('so it is where the browser denies the page its stores', async ({ page, person, site }) => {
-  await page.addInitScript(() => Object.defineProperty(window, 'indexedDB', { get: () => { throw new DOMException('denied', 'SecurityError'); } }));
+  await page.addInitScript(() =>
+    Object.defineProperty(window, 'indexedDB', {
+      get: () => {
+        throw new DOMException('denied', 'SecurityError');
+      },
+    }),
+  );
   await expect.poll(() => page.evaluate(() => localStorage.getItem('od_talk_unsaved'))).toContain('one two three four');
   await page.reload();
-  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['one two three four']);
+  await expect
+    .poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text))
+    .toEqual(['one two three four']);
 });
 
 test('a lecture that was saved isn’t saved again by an app that was killed before its disk knew of it', async ({ page, person, site }) => {
@@ -135,7 +155,9 @@ test('a lecture that was saved isn’t saved again by an app that was killed bef
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-test('what was said in an outage is heard later, though the page was killed before the network was back', async ({ page, person, site }) => {
+test('what was said in an outage is heard later, though the page was killed before the network was back', async ({
+  page, person, site,
+}) => {
   await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
   speech.openingMs = 60_000;
   dropSockets();
@@ -143,12 +165,13 @@ test('what was said in an outage is heard later, though the page was killed befo
   await talkCopied(page);
   speech.openingMs = 0;
   await page.reload();
-  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text, trans }) => [text, trans]))).toEqual([
-    [['one two three four', '一二三四'], ['five six seven', '五六七']],
-  ]);
+  const both = () => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text, trans }) => [text, trans]));
+  await expect.poll(both).toEqual([[['one two three four', '一二三四'], ['five six seven', '五六七']]]);
 });
 
-test('what was said in an outage waits for the network, however long ago it was and however often the page is opened before', async ({ page, person, site }) => {
+test('what was said in an outage waits for the network, however long ago it was and however often the page is opened before', async ({
+  page, person, site,
+}) => {
   await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
   speech.openingMs = 60_000;
   dropSockets();
@@ -180,10 +203,14 @@ test('what was said in an outage waits for the network, however long ago it was 
   speech.openingMs = 0;
   await page.unrouteAll();
   await page.reload();
-  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text }) => text))).toEqual([['one two three four', 'five six seven']]);
+  await expect
+    .poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text }) => text)))
+    .toEqual([['one two three four', 'five six seven']]);
 });
 
-test('left for the list of talks while its last words are awaited, a lecture is saved once, and comes into the list', async ({ page, person, site }) => {
+test('left for the list of talks while its last words are awaited, a lecture is saved once, and comes into the list', async ({
+  page, person, site,
+}) => {
   speech.finalMs = 1000;
   await page.getByRole('button', { name: '结束' }).tap();
   await expect(page.getByText('正在整理最后几句…')).toBeVisible();
@@ -200,7 +227,9 @@ test('left for the list of talks while its last words are awaited, a lecture is 
   expect(records()).toBe(1);
 });
 
-test('what was said in an outage is saved with the lecture, though that was ended and left before the network is back', async ({ page, site, person, context }) => {
+test('what was said in an outage is saved with the lecture, though that was ended and left before the network is back', async ({
+  page, site, person, context,
+}) => {
   // The last word is heard out by then.
   await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
   // Understood, but not translated yet.
@@ -218,10 +247,15 @@ test('what was said in an outage is saved with the lecture, though that was ende
   await context.setOffline(false);
   await expect(page.getByText('已存纪要')).toBeVisible();
   const [record] = site.service.shownRecords(person.phone);
-  expect(record!.segments!.map(({ text, trans }) => [text, trans])).toEqual([['one two three four well', '一二三四[zh] well'], ['five six seven', '五六七']]);
+  expect(record!.segments!.map(({ text, trans }) => [text, trans])).toEqual([
+    ['one two three four well', '一二三四[zh] well'],
+    ['five six seven', '五六七'],
+  ]);
 });
 
-test('what was said into a line that had died without a word is heard once the network is back', async ({ page, site, person, context }) => {
+test('what was said into a line that had died without a word is heard once the network is back', async ({
+  page, site, person, context,
+}) => {
   test.setTimeout(60_000);
   await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
   await page.goBack();
@@ -237,10 +271,19 @@ test('what was said into a line that had died without a word is heard once the n
   await page.getByRole('button', { name: '结束' }).tap();
   await page.clock.runFor(8000);
   await context.setOffline(false);
-  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text).sort()).toEqual(['five six seven', 'one two three four']);
+  await expect
+    .poll(() =>
+      site.service
+        .shownRecords(person.phone)
+        .map(({ segments }) => segments![0]!.text)
+        .sort(),
+    )
+    .toEqual(['five six seven', 'one two three four']);
 });
 
-test('a sentence that an outage left untranslated gets its translation, though other languages were chosen meanwhile', async ({ page, site, person, context }) => {
+test('a sentence that an outage left untranslated gets its translation, though other languages were chosen meanwhile', async ({
+  page, site, person, context,
+}) => {
   await expect(page.getByText(/同传 · 00:(0[4-9]|[1-5])/)).toBeVisible();
   speech.say({ type: 'subtitle.source', text: 'well', isFinal: true });
   await expect(page.locator('#od-ls-live')).toContainText('well');
@@ -285,7 +328,9 @@ test('what the service has thrown away before it could be archived is saved agai
   });
   site.service.faults.clear();
   await page.goto(address);
-  await expect.poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text)).toEqual(['one two three four']);
+  await expect
+    .poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments![0]!.text))
+    .toEqual(['one two three four']);
   await expect.poll(kept).toBe('');
 });
 
@@ -305,7 +350,9 @@ test('a lecture that another window has saved meanwhile is not saved twice', asy
   expect(site.service.shownRecords(person.phone)).toHaveLength(1);
 });
 
-test('a lecture whose saving takes its time is saved once, whatever other windows do meanwhile', async ({ page, person, site, context }) => {
+test('a lecture whose saving takes its time is saved once, whatever other windows do meanwhile', async ({
+  page, person, site, context,
+}) => {
   const line = gate();
   await page.route('**/translate-sessions', async (route) => {
     if (route.request().method() === 'POST') await line.opened;
@@ -348,9 +395,10 @@ test('a lecture never goes to somebody who signs in meanwhile; it waits for whoe
   const { service } = site;
   const other = await context.newPage();
   await other.goto('/odalen/manifest.json');
-  const signIn = (phone: string) => other.evaluate(({ access, refresh, access_exp_sec, refresh_exp_sec, user }) => {
-    Object.assign(localStorage, { kestro_access: access, kestro_refresh: refresh, kestro_access_exp: access_exp_sec, kestro_refresh_exp: refresh_exp_sec, kestro_user: JSON.stringify(user) });
-  }, service.store.startSession(service.store.account(phone)));
+  const signIn = (phone: string) => {
+    const session = storedSession(service.store.startSession(service.store.account(phone)));
+    return other.evaluate((stored) => void Object.assign(localStorage, stored), session);
+  };
   const somebody = '13900000001';
   const restarted = page.waitForEvent('load');
   await signIn(somebody);

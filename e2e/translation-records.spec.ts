@@ -1,7 +1,9 @@
 import { expect, test } from './site';
 import { settle } from './timing';
 
-test('translations can be deleted although their recording is gone, and the list is there whatever the line does', async ({ page, person, site }) => {
+test('translations can be deleted although their recording is gone, and the list is there whatever the line does', async ({
+  page, person, site,
+}) => {
   const talk = { kind: 'conversation', created_at: Date.now(), segments: [{ src: '你好', dst: 'Hello' }] };
   const sessions = [
     { ...talk, id: 'a', title: '已删录音的对话', archived: true, record_id: 'gone' },
@@ -36,11 +38,27 @@ test('translations can be deleted although their recording is gone, and the list
   await expect(page.getByText('留下的对话')).toBeVisible();
 });
 
-const said = (...sources: string[]) => ({ kind: 'listen', title: '同传 · 你好', duration_sec: 5, turns: sources.length, segments: sources.map((src) => ({ src, dst: '你好' })) });
+const said = (...sources: string[]) => ({
+  kind: 'listen',
+  title: '同传 · 你好',
+  duration_sec: 5,
+  turns: sources.length,
+  segments: sources.map((src) => ({ src, dst: '你好' })),
+});
 
 for (const [what, sessions, sent, expected] of [
-  ['an earlier one that began alike', [{ ...said('hello', 'Anna'), id: 'a', created_at: 1, archived: true, record_id: 'r' }], {}, { records: 1, isKept: false }],
-  ['a list that newer ones fill', Array.from({ length: 50 }, (_, at) => ({ ...said(`${at}`), id: `${at}`, created_at: at })), { session: 'older' }, { records: 0, isKept: true }],
+  [
+    'an earlier one that began alike',
+    [{ ...said('hello', 'Anna'), id: 'a', created_at: 1, archived: true, record_id: 'r' }],
+    {},
+    { records: 1, isKept: false },
+  ],
+  [
+    'a list that newer ones fill',
+    Array.from({ length: 50 }, (_, at) => ({ ...said(`${at}`), id: `${at}`, created_at: at })),
+    { session: 'older' },
+    { records: 0, isKept: true },
+  ],
 ] as const) test(`a talk whose saving broke off isn’t taken for saved or deleted because of ${what}`, async ({ page, person, site }) => {
   Object.assign(site.service.store.account(person.phone).shelves, { 'translate-sessions': sessions });
   await person.open();

@@ -46,7 +46,9 @@ test('typed text is translated once the typing pauses, kept, and found again', a
   await expect(result).toHaveText('[en] 明天见');
 });
 
-test('a last word that the keyboard calls unfinished is translated too, and a pause between words leaves them apart', async ({ page, person }) => {
+test('a last word that the keyboard calls unfinished is translated too, and a pause between words leaves them apart', async ({
+  page, person,
+}) => {
   await person.open();
   await page.evaluate(() => window.__kxNavigateTo('talk-text'));
   const field = page.locator('#od-tt-in');
@@ -90,7 +92,9 @@ test('languages changed before the translation has come are those that it comes 
   await expect(page.locator('#od-tt-dst')).toHaveText('[ja] 早上好，你好吗？');
 });
 
-test('a translation that comes after its screen was left is there on the next visit, and under no other text', async ({ page, person, site }) => {
+test('a translation that comes after its screen was left is there on the next visit, and under no other text', async ({
+  page, person, site,
+}) => {
   await person.open();
   await openTab(page);
   const result = page.locator('#od-tt-dst');
@@ -122,7 +126,10 @@ test('a translation that comes after its screen was left is there on the next vi
   await expect(result).toHaveText('[en] 樱桃');
 });
 
-test('held on the first screen, the microphone key takes down every word over a slow line, also when a headset goes with its microphone', async ({ page, person }) => {
+test('held on the first screen, the microphone key takes down every word over a slow line, also when its headset goes', async ({
+  page,
+  person,
+}) => {
   Object.assign(speech, { tones: true, openingMs: 800, finalMs: 300, keeps: true });
   await giveVoice(page);
   await person.open();
@@ -158,7 +165,9 @@ test('held on the first screen, the microphone key takes down every word over a 
   await expect(page.locator('#od-tt-dst')).toHaveText('[en] 一二三四五');
 });
 
-test('held twice in a row over a slow line, the key loses nothing; what is typed meanwhile stays, and no voice is heard into it', async ({ page, person, site }) => {
+test('held twice in a row over a slow line, the key loses nothing; what is typed meanwhile stays, and no voice is heard into it', async ({
+  page, person, site,
+}) => {
   Object.assign(speech, { tones: true, openingMs: 900, finalMs: 300 });
   await giveVoice(page);
   const answered = watchRequests(page);

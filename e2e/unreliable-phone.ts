@@ -27,7 +27,12 @@ export class UnreliablePhone {
   /** What went to somebody else's account before anybody had said that it was theirs. */
   private unasked: string[] = [];
 
-  constructor(private readonly page: Page, private readonly service: LocalService, private readonly people: string[], private readonly random: (below: number) => number) {
+  constructor(
+    private readonly page: Page,
+    private readonly service: LocalService,
+    private readonly people: string[],
+    private readonly random: (below: number) => number,
+  ) {
     this.user = people[0]!;
   }
 
@@ -36,12 +41,16 @@ export class UnreliablePhone {
     await this.page.clock.install();
     await this.page.addInitScript(() => {
       // The local shell's card, as it is once somebody has paired it.
-      localStorage.setItem('local-shell-card', localStorage.getItem('local-shell-card') ?? '{"paired":{"address":"C4:RD:00:00:00:01","name":"Halvane-07"}}');
+      localStorage.setItem(
+        'local-shell-card',
+        localStorage.getItem('local-shell-card') ?? '{"paired":{"address":"C4:RD:00:00:00:01","name":"Halvane-07"}}',
+      );
       const { put, add } = IDBObjectStore.prototype;
       const refuse = () => {
         throw new DOMException('disk full', 'QuotaExceededError');
       };
-      const look = () => Object.assign(IDBObjectStore.prototype, sessionStorage.getItem('disk full') ? { put: refuse, add: refuse } : { put, add });
+      const look = () =>
+        Object.assign(IDBObjectStore.prototype, sessionStorage.getItem('disk full') ? { put: refuse, add: refuse } : { put, add });
       addEventListener('disk', look);
       look();
       // A killed page does nothing more.
@@ -55,7 +64,9 @@ export class UnreliablePhone {
   private async run<Args, Result>(act: (args: Args) => Result, args?: Args): Promise<Awaited<Result>> {
     for (;;) {
       try {
-        await this.page.waitForFunction(() => '__kxAutoFinalizeRecoverable' in window && ('__kxPen' in window || !('KestroNative' in window)));
+        await this.page.waitForFunction(
+          () => '__kxAutoFinalizeRecoverable' in window && ('__kxPen' in window || !('KestroNative' in window)),
+        );
         return (await this.page.evaluate(act as never, args)) as Awaited<Result>;
       } catch (error) {
         if (!/context was destroyed|navigat/.test(String(error))) throw error;
@@ -203,7 +214,11 @@ export class UnreliablePhone {
 
   private arrived(name: string): string[] {
     return this.people.flatMap((phone) =>
-      this.service.shownRecords(phone).filter(({ title, metadata }) => JSON.stringify([title, metadata]).includes(name.endsWith('-') ? `"${name}` : `"${name}"`)).map(() => phone));
+      this.service
+        .shownRecords(phone)
+        .filter(({ title, metadata }) => JSON.stringify([title, metadata]).includes(name.endsWith('-') ? `"${name}` : `"${name}"`))
+        .map(() => phone),
+    );
   }
 
   /** Everything is well again: whoever looks at their list taps what it offers. */
@@ -212,7 +227,9 @@ export class UnreliablePhone {
     await this.fillDisk(false);
     await this.run(() => 'unreliable' in window && window.unreliable.behave());
     await this.later(120);
-    this.unasked = this.things.filter(({ name, owner, isOwnerless }) => isOwnerless && this.arrived(name).some((phone) => phone !== owner)).map(({ name }) => name);
+    this.unasked = this.things
+      .filter(({ name, owner, isOwnerless }) => isOwnerless && this.arrived(name).some((phone) => phone !== owner))
+      .map(({ name }) => name);
     for (let round = 0; round < 6 && (await this.amiss()).length > 0; round++) {
       await this.signIn(this.people[round % 2]!);
       await this.run(() => window.__kx_app._switchTo('rec'));
@@ -222,7 +239,8 @@ export class UnreliablePhone {
       await this.tapAll(this.page.locator('.kx-rl-task').getByRole('button', { name: /^(重试|上传到我的账号)$/ }));
       // Who fetches a recording from the card has taken it over.
       const onCard = this.things.filter(({ name }) => name.startsWith('card-') && this.arrived(name).length === 0);
-      if (onCard.every(({ owner, isOwnerless }) => isOwnerless || owner === this.user)) await this.tapAll(this.page.locator('.kx-rl-task').getByRole('button', { name: '同步' }));
+      if (onCard.every(({ owner, isOwnerless }) => isOwnerless || owner === this.user))
+        await this.tapAll(this.page.locator('.kx-rl-task').getByRole('button', { name: '同步' }));
       // A failed import tells why before it is sent again; what the shell still records has a card.
       await this.tapAll(this.page.getByRole('dialog').getByRole('button', { name: /^(重试|继续录音)$/ }));
       await this.later(100);
@@ -252,7 +270,9 @@ export class UnreliablePhone {
     return [...this.things, ...(await this.recorded())].flatMap(({ name, owner, mayBeLost, isOwnerless }) => {
       const where = this.arrived(name);
       const isRight = where.length === 0 ? mayBeLost : where.length === 1 && (isOwnerless || where[0] === owner);
-      return isRight && !this.unasked.includes(name) ? [] : [`${name} of ${owner} arrived at [${where.join()}]${this.unasked.includes(name) ? ' unasked' : ''}`];
+      return isRight && !this.unasked.includes(name)
+        ? []
+        : [`${name} of ${owner} arrived at [${where.join()}]${this.unasked.includes(name) ? ' unasked' : ''}`];
     });
   }
 }

@@ -8,7 +8,9 @@ const STEPS = 10;
 
 for (const where of ['shell', 'browser'] as const) {
   for (let seed = 1; seed <= PHONES; seed++) {
-    test(`whatever goes wrong, all that was recorded or chosen arrives once, at its owner’s (${where}, ${seed})`, async ({ page, person, site }) => {
+    test(`whatever goes wrong, all that was recorded or chosen arrives once, at its owner’s (${where}, ${seed})`, async ({
+      page, person, site,
+    }) => {
       test.setTimeout(180_000);
       site.service.stepMs = 1;
       let state = seed * 104_729;

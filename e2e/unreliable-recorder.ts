@@ -31,7 +31,13 @@ declare global {
  */
 export function installUnreliableRecorder(seed: number): void {
   const KEPT = 'unreliable-shell';
-  const kept = { sessions: {} as { [id: string]: Session }, running: '', starts: 0, faults: 1, ...(JSON.parse(localStorage.getItem(KEPT) ?? '{}') as object) };
+  const kept = {
+    sessions: {} as { [id: string]: Session },
+    running: '',
+    starts: 0,
+    faults: 1,
+    ...(JSON.parse(localStorage.getItem(KEPT) ?? '{}') as object),
+  };
   const save = () => localStorage.setItem(KEPT, JSON.stringify(kept));
   let state = (seed + 31 * kept.starts++) * 7919;
   save();
@@ -51,10 +57,12 @@ export function installUnreliableRecorder(seed: number): void {
     if (chance(0.05)) throw new Error('bridge error');
     return found;
   };
-  const without = <Info extends object>(info: Info): Partial<Info> => Object.fromEntries(Object.entries(info).filter(() => !chance(0.1))) as Partial<Info>;
+  const without = <Info extends object>(info: Info): Partial<Info> =>
+    Object.fromEntries(Object.entries(info).filter(() => !chance(0.1))) as Partial<Info>;
 
   const current = (): Session | undefined => kept.sessions[kept.running];
-  const secondsOf = (of?: Session) => (of ? of.seconds + (of.state === 'recording' ? Math.max(0, Date.now() - of.changedAt) / 1000 : 0) : 0);
+  const secondsOf = (of?: Session) =>
+    of ? of.seconds + (of.state === 'recording' ? Math.max(0, Date.now() - of.changedAt) / 1000 : 0) : 0;
   const turnTo = (next: Session['state']) => {
     const session = current();
     if (!session) return;
@@ -62,7 +70,8 @@ export function installUnreliableRecorder(seed: number): void {
     if (next === 'interrupted') kept.running = '';
     save();
   };
-  const stateOf = ({ state: now, readyAt }: Session): RecoverableSession['state'] => (readyAt === undefined ? now : readyAt > Date.now() ? 'finalizing' : 'ready');
+  const stateOf = ({ state: now, readyAt }: Session): RecoverableSession['state'] =>
+    readyAt === undefined ? now : readyAt > Date.now() ? 'finalizing' : 'ready';
   const isSaving = () => Object.values(kept.sessions).some((session) => stateOf(session) === 'finalizing');
   const infoOf = (id: string): NativeRecordingInfo => {
     const seconds = secondsOf(kept.sessions[id]);
@@ -105,7 +114,10 @@ export function installUnreliableRecorder(seed: number): void {
     }),
     pauseRecording: () => answer(() => ({ ok: !chance(0.1) && current()?.state === 'recording' && (turnTo('paused'), true) })),
     resumeRecording: () => answer(() => ({ ok: !chance(0.1) && current()?.state === 'paused' && (turnTo('recording'), true) })),
-    getRecordingStatus: () => answer(() => without({ recording: current()?.state === 'recording', paused: current()?.state === 'paused', session: { durationSec: secondsOf(current()) } })),
+    getRecordingStatus: () => answer(() => {
+      const { state: now } = current() ?? {};
+      return without({ recording: now === 'recording', paused: now === 'paused', session: { durationSec: secondsOf(current()) } });
+    }),
     listRecoverable: () => answer(() => {
       const unsent = Object.entries(kept.sessions).filter(([, { isSent, isDropped }]) => !isSent && !isDropped);
       return chance(0.1) ? {} : { items: unsent.map(([id, session]) => ({ ...infoOf(id), id, state: stateOf(session) })) };
@@ -133,7 +145,15 @@ export function installUnreliableRecorder(seed: number): void {
     discardRecording: (id) => answer(() => drop(id)),
   };
   // Imports and the card are at work as ever; only their answers are like those above.
-  const unreliable: (keyof InjectedBridge)[] = ['listImportTasks', 'startImportTasks', 'retryImportTask', 'penList', 'penSync', 'penLedger', 'penStatus'];
+  const unreliable: (keyof InjectedBridge)[] = [
+    'listImportTasks',
+    'startImportTasks',
+    'retryImportTask',
+    'penList',
+    'penSync',
+    'penLedger',
+    'penStatus',
+  ];
   for (const name of unreliable) {
     const does = shell[name] as (...args: unknown[]) => unknown;
     Object.assign(shell, { [name]: (...args: unknown[]) => answer(() => does(...args), 3000) });

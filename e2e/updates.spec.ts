@@ -39,9 +39,17 @@ async function staysWaiting(page: Page): Promise<void> {
 }
 const installed = (page: Page) => page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
 /** What the app does by itself every hour. */
-const look = (page: Page) => page.evaluate(async () => (await navigator.serviceWorker.getRegistration('/odalen/'))!.update().then(() => true, () => false));
+const look = (page: Page) =>
+  page.evaluate(async () =>
+    (await navigator.serviceWorker.getRegistration('/odalen/'))!.update().then(
+      () => true,
+      () => false,
+    ),
+  );
 
-test('an open app moves to a new build by itself, with the network lost in between, and not while the user types', async ({ page, person, host, nextBuild, context }) => {
+test('an open app moves to a new build by itself, with the network lost in between, and not while the user types', async ({
+  page, person, host, nextBuild, context,
+}) => {
   person.has({ title: '周会' });
   await person.open();
   await installed(page);
@@ -65,7 +73,9 @@ test('an open app moves to a new build by itself, with the network lost in betwe
   await expect(page.getByText('录音设置')).toBeVisible();
 });
 
-test('a recording, a conversation and a choice of files are finished before the new build comes; another tab need not wait', async ({ page, person, host, nextBuild, site, context }) => {
+test('a recording, a conversation and a choice of files are finished before the new build comes; another tab need not wait', async ({
+  page, person, host, nextBuild, site, context,
+}) => {
   await person.open();
   await installed(page);
   const old = await buildOf(page);
@@ -103,7 +113,9 @@ test('a recording, a conversation and a choice of files are finished before the 
   await expect.poll(() => buildOf(choice).catch(() => old), { timeout: 60_000 }).not.toBe(old);
 });
 
-test('a recording that is listened to at the list goes on; the new build comes once it is paused', async ({ page, person, host, nextBuild, site }) => {
+test('a recording that is listened to at the list goes on; the new build comes once it is paused', async ({
+  page, person, host, nextBuild, site,
+}) => {
   const record = meeting(20, { id: 'a', title: '周会' });
   person.has({ ...record, metadata: { ...record.metadata, audio_path: 'audio' } });
   site.service.store.saveAudio('a', 'audio/wav', silence(600, 8000));
@@ -126,7 +138,9 @@ test('a recording that is listened to at the list goes on; the new build comes o
   await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
 });
 
-test('who lets a mail go and goes on still hears that it did not go out, before the new build comes', async ({ page, person, host, nextBuild, site }) => {
+test('who lets a mail go and goes on still hears that it did not go out, before the new build comes', async ({
+  page, person, host, nextBuild, site,
+}) => {
   person.has({ id: 'a', title: '客户会', people: ['王总'] });
   carryOut(site.service.store.account(person.phone), { prompt: '起草邮件' });
   await person.open();
@@ -151,7 +165,9 @@ test('who lets a mail go and goes on still hears that it did not go out, before 
   await expect.poll(() => buildOf(page).catch(() => old), { timeout: 60_000 }).not.toBe(old);
 });
 
-test('started in flight mode, the app shows its list, records, and sends once the network is back', async ({ page, person, host, site, context }) => {
+test('started in flight mode, the app shows its list, records, and sends once the network is back', async ({
+  page, person, host, site, context,
+}) => {
   person.has({ title: '上周的会' });
   await person.open();
   await installed(page);

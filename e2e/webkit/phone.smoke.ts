@@ -22,13 +22,17 @@ const NUMBER = '13000000001';
 const ROWS = 60;
 const ROW = '[data-id=r45]';
 
-test('on the engine of iPhones, somebody signs in, records, finds the way back in a long list, and listens', async ({ service, address, phone }) => {
+test('on the engine of iPhones, somebody signs in, records, finds the way back in a long list, and listens', async ({
+  service, address, phone,
+}) => {
   const { records } = service.store.account(NUMBER);
   for (let hours = 1; hours <= ROWS; hours++) {
     const created_at = new Date(Date.now() - hours * 3_600_000).toISOString();
-    records.push({ final: { id: `r${hours}`, title: `会议 ${hours}`, created_at, duration_sec: 60, status: 'done', enrichment_status: 'done', summary: '很短。' } });
+    const about = { id: `r${hours}`, title: `会议 ${hours}`, created_at, duration_sec: 60, summary: '很短。' };
+    records.push({ final: { ...about, status: 'done', enrichment_status: 'done' } });
   }
-  const shown = (selector: string) => expect.poll(() => phone.run((of) => document.querySelector<HTMLElement>(of)?.innerText ?? '', selector));
+  const shown = (selector: string) =>
+    expect.poll(() => phone.run((of) => document.querySelector<HTMLElement>(of)?.innerText ?? '', selector));
 
   await phone.open(address);
   await phone.tap('[data-odc=ok]');
