@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest';
 
-test('lines of the same moment are told in one change, in their order, and not while somebody speaks', async () => {
+test('lines of the same moment are told one after the other, and not while somebody speaks', async () => {
   const region = document.createElement('div');
   region.id = 'kx-said';
   const key = document.createElement('button');
   key.dataset.hears = '';
   document.body.append(region, key);
-  const changes: string[] = [];
+  const changes: string[][] = [];
   const { attachShadow } = region;
   region.attachShadow = (options) => {
     const root = attachShadow.call(region, options);
-    new MutationObserver((records) => changes.push(...records.flatMap(({ addedNodes }) => [...addedNodes].map(({ textContent }) => textContent!)))).observe(root, { childList: true });
+    new MutationObserver((records) => changes.push(records.flatMap(({ addedNodes }) => [...addedNodes].map(({ textContent }) => textContent!)))).observe(root, { childList: true });
     return root;
   };
   const { announce } = await import('./announce');
@@ -19,5 +19,5 @@ test('lines of the same moment are told in one change, in their order, and not w
   expect(changes).toEqual([]);
   key.remove();
   announce('第二句');
-  await expect.poll(() => changes).toEqual(['第一句第二句']);
+  await expect.poll(() => changes).toEqual([['第一句'], ['第二句']]);
 });

@@ -8,7 +8,7 @@ const LOOK_MS = 200;
 /** A closed shadow root, so that searches of the page's text don't find announcements. */
 const region = document.getElementById('kx-said')?.attachShadow({ mode: 'closed' });
 
-let waiting: TemplateResult[] = [];
+const waiting: TemplateResult[] = [];
 
 /**
  * Announces a text once to screen readers. The page has no other live region for changing content, because readers would
@@ -21,10 +21,10 @@ export function announce(text: string, lang = 'zh'): void {
 function tell(): void {
   // Waits while the microphone listens, which would record the reader's voice, and while a modal is open: iPhones announce nothing outside it.
   if (document.querySelector('[data-hears], [aria-modal=true]')) return void setTimeout(tell, LOOK_MS);
-  // Lines of the same moment are added together: some screen readers would change their order.
-  const lines = document.createElement('div');
-  render(waiting, lines);
-  waiting = [];
-  region?.append(lines);
-  setTimeout(() => lines.remove(), SAID_MS);
+  // One at a time: lines that are added together reach some screen readers in another order.
+  const line = document.createElement('div');
+  render(waiting.shift(), line);
+  region?.append(line);
+  setTimeout(() => line.remove(), SAID_MS);
+  if (waiting.length > 0) setTimeout(tell, LOOK_MS);
 }
