@@ -4,7 +4,7 @@ import { holdReload } from '../net';
 import { clearTokens, saveTokens } from '../net/session/tokens';
 import { showSignIn } from './account-end';
 
-test('whoever has signed in again in another window while a recording is on its way isn’t asked to', () => {
+test('a user who has signed in again in another window isn’t asked to sign in', () => {
   holdReload('upload');
   saveTokens({ access: 'token' });
   showSignIn();

@@ -5,12 +5,12 @@ import { KestroAuth, loadTokens, mayReload, ServiceError, within } from '../net'
 const READ_MS = 700;
 const LOGOUT_MS = 3000;
 
-/** The sign-in screen follows with a new start; while a recording is still on its way, it comes without one. */
+/** Shows the sign-in screen by reloading the page, or without a reload while a recording is being sent. */
 export function showSignIn(): void {
-  // They may have signed in again meanwhile, in another window.
+  // The user may have signed in again in another window.
   if (loadTokens().access) return;
   if (mayReload()) return location.reload();
-  // The next person finds nothing open. Once for each: one of an outside script may not go.
+  // Closes all overlays. A fixed number of tries, because an overlay of another script may refuse to close.
   $$('[data-kx-overlay]').forEach(closeTopOverlay);
   coverApp();
 }
@@ -21,12 +21,12 @@ function startAnew(message: string): void {
 }
 
 export async function logOut(): Promise<void> {
-  // On this device it is done at once; the service should hear of it, but a silent line holds nobody.
+  // The local session ends at once. The service is informed too, but a missing reply delays nobody.
   await within(LOGOUT_MS, KestroAuth.logout()).catch(() => undefined);
   startAnew('已退出登录');
 }
 
-/** Asks first. Resolves once the account is deleted, or stays as it was. */
+/** Deletes the account after a confirmation. Resolves once that is done or cancelled. */
 export function deleteAccount(): Promise<void> {
   return new Promise((resolve) =>
     kxConfirmDialog({

@@ -9,7 +9,7 @@ interface PresetAvatar {
   name: string;
 }
 
-/** The profile stores the id alone. */
+/** The pictures to choose from. The profile contains only the id. */
 export const AVATARS: readonly PresetAvatar[] = [
   { id: 'fox', emoji: '🦊', colour: '#f59e0b', name: '狐狸' },
   { id: 'cat', emoji: '🐱', colour: '#e0392b', name: '猫' },

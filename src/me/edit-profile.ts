@@ -14,22 +14,22 @@ import { segments } from '../core/ui/segments';
 
 const GENDERS = ['男', '女', '保密'].map((gender) => [gender, gender] as const);
 
-/** How long a change waits for what other devices may have changed. */
+/** The longest wait for the current profile before a change is saved. */
 const REFRESH_MS = 5000;
 
-/** What is typed in each field, until it is saved or given up. */
+/** The keys of typed texts, which are kept until they are saved or discarded. */
 const [NAME, OCCUPATION, BIO] = ['profile-name', 'profile-occupation', 'profile-bio'] as const;
 const forgetTyped = () => typed.forget(NAME, OCCUPATION, BIO);
 
 let open: Page | undefined;
 
-/** The user's own account: what others see of them, how they sign in, and how they leave. */
+/** The account page: profile, sign-in settings, and deletion. */
 export function openEditProfile(): void {
   const known = KestroAuth.getUser();
   if (!known?.phone || known.is_anonymous !== false) return;
   open?.close();
 
-  // What wasn't chosen or typed here stays as the service has it, also when that becomes known only now.
+  // Only fields changed here override the service's profile, which may arrive late.
   let chosen: Pick<UserProfile, 'avatar' | 'gender'> = {};
   const profile = () => {
     const user = KestroAuth.getUser() ?? known;
@@ -40,7 +40,7 @@ export function openEditProfile(): void {
   const beneath = activeView();
   const onClose = () => {
     open = undefined;
-    // Whoever has only followed a message, say, finds it again.
+    // Typed texts are kept if the page was closed by a notification, say, and not by the user.
     if (activeView() === beneath) forgetTyped();
   };
   const page = openPage({ title: '编辑资料', onClose }, html``);
@@ -49,7 +49,7 @@ export function openEditProfile(): void {
 
   let asking = new AbortController();
   const refresh = () => {
-    // Browsers let whatever follows wait for a read of the same address.
+    // Browsers delay requests while an earlier one to the same address is under way.
     asking.abort();
     asking = new AbortController();
     return refreshProfile(asking.signal);
@@ -57,7 +57,7 @@ export function openEditProfile(): void {
   const value = (id: string) => $<HTMLInputElement>(`#${id}`, page.element)!.value.trim();
   const save = async () => {
     const refusal = await whileBusy(async () => {
-      // All fields are sent: what another device has changed while this page was open mustn't be undone.
+      // All fields are sent, so changes from other devices must be read first.
       await within(REFRESH_MS, refresh()).catch(() => asking.abort());
       const { avatar: picture, gender } = profile();
       const bio = value('kx-zedit-bio');
@@ -86,7 +86,7 @@ export function openEditProfile(): void {
       phone,
       title: '修改密码',
       subtitle: '验证手机号后设置新密码',
-      // Another number would lead into another account, perhaps for good: that of this one may be out of use.
+      // Another number would sign in to another account, and a lost number couldn't get back into this one.
       refusePhone: (other) => (other === phone ? undefined : '请填写已绑定的手机号，已换号请先换绑手机'),
     });
   };
@@ -179,7 +179,7 @@ export function openEditProfile(): void {
   void refresh();
 }
 
-/** Why the service hasn't taken the changes, or nothing when it has. */
+/** Saves profile changes. Resolves to a message if that failed. */
 export async function store(patch: Partial<UserProfile>): Promise<string | undefined> {
   try {
     const reply = await changeProfile(patch);

@@ -3,7 +3,7 @@ import { openChoiceSheet } from '../core/ui/choice-sheet';
 import { KestroAuth, type AccountReply } from '../net';
 import { changeProfile } from './profile';
 
-// The language in which recordings are heard. It belongs to the account and holds on all its devices.
+// The language for speech recognition. It is stored in the account and applies to all devices.
 
 const HEARD = [
   { v: 'auto', nm: '自动', sub: '自动检测语种（默认）' },
@@ -17,7 +17,7 @@ const current = () => HEARD.find(({ v }) => v === KestroAuth.getUser()?.transcri
 
 export const heardLanguage = (): string => current().nm;
 
-/** `done` runs once the service has taken the choice. */
+/** `done`: runs after the service has stored the choice. */
 export function chooseHeardLanguage(done: () => void): void {
   openChoiceSheet({
     title: '转写语言',

@@ -1,7 +1,7 @@
 import { kxMaskPhone, phoneNumber } from '../core';
 import type { UserProfile } from '../net';
 
-/** Under which name and number the Me page shows the user. */
+/** The user's name and number, as shown on the Me page. */
 export function identity({ display_name, phone }: UserProfile): { name: string; line: string } {
   const number = phoneNumber(phone);
   const masked = number.length === 11 ? kxMaskPhone(number) : number;

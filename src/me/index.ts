@@ -26,12 +26,12 @@ declare global {
     kxContactSupport(): void;
     kxReportContent(recordId?: string): void;
     __kxOpenDataExport(): void;
-    /** Draws the account anew wherever it is shown. */
+    /** Redraws the account wherever it is displayed. */
     __kxMeSyncAcct(): void;
     kxOpenAccountPanel(): Promise<void>;
     kxOpenDownloadCenter(): Promise<void>;
     __odSaveExport(content: Blob, filename: string, type: string): Promise<{ path?: string }>;
-    /** Opens a settings page again once the user is back on the Me page. */
+    /** Reopens a settings page when the user returns to the Me page. */
     __odMeAfterReturn: typeof reopenOnReturn;
     __kxLoadVocab(): Promise<void>;
     __odExportAllJson(): Promise<unknown>;
@@ -39,12 +39,12 @@ declare global {
   }
 }
 
-/** Renders into its own place on the Me page, and keeps that up to date until the signal ends. */
+/** Draws a group of rows into `host`, and updates it until the signal ends. */
 type MeGroup = (host: HTMLElement, signal: AbortSignal) => void;
 
 const groups: MeGroup[] = [];
 
-/** Lets another feature stand on the Me page, above the settings. */
+/** Adds a group of another feature to the Me page, above the settings. */
 export function addToMePage(group: MeGroup): void {
   groups.push(group);
 }
@@ -71,7 +71,7 @@ export function installMe(): void {
   define({ _openTranscribeLangSheet: () => chooseHeardLanguage(() => undefined), _setTranscribeLang: setHeardLanguage });
   installUpdates();
   installVocabulary();
-  // The new start waits for what the disk refuses, and the upload of that for a new sign-in: that can't wait for the start.
+  // A reload would lose a recording that couldn't be stored, and its upload needs a session: so the sign-in can't wait for one.
   const isHeldUp = () => !loadTokens().access && !App.recording && hasUnsent();
   addEventListener('kestro-auth-expired', () => when(isHeldUp, () => void import('./account-end').then(({ showSignIn }) => showSignIn())));
   const download = $<HTMLAnchorElement>('#kestro-hero-download');

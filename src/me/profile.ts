@@ -2,10 +2,10 @@ import { emit, latest } from '../core';
 import { KestroAuth, type AccountReply, type UserProfile } from '../net';
 import { readProfile, updateProfile } from '../net/session/account-calls';
 
-/** Tells a profile that was asked for before a change, and must not undo it. */
+/** Identifies the newest request. A reply to an older one must not undo a change. */
 const newest = latest();
 
-/** Brings what was changed on another device. Nobody waits for it. */
+/** Reads changes from other devices, in the background. */
 export async function refreshProfile(signal?: AbortSignal): Promise<void> {
   const isNewest = newest.begin();
   const user = await readProfile(signal).catch(() => undefined);

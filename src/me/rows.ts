@@ -3,12 +3,12 @@ import { icon, type IconName } from '../core';
 import './rows.css';
 
 interface Row {
-  /** What tests and scripts find the row by. */
+  /** Identifies the row for tests and scripts. */
   id: string;
   icon?: IconName;
   title: string;
   note?: string | TemplateResult;
-  /** The current choice, at the end of the row. */
+  /** The current choice, shown at the end of the row. */
   value?: string;
 }
 
@@ -16,14 +16,14 @@ const texts = ({ title, note }: Row) =>
   html`<span class="row-text"><span>${title}</span>${note ? html`<small>${note}</small>` : nothing}</span>`;
 const picture = (row: Row) => (row.icon ? html`<span class="row-icon">${icon(row.icon)}</span>` : nothing);
 
-/** A row that leads on or opens a choice. */
+/** A row that opens a screen or a choice. */
 export function row(row: Row, open: () => void): TemplateResult {
   return html`<button type="button" class="row" data-r=${row.id} @click=${open}>
     ${picture(row)}${texts(row)}${row.value ? html`<span class="row-value">${row.value}</span>` : nothing}${icon('forward')}
   </button>`;
 }
 
-/** A row that says something. */
+/** A row that shows information, with an optional control. */
 export function factRow(row: Row, action: TemplateResult | typeof nothing = nothing): TemplateResult {
   return html`<div class="row" data-r=${row.id}>${picture(row)}${texts(row)}${action}</div>`;
 }

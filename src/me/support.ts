@@ -6,10 +6,10 @@ import { openReport } from '../detail';
 import { SUPPORT_EMAIL } from '../net';
 import './support.css';
 
-/** Until the operator has set one, a text stands in the place of the address. */
+/** False if the operator hasn't set an address: the constant then contains an explanation. */
 const hasAddress = SUPPORT_EMAIL.includes('@');
 
-/** Opens the user's own mail program; the page stays. */
+/** Opens the user's mail program. */
 export function writeToSupport(subject: string): void {
   if (!hasAddress) return toast('客服邮箱尚未公布');
   location.href = `mailto:${SUPPORT_EMAIL}?subject=${encodeURIComponent(subject)}`;
@@ -46,7 +46,7 @@ export function contactSupport(): void {
   );
 }
 
-/** Reports a recording, or anything when no id is given. */
+/** Reports a recording, or other content if no id is given. */
 export function reportContent(recordId = ''): void {
   openReport({ ref_id: recordId, scene: recordId ? 'record' : 'user_report' });
 }

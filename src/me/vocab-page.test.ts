@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { enter } from './vocab-page';
 import { ownVocabulary } from './vocabulary';
 
-test('of thousands of words the first are there at once, and all a moment later', async () => {
+test('the first of thousands of words appear at once, the others a moment later', async () => {
   const terms = Array.from({ length: 2000 }, (_, index) => `词${index}`);
   service.reset(() => Response.json({ ok: true, data: { packs: [], terms } }));
   await ownVocabulary().load();

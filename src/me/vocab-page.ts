@@ -31,7 +31,7 @@ export async function enter({ view, signal }: Visit): Promise<void> {
     'vocabulary-changed',
     ({ refused }) => {
       paint();
-      // To be sent again, unless the next one is being written already.
+      // The rejected word returns to the field, unless the user is typing the next one.
       if (refused?.list === 'terms' && refused.on) $<HTMLInputElement>('#kx-vt-input', view)!.value ||= refused.value;
     },
     signal,

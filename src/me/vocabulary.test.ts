@@ -12,7 +12,7 @@ test.each([
   ['a pack that is off already', { list: 'packs', value: 'q', on: false }, ['p'], ['a', 'b']],
 ] as const)('%s', (_, change, packs, terms) => expect(changed({ packs: ['p'], terms: ['a', 'b'] }, change)).toEqual({ packs, terms }));
 
-test('a word that is stored while the industry packs are slow to come stays in the list', async () => {
+test('a word stored while the industry packs are loading stays in the list', async () => {
   window.fetch = patchedFetch as typeof fetch;
   let stored: unknown = { packs: [], terms: ['a'] };
   let packs = Promise.resolve();
@@ -34,7 +34,7 @@ test('a word that is stored while the industry packs are slow to come stays in t
   expect(vocabulary.shown!.terms).toEqual(['a', 'b']);
 });
 
-test('a word that is added after a reply without words erases none of them', async () => {
+test('adding a word after an incomplete reply erases no others', async () => {
   let stored: { terms?: string[] } = { terms: ['a'] };
   const replies = [stored, { packs: ['p'] }, { packs: ['p'] }];
   service.reset(({ url, method, body }) => {

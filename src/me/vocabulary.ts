@@ -6,10 +6,10 @@ import { own } from '../net/own';
 import { perUser } from '../net/per-user';
 import { verdictOf } from '../pipeline';
 
-// Words that the service trusts when it writes the minutes. The transcript editor and other devices add to them too.
+// The user's vocabulary for speech recognition. Other devices and the transcript editor change it too.
 
 export interface Vocabulary {
-  /** Ids of the industry packs that are switched on. */
+  /** Ids of the enabled industry packs. */
   packs: string[];
   terms: string[];
 }
@@ -26,7 +26,7 @@ export interface Pack {
 export interface Change {
   list: keyof Vocabulary;
   value: string;
-  /** In the list from now on, or out of it. */
+  /** True to add the entry, false to remove it. */
   on: boolean;
 }
 
@@ -42,27 +42,27 @@ export function changed(vocabulary: Vocabulary, { list, value, on }: Change): Vo
 
 declare module '../core/events' {
   interface AppEvents {
-    /** The user's words are other ones, or stored now; `refused` is a change that the service doesn't take. */
+    /** The vocabulary has changed or been stored. `refused`: a change that the service has rejected. */
     'vocabulary-changed': { refused?: Change };
   }
 }
 
-/** Changes that the service hasn't stored yet. They outlive the page, wait for their user, and are those of all open pages. */
+/** The key of unstored changes, which belong to their user and are shared by all open pages. */
 const UNSTORED = 'kx_vocab_changes';
 
-/** The same pack may be switched several times. */
+/** A change with a key, because the same pack may be switched several times. */
 type Waiting = Change & { key?: string };
 
 const unstored = () => listOf(own.get<Waiting[]>(UNSTORED));
 
-/** False when the device has no room for them. */
+/** False if the device's storage is full. */
 function keepUnstored(changes: Waiting[]): boolean {
   return own.set(UNSTORED, changes.length > 0 ? changes : undefined);
 }
 
 const TRY_AGAIN_MS = 30_000;
 
-/** What the service holds, with the changes that are still on their way to it. */
+/** The service's vocabulary, combined with changes that are still being sent. */
 class VocabularyCopy {
   packs: Pack[] = [];
   baseCount = 0;
@@ -71,7 +71,7 @@ class VocabularyCopy {
   private storing = false;
   private nextTry = 0;
 
-  /** Undefined until the service has answered once. */
+  /** Undefined until the first reply. */
   get shown(): Vocabulary | undefined {
     return this.held && unstored().reduce(changed, this.held);
   }
@@ -87,18 +87,18 @@ class VocabularyCopy {
   async load(): Promise<void> {
     const isNewest = this.newest.begin();
     const [offer, stored] = await Promise.all([
-      // The user's own terms are of use without the packs.
+      // The user's own words are shown even if the packs can't be read.
       read<{ packs?: Pack[]; base?: { count?: number } }>(API.vocabPacks, { retries: 2 }).catch(() => undefined),
       readVocabulary({ retries: 2 }),
     ]);
-    // What was asked for before a change was stored may not have it.
+    // A reply to a request from before a change may lack it.
     if (isNewest() || !this.held) this.held = listsOf(stored);
     if (offer?.packs) this.packs = listOf(offer.packs).filter(({ id }) => id);
     this.baseCount = Number(offer?.base?.count ?? stored.base_count ?? this.baseCount) || 0;
     emit('vocabulary-changed', {});
   }
 
-  /** Shows the change at once, and keeps it until the service has stored or refused it. */
+  /** Shows a change at once, and keeps it until the service has stored or rejected it. */
   change(change: Change): void {
     if (!keepUnstored([...unstored(), { ...change, key: newKey() }])) return emit('vocabulary-changed', { refused: change });
     emit('vocabulary-changed', {});

@@ -3,31 +3,31 @@ import { briefing, type Initiative } from '../assistant';
 import { toast } from '../core';
 import { openSheet } from '../core/ui/sheet';
 import { API, send, ServiceError } from '../net';
-import type { Group, Promised } from './commitments';
+import type { Commitment, Group } from './commitments';
 import { dueWords } from './due';
 import { openEvidence } from './evidence';
-import { adopt, channelName, dismiss, draftKey, draftOf, failureOf, isAbout, scan } from './follow-up';
+import { adopt, channelName, dismiss, followUpKey, followUpText, failureOf, isAbout, scan } from './follow-up';
 import { typed } from '../core/ui/typed';
 
-/** What can be done about one promise. The sheet stays until something has really been done. */
-export function openPromise(promise: Promised, group: Group, followUp: Initiative | undefined, changed: () => void): void {
-  const { id, person_name, content = '', due, status, made_at_record, evidence } = promise;
+/** The actions for one commitment. The sheet stays open until one of them has succeeded. */
+export function openCommitment(commitment: Commitment, group: Group, followUp: Initiative | undefined, changed: () => void): void {
+  const { id, person_name, content = '', due, status, made_at_record, evidence } = commitment;
   const records = [...new Set([made_at_record, ...(Array.isArray(evidence) ? evidence : []).map((one) => one?.record_id)])].filter(Boolean);
   const isKept = group === 'fulfilled' || status === 'fulfilled';
-  /** The button at work, with what it says meanwhile. */
+  /** The busy button and its text. */
   let busy: [label: string, text: string] | undefined;
 
-  const button = (label: string, look: string, meanwhile: string, work: () => Promise<string | undefined>, done: string) => {
+  const button = (label: string, look: string, busyText: string, work: () => Promise<string | undefined>, done: string) => {
     const act = async () => {
       if (busy) return;
-      busy = [label, meanwhile];
+      busy = [label, busyText];
       paint();
       const failure = await work();
       busy = undefined;
       paint();
       toast(failure ?? done);
       if (!failure) sheet.close();
-      // Also after a failure: only its answer may have been lost.
+      // After a failure too, because only the reply may have been lost.
       changed();
     };
     return html`<button
@@ -48,12 +48,12 @@ export function openPromise(promise: Promised, group: Group, followUp: Initiativ
       throw error;
     });
     const failure = await failureOf(sent);
-    // Also when the promises can't be read anew.
-    if (!failure) promise.status = isKept ? 'reaffirmed' : 'fulfilled';
+    // The new status holds even if the list can't be read again.
+    if (!failure) commitment.status = isKept ? 'reaffirmed' : 'fulfilled';
     return failure && (refusal || failure);
   };
 
-  /** There is nothing to look at unless the service has really written something for this promise. */
+  /** Succeeds only if the service has really drafted a message for this commitment. */
   const draft = async () => {
     const failure = await scan();
     if (failure || !(await briefing.refreshInitiatives())) return failure;
@@ -75,9 +75,9 @@ export function openPromise(promise: Promised, group: Group, followUp: Initiativ
             class="field"
             id="kx-cm-fu-ta"
             rows="5"
-            .value=${draftOf(followUp)}
+            .value=${followUpText(followUp)}
             ?disabled=${busy !== undefined}
-            @input=${typed.keep(draftKey(followUp))}
+            @input=${typed.keep(followUpKey(followUp))}
           ></textarea>
           </label>`
         : nothing}

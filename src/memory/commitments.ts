@@ -5,12 +5,12 @@ import '../core/ui/desk.css';
 import { inPieces } from '../core/lists/in-pieces';
 import { API, listOf, read } from '../net';
 import './commitments.css';
-import { openPromise } from './commitment-sheet';
+import { openCommitment } from './commitment-sheet';
 import { dueIn, dueWords } from './due';
 
-// What people have promised in recordings, and whether it was kept.
+// Commitments that people have made in recordings, and whether they were kept.
 
-export interface Promised {
+export interface Commitment {
   id: string;
   person_name?: string;
   content?: string;
@@ -28,42 +28,42 @@ const GROUPS: [Group, string, tone: string][] = [
   ['fulfilled', '已兑现', 'accent'],
 ];
 
-/** Undefined for what was given up. */
-function groupOf({ status, due }: Promised): Group | undefined {
+/** Undefined for an abandoned commitment. */
+function groupOf({ status, due }: Commitment): Group | undefined {
   if (status === 'abandoned') return undefined;
   if (status === 'fulfilled' || status === 'overdue') return status;
   const isOpen = status === 'pending' || status === 'reaffirmed';
   return isOpen && dueIn(due)?.isPast ? 'overdue' : 'pending';
 }
 
-interface Place {
+interface RingOptions {
   paint: () => void;
-  /** Reads everything on the screen again. */
+  /** Reloads the whole screen. */
   reload: () => void;
-  /** The message that was drafted for a promise. */
-  followUpOf: (promiseId: unknown) => Initiative | undefined;
+  /** The drafted message about a commitment. */
+  followUpOf: (commitmentId: unknown) => Initiative | undefined;
   signal: AbortSignal;
 }
 
-/** On a slow line, what stands below them doesn't wait any longer. */
+/** After this time, the rest of the screen is drawn without the commitments. */
 const MOST_WAIT_MS = 2000;
 
-/** More than there is room for. */
+/** More rows than fit the screen. */
 const FIRST_ROWS = 20;
 
-/** Stays as it was chosen while the page lives. */
+/** The chosen group, kept until the page is closed. */
 let chosen: Group | undefined;
 
-/** The share of promises that were kept, over the promises themselves. */
-export function promises({ paint, reload, followUpOf, signal }: Place) {
+/** The share of kept commitments, above the commitments themselves. */
+export function commitmentRing({ paint, reload, followUpOf, signal }: RingOptions) {
   const newest = latest();
   let portrait: { fulfillment_rate?: number; total_commitments?: number } | undefined;
-  /** Undefined until they could be read. */
-  let all: Promised[] | undefined;
-  let isAsked = false;
+  /** Undefined until they have been read. */
+  let all: Commitment[] | undefined;
+  let isReady = false;
   let hasFailed = false;
   setTimeout(() => {
-    isAsked = true;
+    isReady = true;
     paint();
   }, MOST_WAIT_MS);
 
@@ -72,21 +72,21 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
     const ask = <Data extends object>(address: string) => read<Data>(address, { retries: 2, signal }).catch(() => undefined);
     const [figures, list] = await Promise.all([
       ask<NonNullable<typeof portrait>>(API.aggPortrait),
-      ask<{ commitments?: Promised[] }>(API.commitmentsList),
+      ask<{ commitments?: Commitment[] }>(API.commitmentsList),
     ]);
     if (!isNewest()) return;
-    isAsked = true;
+    isReady = true;
     hasFailed = !list;
-    // What can't be read anew stays as it was.
+    // After a failure, the previous data stay.
     portrait = figures ?? portrait;
     all = list ? listOf(list.commitments) : all;
     paint();
   };
 
-  /** `areNeeded`: something else on the screen can only be reached through them. */
+  /** `areNeeded`: drafted messages can only be reached through the list of commitments. */
   const view = (areNeeded: boolean): TemplateResult | typeof nothing => {
     if (!portrait && !all?.length) return areNeeded && !all ? html`<section class="card promises">${unread()}</section>` : nothing;
-    const of = (group: Group) => (all ?? []).filter((promise) => groupOf(promise) === group);
+    const of = (group: Group) => (all ?? []).filter((commitment) => groupOf(commitment) === group);
     const count = (group: Group) => of(group).length;
     chosen ??= all && (['overdue', 'pending'] as const).find(count);
     const group = chosen ?? 'fulfilled';
@@ -125,26 +125,26 @@ export function promises({ paint, reload, followUpOf, signal }: Place) {
     return html`<button type="button" class="desk-none" @click=${() => void withLoaderBar('正在加载', load())}>承诺没有加载出来 · 点此重试</button>`;
   };
 
-  const rows = (shown: Promised[], group: Group) => {
+  const rows = (shown: Commitment[], group: Group) => {
     if (!all) return unread();
     if (shown.length === 0) return html`<p class="desk-none">这一档暂时没有</p>`;
     return html`<ul>${inPieces(
-      shown.map((promise) => row(promise, group, () => openPromise(promise, group, followUpOf(promise.id), reload))),
+      shown.map((commitment) => row(commitment, group, () => openCommitment(commitment, group, followUpOf(commitment.id), reload))),
       FIRST_ROWS,
     )}</ul>`;
   };
 
-  /** Before the first answer nobody knows how much room they take. */
+  /** `isReady`: true once the commitments have been read, or the rest of the screen should no longer wait for them. */
   return {
     load,
     view,
-    isAsked: () => isAsked,
+    isReady: () => isReady,
     hasFailed: () => hasFailed,
-    areOnTime: () => all?.every((promise) => groupOf(promise) !== 'overdue') ?? false,
+    areOnTime: () => all?.every((commitment) => groupOf(commitment) !== 'overdue') ?? false,
   };
 }
 
-function row({ person_name, content, due }: Promised, group: Group, open: () => void): TemplateResult {
+function row({ person_name, content, due }: Commitment, group: Group, open: () => void): TemplateResult {
   const [, name, tone] = GROUPS.find(([each]) => each === group)!;
   const time = dueWords(due, group === 'overdue' ? undefined : '逾期');
   return html`<li><button type="button" class="promise ${group}" @click=${open}>

@@ -5,7 +5,7 @@ import '../core/ui/desk.css';
 import { ServiceError } from '../net';
 import './memory.css';
 
-// One sheet for whatever the memory holds about one person or topic; the next one takes the place of the last.
+// A sheet with the details of one person or topic. The next one replaces its content.
 
 interface Drill {
   title: string;
@@ -45,7 +45,7 @@ export const chips = (names: string[]) =>
 export const rows = <Entry>(entries: Entry[], empty: string, draw: (entry: Entry, index: number) => TemplateResult) =>
   entries.length ? html`<ul>${entries.map(draw)}</ul>` : none(empty);
 
-/** A row that leads to a recording, if there is one behind it. */
+/** A row that opens its recording, if it has one. */
 export function link(
   recordId: string | undefined,
   title: unknown,

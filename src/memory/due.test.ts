@@ -13,11 +13,11 @@ test.each([
   expect(dueIn(due, now)).toEqual({ days, isPast });
 });
 
-test('what is no date has no due date', () => {
+test('a text that isn’t a date has no due date', () => {
   expect([undefined, '', '下周', '2026-13-40'].map((due) => dueIn(due, now))).toEqual([undefined, undefined, undefined, undefined]);
 });
 
-test('what has time left is never called overdue', () => {
+test('a commitment with time left is never called overdue', () => {
   const day = (ahead: number) => new Date(Date.now() + ahead * 86_400_000).toISOString();
   expect([dueWords(day(3)), dueWords(day(-3)), dueWords(day(-3), '逾期'), dueWords('下周')]).toEqual(['还有 3 天', '已逾期 3 天', '逾期 3 天', '']);
 });

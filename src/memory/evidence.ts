@@ -9,7 +9,7 @@ import './side-panel.css';
 
 const MOST = 8;
 
-/** The recordings behind a claim. `title` stands in place of the name of a pattern's kind. */
+/** Shows the recordings on which a pattern is based. `title` replaces the name of its kind. */
 export function openEvidence({ kind, text, evidence_record_ids }: Pattern, title = patternName(kind)): void {
   const ids = (Array.isArray(evidence_record_ids) ? evidence_record_ids : []).filter(Boolean);
   const panel = openSheet({ title, sub: text, name: 'side-panel' }, nothing);

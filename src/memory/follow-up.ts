@@ -4,35 +4,35 @@ import { tagText } from '../core/ui/ai-mark';
 import { API, asText, send, whenUserLeaves, type ServiceError } from '../net';
 import { typed } from '../core/ui/typed';
 
-// What can be done with a drafted message. Each resolves to the reason when it failed, and changes nothing then.
+// Actions for a drafted follow-up message. Each resolves to the reason if it failed; then nothing has changed.
 
 const FAILED = '操作失败';
 
 const CHANNELS: { [channel: string]: string } = { im: '即时消息', email: '邮件', '1on1': '一对一' };
 export const channelName = (channel: string): string => CHANNELS[channel] ?? channel;
 
-/** Whether the message is about this promise. One without an id belongs to none. */
-export const isAbout = (promiseId: unknown, { target }: Initiative): boolean =>
-  asText(promiseId) !== '' && asText(target?.commitment_id) === asText(promiseId);
+/** True if the message is about this commitment. */
+export const isAbout = (commitmentId: unknown, { target }: Initiative): boolean =>
+  asText(commitmentId) !== '' && asText(target?.commitment_id) === asText(commitmentId);
 
-export const draftKey = ({ id }: Initiative) => `draft ${id}`;
+export const followUpKey = ({ id }: Initiative) => `draft ${id}`;
 
-/** With the user's changes. */
-export const draftOf = (initiative: Initiative): string => typed.text(draftKey(initiative), originalOf(initiative));
+/** The message with the user's changes. */
+export const followUpText = (initiative: Initiative): string => typed.text(followUpKey(initiative), generatedText(initiative));
 
-export const originalOf = ({ draft_body = '' }: Initiative): string => String(draft_body).replaceAll('\r', '');
+export const generatedText = ({ draft_body = '' }: Initiative): string => String(draft_body).replaceAll('\r', '');
 
-export const copyDraft = async (initiative: Initiative): Promise<string | undefined> =>
-  (await copied(tagText(draftOf(initiative)))) ? undefined : '复制失败';
+export const copyFollowUp = async (initiative: Initiative): Promise<string | undefined> =>
+  (await copied(tagText(followUpText(initiative)))) ? undefined : '复制失败';
 
-/** Copies the message and counts it as sent: only once it is really in the user's hands. */
+/** Copies the message and marks it as sent, which happens only after copying has succeeded. */
 export async function adopt(initiative: Initiative): Promise<string | undefined> {
-  return (await copyDraft(initiative)) ?? (await settled(initiative, API.initiativeSent) && FAILED);
+  return (await copyFollowUp(initiative)) ?? (await settled(initiative, API.initiativeSent) && FAILED);
 }
 
 export const dismiss = (initiative: Initiative): Promise<string | undefined> => settled(initiative, API.initiativeDismiss);
 
-/** One at a time, whoever asks for it: it may take minutes, and writes what it finds. */
+/** The running scan. It may take minutes, so all callers share it. */
 let scanning: Promise<string | undefined> | undefined;
 whenUserLeaves(() => (scanning = undefined));
 
@@ -48,7 +48,7 @@ export function scan(): Promise<string | undefined> {
 async function settled(initiative: Initiative, address: (id: string) => string): Promise<string | undefined> {
   const failure = await failureOf(send('POST', address(initiative.id)));
   if (failure) return failure;
-  typed.forget(draftKey(initiative));
+  typed.forget(followUpKey(initiative));
   briefing.settle(initiative.id);
   return undefined;
 }

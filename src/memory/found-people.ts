@@ -10,14 +10,14 @@ interface PersonHit {
   aliases?: string[];
 }
 
-/** What global search finds among the people whom the recordings speak of. */
+/** People in the results of the global search. */
 export const foundPeople: ResultKind = {
   type: 'person',
   heading: '人物',
   async find(query) {
     const { people } = await read<{ people?: PersonHit[] }>(API.aggPeople);
     return listOf(people)
-      // Whoever merges names is promised that the earlier ones can still be searched for.
+      // After a merge, a person can still be found by the previous names.
       .map((person) => ({ ...person, alias: textsOf(person.aliases).find((alias) => contains(alias, query)) }))
       .filter(({ name, alias }) => name && (alias || contains(name, query)))
       .slice(0, 5)

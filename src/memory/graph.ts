@@ -3,14 +3,14 @@ import '../core/ui/desk.css';
 import type { PersonStat, TopicStat } from '../assistant';
 import './graph.css';
 
-// The user's top topics and people around the first of them.
+// The most frequent topic, surrounded by other topics and people.
 
 export interface GraphNode {
   name: string;
   kind: 'topic' | 'person';
 }
 
-/** In percent of the card; the first is the centre. */
+/** Positions in percent of the card. The first one is the centre. */
 const PLACES = [[50, 48], [16, 22], [84, 26], [22, 79], [77, 76]] as const;
 const LABEL_LENGTH = 4;
 
@@ -34,7 +34,7 @@ export function graph(nodes: GraphNode[]): TemplateResult {
 
 const at = (place: number) => `left: ${PLACES[place]![0]}%; top: ${PLACES[place]![1]}%`;
 
-/** From the centre to each of the others; each bends a little, the upper ones up and the lower ones down. */
+/** Curves from the centre to each other node, bent upwards above the centre and downwards below it. */
 function lines(count: number): TemplateResult {
   const [fromX, fromY] = PLACES[0];
   return html`<svg viewBox="0 0 100 100" preserveAspectRatio="none" aria-hidden="true">

@@ -1,51 +1,51 @@
 import type { PersonStat, TopicStat } from '../assistant';
 import { define, opener, publish } from '../core';
 import { fetchedAll } from '../core/legacy';
-import type { Group, Promised } from './commitments';
+import type { Commitment, Group } from './commitments';
 import { loadMemory } from './load';
 import type { Digest, Portrait, Thread } from './legacy/cards-data';
 import type { Pattern } from './pattern';
 
 declare module '../core/app' {
   interface AppOperations {
-    /** Everything about one person, in a sheet. */
+    /** Shows the details of a person in a sheet. */
     _openPersonDrill(name: string): void;
-    /** Who spoke of a topic and how it went on, in the same sheet. */
+    /** Shows the details of a topic in the same sheet. */
     _openTopicDrill(name: string): void;
-    /** Asks under which other names a person appears. */
+    /** Asks for other names of a person, to merge them. */
     _promptMerge(name: string): void;
-    /** The recordings behind something that the service has noticed. */
+    /** Shows the recordings on which a pattern is based. */
     _openPatternDrill(pattern: Pattern): void;
-    /** A short written talk about it. */
+    /** Opens a short written conversation about a pattern. */
     _openReflectionDrawer(seed: Pick<Pattern, 'kind' | 'text'>): void;
-    /** The last year with one person. */
+    /** Shows the last year with a person. */
     _openTimeTravel(person: string, topic?: string): Promise<void>;
-    /** What there is to do about one person. */
+    /** Shows the actions for a person. */
     _openPersonSidePanel(person: PersonStat): Promise<void>;
-    /** Each gives a memory card new content, where the cards are displayed. */
+    /** Each updates one memory card, if the cards are displayed. */
     _renderMemPeople(data: { people?: PersonStat[] } | null): Promise<void>;
     _renderMemDigest(digest: Digest | null): Promise<void>;
     _renderMemPortrait(portrait: Portrait | null): Promise<void>;
     _renderMemTopics(data: { topics?: TopicStat[] } | null): Promise<void>;
     _renderMemThreads(data: { threads?: Thread[] } | null, digest?: Digest | null): Promise<void>;
-    /** Reads projects and last days anew, where they are displayed. */
+    /** Reloads projects and last days, if they are displayed. */
     _renderMemInline(): Promise<void>;
-    /** Each reads its screen anew, where that is shown. */
+    /** Each reloads its screen, if that is displayed. */
     loadInsight(): Promise<void>;
     loadInitiatives(): Promise<void>;
     loadConflicts(): Promise<void>;
     loadPreferences(): Promise<void>;
     _renderCommitmentRing(): Promise<void>;
-    /** What can be done about one promise. */
-    _openCommitSheet(promise: Promised, group: Group): Promise<void>;
-    /** Lets the user write a preference of their own. */
+    /** Shows the actions for a commitment. */
+    _openCommitSheet(commitment: Commitment, group: Group): Promise<void>;
+    /** Opens the form for a new preference. */
     _openPreferenceAddModal(): Promise<void>;
   }
 }
 
 declare global {
   interface Window {
-    /** Reads anew who meets whom, where that is shown. */
+    /** Reloads the network of people, if it is displayed. */
     __kxGraphLoad(): Promise<void>;
   }
 }

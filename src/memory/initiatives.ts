@@ -8,13 +8,14 @@ import { onReturn } from '../core/moments/on-return';
 import { keepingRowFocus } from '../core/ui/keeping-row-focus';
 import { steadyTaps } from '../core/ui/steady-taps';
 import { whenUserLeaves } from '../net';
-import { promises } from './commitments';
-import { adopt, channelName, copyDraft, dismiss, draftKey, draftOf, isAbout, isScanning, originalOf, scan } from './follow-up';
+import { commitmentRing } from './commitments';
+import { adopt, channelName, copyFollowUp, dismiss, isAbout, isScanning, scan } from './follow-up';
+import { followUpKey, followUpText, generatedText } from './follow-up';
 import './initiatives.css';
 import { typed } from '../core/ui/typed';
 import { awaited, unread } from '../core/ui/state';
 
-// Messages that the service has drafted because something should be followed up.
+// Follow-up messages that the service has drafted.
 
 const OVERDUE = 'follow_up_overdue_commitment';
 
@@ -29,11 +30,11 @@ const KINDS: { [kind: string]: [name: string, picture: IconName] } = {
   communication_style: ['沟通风格', 'chat'],
 };
 
-/** The service is asked by itself to look for something once: there may truly be nothing. */
+/** True after the automatic scan, which runs only once when the list is empty. */
 let hasScanned = false;
 whenUserLeaves(() => (hasScanned = false));
 
-/** Reads what the newest visit shows: a change may end after the visit in which it was made. */
+/** Reloads the newest visit. A change may end after the visit in which it was made. */
 let reload = async () => {};
 
 const LEAVE_MS = 400;
@@ -48,18 +49,18 @@ export function enter({ view, signal }: Visit): void {
   const known = () => (briefing.now?.inits ?? []).filter(({ id }) => id);
   let all = known();
   let state: State = all.length ? 'loaded' : 'loading';
-  /** What a card says on the button that was tapped last. */
+  /** The temporary text of the last tapped button, by card. */
   const said = new Map<string, { button: string; text: string; busy?: boolean }>();
   const leaving = new Set<string>();
 
-  /** Messages about late promises are offered with these. */
+  /** Messages about overdue commitments are shown with these, not in the list below. */
   const isAnyFolded = () => all.some(({ kind, target }) => kind === OVERDUE && target?.commitment_id);
 
   const paint = () => {
     if (signal.aborted) return;
     const shown = all.filter(({ kind }) => kind !== OVERDUE);
-    // What stands below the promises doesn't jump down once they arrive.
-    if (!ring.isAsked()) return render(awaited(), view);
+    // The list below would jump down when the commitments arrive.
+    if (!ring.isReady()) return render(awaited(), view);
     keepingRowFocus(view, 'article, .promises, .promises li', () => render(
       html`<div class="init-root">
         ${ring.view(isAnyFolded())}
@@ -77,7 +78,7 @@ export function enter({ view, signal }: Visit): void {
   };
 
   const load = async () => {
-    // What was settled last is gone from a later visit, and from the assistant's tab, which lists them too.
+    // The change also concerns a newer visit, or the assistant's tab, which lists these messages too.
     if (signal.aborted) return reload === load ? void briefing.refreshInitiatives() : reload();
     const isNewest = newest.begin();
     void ring.load();
@@ -96,12 +97,12 @@ export function enter({ view, signal }: Visit): void {
       hasScanned = !(await scanned);
       if (!isNewest() || signal.aborted) return;
       if (hasScanned) return load();
-      // Nobody knows whether there is nothing.
+      // Without a completed scan, the list may be incomplete.
       state = 'failed';
     }
     paint();
   };
-  const ring = promises({
+  const ring = commitmentRing({
     paint,
     reload: load,
     followUpOf: (id) => all.find((initiative) => initiative.kind === OVERDUE && isAbout(id, initiative)),
@@ -117,7 +118,7 @@ export function enter({ view, signal }: Visit): void {
     await load();
   };
 
-  /** Takes the card away, and asks what is left. */
+  /** Removes the card and reloads the list. */
   const leave = ({ id }: Initiative) => {
     leaving.add(id);
     paint();
@@ -133,13 +134,13 @@ export function enter({ view, signal }: Visit): void {
       const now = { button, text, busy };
       said.set(initiative.id, now);
       paint();
-      // Then the button says again what it does.
+      // Afterwards the button shows its label again.
       if (!busy) setTimeout(() => said.get(initiative.id) === now && said.delete(initiative.id) && paint(), SAID_MS);
     };
     say('处理中…', true);
     const failure = await work;
     say(failure ?? done, !failure && button !== 'edit');
-    // Only the answer may have been lost.
+    // Only the reply may have been lost.
     if (failure && button !== 'edit') void load();
     if (!failure && button === 'adopt') setTimeout(() => leave(initiative), READ_MS);
     if (!failure && button === 'dismiss') leave(initiative);
@@ -179,19 +180,19 @@ export function enter({ view, signal }: Visit): void {
           <p>${name}${channel ? ` · 建议 ${channelName(channel)}` : ''} · ${rationale}</p>
         </div>
       </div>
-      <details ?open=${typed.has(draftKey(initiative))}>
-        <summary>展开草稿（${originalOf(initiative).length} 字）</summary>
+      <details ?open=${typed.has(followUpKey(initiative))}>
+        <summary>展开草稿（${generatedText(initiative).length} 字）</summary>
         <textarea
           class="field"
           rows="6"
           aria-label="草稿"
-          .value=${draftOf(initiative)}
-          @input=${typed.keep(draftKey(initiative))}
+          .value=${followUpText(initiative)}
+          @input=${typed.keep(followUpKey(initiative))}
         ></textarea>
       </details>
       <div class="acts">
         ${button('adopt', '采用 · 复制并标已发', 'primary', () => void act(initiative, 'adopt', adopt(initiative), '✓ 已复制并标已发'))}
-        ${button('edit', '编辑后复制', '', () => void act(initiative, 'edit', copyDraft(initiative), '✓ 已复制'))}
+        ${button('edit', '编辑后复制', '', () => void act(initiative, 'edit', copyFollowUp(initiative), '✓ 已复制'))}
         ${button('dismiss', '忽略', 'quiet', () => void act(initiative, 'dismiss', dismiss(initiative), '已忽略'))}
       </div>
     </article>`;

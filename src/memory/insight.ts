@@ -39,10 +39,10 @@ const SPANS = [[7, '最近 7 天'], [30, '最近 30 天']] as const;
 
 type Days = (typeof SPANS)[number][0];
 
-/** Stays as it was chosen while the page lives. */
+/** The chosen period, kept until the page is closed. */
 let days: Days = 7;
 
-/** Reports that are being made anew. That takes minutes: it is asked for once, and goes on while another screen is shown. */
+/** Reports that are being regenerated. That takes minutes, so it is requested once and continues on other screens. */
 const making = new Map<Days, Promise<Report>>();
 whenUserLeaves(() => making.clear());
 
@@ -53,7 +53,7 @@ function makeAnew(span: Days): Promise<Report> {
   return report;
 }
 
-/** What the service makes of the user's last week or month: figures, patterns and what to do next. */
+/** The report on the user's last week or month: figures, patterns and next steps. */
 export function enter({ view, signal }: Visit): void {
   const newest = latest();
   let content = (): TemplateResult => html``;
@@ -98,7 +98,7 @@ export function enter({ view, signal }: Visit): void {
     paint();
     const next = await asked.then(
       (report) => (Object.keys(report).length ? () => reportView(report, followUps) : failed),
-      // A refusal that isn't an error: there is too little to report on yet.
+      // A refusal with a success status means that there is too little data for a report.
       ({ status }: ServiceError) => (status >= 200 && status < 300 ? () => gathering : failed),
     );
     if (!isNewest()) return;
@@ -158,7 +158,7 @@ const counted = (title: string, entries: [name: string, count?: number][]) =>
 
 const SEVERITIES = ['high', 'medium', 'low'];
 
-/** The worst first; what has no severity comes last. */
+/** The most severe first; patterns without a severity last. */
 function bySeverity<Rated extends { severity?: string }>(patterns: Rated[]): Rated[] {
   const rank = ({ severity = '' }: Rated) => (SEVERITIES.indexOf(severity) + SEVERITIES.length + 1) % (SEVERITIES.length + 1);
   return [...patterns].sort((one, other) => rank(one) - rank(other));
@@ -205,7 +205,7 @@ function actionCard(action: NextAction, period: string, followUps: FollowUps): T
 
 const mailTo = (subject: string, body: string) => `mailto:?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(body)}`;
 
-/** The buttons that have messages drafted, and lead to them once they are there. */
+/** Buttons that request follow-up drafts and open them when they are ready. */
 class FollowUps {
   private readonly says = new Map<NextAction, string>();
 

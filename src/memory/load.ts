@@ -10,7 +10,7 @@ declare module '../core/app' {
   }
 }
 
-/** False when not everything could be read. Whatever else the memory reads one day becomes a further step here. */
+/** False if some data couldn't be read. */
 export async function loadMemory({ silent = false, force = false } = {}): Promise<boolean> {
   const affairs = briefing.refresh(force);
   return silent ? affairs : withLoaderBar('正在加载我的记忆', affairs);

@@ -6,7 +6,7 @@ import { typed } from '../core/ui/typed';
 
 const namesIn = (text: string) => text.split(/[,，]/).map((name) => name.trim()).filter(Boolean);
 
-/** Asks under which other names a person appears. `done` runs once they are one. */
+/** Asks for other names of a person, and merges them. `done` runs after the merge. */
 export function askAliases(name: string, done?: () => void): void {
   const key = `aliases ${name}`;
   let failed = false;
@@ -40,7 +40,7 @@ export function askAliases(name: string, done?: () => void): void {
   sheet.element.querySelector('input')?.focus();
 }
 
-/** Every screen that names people is told. The recordings name them too. */
+/** Informs all screens that show people, and refreshes the recordings, which contain names too. */
 export function showMerged(name: string, aliases: string[]): void {
   emit('people-merged', { name, aliases });
   void App.loadList({ silent: true }).catch(() => undefined);

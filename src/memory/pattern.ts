@@ -1,4 +1,4 @@
-/** Something that the service has noticed in how the user deals with others. */
+/** A pattern in the user's behaviour towards others, found by the service. */
 export interface Pattern {
   kind?: string;
   severity?: string;

@@ -14,17 +14,17 @@ const MOST_RECORDS = 5;
 const MOST_OPEN = 2;
 const MOST_TOPICS = 4;
 
-/** What was shown last: whoever comes back from a recording finds the page as they left it. */
+/** The last shown person, for a user who returns from a recording. */
 let kept: Person | undefined;
 
-/** Names that have turned out to be another person's. */
+/** Merged names, and the names that replace them. */
 const merged = new Map<string, string>();
 on('people-merged', ({ name, aliases }) => {
   merged.delete(name);
   for (const alias of aliases) merged.set(alias, name);
 });
 
-/** The next user may know others by the same names. */
+/** For the next user, the same names may belong to other people. */
 whenUserLeaves(() => {
   kept = undefined;
   merged.clear();
@@ -35,10 +35,10 @@ function nameNow(name: string): string {
   return other === undefined ? name : nameNow(other);
 }
 
-/** Everything about one person, with the recordings that it comes from. */
+/** The details of one person, with links to their recordings. */
 export function enter({ view, signal, of, returning }: Visit): void {
   if (!of) return navigateTo('memory');
-  // Somebody who is listed by that name again is another one.
+  // A merged name that is listed again belongs to a new person.
   if (!returning) merged.delete(of);
   const paint = (content: TemplateResult, sub: string) => !signal.aborted && render(page(nameNow(of), sub, content), view);
   const show = (known: Person) => {
@@ -51,7 +51,7 @@ export function enter({ view, signal, of, returning }: Visit): void {
     else paint(html`<p class="desk-none">加载中…</p>`, '聚合中…');
     try {
       const person = await readPerson(name, signal);
-      // Merged meanwhile: another answer is on its way.
+      // After a merge in the meantime, a request for the new name is under way.
       if (signal.aborted || name !== nameNow(of)) return;
       kept = { ...person, name };
       show(kept);
@@ -121,7 +121,7 @@ function body({ name, timeline, unfulfilled_commitments, assigned_todos, topics 
 function row(picture: IconName, title: string, facts: string, recordId?: string, tone = ''): TemplateResult {
   const content = html`<span class="od-ric ${tone}">${icon(picture)}</span>
     <span class="body"><span class="t">${title}</span><span class="d">${facts}</span></span>`;
-  // Without a recording behind it there is nothing to open.
+  // Without a recording, the row can't be opened.
   if (!recordId) return html`<div class="desk-row">${content}</div>`;
   return html`<button
     type="button"

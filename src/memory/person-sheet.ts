@@ -8,7 +8,7 @@ const MOST = 8;
 const PROMISES: { [status: string]: string } = { pending: '待兑现', overdue: '已逾期', reaffirmed: '重申中' };
 const RISKS: { [level: string]: string } = { L0: '自动', L1: '确认', L2: '重要' };
 
-/** Everything about one person at a glance, over whatever the user is looking at. */
+/** A summary of one person, over any screen. */
 export const openPersonSheet = (name: string): Promise<void> =>
   openDrill(name, async () => {
     const person = await readPerson(name);

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { recordings } from '../core';
 import { filled, withoutDeleted } from './person';
 
-test('what is known of a person says nothing of a recording that was deleted since', () => {
+test('data from deleted recordings disappear from a person', () => {
   const person = filled('林晓', {
     meetings: 3,
     timeline: [{ id: 'a' }, { id: 'b' }],

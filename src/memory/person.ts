@@ -3,13 +3,13 @@ import { recordings } from '../core';
 import { API, listOf, read, type ServiceError } from '../net';
 import { showMerged } from './merge';
 
-/** What the recordings hold about one person. Lists are in the service's order. */
+/** The data about one person. Lists are in the service's order. */
 export interface Person {
   name: string;
   meetings: number;
   topics: string[];
   unfulfilled_commitments: { content?: string; status?: string; due?: string; made_at?: string | number; record_id?: string }[];
-  /** `at` is when it was assigned. */
+  /** `at`: the time of the assignment. */
   assigned_todos: { title?: string; risk_level?: string; at?: string | number; record_id?: string }[];
   decisions: { text?: string; record_title?: string; at?: string | number }[];
   timeline: { id: string; title?: string; created_at?: string | number; decisions_count?: number; todos_count?: number }[];
@@ -17,7 +17,7 @@ export interface Person {
 
 type Sent = Partial<Omit<Person, 'topics'>> & { topics?: (string | { name?: string })[] };
 
-/** Also finds somebody who has another name by now: they may have been merged in another window, or on another device. */
+/** Reads a person, also by a previous name: they may have been merged in another window or on another device. */
 export async function readPerson(name: string, signal?: AbortSignal): Promise<Person> {
   const ask = async (called: string) => filled(called, await read<Sent>(API.aggPerson(called), { signal, timeoutMs: 15_000 }));
   try {
@@ -33,7 +33,7 @@ export async function readPerson(name: string, signal?: AbortSignal): Promise<Pe
   }
 }
 
-/** As far as it doesn't come from a recording that the user has deleted: an earlier answer still names that. */
+/** Removes data from recordings that the user has deleted since the reply. */
 export function withoutDeleted(person: Person): Person {
   const isThere = ({ record_id }: { record_id?: string }) => !recordings.isHidden(record_id);
   const timeline = person.timeline.filter(({ id }) => !recordings.isHidden(id));
@@ -46,10 +46,10 @@ export function withoutDeleted(person: Person): Person {
   };
 }
 
-/** The service knows nobody by that name. */
+/** True if the service doesn't know the name. */
 export const isNobody = (error: unknown): boolean => (error as ServiceError).status === 404 && (error as ServiceError).isRefusal;
 
-/** Without `sent`, somebody of whom the service knows nothing. */
+/** Completes the service's reply. Without `sent`, a person without data. */
 export function filled(name: string, sent: Sent = {}): Person {
   const timeline = listOf(sent.timeline);
   return {

@@ -18,14 +18,14 @@ export const PREFERENCE_KINDS: [kind: string, name: string][] = [
 const KIND = 'new preference kind';
 const STATEMENT = 'new preference';
 const RATIONALE = 'new preference why';
-/** What was sent last without a good answer: the service may have the rule already, though the page was closed since. */
+/** The key of a preference that was sent without a confirmation. The service may have stored it. */
 const SENT = 'new preference sent';
 
 let sheet: Sheet;
-/** Closed and opened again, the sheet still waits: saved once more, the rule would be there twice. */
+/** True during a request, even if the sheet is closed and reopened: a second one would store the preference twice. */
 let isSaving = false;
 
-/** The reason why a rule can't be sent as it is. */
+/** The reason to reject the text before it is sent. */
 function objection({ length }: string): string | undefined {
   if (length < 4) return '偏好内容至少 4 个字,请写得具体一些';
   return length > 240 ? '偏好内容太长了(上限 240 字)' : undefined;
@@ -36,7 +36,7 @@ async function isKnown(statement: string): Promise<boolean> {
   return listOf(preferences).some((preference) => preference.statement === statement);
 }
 
-/** The reason, when it isn't known to have worked. */
+/** Saves the preference. Resolves to a message unless it has certainly been stored. */
 async function add(statement: string, rationale: string): Promise<string | undefined> {
   const isUnsure = typed.text(SENT) === statement;
   typed.set(SENT, statement);
@@ -50,7 +50,7 @@ async function add(statement: string, rationale: string): Promise<string | undef
   }
 }
 
-/** Lets the user write a rule of their own. Only "cancel" throws away what they wrote. */
+/** A form for a new preference. The typed text is kept until it is saved or cancelled. */
 export function openPreferenceEditor(added: () => void): void {
   let failure: string | undefined;
   const save = async (event: Event) => {

@@ -16,7 +16,7 @@ import './preferences.css';
 import { typed } from '../core/ui/typed';
 import { awaited, unread } from '../core/ui/state';
 
-/** A rule about the user, learned from what they decided or written by them. */
+/** A preference of the user, either learned from their decisions or typed by them. */
 interface Preference {
   id: string | number;
   kind?: string;
@@ -36,20 +36,20 @@ const SOURCES: { [source: string]: string } = {
   manual: '手动添加',
 };
 
-/** How often the user has confirmed a rule. */
+/** The number of confirmations of a preference. */
 function weightOf(confidence: unknown): number {
   const known = typeof confidence === 'number' && Number.isFinite(confidence) ? confidence : 1;
   return Math.round(known * 10) || 1;
 }
 
-/** Both stay as they were chosen while the page lives. */
+/** The chosen filters, kept until the page is closed. */
 let kind = 'all';
 let withMuted = false;
 
-/** Reads what the newest visit shows: a change may end after the visit in which it was made. */
+/** Reloads the newest visit. A change may end after the visit in which it was made. */
 let reload = async () => {};
 
-const draftKey = ({ id }: Preference) => `preference ${id}`;
+const editKey = ({ id }: Preference) => `preference ${id}`;
 
 type State = 'loading' | 'loaded' | 'failed';
 
@@ -61,7 +61,7 @@ export function enter(visit: Visit): void {
   const newest = latest();
   let state: State = 'loading';
   let all: Preference[] = [];
-  /** The rule that is being written anew; what was begun before the page was reloaded goes on. */
+  /** Preferences that are being edited. Edits continue after a reload of the page. */
   const editing = new Set<string>();
   const working = new Set<string>();
 
@@ -94,7 +94,7 @@ export function enter(visit: Visit): void {
     );
   };
 
-  /** Another choice: what is on screen doesn't answer it. */
+  /** Reloads after a change of the filters, which makes the displayed list wrong. */
   const change = () => {
     all = [];
     void load();
@@ -123,7 +123,7 @@ export function enter(visit: Visit): void {
     </div>`;
   };
 
-  /** Carries out a change of one rule, and shows what the service holds then. True when it was accepted. */
+  /** Sends a change of one preference, then reloads the list. True if the service has accepted it. */
   const carryOut = async ({ id }: Preference, work: Promise<unknown>): Promise<boolean> => {
     const focused = view.contains(document.activeElement) ? (document.activeElement as HTMLElement) : firstButton(id);
     working.add(String(id));
@@ -140,23 +140,23 @@ export function enter(visit: Visit): void {
   };
 
   const save = async (preference: Preference) => {
-    const statement = typed.text(draftKey(preference), preference.statement).trim();
+    const statement = typed.text(editKey(preference), preference.statement).trim();
     if (!statement) return stop(preference);
-    // What was written stays in its field until the service has it.
+    // The text stays in its field until the service has stored it.
     if (!(await carryOut(preference, send('PATCH', API.prefUpdate(String(preference.id)), { statement })))) return;
     preference.statement = statement;
-    // Whoever left and came back meanwhile may be writing on.
-    if (typed.text(draftKey(preference), statement).trim() === statement) stop(preference);
+    // The user may have continued to edit.
+    if (typed.text(editKey(preference), statement).trim() === statement) stop(preference);
     await reload();
   };
   const stop = (preference: Preference) => {
-    typed.forget(draftKey(preference));
+    typed.forget(editKey(preference));
     editing.delete(String(preference.id));
     paint();
     goOnFrom(firstButton(preference.id));
   };
   const firstButton = (id: Preference['id']) => $(`[data-pref="${CSS.escape(String(id))}"] footer button`, view);
-  /** The control that had the focus rested meanwhile, or is gone. */
+  /** Restores the focus, which is lost when the focused control is disabled or removed. */
   const goOnFrom = (control: HTMLElement | null) => {
     if (document.activeElement === document.body) control?.focus({ preventScroll: true });
   };
@@ -179,7 +179,7 @@ export function enter(visit: Visit): void {
       okLabel: '删除',
       danger: true,
       onOk: async () => {
-        // It is gone, whether or not the list can be read now.
+        // The preference disappears even if the list can't be reloaded.
         if (await carryOut(preference, send('DELETE', API.prefDelete(String(preference.id)))))
           all = all.filter(({ id }) => id !== preference.id);
         await reload();
@@ -191,7 +191,7 @@ export function enter(visit: Visit): void {
 
   const card = (preference: Preference): TemplateResult => {
     const { id, kind: own = '', source = '', confidence, target, muted, statement, rationale } = preference;
-    const isEdited = editing.has(String(id)) || typed.has(draftKey(preference));
+    const isEdited = editing.has(String(id)) || typed.has(editKey(preference));
     const startEdit = (event: Event) => edit(preference, (event.currentTarget as Element).closest('article')!);
     return html`<article class="card pref ${muted ? 'muted' : ''}" data-pref=${id} ?inert=${working.has(String(id))}>
       <header>
@@ -204,8 +204,8 @@ export function enter(visit: Visit): void {
             class="field"
             rows="2"
             aria-label="偏好内容"
-            .value=${typed.text(draftKey(preference), statement)}
-            @input=${typed.keep(draftKey(preference))}
+            .value=${typed.text(editKey(preference), statement)}
+            @input=${typed.keep(editKey(preference))}
           ></textarea>`
         : html`<p class="said" @click=${startEdit}>${statement}</p>`}
       ${rationale ? html`<p class="why">${rationale}</p>` : nothing}

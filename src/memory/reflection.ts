@@ -38,15 +38,15 @@ const isOver = ({ finished, status }: Reflection) => finished === true || status
 
 const answersIn = (turns: unknown) => listOf(turns as Turn[]).filter(({ role }) => role === 'user');
 
-/** A short written talk about one of the user's patterns. The service asks, and decides when it ends. */
+/** A short written conversation about one of the user's patterns. The service asks questions, and decides when it ends. */
 export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'kind' | 'text'>): void {
   const seed = { kind, text };
-  // Whoever comes back to the same pattern finds what they had begun to write.
+  // The typed answer is stored for this pattern.
   const draft = `reflection ${kind} ${text}`;
   let id: string | undefined;
-  /** The service's reply was lost: it may have what was said. */
+  /** True after a lost reply: the service may have received the answer. */
   let isUnsure = false;
-  /** Names the answer to the question on screen. */
+  /** The idempotency key of the answer to the current question. */
   let key = newKey();
   let turns: Turn[] = [];
   let waiting = '';
@@ -56,7 +56,7 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
 
   const panel = openSheet({ title: '让我反思', sub: html`关于：${text}<small class="kind">${kind}</small>`, name: 'side-panel' }, nothing);
   panel.element.id = 'kx-refl-drawer';
-  /** The question stays in sight while the keyboard takes its room. */
+  /** Keeps the question visible when the keyboard opens. */
   let follow: (() => void) | undefined;
   const field = () => panel.element.querySelector<HTMLTextAreaElement>('#kx-refl-input')!;
 
@@ -88,7 +88,7 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
   const take = (reply: Reflection) => {
     const { next_question: next } = reply;
     turns = Array.isArray(reply.turns) ? listOf(reply.turns) : turns;
-    // The coach may well ask the same again later.
+    // Only an immediate repetition is skipped: the same question may come again later.
     if (next && turns.at(-1)?.text !== next) turns = [...turns, { role: 'agent', text: next }];
     if (next && !panel.signal.aborted) announce(next);
     if (isOver(reply)) end = reply;
@@ -109,7 +109,7 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
     paint();
   };
 
-  /** The talk as the service has it, if it heard what was said last: said once more, that would answer the next question. */
+  /** The service's state of the conversation, if it has received the last answer. Sent again, that would answer the next question. */
   const heardBefore = async (heard: Turn[]): Promise<Reflection | undefined> => {
     if (!isUnsure) return undefined;
     const own = async (status?: string) =>
@@ -137,13 +137,13 @@ export function openReflection({ kind = 'pattern', text = '' }: Pick<Pattern, 'k
       take(heard ?? (await send<Reflection>('POST', API.reflectionAnswer(id), { user_answer: said }, { key })));
       isUnsure = false;
       key = newKey();
-      // What was written since belongs to nobody's question yet.
+      // Text typed in the meantime doesn't answer a question yet.
       const isAnswered = !heard || end || answersIn(turns).at(-1)?.text === said;
-      // Closed meanwhile, the drawer begins another talk when it is opened again: the words may be of use there.
+      // A closed panel starts a new conversation when it is reopened. The text may be useful there.
       if (isAnswered && !panel.signal.aborted) typed.forget(draft);
     } catch (error) {
       isUnsure ||= !(error as ServiceError).isRefusal;
-      // The words are still in the field.
+      // The answer is still in the field.
       turns = before;
       trouble = '本轮回答上传失败，可继续重试';
     }

@@ -11,7 +11,7 @@ import './memory.css';
 
 const MOST_PEOPLE = 12;
 
-/** Who and what the user's recordings are about. */
+/** People and topics of the user's recordings. */
 export function enter({ view, signal }: Visit): void {
   let state: State = 'loading';
   const paint = () => !signal.aborted && keepingFocus(view, () => render(screen(briefing.now, state, load), view));
@@ -61,7 +61,7 @@ function screen(about: Briefing | undefined, state: State, retry: () => void): T
   </div>`;
 }
 
-/** Those who couldn't be read aren't called nobody, though there may be topics. */
+/** Shown without people. A failed read isn't reported as an empty list. */
 function noPeople(state: State, retry: () => void): TemplateResult {
   if (state === 'loading') return html`<li class="desk-none">加载中…</li>`;
   if (briefing.outcome.people === 'failed')

@@ -15,7 +15,7 @@ const MOST_PEOPLE = 12;
 const MOST_DECISIONS = 2;
 const DECISION_LENGTH = 30;
 
-/** Who spoke of a topic, and how it went on from recording to recording. */
+/** The people involved in a topic, and its development from recording to recording. */
 export const openTopicSheet = (name: string): Promise<void> =>
   openDrill(`◆ ${name}`, async () => {
     const topic = await read<Topic>(API.aggTopic(name), { timeoutMs: 15_000 });

@@ -25,7 +25,7 @@ const WEEK_MS = 7 * 86_400_000;
 
 let open: Sheet | undefined;
 
-/** Lets people take what is theirs out of the service, as files that open elsewhere. */
+/** Exports the user's data as files. */
 export function openDataExport(): void {
   if (open) return;
   const sheet = openSheet(
@@ -61,7 +61,7 @@ function offer(sheet: Sheet, records: ListedRecording[]): void {
   const say = (text: string, tone?: 'good' | 'bad') => {
     status = { text, tone };
     paint();
-    // A long export goes on behind other things; its end is told wherever the user is.
+    // A long export continues after the sheet has been closed, and reports its result as a toast.
     if (tone && sheet.signal.aborted) toast(text, 5000);
   };
 
@@ -116,7 +116,7 @@ function offer(sheet: Sheet, records: ListedRecording[]): void {
   paint();
 }
 
-/** A browser's own words for a lost connection tell the user nothing. */
+/** Browsers' English messages about a lost connection are replaced. */
 const reasonOf = (error: Error) =>
   error instanceof TypeError || (error as ServiceError).status === 0 ? '网络连接失败，请重试' : error.message || '导出失败，请重试。';
 

@@ -5,7 +5,7 @@ import { allMinutes, allRecordings, readPatiently } from './read-all';
 
 export type Format = 'md' | 'json';
 
-/** Which recordings go into the file; without a choice, everything that the account holds. */
+/** The exported recordings. Without a choice, all data of the account. */
 interface Choice {
   format: Format;
   records?: Recording[];
@@ -13,11 +13,11 @@ interface Choice {
 
 const SEPARATOR = '\n\n---\n\n';
 
-/** What a file holds, and the word for it in the file's name. */
+/** The content of a file, and the word for it in the file's name. */
 interface Contents {
   word: string;
   content: string | Blob;
-  /** Recordings that couldn't be read. */
+  /** The number of recordings that couldn't be read. */
   unread?: number;
 }
 
@@ -26,8 +26,8 @@ type Progress = (text: string) => void;
 const underWay = new Map<string, Promise<number>>();
 
 /**
- * Makes the file and hands it to the user. Gives the number of recordings that couldn't be read. It may take minutes:
- * whoever asks for the same meanwhile waits for that one.
+ * Makes the file and saves it. Resolves to the number of recordings that couldn't be read. It may take minutes, so repeated
+ * requests for the same file share one export.
  */
 export function exportData(choice: Choice, progress: Progress = () => undefined): Promise<number> {
   const wish = JSON.stringify([dataOwner(), choice.format, choice.records?.map(({ id }) => id)]);
@@ -49,7 +49,7 @@ async function makeFile({ format, records }: Choice, progress: Progress): Promis
     await save(word, format, content);
     return unread;
   } catch (error) {
-    // The phone may be in other hands.
+    // After a sign-out, the device may belong to somebody else.
     throw signal.aborted ? new Error('已退出登录，没有导出') : error;
   } finally {
     release();
@@ -74,7 +74,7 @@ async function minutesOf(chosen: Recording[] | undefined, progress: Progress): P
   if (ids.length === 0) throw new Error('暂无可导出的纪要');
   const texts = await allMinutes(ids, (done) => progress(`已读取 ${done} / ${ids.length} 条${navigator.onLine ? '' : '，联网后继续'}`));
   const unread = texts.filter((text) => text === undefined).length;
-  // Whoever has picked a few wants exactly those.
+  // An export of selected recordings must be complete.
   if (chosen && unread > 0) throw new Error('有纪要暂时无法读取');
   const content = texts.filter(Boolean).join(SEPARATOR);
   if (!content) throw new Error(unread > 0 ? '纪要暂时无法读取，请稍后重试' : '导出内容为空');

@@ -2,7 +2,7 @@ import { service } from '../../net/service.fixture';
 import { expect, test, vi } from 'vitest';
 import { allMinutes } from './read-all';
 
-test('an export on the way through a tunnel has all minutes', async () => {
+test('an export waits while the network is lost, and contains all minutes', async () => {
   const isOnline = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
   service.reset(({ url }) => (navigator.onLine ? new Response(url.split('/').at(-2)) : Promise.reject(new TypeError('no network'))));
   const told: number[] = [];

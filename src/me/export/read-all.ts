@@ -2,16 +2,16 @@ import type { Recording } from '../../core';
 import { API, fetchFile, read, userSignal } from '../../net';
 import { whileUserStays } from '../../net/user-change';
 
-// An export reads everything from the service, however long that takes: a backup that silently lacks recordings is none.
+// Reads all data for an export, however long that takes: a backup must not lack recordings silently.
 
 const PAGE = 1000;
-/** More at once would only meet the service's limit sooner. */
+/** Parallel requests. More would only reach the service's rate limit sooner. */
 const AT_ONCE = 4;
 const PATIENCE_MS = 300_000;
 const SHORT_PAUSE_S = 2;
 const ANSWER_MS = 180_000;
 
-/** Older recordings carry their name and time under other words. */
+/** A listed recording. Older ones have other fields for name and time. */
 export interface ListedRecording extends Recording {
   name?: string;
   filename?: string;
@@ -27,25 +27,25 @@ export async function allRecordings(): Promise<ListedRecording[]> {
     const { records, items, total_records = Infinity } = Array.isArray(page) ? { records: page } : page;
     const before = all.size;
     for (const record of records ?? items ?? []) if (record?.id) all.set(record.id, record);
-    // A service that doesn't page answers with the same ones again.
+    // A service without paging returns the same recordings again.
     if (all.size === before || all.size >= total_records) return [...all.values()];
   }
 }
 
-/** When the service takes requests again, for all reads of an export together. */
+/** The end of the service's rate limit, shared by all reads of an export. */
 let resumeAt = 0;
 
 const until = (time: number) => new Promise((resolve) => setTimeout(resolve, time - Date.now()));
 
 const FAULT_PAUSE_MS = 400;
 
-/** Reads an address, once more when the service fails; its limit of requests only makes it wait. */
+/** Reads an address. Repeats the request once after a server error, and waits out the rate limit. */
 export async function readPatiently(address: string, signal = userSignal()): Promise<Response> {
   const deadline = Date.now() + PATIENCE_MS;
   for (let hasFailed = false; ; ) {
     if (Date.now() < resumeAt) await until(resumeAt);
     const response = await fetchFile(address, { signal, __kestroTimeoutMs: ANSWER_MS });
-    // The page of a gateway or a hotel's network is nobody's data.
+    // An HTML page comes from a gateway or a public network, not from the service.
     if (response.ok && response.headers.get('Content-Type')?.includes('text/html')) throw new Error('服务暂时不可用，请稍后重试');
     if (response.status >= 500 && !hasFailed) {
       hasFailed = true;
@@ -59,7 +59,7 @@ export async function readPatiently(address: string, signal = userSignal()): Pro
   }
 }
 
-/** The minutes of each recording as Markdown, in the given order; undefined where they can't be read. A lost network only makes it wait. */
+/** The minutes of each recording as Markdown, in the given order. Undefined if they can't be read. Waits for a lost network. */
 export async function allMinutes(ids: string[], progress: (done: number) => void): Promise<(string | undefined)[]> {
   const texts: (string | undefined)[] = [];
   let next = 0;
@@ -77,7 +77,7 @@ export async function allMinutes(ids: string[], progress: (done: number) => void
       const response = await readPatiently(API.recordExport(id), signal);
       return response.ok ? await response.text() : undefined;
     } catch {
-      // Thousands of others would still be asked for, as the next user.
+      // After a sign-out, the remaining requests would be sent as the next user.
       signal.throwIfAborted();
       if (navigator.onLine) return undefined;
       progress(done);

@@ -11,7 +11,7 @@ const LOCALES = [['zh-CN', '简体中文'], ['zh-TW', '繁體中文'], ['en-US',
 
 const isGoodPassword = (text: string) => text.length >= 8 && text.length <= 64 && /[A-Za-z]/.test(text) && /\d/.test(text);
 
-/** The account itself: its profile, its password and its end, or the way to get one. */
+/** The form for profile, password and deletion of the account. Without an account, the sign-in form. */
 export function showAccountBlock(visit: Visit, { editing = false } = {}): void {
   const { view, signal } = visit;
   const known = KestroAuth.getUser();
@@ -40,7 +40,7 @@ export function showAccountBlock(visit: Visit, { editing = false } = {}): void {
     };
     const old = value('kx-pw-old');
     const refusal = await whileBusy(async () => (await store(profile)) ?? (password ? storePassword(password, old) : undefined));
-    // The profile may be stored when the password isn't.
+    // The profile may have been saved even if the password was rejected.
     emit('profile-changed');
     if (refusal) return toast(refusal);
     toast(password ? '资料与密码已保存' : '已保存');

@@ -14,7 +14,7 @@ function grouped(phone?: string): string {
   return number && `+86 ${number.length === 11 ? number.replace(/^(...)(....)/, '$1 $2 ') : number}`;
 }
 
-/** The first form of the page: the account is edited in place, below a way back. */
+/** The first version of the page, on which the account is edited in place. */
 export function enter({ view, signal }: Visit): void {
   const user = () => KestroAuth.getUser() ?? {};
   let edit: AbortController | undefined;

@@ -22,7 +22,7 @@ const GUIDES: { [name in Guide]: TemplateResult } = {
     <p>桌面图标点开自动全屏 · 同一图谱云同步</p>`,
 };
 
-/** Which systems this device may run; some call themselves two. */
+/** The possible systems of this device. Some user agents name two. */
 export function systems(agent: string) {
   const says = (words: RegExp) => words.test(agent.toLowerCase());
   return {
@@ -34,7 +34,7 @@ export function systems(agent: string) {
 
 const isInstalled = () => matchMedia('(display-mode: standalone)').matches || (navigator as { standalone?: boolean }).standalone === true;
 
-/** How to put the app on a device. */
+/** Instructions for installing the app. */
 export function openInstallCentre(): void {
   const fits = systems(navigator.userAgent);
   let guide: Guide | undefined = fits.ios ? 'ios' : fits.harmony ? 'harmony' : undefined;
@@ -55,7 +55,7 @@ export function openInstallCentre(): void {
       paint();
     });
   const ways: [keyof typeof fits, () => TemplateResult | typeof nothing][] = [
-    // Without an address from the operator there is nothing to download.
+    // Hidden if the operator hasn't set an address.
     [
       'android',
       () =>

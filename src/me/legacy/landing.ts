@@ -11,13 +11,13 @@ interface Manifest {
   notes?: string;
 }
 
-/** Lets the download button of a page about the app lead to the newest package. What can't be learnt changes nothing. */
+/** Links the landing page's download button to the newest package. After a failure, the button stays as it was. */
 export async function fillDownload(button: HTMLAnchorElement): Promise<void> {
   const label = $('#kestro-hero-download-ver');
   if (!label || new URLSearchParams(location.search).get('embed') === 'android' || navigator.userAgent.includes('KestrixAndroid')) return;
   const response = await fetchFile(`${FOLDER}update.json?_=${Date.now()}`, { cache: 'no-cache' });
   const { versionName, apkUrl, notes } = (await response.json()) as Manifest;
-  // It becomes part of an address.
+  // The version becomes part of an address.
   if (!versionName || !/^[\d.]+$/.test(versionName)) return;
   label.textContent = `v${versionName}`;
 

@@ -16,7 +16,7 @@ function hero(): TemplateResult {
   </header>`;
 }
 
-/** Draws the account with what stands around it, and again when the profile changes. */
+/** Draws the account with the given rows below it, and redraws it when the profile changes. */
 function draw({ view, signal }: Visit, rest: () => TemplateResult): void {
   const paint = () => render(html`${hero()}<div class="kx-acct"></div>${rest()}`, view);
   paint();
@@ -36,7 +36,7 @@ export function enter(visit: Visit): void {
   `);
 }
 
-/** The same as a dialog. */
+/** The account panel as a dialog. */
 export function openAccountPanel(): void {
   const { element, close, signal } = openOverlay({ name: 'account', layer: LAYER.sheet, label: '账户' });
   render(

@@ -8,7 +8,7 @@ import { kxReadApkVer } from '../updates/channel';
 import { checkForUpdates } from '../updates/check';
 import { openInstallCentre } from './install-centre';
 
-// Every row of the earlier account pages, by name. None opens anything of its own.
+// The rows of the earlier account pages. They open the current screens.
 
 export const ROWS = {
   prefs: () => row({ id: 'prefs', icon: 'spark', title: '我的偏好' }, () => navigateTo('preferences')),

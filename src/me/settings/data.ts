@@ -7,7 +7,7 @@ import { factRow, row } from '../rows';
 import { reopenOnReturn } from './reopen';
 
 const MB = 1_048_576;
-/** How the service worker's caches begin. */
+/** The prefix of the service worker's caches. */
 const APP_FILES = 'odalen-app-';
 
 export function openDataSettings(): void {
@@ -21,12 +21,12 @@ export function openDataSettings(): void {
   };
   const clear = async () => {
     try {
-      // Recordings and settings are kept elsewhere and stay.
+      // Recordings and settings are stored elsewhere and aren't deleted.
       const names = await caches.keys();
-      // Without a network the app's own files can't be fetched anew, and it wouldn't open any more.
+      // Offline, the app's own files must stay: without them it couldn't start.
       const unneeded = names.filter((name) => navigator.onLine || !name.startsWith(APP_FILES));
       await Promise.all(unneeded.map((name) => caches.delete(name)));
-      // The service worker fetches the app's files anew with the first that it misses: the next start may have no network.
+      // A request makes the service worker fetch the app's files again, because the next start may be offline.
       void fetchFile(import.meta.url).catch(() => undefined);
       size = '本机缓存 · 已清理';
       toast('已清理本机缓存 · 下次打开将重新加载');

@@ -8,7 +8,7 @@ import { factRow, switchRow } from '../rows';
 const RAW_CAPTURE = 'kx_raw_capture';
 const MAX_DEVICE = 180;
 
-/** What support asks for when a recording sounds wrong. */
+/** Technical details that support needs for problems with recordings. */
 export function openDiagnostics(): void {
   let engine = '正在读取…';
   let format = '等待原生状态';

@@ -10,7 +10,7 @@ import { row } from '../rows';
 import { reopenOnReturn } from './reopen';
 
 const DEFAULT_TEMPLATE = 'od_tpl_default';
-/** From one language to the other, one of them Chinese. */
+/** The direction of live translation, from or to Chinese. */
 const LIVE_DIRECTION = 'od_rt_dir';
 
 const direction = () => loadItem(LIVE_DIRECTION) || 'zh:en';
@@ -25,7 +25,7 @@ export function openRecordingSettings(): void {
       cur: template(),
       defaultOn: true,
       sub: '新录音默认使用的纪要分段结构',
-      // Here the choice is for the default, whatever the sheet's switch says.
+      // Here the choice always sets the default template, regardless of the sheet's switch.
       onApply: (id) => {
         saveItem(DEFAULT_TEMPLATE, id);
         toast('已设为默认模板');

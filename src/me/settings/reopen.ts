@@ -2,7 +2,7 @@ import { on, viewOf } from '../../core';
 
 let forget: () => void = () => undefined;
 
-/** A settings page leads to a deeper screen: back on the Me page, the user finds it open again. */
+/** Reopens a settings page when the user returns to the Me page from a deeper screen. */
 export function reopenOnReturn(open: () => void): void {
   forget();
   forget = on('view-entered', ({ view }) => {

@@ -8,13 +8,13 @@ import { when } from './quiet';
 import { isMandatory, offeredVersion } from './release';
 import { findRegistration, hasLeftOver } from './worker';
 
-// Shortly after the start, and when the user comes back after a while, the app looks for updates by itself. It offers
-// one at most once until the page starts anew, and only where it interrupts nothing.
+// Looks for updates shortly after the start, and when the user returns after a while. An update is offered at most once
+// until the page is reloaded, and only where the dialog interrupts nothing.
 
 const PROMPTED = 'kx_ota_prompted';
 const SNOOZED_UNTIL = 'kx_ota_snooze_until';
 const LAST_LOOK = 'kx_ota_last_auto_check';
-/** Written by the check at the app's start. */
+/** The time of the last check at the app's start. */
 const LAST_START_CHECK = 'kx_last_update_check';
 
 const START_MS = 2500;
@@ -28,7 +28,7 @@ let shown = false;
 let parked: { kind: UpdateKind; info: UpdateInfo } | undefined;
 let mayRetry = true;
 
-/** A time in the future was written before the clock was set back, and says nothing any more. */
+/** The age of a stored time. One in the future was stored before the clock was set back, and counts as old. */
 const ageOf = (key: string) => Math.abs(Date.now() - Number(loadItem(key)));
 
 function isSnoozed(): boolean {
@@ -36,7 +36,7 @@ function isSnoozed(): boolean {
   return left > 0 && left <= SNOOZE_MS;
 }
 
-/** Whoever has put a version off isn't asked for it again that day. */
+/** False on the day on which the user has postponed this version. */
 function mayOffer(info: UpdateInfo): boolean {
   if (shown || isUpdateOpen()) return false;
   if (isMandatory(info)) return true;
@@ -47,7 +47,7 @@ function mayOffer(info: UpdateInfo): boolean {
 const isTyping = () => document.activeElement?.matches('input, textarea') === true;
 const isAtHome = () => activeView() === 'rec' && mayReload() && !hasOverlay() && !isTyping() && !$('#kx-entry-gate');
 
-/** Offers the update now, or as soon as the user is back at the list with nothing going on. */
+/** Offers the update now, or when the user is back at the list with nothing going on. */
 function offer(kind: UpdateKind, info: UpdateInfo): void {
   if (!mayOffer(info)) return;
   const isWaiting = parked !== undefined;
@@ -65,7 +65,7 @@ function showParked(): void {
   showUpdate(kind, info, () => saveItem(SNOOZED_UNTIL, String(Date.now() + SNOOZE_MS)));
 }
 
-/** What the shell has said when the app started. */
+/** Handles the result of the shell's check at the app's start. */
 function takeShellUpdate(info: UpdateInfo | null | undefined): void {
   if (!info?.needsUpdate || isUpdateOpen() || channel() !== 'android-ota') return;
   noteShellVersion(info.current);
@@ -88,7 +88,7 @@ async function look(): Promise<void> {
   }
 }
 
-/** A new build that is found now lets itself in; one that was put off earlier needs the user's word. */
+/** Looks for a new build. A new one installs itself; a postponed one needs the user's confirmation. */
 async function lookAtSite(): Promise<void> {
   if (!navigator.serviceWorker?.controller) return;
   if (hasLeftOver()) offer('web', {});

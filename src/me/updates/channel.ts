@@ -1,9 +1,9 @@
 import { injected, isEmbedded, plugin } from '../../shell';
 
-/** How this install gets its updates. */
+/** The source of this installation's updates. */
 type Channel = 'ios' | 'android-ota' | 'android-store' | 'web';
 
-// The iOS shell loads the page with the Android shell's address, so it is asked for first.
+// iOS is checked first, because its shell loads the page with the Android shell's address.
 const isIos = () => injected()?.isIOS === true || navigator.userAgent.includes('KestrixiOS');
 const isAndroid = () => isEmbedded() || injected()?.isAndroid === true || window.AndroidNative !== undefined;
 
@@ -13,20 +13,20 @@ export function channel(): Channel {
   return plugin('KestroNative')?.checkUpdate ? 'android-ota' : 'android-store';
 }
 
-/** What the shell's update check has said. */
+/** The version reported by the shell's update check. */
 let shellVersion = '';
 
 export function noteShellVersion(version: string | undefined): void {
   shellVersion ||= version ?? '';
 }
 
-/** Some shells tell their version only with an answer about updates. */
+/** Reads the version from the update check, because some shells don't report it otherwise. */
 export async function askShellVersion(): Promise<void> {
   if (versionLabel() || !plugin('KestroNative')?.checkUpdate) return;
   noteShellVersion((await plugin('KestroNative')!.checkUpdate!().catch(() => undefined))?.current);
 }
 
-/** The installed version as screens show it; "" while the shell hasn't told it. */
+/** The installed version as displayed. "" until the shell has reported it. */
 export function versionLabel(): string {
   if (shellVersion) return `v${shellVersion}`;
   if (isIos()) {
@@ -37,7 +37,7 @@ export function versionLabel(): string {
     const version = window.AndroidNative?.versionSync?.();
     if (version) return `v${version}`;
   } catch {
-    // an older shell; the page's own name serves
+    // An older shell without this function.
   }
   return channel() === 'web' ? '网页版' : '';
 }

@@ -12,7 +12,7 @@ const ANSWER_MS = 20_000;
 
 let checking = false;
 
-/** The user asks for updates: every outcome says something. */
+/** A check started by the user, which always reports its result. */
 export async function checkForUpdates(): Promise<void> {
   if (checking) return;
   checking = true;

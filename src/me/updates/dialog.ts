@@ -18,7 +18,7 @@ let open: Overlay | undefined;
 
 export const isUpdateOpen = () => open !== undefined;
 
-/** The one dialog for every update. `putOff` runs when the user closes the offer without taking it. */
+/** The dialog for all updates. `putOff`: runs when the user declines the update. */
 export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => void): void {
   open?.close();
   const mandatory = isMandatory(info);
@@ -30,7 +30,7 @@ export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => vo
     name: 'ota',
     layer: LAYER.update,
     label: '发现新版本',
-    // The back key belongs to the page beneath.
+    // The dialog must be answered, so the back key doesn't close it.
     dismissible: false,
     onClose: () => {
       open = undefined;
@@ -56,7 +56,7 @@ export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => vo
       if (next.is === 'done') setTimeout(() => dialog.signal.aborted || install(), INSTALL_AFTER_MS);
     }, download.signal);
   };
-  /** A recording has to be ended by hand, and this dialog lies over its controls. */
+  /** Closes the dialog during a recording, because it covers the controls that end the recording. */
   const giveWay = () => {
     if (mayReload()) return;
     toast('录音结束后自动更新');
@@ -64,7 +64,7 @@ export function showUpdate(kind: UpdateKind, info: UpdateInfo, putOff?: () => vo
   };
   const install = () => {
     giveWay();
-    // The system ends the app for it.
+    // The installation ends the app.
     whenReloadIsSafe(installPackage);
   };
   const again = async () => {
@@ -131,13 +131,14 @@ function progress(step: DownloadStep): TemplateResult {
   const percent = step.is === 'done' ? 100 : step.is === 'running' ? step.percent : 0;
   return html`<div class="update-progress">
     <p>
-      <span>${told(text)}</span>${step.is === 'failed' ? nothing : html`<span>${percent === undefined ? '…' : `${Math.round(percent)}%`}</span>`}
+      <span>${told(text)}</span>
+      ${step.is === 'failed' ? nothing : html`<span>${percent === undefined ? '…' : `${Math.round(percent)}%`}</span>`}
     </p>
     ${step.is === 'failed' ? nothing : html`<progress max="100" value=${percent ?? nothing}></progress>`}
   </div>`;
 }
 
-/** The browser's "back" would leave the page beneath a dialog that must be answered. */
+/** Keeps the browser's back button from leaving the page below the dialog. */
 function keepOpen(signal: AbortSignal): void {
   const hold = () => history.pushState({ kxOtaForce: 1 }, '');
   hold();

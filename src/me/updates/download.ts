@@ -1,7 +1,7 @@
 import { within } from '../../net';
 import { plugin } from '../../shell';
 
-// The shell downloads the package, also in the background; the page only asks how far it has got.
+// The shell downloads the package, even in the background. The page polls for its progress.
 
 export type DownloadStep =
   | { is: 'running'; percent?: number }
@@ -10,7 +10,7 @@ export type DownloadStep =
 
 declare global {
   interface Window {
-    /** After how long without progress a download counts as broken off, in ms. */
+    /** The time without progress after which a download has failed, in ms. */
     __KX_OTA_STALL_MS?: number;
   }
 }
@@ -18,7 +18,7 @@ declare global {
 const POLL_MS = 600;
 const ANSWER_MS = 5000;
 
-/** Downloads the new package. `changed` hears each step, until the signal ends. */
+/** Downloads the new package. `changed` receives each step until the signal ends. */
 export function downloadPackage(changed: (step: DownloadStep) => void, signal: AbortSignal): void {
   void run((step) => signal.aborted || changed(step), signal);
 }
@@ -28,12 +28,12 @@ async function run(changed: (step: DownloadStep) => void, signal: AbortSignal): 
   const patience = Math.max(1000, Number(window.__KX_OTA_STALL_MS) || 60_000);
   let best = { soFar: -1, percent: -1, at: Date.now() };
   changed({ is: 'running', percent: 0 });
-  // Its answer may come only with the last byte; a refusal says that nothing was begun.
+  // The call may resolve only after the download. A rejection means that it hasn't started.
   let begun = true;
   Promise.resolve(shell.triggerSelfUpdate!({ cbId: 'z' })).catch(() => (begun = false));
   while (!signal.aborted) {
     await new Promise((resolve) => setTimeout(resolve, POLL_MS));
-    // One answer that doesn't come is no failure; the time without progress decides.
+    // A single missing reply doesn't matter; the time without progress decides.
     const status = await within(ANSWER_MS, shell.getOtaStatus!()).catch(() => undefined);
     if (signal.aborted) return;
     if (!begun) return changed({ is: 'failed', why: '下载启动失败，请检查网络后重试' });
@@ -50,7 +50,7 @@ export function installPackage(): void {
   void quietly(() => plugin('KestroNative')?.installUpdate?.());
 }
 
-/** Settles when the shell has let go of a download, or won't say. */
+/** Cancels a download. Settles even if the shell doesn't reply. */
 export function cancelDownload(): Promise<unknown> {
   return quietly(() => plugin('KestroNative')?.cancelUpdate?.());
 }
@@ -59,6 +59,6 @@ async function quietly(call: () => Promise<unknown> | undefined): Promise<void> 
   try {
     await call();
   } catch {
-    // nothing depends on it
+    // The result doesn't matter.
   }
 }

@@ -2,7 +2,7 @@ import { emit } from '../../core';
 
 declare module '../../core/events' {
   interface AppEvents {
-    /** Whether there is a newer version has become known. */
+    /** The result of an update check is available. */
     'update-known': void;
   }
 }

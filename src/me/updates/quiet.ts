@@ -2,7 +2,7 @@ import { $, $$, activeView, hasOverlay, viewOf } from '../../core';
 import { mayReload } from '../../net';
 import { mayRenew } from '../../net/unrepeatable';
 
-/** Fields that the user has typed into; those that are gone are forgotten with them. */
+/** Fields that the user has typed into. */
 const typedInto = new WeakSet<EventTarget>();
 
 export function watchTyping(): void {
@@ -11,14 +11,14 @@ export function watchTyping(): void {
 
 const hasUnsentText = () => $$<HTMLInputElement>('input, textarea').some((field) => typedInto.has(field) && field.value.trim() !== '');
 
-/** True when the user stands at the beginning of a tab and has begun nothing there. */
+/** True if the user is on the first screen of a tab and has nothing in progress. */
 export function isQuiet(): boolean {
   return Boolean(viewOf(activeView())?.root) && !hasOverlay() && !$('#kx-entry-gate') && mayReload() && mayRenew() && !hasUnsentText();
 }
 
 const LOOK_MS = 1000;
 
-/** Runs `step` as soon as `isFree` says so, at the earliest in the next turn. */
+/** Runs `step` as soon as `isFree` returns true. Polls, starting in the next task. */
 export function when(isFree: () => boolean, step: () => void): void {
   const look = () => (isFree() ? step() : setTimeout(look, LOOK_MS));
   setTimeout(look);

@@ -1,6 +1,6 @@
 import type { UpdateInfo } from '../../shell';
 
-// What an update's description says, made fit for the dialog.
+// Formats an update's description for the dialog.
 
 const MAX_NOTES = 5;
 const MAX_NOTE = 34;
@@ -12,14 +12,14 @@ export function points(notes: string | undefined): string[] {
     .replace(/^\s*v?\d+(\.\d+)+\s*([(（][^)）]*[)）])?\s*[:：]\s*/i, '')
     .replaceAll('。', '。\n')
     .split(/[；;\r\n]/)
-    // What follows a dash explains the point.
+    // Removes explanations after a dash.
     .map((piece) => piece.replace(/^[\s·、]+/, '').replace(/\s*[—–-].*$/s, '').trim())
     .filter((piece) => piece.length > 1)
     .map((piece) => (piece.length > MAX_NOTE ? `${piece.slice(0, MAX_NOTE - 1)}…` : piece));
   return all.length ? all.slice(0, MAX_NOTES) : ['修复若干问题，提升稳定性'];
 }
 
-/** 18.6 MB; a text is ready to be shown. */
+/** 18.6 MB. A text is used as it is. */
 export function packageSize(size: string | number | undefined): string {
   if (typeof size !== 'number') return size?.trim() ?? '';
   if (!Number.isFinite(size) || size <= 0) return '';
@@ -28,7 +28,7 @@ export function packageSize(size: string | number | undefined): string {
 
 const LAST_OLD_CODE = 180;
 
-/** Up to 1.8.0 the app had another package name: the update stands beside it as a new app. */
+/** True for versions up to 1.8.0, which had another package name: the update is installed as a second app. */
 export function isOldApp({ current, currentCode }: UpdateInfo): boolean {
   if (currentCode) return currentCode <= LAST_OLD_CODE;
   const [major = NaN, minor = NaN, patch = NaN, ...more] = String(current ?? '')

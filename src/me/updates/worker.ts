@@ -2,8 +2,8 @@ import { $, toast } from '../../core';
 import { mayReload, within } from '../../net';
 import { isQuiet, watchTyping, when } from './quiet';
 
-// The built site has a service worker that holds the app's files. A new build is a new worker: it is installed beside
-// the old one, takes over when the user is between two things, and then the page starts anew with its files.
+// The built site has a service worker that caches the app's files. A new build brings a new worker. It is installed beside
+// the old one and takes over when the user has nothing in progress; then the page is reloaded.
 
 const SCOPE = '/odalen/';
 const HOUR_MS = 3_600_000;
@@ -13,10 +13,10 @@ const NOTICE_MS = 700;
 
 const container = (): ServiceWorkerContainer | undefined => navigator.serviceWorker;
 
-/** The user has put the new version off; it comes with the next start. */
+/** The user has postponed the new version until the next start. */
 let postponed = false;
 
-/** One that waits since an earlier visit was put off then: the user is asked again. */
+/** A worker that has been waiting since an earlier visit. It was postponed then, so the user is asked again. */
 let leftOver: ServiceWorker | null | undefined;
 
 export const hasLeftOver = () => leftOver?.state === 'installed';
@@ -33,26 +33,26 @@ const activate = (worker: ServiceWorker) => worker.postMessage({ type: 'SKIP_WAI
 
 export async function installWorker(): Promise<void> {
   const workers = container();
-  // In development the files change under the page.
+  // In development, files change all the time.
   if (!workers || import.meta.env.DEV) return;
   watchTyping();
-  // A page without a worker gets its first one; nothing changes for it.
+  // The first worker of a page needs no reload.
   let hadWorker = workers.controller !== null;
   workers.addEventListener('controllerchange', () => {
     if (hadWorker && !postponed) renewPage();
     hadWorker = true;
   });
-  // The first screen's requests go first.
+  // Registration waits, so as not to delay the first screen's requests.
   if (document.readyState !== 'complete') await new Promise((resolve) => addEventListener('load', resolve, { once: true }));
   try {
     leftOver = (await findRegistration())?.waiting;
     const registration = await workers.register(scriptAddress(), { scope: SCOPE, updateViaCache: 'none' });
     registration.addEventListener('updatefound', () => void takeOverQuietly(registration.installing));
-    // Found by the browser itself while the page was loading.
+    // The browser may have found a new worker while the page was loading.
     const found = registration.installing ?? registration.waiting;
     if (found !== leftOver) void takeOverQuietly(found);
     const look = () => void registration.update().catch(() => undefined);
-    // The very first one is being installed from what the site has now.
+    // The first worker is up to date anyway.
     if (workers.controller) look();
     setInterval(look, HOUR_MS);
     addEventListener('online', look);
@@ -61,7 +61,7 @@ export async function installWorker(): Promise<void> {
   }
 }
 
-/** The page takes no plain text as the address of a script. */
+/** The worker's address as a trusted script URL, which the page's security policy requires. */
 function scriptAddress(): string {
   const address = `${SCOPE}sw.js`;
   const { trustedTypes } = globalThis as {
@@ -90,9 +90,9 @@ export function showUpdateToast(message: string): HTMLElement {
   return $('#kx-toast')!;
 }
 
-/** Another tab may have let the new worker in while something goes on here: the old files stay until this tab is done. */
+/** Reloads the page after a new worker has taken over, perhaps from another tab. Work in progress delays the reload. */
 function renewPage(): void {
-  // What the user has just been told would go with the page, unread.
+  // A reload would remove a message before it was read.
   when(() => isQuiet() && !$('#kx-toast.show'), () => {
     showUpdateToast('检测到新版本，正在更新…');
     setTimeout(() => when(isQuiet, () => location.reload()), NOTICE_MS);
@@ -112,7 +112,7 @@ export async function renewNow(): Promise<void> {
       await within(TAKE_OVER_MS, changed);
     }
   } catch {
-    // Starting anew is all that is left to do.
+    // A reload is the only thing left to try.
   }
   if (mayReload()) location.reload();
   else when(isQuiet, () => location.reload());

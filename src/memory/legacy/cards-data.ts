@@ -41,7 +41,7 @@ export interface Memory {
   portrait?: Portrait;
 }
 
-/** A part that couldn't be read is undefined. `anew` makes the service sum up the week again, which takes it a while. */
+/** Parts that couldn't be read are undefined. `anew`: the service regenerates the weekly digest, which takes a while. */
 export async function readMemory(anew: boolean, signal: AbortSignal): Promise<Memory> {
   const ask = <Data extends object>(address: string) => read<Data>(address, { signal }).catch(() => undefined);
   const [people, topics, threads, digest, portrait] = await Promise.all([

@@ -11,7 +11,7 @@ import { percentOf, readMemory, type Digest, type Memory, type Portrait, type Th
 
 declare module '../../core/events' {
   interface AppEvents {
-    /** Other code has new content for memory cards. */
+    /** A script outside the bundle has updated memory cards. */
     'memory-told': Memory;
   }
 }
@@ -25,13 +25,13 @@ interface Copy {
   payload: Memory;
 }
 
-/** Somebody else's copy, or one of which nobody knows whose it is, is never shown. */
+/** The stored copy, unless its owner is unknown or somebody else. */
 function kept(): Copy | undefined {
   const copy = loadJson<Copy>(KEY);
   return copy?.payload && copy.uid === (dataOwner() ?? '') ? copy : undefined;
 }
 
-/** What the recordings say together: people, the week, decisions, topics and what runs through several meetings. */
+/** Cards with people, the weekly digest, decisions, topics, and threads that run through several meetings. */
 export function enter({ view, signal }: Visit): void {
   let copy = kept();
   let isReading = false;
@@ -72,7 +72,7 @@ export function enter({ view, signal }: Visit): void {
     if (!isNewest() || signal.aborted || owner !== (dataOwner() ?? '')) return;
     isReading = false;
     failed = Object.values(read).includes(undefined);
-    // What couldn't be read stays as it was known, and the copy as old as that.
+    // Parts that couldn't be read keep their previous data, and the copy keeps its age.
     if (Object.values(read).some(Boolean)) {
       const known = Object.fromEntries(Object.entries(read).filter(([, part]) => part));
       copy = { at: failed ? (copy?.at ?? 0) : Date.now(), uid: owner, payload: { ...copy?.payload, ...known } };

@@ -8,7 +8,7 @@ import { API, listOf, read, send } from '../../net';
 import { showMerged } from '../merge';
 import './conflicts.css';
 
-// Names that may be one person's: the user says whether they are.
+// Names that may belong to the same person. The user decides.
 
 interface Conflict {
   id: string;
@@ -16,13 +16,13 @@ interface Conflict {
   candidates?: { label?: string; rationale?: string; payload?: { similarity?: unknown } }[];
 }
 
-/** Reads what the newest visit shows: an answer may come after the visit in which it was given. */
+/** Reloads the newest visit. A reply may arrive after the visit in which the user decided. */
 let reload = () => undefined as unknown;
 
 export function enter({ view, signal }: Visit): void {
   const newest = latest();
   let conflicts: Conflict[] | 'loading' | 'failed' = 'loading';
-  /** What became of the answer to a conflict. */
+  /** The state of the user's decision, by conflict. */
   const answers = new Map<string, 'busy' | 'accepted' | { failure: string }>();
 
   const paint = () => {
@@ -64,7 +64,7 @@ export function enter({ view, signal }: Visit): void {
   };
 
   const answer = async ({ id }: Conflict, address: string, body: object, failure: string): Promise<boolean> => {
-    // The same question may have been asked twice.
+    // A dialog for the same conflict may have been open twice.
     if (typeof answers.get(id) === 'string') return false;
     answers.set(id, 'busy');
     paint();
@@ -130,5 +130,5 @@ export function enter({ view, signal }: Visit): void {
   void load();
 }
 
-/** Those that can be chosen; the service counts the choice among them. */
+/** The candidates with a name. The service identifies the choice by its index among them. */
 const namesOf = ({ candidates }: Conflict): string[] => listOf(candidates).flatMap(({ label }) => label || []);

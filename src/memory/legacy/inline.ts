@@ -20,7 +20,7 @@ const MOST_PROJECTS = 5;
 const MOST_DAYS = 7;
 const MOST_A_DAY = 3;
 
-/** The user's projects and last days in short, with ways to all of them. */
+/** Short lists of projects and recent days, with links to the full ones. */
 export function enter({ view, signal }: Visit): void {
   const load = async () => {
     const ask = <Data extends object>(address: string) => read<Data>(address, { signal }).catch(() => undefined);

@@ -7,7 +7,7 @@ import { API, listOf, read, send } from '../../net';
 import './memory-graph.css';
 import { across, HEIGHT, placed, placeOf, WIDTH, type GraphNode, type Placed } from './over-time';
 
-// A year of the user's memory drawn along time; a question shows what its answer drew on.
+// A year of the user's memory on a time axis. A question highlights the nodes on which its answer is based.
 
 interface Snapshot {
   nodes?: GraphNode[];
@@ -30,10 +30,10 @@ interface Questions {
   searchRecords(query: string): void;
 }
 
-/** The card that is displayed. */
+/** The displayed card. */
 let shown: Questions | undefined;
 
-/** Each asks it as if the question had been typed there. */
+/** Published functions, which act like a question typed into the card. */
 export const recall = (query: string) => shown?.recall(query);
 export const searchRecords = (query: string) => shown?.searchRecords(query);
 
@@ -102,7 +102,7 @@ export function enter({ view, signal }: Visit): void {
         focus = new Set(recall?.node_ids);
         answer = recall?.narrative ? html`“${query}” → ${recall.narrative}` : nothing;
       } catch {
-        // The recordings found beside it report by themselves.
+        // The search for recordings reports its own failures.
         if (!isNewest() || graph !== 'loading') return;
         graph = 'failed';
       }

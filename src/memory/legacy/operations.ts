@@ -1,10 +1,10 @@
 import { activeView, emit, navigateTo, type AppOperations } from '../../core';
 import { redrawLegacy } from '../../core/legacy';
-import { openPromise } from '../commitment-sheet';
-import type { Group, Promised } from '../commitments';
+import { openCommitment } from '../commitment-sheet';
+import type { Commitment, Group } from '../commitments';
 import { openPreferenceEditor } from '../preference-editor';
 
-// What other code may ask of the legacy surfaces.
+// Published operations of the legacy surfaces.
 
 export { openSidePanel as _openPersonSidePanel } from './people-card';
 export { openTimeTravel as _openTimeTravel } from './time-travel';
@@ -29,5 +29,5 @@ export const loadConflicts = renewView('conflicts');
 export const loadPreferences = renewView('preferences');
 export const __kxGraphLoad = renewView('graph');
 
-export const _openCommitSheet = (promise: Promised, group: Group) => openPromise(promise, group, undefined, loadInitiatives);
+export const _openCommitSheet = (commitment: Commitment, group: Group) => openCommitment(commitment, group, undefined, loadInitiatives);
 export const _openPreferenceAddModal = () => openPreferenceEditor(loadPreferences);

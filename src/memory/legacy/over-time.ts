@@ -1,13 +1,13 @@
-// Where the nodes of the memory's graph, their lines and their names stand: left to right is time.
+// The layout of the memory graph: nodes, lines and names. Time runs from left to right.
 
 export interface GraphNode {
   id: string;
   label?: string;
   kind?: string;
-  /** 0 to 1, as is `y`. */
+  /** 0 to 1, like `y`. */
   x: number;
   y: number;
-  /** As a part of the width. */
+  /** The radius, relative to the width. */
   r?: number;
   mention_count?: number;
   first_seen_at?: string | number;
@@ -21,7 +21,7 @@ export const HEIGHT = 260;
 const MARGIN = 20;
 const MOST_NAMES = 4;
 const NAME_LENGTH = 6;
-/** By rank: the largest nodes stand out, the smallest are left out. */
+/** Styles by rank: the largest nodes are emphasised, the smallest left out. */
 const BANDS = [
   { below: 3, size: 1, opacity: 1, stroke: 1.4 },
   { below: 8, size: 0.62, opacity: 0.62, stroke: 1 },
@@ -60,15 +60,15 @@ type Box = [left: number, top: number, right: number, bottom: number];
 const LETTER = 11;
 const EDGE = 4;
 
-/** Undefined when there is no room for it. */
+/** The position of a node's name. Undefined if there is no room. */
 function nameOf({ label = '' }: GraphNode, rank: number, [x, y]: [number, number], radius: number, taken: Box[]): Placed['name'] {
   const text = label.slice(0, NAME_LENGTH);
   if (!text) return undefined;
   const isBelow = rank === 0 || (rank > 1 && y < 0.55 * HEIGHT);
   const baseline = isBelow ? y + radius + LETTER : y - radius - 3;
-  // Letters of Latin names are half as wide.
+  // Latin letters are narrower than Chinese characters.
   const half = ([...text].reduce((sum, letter) => sum + (letter < '\u2e80' ? 0.6 : 1), 0) * LETTER) / 2 + 3;
-  // Beside the edge it stands as near to its node as it can.
+  // Near the edge, the name is shifted inwards.
   const middle = Math.min(WIDTH - EDGE - half, Math.max(EDGE + half, x));
   const box: Box = [middle - half, baseline - LETTER, middle + half, baseline + 3];
   const [left, top, right, bottom] = box;

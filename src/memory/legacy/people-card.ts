@@ -10,7 +10,7 @@ import { openTimeTravel } from './time-travel';
 const MOST = 8;
 const CENTRE = [150, 145] as const;
 
-/** The people around the user: the closer, the more often they are spoken of; coloured by how they keep their word. */
+/** A network of people. Distance shows how often they are mentioned, colour how reliably they keep commitments. */
 export function peopleCard(all: PersonStat[]): TemplateResult {
   const people = all.slice(0, MOST);
   if (people.length === 0) return html`<section class="card phone-mem-card"><h2>人物与关系</h2><p class="none">还没有人物与关系，多录几段会自动沉淀</p></section>`;
@@ -20,7 +20,7 @@ export function peopleCard(all: PersonStat[]): TemplateResult {
     const distance = 68 + (1 - mentions / most) * 42;
     return [CENTRE[0] + distance * Math.cos(angle), CENTRE[1] + distance * Math.sin(angle)] as const;
   });
-  // Each pair once, though both may name it.
+  // Both people of a pair may list it; it is drawn once.
   const pairs = people.flatMap(({ collaboration_strength: links }, from) =>
     (Array.isArray(links) ? links : []).flatMap(({ with_id, weight }) => {
       const to = people.findIndex(({ id }) => id !== undefined && String(id) === String(with_id));
@@ -73,7 +73,7 @@ function node(person: PersonStat, [x, y]: readonly [number, number], radius: num
   </g>` as TemplateResult;
 }
 
-/** What there is to do about one person. */
+/** Details and actions for one person. */
 export function openSidePanel({
   name,
   fulfillment_rate: rate,

@@ -22,7 +22,7 @@ interface Known {
 
 const MOST = 3;
 
-/** How the user has decided and kept their word in the last month. */
+/** Figures about the user's decisions and commitments in the last month. */
 export function enter({ view, signal }: Visit): void {
   const show = (content: TemplateResult | typeof nothing) => !signal.aborted && render(content, view);
   const load = async () => {
@@ -48,7 +48,7 @@ export function enter({ view, signal }: Visit): void {
 
 const numberOf = (value: unknown) => Number(value) || 0;
 
-/** The service's rates are percentages already. */
+/** Formats a rate, which the service sends as a percentage. */
 const percent = (rate: unknown) => `${Math.min(100, Math.max(0, Math.round(numberOf(rate))))}%`;
 
 const most = <Entry>(entries: Entry[], amount: (entry: Entry) => unknown) =>

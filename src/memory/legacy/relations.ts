@@ -5,7 +5,7 @@ import '../../core/ui/desk.css';
 import { API, listOf, read } from '../../net';
 import './relations.css';
 
-// Who is in recordings with whom, drawn as a ring.
+// People who appear in the same recordings, drawn as a ring.
 
 interface Person {
   id: string;
@@ -61,7 +61,7 @@ export function enter({ view, signal }: Visit): void {
   void load();
 }
 
-/** What has room beside the ring. */
+/** The beginning of a name that fits beside the ring. */
 function shortened(name: string): string {
   const start = beginningOf(name, /\p{Script=Han}/u.test(name) ? 5 : 7);
   return start === name ? name : `${start}…`;
@@ -90,7 +90,7 @@ function content(
 
 const touches = (id: string) => ({ source, target }: Pair) => source === id || target === id;
 
-/** The other ends of a person's lines, the closest first. */
+/** The people connected to a person, the strongest connection first. */
 const partnersOf = (id: string, pairs: Pair[]) => pairs.filter(touches(id)).map(({ source, target }) => (source === id ? target : source));
 
 function caption(id: string, pairs: Pair[]): TemplateResult {

@@ -42,7 +42,7 @@ const STATES: { [status: string]: [name: string, tone: string] } = {
   abandoned: ['放弃', ''],
 };
 
-/** A year with one person: the meetings, and what has become of promises and decisions. */
+/** A year with one person: meetings, commitments and decisions. */
 export async function openTimeTravel(person = '', topic = ''): Promise<void> {
   const sheet = openSheet({ title: `${person} · 过去 ${DAYS} 天`, sub: '加载中…', name: 'kx-time-travel' }, nothing);
   const report = await read<Report>(API.timeTravel(person, topic, DAYS), { signal: sheet.signal }).catch(() => undefined);

@@ -1,7 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { App, type Visit } from '../../core';
 
-/** Ways from the memory to what it has found. Whoever knows the counts fills in the badges. */
+/** Links to the memory's other screens. Scripts that know the counts fill in the badges. */
 export function enter({ view }: Visit): void {
   render(
     html`<h2>我的记忆 · 用得越久越懂你</h2>

@@ -15,14 +15,14 @@ interface Digest {
   count?: number;
 }
 
-/** A part that couldn't be read is undefined; the others are shown all the same. */
+/** Parts that couldn't be read are undefined; the others are shown. */
 interface Week {
   records?: Recording[];
   digest?: Digest;
   open?: Todo[];
 }
 
-/** What the last seven days have brought. */
+/** The report on the last seven days. */
 export function enter({ view, signal }: Visit): void {
   const sub = `${fmtMonthDay(new Date(Date.now() - 6 * DAY_MS))} – ${fmtMonthDay(new Date())}`;
   const copy = () => copyText(`【Odalen Halvane · 本周报告 ${sub}】\n${view.innerText.trim().replace(/\s*\n\s*/g, '\n')}`, '报告文本已复制');
