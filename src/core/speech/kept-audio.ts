@@ -8,6 +8,8 @@ const SILENCE_SECONDS = 15;
 const OVERLAP_SECONDS = 0.3;
 /** While older audio is sent faster than it was spoken, more has followed the sentence. */
 const CATCH_UP_OVERLAP_SECONDS = 1;
+/** About three seconds: the audio of a short outage is sent at once. */
+const SHORT_OUTAGE_FRAMES = 30;
 const FRAMES_AT_ONCE = 5;
 
 /** The audio since the last final text: a new connection has to hear it again. */
@@ -36,11 +38,11 @@ export class KeptAudio {
   }
 
   /**
-   * The next frames to send. After an outage they are a few at a time: sent all at once, they would leave unknown how much
-   * the service has heard when a final text comes.
+   * The next frames to send. After a long outage they are a few at a time: sent all at once, they would leave unknown how
+   * much the service has heard when a final text comes.
    */
   takeNext(isSilent: boolean): Pcm[] {
-    const next = this.waiting.splice(0, FRAMES_AT_ONCE);
+    const next = this.waiting.splice(0, this.waiting.length > SHORT_OUTAGE_FRAMES ? FRAMES_AT_ONCE : SHORT_OUTAGE_FRAMES);
     this.sent = this.newest([...this.sent, ...next], isSilent ? SILENCE_SECONDS : KEPT_SECONDS);
     return next;
   }
