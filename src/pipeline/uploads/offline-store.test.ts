@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { addUpload, allUploads, editUpload, findUpload, newId, type NewUpload, type OfflineUpload } from './offline-store';
+import { addUpload, allUploads, editUpload, findUpload, newId, removeUpload, type NewUpload, type OfflineUpload } from './offline-store';
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -35,6 +35,24 @@ test('a failed upload keeps its sound', async () => {
   const item = await find();
   expect(item.retries).toBe(1);
   expect(await soundOf(item)!.text()).toBe('said');
+});
+
+test('a recording that is deleted while its sound is copied stays deleted', async () => {
+  // As in Safari's private windows, the database refuses blobs: their bytes are copied first.
+  const { put } = IDBObjectStore.prototype;
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, item: OfflineUpload) {
+    if (soundOf(item) instanceof Blob) throw new DOMException('no blobs', 'DataCloneError');
+    return put.call(this, item);
+  });
+  let copied = (_bytes: ArrayBuffer) => {};
+  const copying = vi.spyOn(Blob.prototype, 'arrayBuffer').mockReturnValue(new Promise((resolve) => (copied = resolve)));
+  const id = newId();
+  const stored = addUpload(id, web({ title: '删', blob: new Blob(['said']) }));
+  await vi.waitFor(() => expect(copying).toHaveBeenCalled());
+  await removeUpload(id);
+  copied(new ArrayBuffer(4));
+  await stored;
+  expect(await findUpload(id)).toBeUndefined();
 });
 
 test('an item with unreadable sound can be changed, and keeps the sound', async () => {

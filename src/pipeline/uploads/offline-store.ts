@@ -107,7 +107,9 @@ async function put(item: OfflineUpload): Promise<void> {
 }
 
 async function write(item: OfflineUpload): Promise<void> {
-  if (item.type === 'web' && item.payload.blob) await putBlob(item.payload.blob, (blob) => put(withSound(item, blob)));
+  // `putBlob` may take long to copy the sound: an item deleted during that time must not be stored.
+  const putHeld = async (blob: StoredBlob) => void (held.has(item.id) && (await put(withSound(item, blob))));
+  if (item.type === 'web' && item.payload.blob) await putBlob(item.payload.blob, putHeld);
   else await put(item);
   stopHolding(item.id);
 }
