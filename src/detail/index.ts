@@ -15,20 +15,20 @@ export { openTemplateSheet } from './summary/template';
 
 declare global {
   interface Window {
-    /** Shows in full what the assistant has drafted for a recording. */
+    /** Shows the drafted message for a recording in full. */
     __kxZDraft(record?: Recording): Promise<void>;
   }
 }
 
 let isInstalled = false;
 
-/** A hasty tap opens a recording before the features of later have been fetched; what it can do must be there. */
+/** A quick tap opens a recording before `installDetail` has run at the usual time: its operations are installed first. */
 export function enter(visit: Visit): void {
   installDetail();
   enterRecord(visit);
 }
 
-/** The screen of one recording: its minutes, its words with their sound, and questions about it. */
+/** The screen of one recording: minutes, transcript with playback, and questions. */
 export function installDetail(): void {
   if (isInstalled) return;
   isInstalled = true;
@@ -38,6 +38,6 @@ export function installDetail(): void {
   installStopSound();
   publish({ __kxViewLang: viewLanguage, __kxZDraft: fetched(() => import('./legacy/draft').then(({ showDraft }) => showDraft)) });
   followMoments();
-  // Fetched by now: it is entered without a moment's delay.
+  // Registers the loaded code, so that the screen opens without a further import.
   defineView({ name: 'summary', screen: { enter: enterRecord } });
 }

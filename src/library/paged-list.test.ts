@@ -74,7 +74,7 @@ describe('paging', () => {
     ['deleted elsewhere without a word', (held) => held.splice(25, 3), true],
     ['deleted elsewhere, so many that the next page is behind the end', (held) => held.splice(20, 38), true],
     ['deleted here', (held) => recordings.hide((held.splice(25, 1)[0] as Recording).id, true)],
-    ['made meanwhile', (held) => held.unshift(...from(2005, 3))],
+    ['made in the meantime', (held) => held.unshift(...from(2005, 3))],
     ['made elsewhere, more than had been read', async (held, pages) => {
       held.unshift(...from(2070, 70));
       await pages.loadMore();

@@ -126,7 +126,7 @@ function shortReason(error: string): string {
     const reply = JSON.parse(reason) as { error?: { message?: string } } | null;
     reason = reply?.error?.message ?? reason;
   } catch {
-    // plain text
+    // The reply is plain text, not JSON.
   }
   // Browsers' English messages ("Failed to fetch") don't help the user.
   if (!/\p{Script=Han}/u.test(reason)) return '';

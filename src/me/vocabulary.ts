@@ -105,14 +105,14 @@ class VocabularyCopy {
     void this.store();
   }
 
-  /** One write for all that has gathered; of several that are refused together, each is then tried by itself. */
+  /** Stores all waiting changes in one request. If the service rejects several at once, they are sent one by one. */
   async store(): Promise<void> {
     if (this.storing) return;
     this.storing = true;
     for (let most = Infinity; !this.isStored && ownVocabulary() === this; ) {
       let now: Waiting[] = [];
       const error = await changeVocabulary((stored) => {
-        // Another page may have had its turn before.
+        // Another page may have stored some of them.
         now = unstored().slice(0, most);
         return now.reduce(changed, listsOf(stored));
       }).then(
@@ -138,16 +138,16 @@ class VocabularyCopy {
   }
 }
 
-/** Kept between visits, so that the next one shows it at once. */
+/** Kept between visits, so that the list appears at once. */
 export const ownVocabulary = perUser(() => new VocabularyCopy());
 
-/** Goes on with what the ended page, or the last outage, has left. */
+/** Sends changes that a closed page or an outage has left unsent. */
 export function installVocabulary(): void {
   const store = () => void ownVocabulary().store();
   store();
   onReturn(store);
-  // Somebody may have signed in without a new start.
+  // A sign-in doesn't always reload the page.
   on('profile-changed', store);
-  // Hours later, after an outage, the user is somewhere else.
+  // A rejection may arrive hours later, on any screen.
   on('vocabulary-changed', ({ refused }) => refused && toast(`「${ownVocabulary().nameOf(refused)}」保存失败，请重试`));
 }

@@ -89,7 +89,7 @@ function roomOf(boxes: Measured[]): number {
   return boxes.reduce((sum, { room }) => sum + room, 0) + (boxes.length - 1) * LEVELS[boxes[0]!.level]!.gap;
 }
 
-/** Chinese, Japanese and Korean characters count 1, narrow ones about half. */
+/** The width in CJK characters. Narrow characters count about half. */
 function widthOf(text: string): number {
   return [...text].reduce((sum, character) => sum + (character.charCodeAt(0) > 0x2e7f ? 1 : 0.56), 0);
 }

@@ -11,7 +11,7 @@ test.each([
   ['opens its recording', () => undefined, 1],
   ['opens nothing once the user has gone elsewhere', () => arriveAt({ view: 'transcript' }), 0],
   ['opens nothing for the next user', userLeaves, 0],
-])('an export that can’t be retried %s', async (_, meanwhile, shown) => {
+])('an export that can’t be retried %s', async (_, interrupt, shown) => {
   window.fetch = patchedFetch as typeof fetch;
   App._switchTo = vi.fn();
   App.setActive = () => Promise.resolve();
@@ -22,7 +22,7 @@ test.each([
   const message = { id: 'm', category: 'export_failed', created_at: '', payload: { job_id: 'j', record_id: 'a' } };
   const tried = kindOf(message).open!(message);
   await vi.waitFor(() => expect(service.to('retry')).toHaveLength(1));
-  meanwhile();
+  interrupt();
   answer();
   await tried;
   expect(App._switchTo).toHaveBeenCalledTimes(shown);

@@ -125,7 +125,7 @@ function followQueue({ recId, state, remainText, pct, data, expired }: PendingEv
     // An entry that disappears before its work has ended was deleted.
     if (!progress.failure && !progress.arrived) abort();
   } else if (remainText === undefined) {
-    // A readable draft changes nothing here.
+    // The event only announces a readable draft, which isn't shown here.
   } else if (state === 'transcribing') step(2, `生成转写 · ${remainText}`, pct);
   else if (state === 'summarizing') step(3, `整理纪要 · ${remainText}`, pct);
   else if (state === 'done' && data) void done(recId);
