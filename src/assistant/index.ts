@@ -8,42 +8,42 @@ export { briefing, type Briefing, type Initiative, type PersonStat, type TopicSt
 
 declare module '../core/app' {
   interface AppOperations {
-    /** Shows a document that the assistant wrote; a draft can be edited. */
+    /** Shows a document of the assistant. A draft can be edited. */
     _openArtifactSheet(path: string, kind?: string): void;
-    /** Each has the assistant work on many recordings at once, and shows it in a sheet. */
+    /** Each starts a run on many recordings, and follows it in a sheet. */
     launchCrossRun(prompt?: string): Promise<void>;
     launchWeeklyReport(): Promise<void>;
     launchKnowledgeArchive(): Promise<void>;
     launchBatchL0(): Promise<void>;
-    /** All of the assistant's roles work on the open recording. */
+    /** Runs all roles on the open recording. */
     launchMultiRuns(): Promise<void>;
-    /** One role works on it; the assistant's page shows how that goes. */
+    /** Each runs one role on the open recording. The dashboard shows the progress. */
     _launchAgentRun(role: string): Promise<void>;
     _continueAgentRun(role: string, instruction: string): Promise<boolean>;
     _launchOutcome(key: string): Promise<void>;
     _launchOutcomeRun(role: string, outcome: string, prompt: string): Promise<void>;
-    /** Each draws the dashboard over all recordings anew, where it is displayed. */
+    /** Each redraws the dashboard, if it is displayed. */
     _renderAgent(): Promise<void>;
     _renderAgentCross(): Promise<void>;
     _renderAgentInline(): Promise<void>;
     _renderOutcomes(): Promise<void>;
-    /** Reads anew what waits for a recording; its screen shows it. */
+    /** Reads the drafts of a recording again, for the confirm screen. */
     _renderConfirm(record?: Recording | null): Promise<void>;
-    /** Decides one action of the open recording; without a text of its own it goes out as drafted. True once it is done. */
+    /** Decides on a draft of the open recording. Without `editedBody`, the text is sent as drafted. True once carried out. */
     _approve(runId: string, approvalId: string, approved: boolean, editedBody?: string): Promise<boolean>;
   }
 }
 
 declare global {
   interface Window {
-    /** Each reads its surface anew, where that is displayed. */
+    /** Each reads its surface again, if it is displayed. */
     __kxAgentHomeReload(): Promise<void>;
     __kxOutputHubLoad(): Promise<void>;
-    /** Reads the todos and drafts unless the hub is shown and has read them. */
+    /** Reads the todos and drafts, unless the hub is shown. */
     __kxTodoHubLoad(): Promise<void>;
-    /** Reads them in any case. */
+    /** Reads the todos and drafts. */
     __kxTodoHubReload(): Promise<void>;
-    /** Starts what a tile with `data-cross-act` stands for. */
+    /** Starts the action that a tile names in `data-cross-act`. */
     __kxDispatchCrossAct(tile?: HTMLElement): Promise<void>;
   }
 }

@@ -12,8 +12,8 @@ test('a document that was lost with its answer comes with the next try', async (
   const exchange = generalChat().exchanges.at(-1)!;
   const text = () => documentOf(exchange.answer.steps[0]!);
   await expect.poll(text).toBeNull();
-  service.answer = ({ url }) =>
-    url.endsWith('chat/stream') ? streamOf(...written, ['final_message', { text: '好' }]) : Response.json({ ok: true, data: { content: '纪要' } });
+  const whole = () => streamOf(...written, ['final_message', { text: '好' }]);
+  service.answer = ({ url }) => (url.endsWith('chat/stream') ? whole() : Response.json({ ok: true, data: { content: '纪要' } }));
   await generalChat().answer(exchange);
   await expect.poll(text).toBe('纪要');
 });

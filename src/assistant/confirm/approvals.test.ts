@@ -7,8 +7,10 @@ import { decideHere, editText, goneDrafts, groups, hasSent, isSentAsAnother, loa
 import { refuseAll } from './decide';
 import { textOf } from './text';
 
-const mail = (id: string, subject = '报价', updated_at = 1) =>
-  ({ id, updated_at, status: 'awaiting_approval', pending_approvals: [{ id: '1', tool_name: 'draft_external_email', preview: { details: { to: '王总', subject, preview: `附上${subject} ${id}` } } }] });
+const mail = (id: string, subject = '报价', updated_at = 1) => {
+  const preview = { details: { to: '王总', subject, preview: `附上${subject} ${id}` } };
+  return { id, updated_at, status: 'awaiting_approval', pending_approvals: [{ id: '1', tool_name: 'draft_external_email', preview }] };
+};
 
 /** What the service lists, and how it answers the rest. */
 let runs: object[] = [];
@@ -98,7 +100,7 @@ test.each([
   expect([groups(), goneDrafts().map(({ decision }) => decision.body), shown.state]).toEqual([[], ['我自己写的'], 'ready']);
 });
 
-test('a mail whose answer was lost is not called sent when the list only says that it is decided: another device may have refused it', async () => {
+test('a mail whose answer was lost is not called sent when it is listed as decided: another device may have refused it', async () => {
   answer = () => {
     runs = runs.map((run) => ({ ...run, pending_approvals: [] }));
     return noNetwork();
@@ -117,7 +119,10 @@ test('a mail whose answer was lost is not called sent when the list only says th
   expect([goneDrafts(), isSentAsAnother(groups()[0]!)]).toEqual([[], true]);
 });
 
-test.each([[409, '正在处理'], [504, '邮件服务没有回应']])('a mail that the service may still be at can be neither refused nor sent again: %i', async (status, message) => {
+test.each([
+  [409, '正在处理'],
+  [504, '邮件服务没有回应'],
+])('a mail that the service may still be at can be neither refused nor sent again: %i', async (status, message) => {
   answer = () => Response.json({ ok: false, error: { code: 'BUSY', message } }, { status });
   runs = [mail(`m${status}`)];
   await load('r');

@@ -17,29 +17,45 @@ async function visibleTextOf(draft: Partial<Approval>): Promise<string> {
   return [card.textContent, ...fields].join('\n');
 }
 
-const wordsIn = (value: unknown): string[] =>
-  typeof value === 'object' && value !== null ? Object.values(value).flatMap(wordsIn) : value === true ? ['是'] : value === false ? ['否'] : value === null ? [] : [String(value)];
+function textsIn(value: unknown): string[] {
+  if (value === null) return [];
+  if (typeof value === 'object') return Object.values(value).flatMap(textsIn);
+  return [value === true ? '是' : value === false ? '否' : String(value)];
+}
 
 const MAIL = { to: '王总', subject: '报价', preview: '您好' };
 
 test.each<Partial<Approval>>([
-  { tool_name: 'schedule_external_meeting', args: { with_who: ['王总', { name: '李总', email: 'li@b.cn' }], title: '评审', when: { start: '周四 15:00', end: '16:30' }, duration_min: 90 } },
-  { tool_name: 'schedule_external_meeting', args: { when: [{ day: '周四', hours: [15, 16] }, { day: '周五', hours: [9] }] }, preview: { details: { with_who: '王总', subject: '评审' } } },
+  {
+    tool_name: 'schedule_external_meeting',
+    args: { with_who: ['王总', { name: '李总', email: 'li@b.cn' }], title: '评审', when: { start: '周四 15:00', end: '16:30' }, duration_min: 90 },
+  },
+  {
+    tool_name: 'schedule_external_meeting',
+    args: { when: [{ day: '周四', hours: [15, 16] }, { day: '周五', hours: [9] }] },
+    preview: { details: { with_who: '王总', subject: '评审' } },
+  },
   { args: { ...MAIL, to: { name: '王总', email: 'wang@a.cn' }, filename: ['报价单.pdf', '合同.pdf'] }, preview: { details: MAIL } },
   { args: { to: '王总', subject: '报价', body: ['第一段', '第二段'] } },
   { args: { body: ['给所有人'], content: '另一段', text: '' }, preview: { details: MAIL } },
-  { args: { path: { folder: '合同', files: [{ name: 'a.pdf', size: 12 }] }, note: ['请今天回复'], record_id: 7, reply_all: true, encrypted: false }, preview: { details: MAIL } },
+  {
+    args: {
+      path: { folder: '合同', files: [{ name: 'a.pdf', size: 12 }] }, note: ['请今天回复'], record_id: 7, reply_all: true, encrypted: false,
+    },
+    preview: { details: MAIL },
+  },
   { tool_name: 'draft_im_message', args: { to: '小林', subject: '急', text: { greeting: '你好', count: 2 }, copies: 0 } },
   { tool_name: 'create_project', args: { name: '官网', owner: ['小林'], budget: { amount: 50_000, currency: '元' } } },
   { tool_name: 'delete_documents', args: { documents: [{ id: 4, path: ['会议', '纪要.md'] }], name: { of: '清理' } } },
 ])('every argument stands above 确认发送: %o', async (draft) => {
   const shown = await visibleTextOf(draft);
-  expect(wordsIn(draft.args).filter((decisions) => !shown.includes(decisions) && !shown.includes(JSON.stringify(decisions)))).toEqual([]);
+  expect(textsIn(draft.args).filter((text) => !shown.includes(text) && !shown.includes(JSON.stringify(text)))).toEqual([]);
 });
 
 test('what says nothing takes no line', async () => {
   const bare = await visibleTextOf({ args: MAIL, preview: { details: MAIL } });
-  expect(await visibleTextOf({ args: { ...MAIL, cc: [], bcc: [''], when: { start: null, end: '' }, note: null, body: ' 您好\n' }, preview: { details: MAIL } })).toBe(bare);
+  const args = { ...MAIL, cc: [], bcc: [''], when: { start: null, end: '' }, note: null, body: ' 您好\n' };
+  expect(await visibleTextOf({ args, preview: { details: MAIL } })).toBe(bare);
 });
 
 test('an address reads as it is sent, whatever turns its letters round; the text goes back with all its marks', async () => {

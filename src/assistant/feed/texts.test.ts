@@ -27,13 +27,14 @@ test('due todos come first; without any, those that are open', () => {
 });
 
 test('a promise says when it is due', () => {
-  const texts = [{ due: Date.now() }, { due_at: Date.now() - 86_400_000 }, { due: '2026-03-09T12:00' }, { due: '下次' }].map((one) => initiativeDue({ id: '1', ...one }).text);
-  expect(texts).toEqual(['今天到期', '昨天前', '3月9日前', '进行中']);
+  const dues = [{ due: Date.now() }, { due_at: Date.now() - 86_400_000 }, { due: '2026-03-09T12:00' }, { due: '下次' }];
+  expect(dues.map((due) => initiativeDue({ id: '1', ...due }).text)).toEqual(['今天到期', '昨天前', '3月9日前', '进行中']);
 });
 
 test('people with open matters are named with them, topics with their latest recording', () => {
   expect(peopleLine({ ...about, inits: [{ id: '1', title: '回王总' }] }, [{ id: 't', title: '王总的报价' }])).toBe('王总 2 件进行中');
   expect(peopleLine(about, [])).toBe('小林 · 王总');
   const recents = [{ id: 'r', title: '王总来访', decisions: ['先报价'] }];
-  expect([topicLine({ name: '报价' }, recents, about.people), topicLine({ name: '招聘' }, recents, about.people)]).toEqual(['王总 · 最新：王总来访', '点击问最新结论']);
+  const lines = ['报价', '招聘'].map((name) => topicLine({ name }, recents, about.people));
+  expect(lines).toEqual(['王总 · 最新：王总来访', '点击问最新结论']);
 });

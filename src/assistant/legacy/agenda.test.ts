@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { CalendarEvent } from '../workspace/calendar';
 import { byDay } from './agenda';
 
 test('events stand under their days; words that name none come last', () => {
@@ -9,7 +10,8 @@ test('events stand under their days; words that name none come last', () => {
     { title: 'c', when: '旧的', date: '2025-06-01' },
     { title: 'd', date: '2025-06-11', time: '08:00' },
   ];
-  expect(byDay(events, now).map(([day, its]) => [day, ...its.map(({ title, time, overdue }) => `${title} ${time ?? '-'} ${overdue ?? '-'}`)])).toEqual([
+  const inShort = ({ title, time, overdue }: CalendarEvent) => `${title} ${time ?? '-'} ${overdue ?? '-'}`;
+  expect(byDay(events, now).map(([day, its]) => [day, ...its.map(inShort)])).toEqual([
     ['2025-06-01', 'c - true'],
     ['2025-06-11', 'b 15:00 false', 'd 08:00 false'],
     ['', 'a - -'],

@@ -3,16 +3,22 @@ import type { Todo } from '../../core/todos';
 import { ofThisWeek, withSimpleTodos } from './cross-actions';
 
 const DAY = 86_400_000;
-const records = (count: number, daysBetween: number) => Array.from({ length: count }, (_, index) => ({ id: `r${index}`, created_at: 100 * DAY - index * daysBetween * DAY }));
+const records = (count: number, daysBetween: number) =>
+  Array.from({ length: count }, (_, index) => ({ id: `r${index}`, created_at: 100 * DAY - index * daysBetween * DAY }));
 
-test.each([[30, 1.5, 5], [30, 4, 10], [30, 0.1, 20]])('of %i recordings, one every %d days, the weekly report is about %i', (count, days, expected) => {
+test.each([
+  [30, 1.5, 5],
+  [30, 4, 10],
+  [30, 0.1, 20],
+])('of %i recordings, one every %d days, the weekly report is about %i', (count, days, expected) => {
   expect(ofThisWeek(records(count, days), 100 * DAY)).toHaveLength(expected);
 });
 
 test('a batch takes the recordings with todos that need no consent, else all', () => {
   const all = records(20, 1);
   const todo = (record_id: string, risk_level?: string) => ({ id: record_id, record_id, risk_level }) as Todo;
-  expect(withSimpleTodos(all, [todo('r3'), todo('r5', 'l0'), todo('r6', 'L2'), todo('gone')])).toEqual({ records: [all[3], all[5]], count: 2 });
+  const todos = [todo('r3'), todo('r5', 'l0'), todo('r6', 'L2'), todo('gone')];
+  expect(withSimpleTodos(all, todos)).toEqual({ records: [all[3], all[5]], count: 2 });
   expect(withSimpleTodos(all, [todo('r6', 'L2')])).toEqual({ records: all.slice(0, 15), count: 0 });
   expect(withSimpleTodos(all, all.map(({ id }) => todo(id)))).toEqual({ records: all.slice(0, 15), count: 20 });
 });

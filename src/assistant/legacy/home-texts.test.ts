@@ -13,7 +13,8 @@ test.each<[Partial<Affairs>, string]>([
 ])('%o', (some, sentence) => expect(inShort(affairs(some))).toBe(sentence));
 
 test('a todo due today comes before an important one, a done one never', () => {
-  const texts = (...todos: Todo[]) => priorities(affairs({ todos, pending: 1, documents: [{ path: 'a', kind: 'draft_im', filename: 'a.txt' }] }), '2025-06-02').map(({ text }) => text);
+  const documents = [{ path: 'a', kind: 'draft_im', filename: 'a.txt' }];
+  const texts = (...todos: Todo[]) => priorities(affairs({ todos, pending: 1, documents }), '2025-06-02').map(({ text }) => text);
   const important: Todo = { id: '1', title: '报价', risk_level: 'L2' };
   expect(texts(important, { id: '2', title: '交稿', due: '2025-06-02T09:00', owner: '小林' })).toEqual(['高风险待确认 · a.txt', '今天到期 · 交稿（小林）']);
   expect(texts({ id: '2', due: 'today', status: 'done' }, important)[1]).toBe('重要待办 · 报价');

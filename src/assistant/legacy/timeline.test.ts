@@ -7,7 +7,11 @@ test("the service's record of a run tells its steps, with the results that came 
     pending_approvals: [{ id: 'appr_2', tool_name: 'mail' }],
     turns: [
       { type: 'tool_result', tool_call_id: '1', result: { output: '早了' } },
-      { type: 'assistant_message', text: '先查', tool_calls: [{ id: '1', name: 'search' }, { id: '2', name: 'mail' }, { id: '3', name: 'mail' }] },
+      {
+        type: 'assistant_message',
+        text: '先查',
+        tool_calls: [{ id: '1', name: 'search' }, { id: '2', name: 'mail' }, { id: '3', name: 'mail' }],
+      },
       { type: 'tool_result', tool_call_id: '2', risk: 'L2', result: { output: '备好' }, pending_approval: true },
       { type: 'tool_result', tool_call_id: '3', risk: 'L2', result: {}, pending_approval: true },
       { type: 'assistant_message', text: '__USER_FOLLOWUP__:短一点', tool_calls: [{ id: '4', name: 'x' }] },

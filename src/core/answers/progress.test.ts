@@ -5,16 +5,27 @@ import { awaitsApproval, citedIn, conclude, fold, nothingYet, saidBy } from './p
 
 type Told = [name: StreamEvent['name'], data: object | null];
 /** As the stream gives them. */
-const told = (...events: Told[]) => events.map(([name, data]) => ({ name, data: withoutNulls(data) }) as StreamEvent).reduce(fold, nothingYet);
+const told = (...events: Told[]) =>
+  events.map(([name, data]) => ({ name, data: withoutNulls(data) }) as StreamEvent).reduce(fold, nothingYet);
+
+const DRAFTED = '我已起草了需要你确认的操作，请到「待确认」查看并批准。';
 
 describe('what an answer says when its stream ends', () => {
   test.each<[string, Told[], string | undefined]>([
-    ['the final text, without earlier complaints', [['text_delta', { delta: '半' }], ['error', { message: '慢' }], ['final_message', { text: '全文' }]], '全文'],
+    [
+      'the final text, without earlier warnings',
+      [['text_delta', { delta: '半' }], ['error', { message: '慢' }], ['final_message', { text: '全文' }]],
+      '全文',
+    ],
     ["the run's own final text", [['run', { run: { final_message: '结论' } }]], '结论'],
     ['nothing final: it broke off', [['text_delta', { delta: '半' }], ['status', { status: 'done' }]], undefined],
-    ['waiting for approval, without a word', [['status', { status: 'awaiting_approval' }]], '我已起草了需要你确认的操作，请到「待确认」查看并批准。'],
-    ['an earlier turn is no answer', [['text_delta', { delta: '先查一下' }], ['turn_start', {}], ['status', { status: 'awaiting_approval' }]], '我已起草了需要你确认的操作，请到「待确认」查看并批准。'],
-    ['waiting for approval, though the work is done', [['run', { status: 'awaiting_approval' }], ['done', { status: 'done' }]], '我已起草了需要你确认的操作，请到「待确认」查看并批准。'],
+    ['waiting for approval, without a word', [['status', { status: 'awaiting_approval' }]], DRAFTED],
+    [
+      'an earlier turn is no answer',
+      [['text_delta', { delta: '先查一下' }], ['turn_start', {}], ['status', { status: 'awaiting_approval' }]],
+      DRAFTED,
+    ],
+    ['waiting for approval, though the work is done', [['run', { status: 'awaiting_approval' }], ['done', { status: 'done' }]], DRAFTED],
     ['stopped half-way', [['final_message', {}], ['run', { status: 'aborted' }]], '⚠️ 这次处理被中断了（负载偏高或耗时过长），请重试，或把问题说得更具体一些。'],
     ['an empty answer', [['final_message', { text: ' ' }]], '⚠️ 没有收到回复，请重试。'],
   ])('%s', (_, events, expected) => {
@@ -52,7 +63,12 @@ test.each<[Told[], boolean]>([
 
 test('steps take their results; a source is cited once', () => {
   const sources = [{ id: 'r', title: '例会' }, { id: 'r', title: '例会' }, {}, null];
-  const run = told(['tool_call', { id: '1', name: 'search' }], ['tool_call', { id: '1', name: 'search' }], ['tool_result', { id: '1', risk: 'L1', output: '好', artifact_path: 'a.md', sources }], ['tool_result', { id: '9', sources: 'x' }]);
+  const run = told(
+    ['tool_call', { id: '1', name: 'search' }],
+    ['tool_call', { id: '1', name: 'search' }],
+    ['tool_result', { id: '1', risk: 'L1', output: '好', artifact_path: 'a.md', sources }],
+    ['tool_result', { id: '9', sources: 'x' }],
+  );
   expect(run.steps).toEqual([{ id: '1', name: 'search', risk: 'L1', output: '好', path: 'a.md' }]);
   expect(citedIn(run)).toEqual([{ id: 'r', title: '例会' }]);
 });

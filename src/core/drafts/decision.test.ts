@@ -39,7 +39,9 @@ function play(seed: number): Draft[] {
   };
 
   const tell = (draft: Draft, approved: boolean, isCopy?: boolean) => {
-    const told: Decision = (draft.decision = { state: isCopy ? 'unknown' : 'going', approved, isCopy, deed: '', subject: '', key: `${now} ${roll(1e9)}`, toldAt: now });
+    const state = isCopy ? 'unknown' : 'going';
+    const told: Decision = { state, approved, isCopy, deed: '', subject: '', key: `${now} ${roll(1e9)}`, toldAt: now };
+    draft.decision = told;
     let isHeard = false;
     const hear = (answer: Answer) => {
       if (!isHeard) draft.decision = afterAnswer(told, answer, draft.decision);
@@ -80,7 +82,7 @@ function play(seed: number): Draft[] {
   }
   for (let taps = 0; taps < 12; taps++) after(some(300), tap);
   for (let reads = 0; reads < 30; reads++) after(some(400), read);
-  // Whoever looks again later learns all.
+  // Later reads find out every outcome.
   for (let reads = 0; reads < 40; reads++) after((400 + 65 * reads) * SECOND, read);
   while (steps.length) {
     steps.sort((one, other) => one.at - other.at);
@@ -100,7 +102,8 @@ test('whatever is late or lost, an action goes out at most once, and what is kno
     for (const { decision, timesSent, listed } of drafts) {
       const end = decision?.state ?? 'waits';
       ends[end] = (ends[end] ?? 0) + 1;
-      const isTrue = !isOpen(decision) && (timesSent > 0) === (end === 'sent') && (end !== 'refused' || listed === 'decided') && (end !== 'gone' || listed === 'ended');
+      const isAsListed = (end !== 'refused' || listed === 'decided') && (end !== 'gone' || listed === 'ended');
+      const isTrue = !isOpen(decision) && (timesSent > 0) === (end === 'sent') && isAsListed;
       if (!isTrue) expect.fail(`seed ${seed}: ${JSON.stringify(drafts)}`);
     }
   }

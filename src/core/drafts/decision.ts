@@ -13,7 +13,7 @@ export interface Decision {
   body?: string;
   /** The outcome is concluded from the list of runs, not from an answer: the user may have decided otherwise on another device. */
   isGuess?: true;
-  /** Why the draft is gone, in the service's words. */
+  /** Why the draft is gone, as the service words it. */
   reason?: string;
   /** The approved action has written a document. */
   hasMade?: boolean;

@@ -29,7 +29,10 @@ test('todos ticked in a row are each sent and read again once, after a pause', a
   await vi.waitFor(() => expect(todos.find('c')?.status, 'what the service says holds').toBeUndefined());
 });
 
-test.each([[null, {}], [{ today: null, week: 2 }, { week: 2 }]])('counts that the service doesn\'t know are left out: %o', async (counts, known) => {
+test.each([
+  [null, {}],
+  [{ today: null, week: 2 }, { week: 2 }],
+])('counts that the service doesn\'t know are left out: %o', async (counts, known) => {
   service.answer = () => Response.json({ ok: true, data: { todos: [], counts } });
   await todos.load();
   expect(todos.counts).toEqual(known);
@@ -72,7 +75,8 @@ test('a refused change is taken back, and a later one of the same todo stays', a
   await assign;
   expect(todos.find('a')).toMatchObject({ owner: '我' });
   expect(todos.find('a')?.status).toBeUndefined();
-  expect(writes().map(({ url, body }) => [url.split('todos/')[1], body])).toEqual([['a/status', { status: 'done' }], ['a/owner', { owner: '我' }]]);
+  const written = writes().map(({ url, body }) => [url.split('todos/')[1], body]);
+  expect(written).toEqual([['a/status', { status: 'done' }], ['a/owner', { owner: '我' }]]);
 });
 
 test.each<[TodoChange, string[], string?]>([
@@ -87,13 +91,16 @@ test.each<[TodoChange, string[], string?]>([
   await (sent ? change : expect(change).rejects.toThrow());
   expect(writes().map(({ url }) => url.split('todos/')[1]!.split('/')[0])).toEqual(sent ? [sent] : []);
   expect(App.activeRecord.metadata?.todo_status).toEqual(sent && { [titles.indexOf('订酒店')]: 'done' });
-  expect(todos.now(now[1]!), 'nothing is said of what stands there now').toEqual(titles[1] === '订酒店' ? expect.objectContaining(fields) : now[1]);
+  const expected: unknown = titles[1] === '订酒店' ? expect.objectContaining(fields) : now[1];
+  expect(todos.now(now[1]!), 'another todo at the same index is unchanged').toEqual(expected);
 });
 
 test('an answer to an older question takes no accepted change back, and the recording shows it too', async () => {
   App.activeRecord = { id: 'r', todos: ['甲', { tid: 'b', title: '乙' }] };
   const held: (() => void)[] = [];
-  service.answer = ({ method }) => (method === 'POST' ? Response.json({ ok: true }) : new Promise((resolve) => held.push(() => resolve(Response.json({ ok: true, data: { todos: listed('b') } })))));
+  const answer = () => Response.json({ ok: true, data: { todos: listed('b') } });
+  service.answer = ({ method }) =>
+    method === 'POST' ? Response.json({ ok: true }) : new Promise((resolve) => held.push(() => resolve(answer())));
   const reading = todos.load();
   await vi.advanceTimersByTimeAsync(0);
   await todos.change({ id: 'b', record_id: 'r' }, { owner: '我' });

@@ -33,7 +33,7 @@ export function textOf({ state, answer: { text, warnings } }: Exchange): string 
 export function problemOf({ state, error, answer: { text, warnings } }: Exchange): string {
   if (state !== 'unanswered') return '';
   if (error instanceof StreamRefused) return toRetry(`出错：chat ${error.status}`);
-  // The browser words a lost connection in English.
+  // The browser's message for a lost connection is in English.
   if (error instanceof TypeError) return toRetry('出错：网络不稳');
   if (!error || (error instanceof BrokenOff && text)) return toRetry('出错：回答中断');
   if (!(error instanceof BrokenOff)) return toRetry(`出错：${(error as Error).message}`);
