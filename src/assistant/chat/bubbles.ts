@@ -6,8 +6,8 @@ import { markdown } from '../../core/markdown';
 import { MOST_TRIES, type Exchange } from '../../core/answers/chat';
 import { citedIn, saidBy, type RunProgress, type Source, type Step } from '../../core/answers/progress';
 import { openToday } from '../todos/hub';
-import { openDocument } from '../workspace/document-sheet';
-import { documentOf, isReadable } from './documents';
+import { isText, openDocument } from '../workspace/document-sheet';
+import { documentOf } from './documents';
 import { BROKEN_OFF, generalChat } from './general-chat';
 
 const MOST_SOURCES = 6;
@@ -64,7 +64,7 @@ function documentCard(step: Step): TemplateResult | typeof nothing {
   return html`<section class="kx-chat-art">
     <h3>${icon('document')}${documentLabel(path)}</h3>
     ${text ? html`<div class="kx-chat-art-body">${markdown(text)}</div>` : nothing}
-    ${isReadable(path) && text === undefined ? html`<p>正在载入正文…</p>` : nothing}
+    ${isText(path) && text === undefined ? html`<p>正在载入正文…</p>` : nothing}
     <button type="button" data-artifact-path=${path} @click=${() => void openDocument(path)}>打开完整文档${iconInText('forward')}</button>
   </section>`;
 }

@@ -1,16 +1,14 @@
 import { emit } from '../../core';
 import type { Step } from '../../core/answers/progress';
-import { readDocument } from '../workspace/document-sheet';
+import { isText, readDocument } from '../workspace/document-sheet';
 
 /** By the step that wrote the document; null for one that can't be read. */
 const texts = new WeakMap<Step, string | null | undefined>();
 
-export const isReadable = (path = '') => /\.(md|txt)$/i.test(path);
-
 /** The text of the document that a step has written. Undefined while it loads: `chat-changed` follows. */
 export function documentOf(step: Step): string | null | undefined {
   const { path } = step;
-  if (path && isReadable(path) && !texts.has(step)) {
+  if (path && isText(path) && !texts.has(step)) {
     texts.set(step, undefined);
     void readDocument(path)
       .then((text) => texts.set(step, text), () => texts.set(step, null))

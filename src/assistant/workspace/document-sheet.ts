@@ -19,7 +19,7 @@ const originalKey = (path: string) => `document-before:${path}`;
 
 const nameOf = (path: string) => path.split('/').at(-1) ?? path;
 
-const isText = (path: string) => /\.(md|txt)$/i.test(path);
+export const isText = (path: string) => /\.(md|txt)$/i.test(path);
 
 export async function readDocument(path: string): Promise<string> {
   const { content } = await read<{ content?: string }>(API.artifactRead(path));
