@@ -111,7 +111,11 @@ test('a page that is loaded anew in the middle of a sentence has kept what was u
   await expect.poll(kept, { intervals: [50] }).toContain('well');
   speech.say({ type: 'subtitle.source', text: 'well then' });
   await expect(page.locator('#od-ls-live')).toContainText('well then');
-  await page.reload();
+  const address = page.url();
+  await page.goto('/odalen/manifest.json');
+  // A busy page has kept the sound too, to have it heard again. That of these words is silence.
+  await page.evaluate(() => new Promise((resolve) => (indexedDB.deleteDatabase('od_unheard_speech').onsuccess = resolve)));
+  await page.goto(address);
   await expect
     .poll(() => site.service.shownRecords(person.phone).map(({ segments }) => segments!.map(({ text }) => text).join(' ')))
     .toEqual([expect.stringContaining('well then')]);

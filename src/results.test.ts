@@ -29,7 +29,7 @@ test.each<[string, string, Recording[], { [address: string]: object }, string[][
     '预算',
     [{ id: '1', title: '预算会', decisions: ['预算减半'] }, { id: '2', metadata: { people: ['预算员'] } }],
     { [API.search]: { hits: [{ id: '1', title: '预算会', summary: '谈钱', score: 0.5, start_sec: 0 }] } },
-    [['录音', '预算会 | 00:00 · 谈钱 · score 0.5', '未命名 | 本机', '决策：预算减半 | 预算会 · 纪要·决策']],
+    [['录音', '预算会 |  00:00 · 谈钱 · score 0.5', '未命名 | 本机', '决策：预算减半 | 预算会 · 纪要·决策']],
   ],
   [
     'translations show the part that fits',

@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { App, emit, on, recordings, type Recording } from '../../core';
 import { restoreEntries } from './pending-entries';
 import { installPendingQueue, pending } from './pending-queue';
+// Fetched with the first toast, that one could come after the second.
+import '../../core/feedback/result-toasts';
 
 /** The service's records. */
 const records = new Map<string, Recording>();
