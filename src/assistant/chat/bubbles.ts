@@ -20,7 +20,7 @@ export function answerBubble(exchange: Exchange, isCurrent: boolean): TemplateRe
   const { state, answer, tries } = exchange;
   // `guard`: while the newest answer grows, the others aren't drawn again.
   return html`<div class="kx-chat-msg kx-chat-asst" id=${isCurrent ? 'kx-chat-cur' : nothing} aria-busy=${state === 'answering'}>
-    ${guard([state, answer, tries, awaitsDecision(answer), ...answer.steps.map(documentOf)],
+    ${guard([state, answer, tries, awaitsDecision(answer), ...answer.steps.map((step) => documentOf(step, answer.steps))],
       () => (state === 'unanswered' ? failed(exchange) : answered(exchange)))}
   </div>`;
 }
@@ -33,7 +33,7 @@ function answered({ answer, tries }: Exchange): TemplateResult {
   return html`
     ${steps.length ? html`<p class="tools">${steps.map(toolChip)}</p>` : nothing}
     ${text ? markdown(text) : nothing}
-    ${steps.map(documentCard)}
+    ${steps.map((step) => documentCard(step, steps))}
     ${awaitsDecision(answer)
       ? html`<button type="button" class="button" @click=${() => toApproval(answer)}>${icon('warning')}查看待确认</button>`
       : nothing}
@@ -57,10 +57,10 @@ function documentLabel(path: string): string {
   return parts.length >= 3 ? `${parts[1]}·${parts[2]}` : name;
 }
 
-function documentCard(step: Step): TemplateResult | typeof nothing {
+function documentCard(step: Step, steps: Step[]): TemplateResult | typeof nothing {
   const { path } = step;
   if (!path) return nothing;
-  const text = documentOf(step);
+  const text = documentOf(step, steps);
   return html`<section class="kx-chat-art">
     <h3>${icon('document')}${documentLabel(path)}</h3>
     ${text ? html`<div class="kx-chat-art-body">${markdown(text)}</div>` : nothing}

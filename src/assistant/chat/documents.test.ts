@@ -10,7 +10,7 @@ test('a document that was lost with its answer comes with the next try', async (
   service.reset(({ url }) => (url.endsWith('chat/stream') ? streamOf(...written) : Promise.reject(new TypeError('no network'))));
   await generalChat().ask('记下来');
   const exchange = generalChat().exchanges.at(-1)!;
-  const text = () => documentOf(exchange.answer.steps[0]!);
+  const text = () => documentOf(exchange.answer.steps[0]!, exchange.answer.steps);
   await expect.poll(text).toBeNull();
   const whole = () => streamOf(...written, ['final_message', { text: '好' }]);
   service.answer = ({ url }) => (url.endsWith('chat/stream') ? whole() : Response.json({ ok: true, data: { content: '纪要' } }));
