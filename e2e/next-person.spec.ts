@@ -292,9 +292,12 @@ whole('whoever signs in next on the same page meets nothing of the person before
   await inSheet(page, 'words', () => expect(page.locator('#kx-tx-edit')).toHaveValue(`${MARK}改过`));
   await inSheet(page, 'reflection', () => expect(page.locator('#kx-refl-input')).toHaveValue(`${MARK}反思`));
   await besideRecording(page, (field, text) => expect(field).toHaveValue(text));
-  await scanLater(page);
-  // One was deleted, one recorded, and one imported.
-  await expect.poll(() => first.records.map(({ final }) => final.title)).toEqual([`${MARK}会议1`, expect.any(String), expect.any(String)]);
+  // One was deleted, one recorded, and one imported. The more often an upload has failed, the later it is tried again by itself.
+  await expect(async () => {
+    await page.evaluate(() => dispatchEvent(new Event('online')));
+    await scanLater(page);
+    expect(first.records.map(({ final }) => final.title)).toEqual([`${MARK}会议1`, expect.any(String), expect.any(String)]);
+  }).toPass();
   expect(second.records).toHaveLength(2);
 });
 

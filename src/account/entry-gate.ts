@@ -206,8 +206,8 @@ export function showEntryGate(cover: HTMLElement, uncover: () => void): () => vo
     entering: () => waiting('登录成功，正在进入…'),
   };
 
-  // On a first run, the consent dialog starts one-key sign-in.
-  if (hasOneKey && !loadTokens().access && KestroAuth.hasConsent()) void runOneKey();
+  // Before the user's consent, the consent dialog does this. The user may have agreed while this module was loading.
+  if (!loadTokens().access && KestroAuth.hasConsent()) void runOneKey();
   else paint();
   return () => void runOneKey();
 }
